@@ -36,6 +36,9 @@ public:
     HRESULT AlterAttributeTable(ITable* table) override;
     HRESULT get_IsEditable(VARIANT_BOOL* editable) override;
     HRESULT RefreshRasterBlocks() override;
+    HRESULT AlterNoDataValue(VARIANT value) override {  // a new file is stored once it has pixels
+        return file && file->IsBlank() ? PutNoDataValue(value) : StoredRasterDataset::AlterNoDataValue(value);
+    }
     HRESULT CommitBands() override;
     HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) override;
     HRESULT get_CompressionType(BSTR* text) override;

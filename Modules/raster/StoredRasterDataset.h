@@ -144,6 +144,8 @@ protected:
 private:
     std::atomic<uint64_t> puttingsBegun = 1, puttingsEnded = 1;
     std::atomic<int64_t> pixelChanges = 1;
+    struct Reading { int32_t thread; float row; };
+    std::atomic<Reading> lastReading;
 
     struct NativeGrid {  // of one moment: datasets grow while they are read
         std::shared_ptr<PixelStore> store;

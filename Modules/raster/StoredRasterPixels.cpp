@@ -1,6 +1,7 @@
 // How the pixels of a stored dataset reach a raster and come back.
 #include <algorithm>
 #include <cmath>
+#include <unistd.h>
 #include "Modules/raster/BlockSampler.h"
 #include "Modules/raster/Raster.h"
 #include "Modules/raster/StoredRasterDataset.h"
@@ -205,6 +206,9 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPi
         const WKSEnvelope& box = native.extent;
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
+        const Reading now{gettid(), float(y)}, last = lastReading.exchange(now);
+        if (now.thread == last.thread && 0 < now.row && now.row < last.row)  // from row 0 on it is a new walk
+            native.store->ExpectReturns(int64_t(native.width) * native.height * int64_t(storedBands.size()) * bytesPerPixel(pixelType));
         const double nativeWidth = (box.xmax - box.xmin) / native.width, nativeHeight = (box.ymax - box.ymin) / native.height;
         const double scaleX = grid.CellWidth() / nativeWidth, scaleY = grid.CellHeight() / nativeHeight;
         const double column = (grid.extent.xmin - box.xmin) / nativeWidth + x * scaleX,

@@ -20,13 +20,14 @@ const int32_t size = std::getenv("TESSARIN_BENCH_SIZE") ? std::atoi(std::getenv(
 constexpr int32_t tile = 256;
 
 // How an elevation model with 16 bits a pixel is stored.
-enum Storage { Tiles, CompressedTiles, CompressedStrips, StripsOfThreeBands, TilesOfThreeBands };
+enum Storage { Tiles, CompressedTiles, CompressedStrips, StripsOfThreeBands, TilesOfThreeBands, SceneOfTwelveBands };
 constexpr struct { const char* name; const char* options; int bands; } storages[] = {
     {"tiles.tif", "TILED=YES", 1},
     {"compressedTiles.tif", "TILED=YES COMPRESS=DEFLATE PREDICTOR=2", 1},
     {"compressedStrips.tif", "COMPRESS=DEFLATE PREDICTOR=2", 1},
     {"strips.tif", "", 3},
     {"tilesOfThreeBands.tif", "TILED=YES", 3},
+    {"scene.tif", "TILED=YES COMPRESS=DEFLATE", 12},
 };
 
 // Made once.
@@ -83,14 +84,16 @@ void readBlocks(benchmark::State& state) {
 // Map tiles from here and there. Each thread has a raster of its own, as the users of a server have.
 class Viewer {
 public:
-    explicit Viewer(int number) : random(unsigned(number) + 1) {}
+    explicit Viewer(int number, Storage storage = CompressedTiles)
+        : raster(fullRaster(openDataset(file(storage)).get())), block(makeBlock(storages[storage].bands, tile, tile, rstPixelS16)),
+          random(unsigned(number) + 1) {}
     void Draw() {
         corner->PutCoords(int32_t(random()) % (size - tile), int32_t(random()) % (size - tile));
         if (raster->Read(corner.get(), block.get()) != S_OK) std::abort();
     }
 private:
-    const ComPtr<IRaster> raster = fullRaster(openDataset(file(CompressedTiles)).get());
-    const ComPtr<IPixelBlock> block = makeBlock(1, tile, tile, rstPixelS16);
+    const ComPtr<IRaster> raster;
+    const ComPtr<IPixelBlock> block;
     const ComPtr<IPnt> corner = makePnt(0, 0);
     std::minstd_rand random;
 };
@@ -99,6 +102,25 @@ void drawTiles(benchmark::State& state) {
     Viewer viewer(state.thread_index());
     for (auto _ : state) viewer.Draw();
     state.SetItemsProcessed(state.iterations());
+}
+
+void drawFrom(benchmark::State& state) {
+    Viewer viewer(0, Storage(state.range(0)));
+    for (auto _ : state) viewer.Draw();
+}
+
+void drawFromWithGdal(benchmark::State& state) {  // run alone, it has GDAL's own cache
+    GDALDatasetH source = GDALOpen(file(state.range(0)).c_str(), GA_ReadOnly);
+    const int bands = GDALGetRasterCount(source);
+    std::vector<int16_t> pixels(size_t(tile) * tile * size_t(bands));
+    std::minstd_rand random(1);
+    for (auto _ : state) {
+        const int32_t x = int32_t(random()) % (size - tile), y = int32_t(random()) % (size - tile);
+        if (GDALDatasetRasterIO(source, GF_Read, x, y, tile, tile, pixels.data(), tile, tile, GDT_Int16, bands, nullptr, 0, 0, 0)
+            != CE_None)
+            std::abort();
+    }
+    GDALClose(source);
 }
 
 // The whole raster in a small window of a program.
@@ -288,6 +310,8 @@ void saveAfterDrawing(benchmark::State& state) {
 BENCHMARK(readBlocksWithGdal)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(readBlocks)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(drawTiles)->Setup([](const benchmark::State&) { file(CompressedTiles); })->ThreadRange(1, 8)->Iterations(10000)->UseRealTime();
+BENCHMARK(drawFromWithGdal)->Arg(CompressedTiles)->Arg(CompressedStrips)->Arg(SceneOfTwelveBands)->Iterations(3000);
+BENCHMARK(drawFrom)->Arg(CompressedTiles)->Arg(CompressedStrips)->Arg(SceneOfTwelveBands)->Iterations(3000);
 BENCHMARK(lookWithGdal)->DenseRange(Tiles, StripsOfThreeBands)->Unit(benchmark::kMillisecond);
 BENCHMARK(look)->DenseRange(Tiles, StripsOfThreeBands)->Unit(benchmark::kMillisecond);
 BENCHMARK(warpWithGdal)->Arg(rstResampleBilinear)->Arg(rstResampleCubic)->Unit(benchmark::kMillisecond);

@@ -27,6 +27,8 @@ bool isPlainTiff(GDALDataset& dataset) {
     return isOfDriver(dataset, "GTiff") && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
 }
 
+bool endsBlock(int32_t end, int32_t size, int32_t whole) { return end == whole || end % size == 0; }
+
 CPLErr readWholeBlocks(GDALRasterBand* band, const PixelWindow& window, size_t pixel, uint8_t* target, size_t lineBytes) {
     int width = 0, height = 0;
     band->GetBlockSize(&width, &height);
@@ -53,10 +55,9 @@ CPLErr readValues(GDALDataset& dataset, GDALRasterBand* band, const PixelWindow&
     direct = direct && window.x % width == 0 && window.y % height == 0 && band->GetRasterDataType() == buffer;
     if (direct && plane.width == width && window.width == width && window.height == height)
         return band->ReadBlock(window.x / width, window.y / height, target);
-    const auto ends = [](int32_t end, int32_t size, int32_t whole) { return end == whole || end % size == 0; };
     constexpr int64_t large = 4 << 20;  // bytes
-    if (direct && int64_t(window.width) * window.height * pixel >= large && ends(window.x + window.width, width, band->GetXSize())
-        && ends(window.y + window.height, height, band->GetYSize()) && isPlainTiff(dataset))
+    if (direct && int64_t(window.width) * window.height * pixel >= large && endsBlock(window.x + window.width, width, band->GetXSize())
+        && endsBlock(window.y + window.height, height, band->GetYSize()) && isPlainTiff(dataset))
         return readWholeBlocks(band, window, size_t(pixel), target, size_t(pixel) * size_t(plane.width));
     // GDAL reads several blocks with threads of its own. Where its cache is full of changed ones, these write them to make room, get into
     // each other's way, and may never end.
@@ -80,6 +81,9 @@ CPLErr writeValues(GDALRasterBand* band, const PixelWindow& window, uint8_t* pix
     const int column = window.x / width, row = window.y / height;
     const bool isTile = bandInterleaved && height > 1 && window.width == width && window.height == height && window.x % width == 0
                         && window.y % height == 0 && line == GSpacing(pixel) * width && band->GetRasterDataType() == buffer;
+    // The rest of a storage block comes later. If GDAL's cache has lost it by then, it is packed anew, and the file grows.
+    if (!endsBlock(window.x + window.width, width, band->GetXSize()) || !endsBlock(window.y + window.height, height, band->GetYSize()))
+        makeRoomFor(int64_t(std::max(window.height, height)) * band->GetXSize() * band->GetDataset()->GetRasterCount() * pixel);
     if (!isTile)
         return band->RasterIO(GF_Write, window.x, window.y, window.width, window.height, pixels, window.width, window.height, buffer, pixel,
                               line, nullptr);

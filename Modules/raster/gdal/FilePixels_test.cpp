@@ -1,4 +1,5 @@
 #include <cmath>
+#include <thread>
 #include <unistd.h>
 #include <gdal_priv.h>
 #include <gtest/gtest.h>
@@ -36,22 +37,27 @@ TEST(FilePixels, GoMissingInFilesOfOtherPrograms) {
     }
 }
 
+static ComPtr<IRasterDataset> makeCompressed(const std::filesystem::path& path, int32_t columns, int32_t rows, int32_t bands,
+                                             rstPixelType type) {
+    const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    definition->put_CompressionType(norvCompressionDeflate);
+    const auto made = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+    check(made->Create(nullptr, BString(String(path.c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), columns, rows, 1, 1, bands, type,
+                       nullptr, VARIANT_TRUE, definition.get()));
+    return need<IRasterDataset>(made);
+}
+
 // GDAL's threads compress what its cache has no room for. If they also read, they wait for each other.
 TEST(FilePixels, MayBeMoreThanTheCacheHolds) {
     GDALAllRegister();
     constexpr int32_t size = 800;
     const TemporaryFolder folder;
     const RasterSpec spec{.columns = size - 1, .rows = size - 1, .bands = 3, .noData = 0};  // the last ones are never written
-    const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
-    definition->put_CompressionType(norvCompressionDeflate);
     const GIntBig usual = GDALGetCacheMax64();
     GDALSetCacheMax64(600 << 10);
     CPLSetThreadLocalConfigOption("GDAL_NUM_THREADS", "2");
     alarm(60);  // instead of waiting without end
-    const auto made = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
-    check(made->Create(nullptr, BString(String((folder / "a.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), size, size, 1, 1, 3,
-                       rstPixelU8, nullptr, VARIANT_TRUE, definition.get()));
-    const auto dataset = need<IRasterDataset>(made);
+    const auto dataset = makeCompressed(folder / "a.tif", size, size, 3, rstPixelU8);
     writePixels(dataset.get(), spec);
     EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
     EXPECT_EQ(query<IRasterPyramid3>(dataset)->BuildPyramid(-1, rstResampleNearest), S_OK);
@@ -63,6 +69,61 @@ TEST(FilePixels, MayBeMoreThanTheCacheHolds) {
     CPLSetThreadLocalConfigOption("GDAL_NUM_THREADS", nullptr);
     GDALSetCacheMax64(usual);
     EXPECT_EQ(pixels(fullRaster(openDataset(folder / "a.tif").get()).get(), size - 3, 30, 3, 1), "73 74 . | 173 174 . | 17 18 .");
+}
+
+// GDAL's threads that read one file would write changed blocks of others to make room.
+TEST(FilePixels, AreSavedByManyThreadsThroughASmallCache) {
+    constexpr int32_t size = 800, bands = 3;
+    const TemporaryFolder folder;
+    const auto dataset = makeCompressed(folder / "a.tif", size, size, bands, rstPixelU8);
+    writePixels(dataset.get(), {.columns = size, .rows = size, .bands = bands});
+    check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+    const GIntBig usual = GDALGetCacheMax64();
+    GDALSetCacheMax64(1 << 20);
+    CPLSetConfigOption("GDAL_NUM_THREADS", "4");
+    alarm(60);  // instead of waiting without end
+    {
+        std::vector<std::jthread> threads;
+        for (const wchar_t* name : {L"0.tif", L"1.tif", L"2.tif", L"3.tif", L"4.tif", L"5.tif", L"6.tif", L"7.tif"})
+            threads.emplace_back([&, name] {
+                const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+                definition->put_CompressionType(norvCompressionDeflate);
+                const auto workspace = openFolder(folder.path());
+                const auto source = query<ISaveAs2>(fullRaster(openDataset(folder / "a.tif").get()));
+                ComPtr<IRasterDataset> saved;
+                EXPECT_EQ(source->SaveAsRasterDataset(BString(name), workspace.get(), L"TIFF"_bstr, definition.get(), &saved), S_OK);
+            });
+    }
+    alarm(0);
+    CPLSetConfigOption("GDAL_NUM_THREADS", nullptr);
+    GDALSetCacheMax64(usual);
+    const auto copy = openDataset(folder / "3.tif");
+    EXPECT_EQ(readPixels(fullRaster(copy.get()).get()), readPixels(fullRaster(dataset.get()).get()));
+}
+
+// A row of these windows is more than GDAL's cache usually holds, and each strip reaches through all of them.
+TEST(FilePixels, ArePackedOnceWhenStripsAreWrittenInParts) {
+    constexpr int32_t columns = 20000, rows = 512, part = 2000;
+    const TemporaryFolder folder;
+    auto dataset = makeCompressed(folder / "a.tif", columns, rows, 2, rstPixelF64);
+    const auto edit = query<IRasterEdit>(fullRaster(dataset.get()));
+    std::vector<double> values(size_t(part) * rows * 2);
+    for (size_t i = 0; i < values.size(); ++i) values[i] = double(i % part);
+    const auto block = makeBlock(2, part, rows, rstPixelF64, values);
+    for (int32_t column = 0; column < columns; column += part) check(edit->Write(makePnt(column, 0).get(), block.get()));
+    check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+    EXPECT_LT(std::filesystem::file_size(folder / "a.tif"), 6 << 20);
+}
+
+TEST(FilePixels, AreNotStoredForANoDataValueThatComesFirst) {
+    const TemporaryFolder folder;
+    auto dataset = makeCompressed(folder / "a.tif", 2000, 2000, 1, rstPixelU8);
+    const auto before = std::filesystem::file_size(folder / "a.tif");
+    EXPECT_EQ(query<IRasterDatasetImpl>(dataset)->AlterNoDataValue(Variant(7)), S_OK);
+    EXPECT_EQ(std::filesystem::file_size(folder / "a.tif"), before);
+    check(query<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(1, 0).get(), makeBlock(1, 2, 1, rstPixelU8, {7, 8}).get()));
+    dataset.reset();
+    EXPECT_EQ(pixels(fullRaster(openDataset(folder / "a.tif").get()).get(), 0, 0, 3, 1), ". . 8");
 }
 
 // A TIFF has one mask for all bands: a pixel that only some of them have needs a value that tells it. Where all bands are written, it is a

@@ -319,6 +319,11 @@ HRESULT GdalFile::refreshLevels() {
 
 bool GdalFile::CanUpdate() const { return isUpdatable || handles.HasWriter(); }
 
+bool GdalFile::IsBlank() {
+    const GdalHandles::Alone alone(handles);
+    return unfinished && unfinished->IsBlank();
+}
+
 void GdalFile::SetNoData(const std::vector<std::optional<double>>& values) {
     const GdalHandles::Alone alone(handles);
     pixels.noData = values;

@@ -66,6 +66,7 @@ public:
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
+    void ExpectReturns(int64_t bytes) override { makeRoomFor(4 * bytes); }  // each reader has blocks of his own
     StorageBlock Block() const override;
     int32_t FindLevel(int32_t level) const override;
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;
@@ -80,6 +81,7 @@ public:
     void SetNoData(const std::vector<std::optional<double>>& values);  // what invalid pixels are stored as
     rstPixelType PixelType() const { return pixels.type; }  // the widest of the bands
     bool CanUpdate() const;
+    bool IsBlank();  // new, and still open for its first pixels
     bool IsPermanent() const { return permanent; }
     void SetPermanent(bool value) { permanent = value; }
 

@@ -109,22 +109,18 @@ bool isOfDriver(GDALDataset& dataset, const char* driver) {
     return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), driver);
 }
 
-static constexpr GIntBig cacheOfReader = 128 << 20;
+static constexpr GIntBig usualCache = 128 << 20;
 static std::atomic<GIntBig> largestCache = 0, ownCache = 0;  // 0: the user has set one
 
-static void resizeCache(GIntBig known, GIntBig needed) {
+static void resizeCache(GIntBig needed) {
+    GIntBig known = ownCache;
+    needed = std::min<GIntBig>(needed, largestCache);
     if (GDALGetCacheMax64() != known) return;  // the program may have set another since
     if (ownCache.compare_exchange_strong(known, needed)) GDALSetCacheMax64(needed);
 }
 
-void makeRoomFor(int32_t readers) {
-    const GIntBig needed = std::min<GIntBig>(largestCache, readers * cacheOfReader), known = ownCache;
-    if (needed > known) resizeCache(known, needed);
-}
-
-void makeRoomForNewFile(int64_t values) {
-    if (values > cacheOfReader) resizeCache(ownCache, std::min<GIntBig>(largestCache, cacheOfReader));
-}
+void makeRoomFor(int64_t bytes) { if (4 * bytes > ownCache) resizeCache(4 * bytes); }  // others need some too
+void makeRoomForNewFile(int64_t values) { if (values > usualCache) resizeCache(usualCache); }
 
 void prepareGdal() {
     RegisterGdalDrivers();
@@ -133,9 +129,8 @@ void prepareGdal() {
         installGdalGuards();
         // A twentieth of a large machine's memory is more than a viewer of one raster should take.
         if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) {
-            largestCache = std::min<GIntBig>(GDALGetCacheMax64(), 4 * cacheOfReader);
-            ownCache = std::min<GIntBig>(largestCache, cacheOfReader);
-            GDALSetCacheMax64(ownCache);
+            largestCache = std::min<GIntBig>(ownCache = GDALGetCacheMax64(), 8 * usualCache);
+            resizeCache(usualCache);
         }
         // Who reads a compressed file leaves none beside it.
         if (!CPLGetConfigOption("CPL_VSIL_GZIP_WRITE_PROPERTIES", nullptr)) CPLSetConfigOption("CPL_VSIL_GZIP_WRITE_PROPERTIES", "NO");

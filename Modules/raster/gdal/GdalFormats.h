@@ -69,7 +69,7 @@ bool isOfDriver(GDALDataset& dataset, const char* driver);  // for work that onl
 bool isWrittenInPlace(GDALDataset& dataset);  // a cloud-optimised TIFF is not: it would lose its order
 
 void prepareGdal();  // drivers, cache and threads: before every use
-void makeRoomFor(int32_t readers);  // of one file, in GDAL's cache: each has blocks of its own there
+void makeRoomFor(int64_t bytes);  // that pass through GDAL's cache before a storage block is needed again
 void makeRoomForNewFile(int64_t values);  // a large one is written faster through a small cache
 
 struct GdalPixels {  // how GDAL keeps a pixel type

@@ -444,6 +444,7 @@ GDALDataset* openGuarded(const Opener& own, GDALOpenInfo* info) {
     const char* const reason = isSource ? whyNoSource(name) : nullptr;
     if (reason) return refuse(name.substr(0, name.find(':')).c_str(), reason);  // what follows may be a password
     const Opening opening(name, Opening::Current());
+    const GdalOption oneThread("GDAL_NUM_THREADS", "1");  // several would write other files' changed blocks, and wait for each other
     // Before a guard looks into the file: GDAL asks no further driver once something has failed.
     if (own.guard && own.driver->pfnIdentify && own.driver->pfnIdentify(info) == FALSE) return nullptr;
     // Some libraries open the file of a part without asking GDAL for it.

@@ -23,6 +23,7 @@ public:
     HRESULT Complete(GDALDataset& dataset, const std::string& file, bool isCopied);
     // One mask, which the file had before, cannot tell what only some bands lack. Such pixels stay as they were: the other bands may follow.
     bool IsRefused() const { return isRefused; }
+    bool IsBlank() const { return isNew && !isWritten; }
 
 private:
     struct Band { PixelSet written, there; };  // it has a pixel that is there, if that was written or the file says so
