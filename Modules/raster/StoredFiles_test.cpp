@@ -493,6 +493,9 @@ TEST(StoredFiles, SavesRefuseToReplaceWhatIsWriteProtected) {
         for (const auto& [name, format] : files) {
             EXPECT_EQ(save(raster.get(), folder, name, format), STG_E_ACCESSDENIED) << name;
             EXPECT_THROW(makeFile(folder / name, {}, format), ComError) << name;
+            const std::string link = std::string("link-") + name;
+            std::filesystem::create_symlink(name, folder / link);
+            EXPECT_EQ(save(raster.get(), folder, link.c_str(), format), S_OK) << name;  // takes the place of the link alone
             EXPECT_EQ(pixels(openDataset(folder / name).get()), "0 1") << name;
         }
     });

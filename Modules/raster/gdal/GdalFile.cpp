@@ -1,5 +1,7 @@
 #include "Modules/raster/gdal/GdalFile.h"
 #include <algorithm>
+#include <fcntl.h>
+#include <unistd.h>
 #include "Modules/raster/StoredRasterBand.h"
 #include "Modules/raster/gdal/BilHeader.h"
 #include "Modules/raster/gdal/FileItems.h"
@@ -101,7 +103,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
         if (RasterFiles::Exists(file) && !RasterFiles(name).IsOwn(file)) return DATASET_E_EXISTS;  // of another raster, or of a shapefile
     }
     if (RasterFiles::Exists(name)) {
-        if (RasterFiles::IsLocal(name) && !RasterFiles::IsWritable(name)) return STG_E_ACCESSDENIED;
+        if (RasterFiles::IsLocal(name) && faccessat(AT_FDCWD, name.c_str(), W_OK, AT_SYMLINK_NOFOLLOW) != 0) return STG_E_ACCESSDENIED;
         RETURN_IF_FAILED(handles.RefuseWhileWritten());
         if (!isCopied) RETURN_IF_FAILED(removeFiles());
     }

@@ -186,13 +186,12 @@ GDALDataset* openByName(GDALOpenInfo* info, const Opener& own, const Guard& guar
 void addLevels(GDALDataset& mosaic, const std::string& name, CPLXMLNode* text) {
     const std::string first = CPLGetXMLValue(CPLSearchXMLNode(text, "SourceFilename"), "", "");
     const bool isComputed = CPLSearchXMLNode(text, "subClass") || CPLSearchXMLNode(text, "Kernel");
-    if (isComputed || leadsElsewhere(first) || liesInNetwork(name + first)) return;
-    const QuietGdal quiet;  // it may be missing
-    auto* const band = dynamic_cast<VRTSourcedRasterBand*>(mosaic.GetRasterBand(1));
-    auto* const source = band && band->nSources && !band->GetOverviewCount() ? dynamic_cast<VRTSimpleSource*>(*band->papoSources) : nullptr;
-    GDALRasterBand* const picture = source ? source->GetRasterBand() : nullptr;
+    if (isComputed || leadsElsewhere(first) || liesInNetwork(name + first) || !mosaic.GetRasterCount()) return;
+    const QuietGdal quiet;  // it may be missing. The mosaic is not asked for it: it might never look again
+    const GDALDatasetUniquePtr picture(GDALDataset::Open(besides(name, first).c_str(), GDAL_OF_RASTER));
+    if (!picture || !picture->GetRasterCount() || mosaic.GetRasterBand(1)->GetOverviewCount()) return;
     constexpr int factors[] = {2, 4, 8, 16, 32, 64, 128, 256, 512, 1024};
-    const int count = picture ? std::min(picture->GetOverviewCount(), int(std::size(factors))) : 0;
+    const int count = std::min(picture->GetRasterBand(1)->GetOverviewCount(), int(std::size(factors)));
     if (!count) return;
     const GdalOption withoutFile("VRT_VIRTUAL_OVERVIEWS", "YES");
     mosaic.BuildOverviews("NEAREST", count, factors, 0, nullptr, nullptr, nullptr, nullptr);

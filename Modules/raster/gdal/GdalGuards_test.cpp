@@ -456,6 +456,12 @@ TEST_F(GdalGuards, MosaicsShowLevelsThatTheirPicturesGotLater) {
     const auto half = fullRaster(openDataset(path).get());
     query<IRasterProps>(half)->put_Width(96), query<IRasterProps>(half)->put_Height(32);
     EXPECT_EQ(pixels(half.get(), 30, 9, 4, 1) + " " + pixels(half.get(), 62, 9, 4, 1), "3 3 . . . . 3 3");
+
+    std::string text = read(path);
+    write(folder / "in/b.vrt", text.replace(text.find("a.tif"), 5, "b.tif"));
+    openDataset(folder / "in/b.vrt");
+    fs::copy(folder / "in/a.tif", folder / "in/b.tif");  // comes late
+    EXPECT_EQ(pixels(fullRaster(openDataset(folder / "in/b.vrt").get()).get(), 0, 0, 2, 1), "4 2");
 }
 
 // GDAL lends them the functions of SpatiaLite, some of which read and write files.

@@ -283,6 +283,16 @@ TEST(BasicRasterEdit, PastesNothingRoundWhatLiesAslant) {
     }
 }
 
+TEST(BasicRasterEdit, PastesGapsAcrossThe180thMeridian) {
+    const auto map = makeRaster({.columns = 36, .rows = 1, .left = -180, .cellSize = 10, .wkid = 4326});
+    const auto edit = query<ITransactionalRasterEdit>(map);
+    edit->Enable(1);
+    edit->Begin();
+    const auto scene = makeRaster({.columns = 4, .rows = 1, .values = {6, 7, NAN, 9}, .left = 170, .cellSize = 10, .wkid = 4326});
+    ASSERT_EQ(edit->CopyFrom(scene.get()), S_OK);
+    EXPECT_EQ(pixels(map.get(), 0, 0, 4, 1) + ", " + pixels(map.get(), 34, 0, 2, 1), "7 . 9 3, 34 6");
+}
+
 namespace {
 
 // Corner and cell size are no round numbers, so that every position is worked out with an error.

@@ -30,6 +30,20 @@ Cells cellsBetween(double begin, double end) {
     return {saturated<int32_t>(first), saturated<int32_t>(count), std::min(first, end - (count - 0.5) - std::min(hair, room / 2))};
 }
 
+// Whether columns stay upright and rows level on the way from the map to the image, as between longitudes that begin elsewhere.
+bool keepsAxes(IGeodataXform* xform, const WKSEnvelope& map) {
+    constexpr int side = 4, count = side * side;
+    WKSPoint places[count];
+    for (int i = 0; i < count; ++i)
+        places[i] = {std::lerp(map.xmin, map.xmax, i % side / (side - 1.0)), std::lerp(map.ymin, map.ymax, i / side / (side - 1.0))};
+    if (xform->Transform(norvTransformReverse, count, places) != S_OK) return false;
+    const double hairX = 1e-6 * std::fabs(places[1].x - places[0].x), hairY = 1e-6 * std::fabs(places[side].y - places[0].y);
+    return std::ranges::all_of(places, [&, i = 0](const WKSPoint& place) mutable {
+        const int column = i % side, row = i++ / side;
+        return std::fabs(place.x - places[column].x) <= hairX && std::fabs(place.y - places[row * side].y) <= hairY;
+    });
+}
+
 // Where the block misses pixels, the band keeps its own.
 HRESULT writeOver(IRawPixels* band, IPnt* corner, IPixelBlock* block) {
     const BlockShape shape = shapeOf(block);
@@ -119,7 +133,7 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     }
     ComPtr<IGeodataXform> xform;
     if (const auto placed = query<IRaster2>(raster)) placed->get_GeodataXform(&xform);
-    target.liesAslant = xform && !isIdentity(xform.get());
+    target.liesAslant = xform && !keepsAxes(xform.get(), cornersOf(sourceExtent.get()));
     const WKSEnvelope box = cornersOf(sourceExtent.get()), own = cornersOf(ownExtent.get());
     const Cells columns = cellsBetween((box.xmin - own.xmin) / cellX, (box.xmax - own.xmin) / cellX),
                 rows = cellsBetween((own.ymax - box.ymax) / cellY, (own.ymax - box.ymin) / cellY);

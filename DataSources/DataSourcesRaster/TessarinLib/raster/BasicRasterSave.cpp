@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <filesystem>
 #include <optional>
+#include <fcntl.h>
 #include <unistd.h>
 #include "frame/AutoLock.h"
 #include "frame/ErrorChain.h"
@@ -119,7 +120,8 @@ public:
         if (path.IsEmpty()) return S_OK;
         if (lock.IsRefused(path))
             return RasterUtil::ChainError(E_PENDING, IRaster::iid, L"BasicRaster", RasterUtil::AutoLock::Error(L"WRITE", path), nullptr);
-        if (access(ExactHostPath(path).c_str(), W_OK) != 0 && errno == EACCES) return STG_E_ACCESSDENIED;  // a rename would not ask
+        // A rename would not ask. It replaces links, and not what they lead to.
+        if (faccessat(AT_FDCWD, ExactHostPath(path).c_str(), W_OK, AT_SYMLINK_NOFOLLOW) != 0 && errno == EACCES) return STG_E_ACCESSDENIED;
         VARIANT_BOOL can = VARIANT_TRUE;
         if (auto old = existing()) old->CanDelete(&can);
         return can == VARIANT_TRUE ? S_OK : DATASET_E_EXISTS;
