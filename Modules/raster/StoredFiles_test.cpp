@@ -337,6 +337,38 @@ TEST(StoredFiles, PhotosLackThePixelsOfLaterTiles) {
     }
 }
 
+TEST(StoredFiles, PhotosKeepAValueThatIsNoDataNoMore) {
+    const auto all = makeBlock(1, 64, 64, rstPixelU8, std::vector<double>(64 * 64, 20));
+    for (const bool isBlank : {true, false}) {
+        const TemporaryFolder folder;
+        auto photo = makePhoto(folder / "a.tif", 1);
+        check(query<IRasterDatasetImpl>(photo)->AlterNoDataValue(Variant(int32_t(20))));
+        if (!isBlank) check(query<IRasterEdit>(fullRaster(photo.get()))->Write(makePnt(0, 0).get(), all.get()));
+        photo.reset();
+        photo = openDataset(folder / "a.tif");
+        check(query<IRasterProps>(bandOf(photo.get()))->put_NoDataValue(Variant()));
+        check(query<IRasterDataset3>(photo)->RefreshRasterBlocks());
+        check(query<IRasterEdit>(fullRaster(photo.get()))->Write(makePnt(0, 0).get(), all.get()));
+        photo.reset();
+        EXPECT_EQ(readPixels(fullRaster(openDataset(folder / "a.tif").get()).get()), std::vector<double>(64 * 64, 20)) << isBlank;
+    }
+}
+
+// The mask lies in the file before there are pixels.
+TEST(StoredFiles, MasksLackALateNoDataValue) {
+    const TemporaryFolder folder;
+    auto made = makePhoto(folder / "a.tif", 1, norvCompressionDeflate);
+    check(query<IRasterDataset3>(made)->RefreshRasterBlocks());
+    const auto block = makeBlock(1, 64, 64, rstPixelU8, std::vector<double>(64 * 64, 20));
+    check(query<IRasterEdit>(fullRaster(made.get()))->Write(makePnt(0, 0).get(), block.get()));
+    check(query<IRasterDatasetImpl>(made)->AlterNoDataValue(Variant(int32_t(20))));
+    made.reset();
+    const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.tif").c_str(), GDAL_OF_RASTER));
+    uint8_t isThere = 1;
+    ASSERT_EQ(file->GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Read, 0, 0, 1, 1, &isThere, 1, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+    EXPECT_EQ(isThere, 0);
+}
+
 TEST(StoredFiles, BandsMayMissDifferentPixels) {
     const auto everyByte = [](int32_t column, int32_t row, int32_t band) {
         return row == 16 && column == band ? NAN : (column + 16 * row) % 256;

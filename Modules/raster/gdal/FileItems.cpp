@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include "Modules/raster/StoredRasterBand.h"
+#include "Modules/raster/gdal/FilePixels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
@@ -305,9 +306,10 @@ CPLErr DatasetChanges::writeNoData(GDALDataset& dataset) const {
     CPLErr result = CE_None;
     for (size_t i = 0; i < bands.size(); ++i) {
         const std::optional<double>& told = keepsEach ? values[i] : shared;
-        const bool asItem = !updates || !isSame(values[i], told, type);
-        if (updates || bands[i].flags & StoredRasterBand::NoDataChange)
-            result = std::max(result, putNoData(dataset.GetRasterBand(int(i) + 1), values[i], told, asItem));
+        GDALRasterBand* const band = dataset.GetRasterBand(int(i) + 1);
+        const bool isPut = bands[i].flags & StoredRasterBand::NoDataChange;
+        const bool asItem = !updates || !isSame(values[i], told, type) || (isPut && band->GetMetadataItem(photoNoDataItem, ownDomain));
+        if (updates || isPut) result = std::max(result, putNoData(band, values[i], told, asItem));
     }
     return updates ? result : CE_None;
 }

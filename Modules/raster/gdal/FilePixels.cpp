@@ -173,8 +173,10 @@ void FilePixels::Describe(GDALDataset& dataset) {
         keepsNaN &= stored == GDT_Float32 || stored == GDT_Float64;
         ownMasks |= dataset.GetRasterBand(i + 1)->GetMaskFlags() == 0;
         hasMask |= bandHasMask(dataset, i + 1);
-        if (const char* value = dataset.GetRasterBand(i + 1)->GetMetadataItem(photoNoDataItem, ownDomain))
-            isPhoto = true, photoNoData[size_t(i)] = CPLAtof(value);
+        const char* const ofPhoto = dataset.GetRasterBand(i + 1)->GetMetadataItem(photoNoDataItem, ownDomain);
+        const char* const putSince = dataset.GetRasterBand(i + 1)->GetMetadataItem("NoData", ownDomain);
+        isPhoto |= ofPhoto != nullptr;
+        if (ofPhoto && !(putSince && isNone(putSince))) photoNoData[size_t(i)] = CPLAtof(ofPhoto);
     }
     const char* interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
     bandInterleaved = bandCount == 1 || (interleave && EQUAL(interleave, "BAND"));

@@ -217,10 +217,11 @@ HRESULT UnfinishedPixels::writePresent(GDALDataset& dataset, const PixelWindow& 
 // The pixels that a band has
 HRESULT UnfinishedPixels::look(GDALDataset& dataset, int32_t band, const PixelWindow& window, Flags& has) const {
     has = bands[size_t(band)].there.Get(window);
-    if (bands[size_t(band)].written.Of(window) == PixelSet::All) return S_OK;
+    const std::optional<double> value = pixels.isLossy ? std::nullopt : pixels.MissingValue(band);
+    if (!value && bands[size_t(band)].written.Of(window) == PixelSet::All) return S_OK;
     BandPixels stored(pixels, band, window);
     RETURN_IF_FAILED(Read(dataset, window, {&stored.band, 1}, 0, 0));
-    if (const auto& value = pixels.MissingValue(band); value && !pixels.isLossy) stored.mask = maskOf(stored.band.plane, *value);
+    if (value) stored.mask = maskOf(stored.band.plane, *value);
     readMaskFlags(stored.mask.data(), 0, has.data(), has.size());
     return S_OK;
 }
