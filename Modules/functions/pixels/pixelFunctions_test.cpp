@@ -308,9 +308,11 @@ TEST(PixelFunctions, ReprojectedWorldsKeepTheirResolution) {
 }
 
 TEST(PixelFunctions, ReprojectToDegreesFromAnyMap) {
+    const wchar_t* const arctic = L"+proj=ob_tran +o_proj=longlat +o_lat_p=6.55 +lon_0=180 +R=6371229";
     const struct { const char* what; const wchar_t* map; RasterSpec grid; double cell; WKSEnvelope place; } cases[] = {
-        {"a weather model whose equator runs through the Arctic", L"+proj=ob_tran +o_proj=longlat +o_lat_p=6.55 +lon_0=180 +R=6371229",
+        {"a weather model whose equator runs through the Arctic", arctic,
          {.columns = 100, .rows = 100, .left = -25, .bottom = -25, .cellSize = 0.5}, 0.5, {-180, 50, 180, 90}},
+        {"a quarter of it", arctic, {.columns = 50, .rows = 50, .cellSize = 0.5}, 0.5, {-180, 59.8, 180, 90}},
         {"the Atlantic up to the edge of a satellite's disk", L"+proj=geos +h=35786023 +lon_0=-75 +sweep=x",
          {.columns = 16, .rows = 44, .left = 2.3e6, .bottom = 3e5, .cellSize = 1e5}, 1.42, {-53.5, 2.7, 0.6, 58.4}},
         {"a map with a broken scale factor", L"+proj=tmerc +lon_0=9 +k=1000",

@@ -257,7 +257,7 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
         dropLost(moved, 2);
         return moved;
     }
-    if (hasDetour) return throughLongitudes();
+    if (hasDetour && !projection.intoLongitudes()) return throughLongitudes();
     OgrShape source = ogrPolygon(parts);
     if (!source->IsValid()) source.reset(source->MakeValid());
     const OgrShape reach = inAllTurns(simpleRings(reachOf(projection)), projection.sourceTurn());

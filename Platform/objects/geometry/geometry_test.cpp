@@ -209,12 +209,16 @@ TEST(Projecting, BoxesMayHaveAnotherPole) {
                              Case{"in other turns", arctic, degrees, {330, -30, 390, 30}, {-180, 48.59, 180, 90}},
                              Case{"beside it", arctic, degrees, {10, -5, 20, 5}, {-116.74, 69.41, -63.26, 80}},
                              Case{"the world", arctic, degrees, {-180, -90, 180, 90}, {-180, -90, 180, 90}},
-                             Case{"the world the other way", degrees, arctic, {-180, -90, 180, 90}, {-180, -90, 180, 90}}}) {
+                             Case{"the world the other way", degrees, arctic, {-180, -90, 180, 90}, {-180, -90, 180, 90}},
+                             Case{"with rows on the poles", degrees, referenceOf(4301), {-1, -91, 359, 91}, {-180, -90, 180, 90}}}) {
         SCOPED_TRACE(each.what);
         const auto box = makeEnvelope(each.box.xmin, each.box.ymin, each.box.xmax, each.box.ymax, each.from.get());
         EXPECT_EQ(box->Project(each.to.get()), S_OK);
         expectBox(boxOf(box), each.expected, 0.01);
     }
+    const auto world = polygonOf({{{-180, -90}, {-180, 90}, {180, 90}, {180, -90}, {-180, -90}}}, arctic.get());
+    EXPECT_EQ(query<IDatumProjection2>(world)->ProjectFlagged(degrees.get(), norvProjectDensified), S_OK);
+    EXPECT_NEAR(areaOf(world), 360 * 180, 2000);
 }
 
 TEST(Projecting, MultipointKeepsItsPlaces) {

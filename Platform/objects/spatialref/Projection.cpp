@@ -161,7 +161,9 @@ double Projection::seam(double latitude) const {
 
 bool Projection::isCutAlongEquator(const WKSEnvelope& box) const {
     const double opposite = oppositeMeridian(), turn = sourceTurn(), beside = turn * 1e-9;
-    if (std::isnan(opposite) || !(box.ymin < 0 && box.ymax > 0)) return false;
+    if (!(box.ymin < 0 && box.ymax > 0)) return false;
+    // Round both poles an outline would only tell what lies without.
+    if (std::isnan(opposite)) return (hasOwnPole(*from) || hasOwnPole(*to)) && box.xmax - box.xmin > turn / 2;
     const double middle = std::midpoint(box.xmin, box.xmax), reach = (box.xmax - box.xmin) / 2 + turn / 4;
     return std::abs(std::remainder(middle - opposite, turn)) < reach && areApart({opposite, beside}, {opposite, -beside});
 }
@@ -174,11 +176,13 @@ WKSEnvelope Projection::nearSide() const {
 }
 
 bool Projection::byLongitudes(Projection& there, Projection& onwards) const {
-    if (!from || !to->projected || from->sameAs(*to->geographic)) return false;
+    if (!from || !(to->projected || hasOwnPole(*to))) return false;
+    const SystemDefinition* const between = (to->projected ? to : from)->geographic;
+    if (from->sameAs(*between)) return false;
     there = *this;
-    there.to = to->geographic;
+    there.to = between;
     onwards = Projection();
-    onwards.from = to->geographic;
+    onwards.from = between;
     onwards.to = to;
     onwards.sourceLeft = onwards.targetLeft = targetLeft;
     return true;
@@ -317,8 +321,9 @@ bool Projection::moveBox(WKSEnvelope& box) const {
         if (arrived == count) {
             for (const WKSPoint& point : outline) include(box, point);
         } else {  // some of it lies where the source's own system ends
-            WKSEnvelope usable = source;
-            usable.Intersect(reversed().targetHorizon());
+            WKSEnvelope usable = reversed().targetHorizon();
+            if (sourceTurn) usable.xmin = source.xmin, usable.xmax = source.xmax;  // longitudes go on in other turns
+            usable.Intersect(source);
             if (usable.xmax - usable.xmin < source.xmax - source.xmin || usable.ymax - usable.ymin < source.ymax - source.ymin) {
                 box = usable;
                 return moveBox(box);

@@ -38,11 +38,12 @@ public:
     // map goes on there, as round a pole.
     double seam(double latitude) const;
     // Transverse maps of the whole world are cut open along the equator, on the far side of the Earth. True when a box in longitudes
-    // reaches over that cut.
+    // reaches over that cut, or may hold both poles of other longitudes.
     bool isCutAlongEquator(const WKSEnvelope& box) const;
     // The side of the Earth that such a map shows around its centre, in longitudes of the source; empty for other maps.
     WKSEnvelope nearSide() const;
-    // The way to a map in two steps, by its own longitudes. False when the source has these, or the target is no map.
+    // The way in two steps: to a map by its own longitudes, from a map to those of another pole by the map's. False for all else, and when
+    // the source has these longitudes.
     bool byLongitudes(Projection& there, Projection& onwards) const;
 
 private:

@@ -210,7 +210,8 @@ void moveByCells(const WKSEnvelope& box, int32_t columns, ISpatialReference* ref
         moved.xmin = box.xmin + cellWidth * std::ceil((world.xmin - box.xmin) / cellWidth - 0.51);  // half a cell is no reason to move
         moved.xmax = moved.xmin + box.xmax - box.xmin;
     } else if (middle >= world.xmin && middle < world.xmax) {
-        const double back = turn * std::round((box.xmin - moved.xmin) / turn);
+        const double away = middle - (moved.xmin + moved.xmax) / 2, back = turn * std::round(away / turn);
+        if (std::fabs(away - back) > turn / 10) return;  // one of them has another pole
         moved.xmin += back;
         moved.xmax += back;
     }
