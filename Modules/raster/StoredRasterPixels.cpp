@@ -207,8 +207,11 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPi
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
         const Reading now{gettid(), float(y)}, last = lastReading.exchange(now);
-        if (now.thread == last.thread && 0 < now.row && now.row < last.row)  // from row 0 on it is a new walk
-            native.store->ExpectReturns(int64_t(native.width) * native.height * int64_t(storedBands.size()) * bytesPerPixel(pixelType));
+        int32_t rows = 0;
+        block->get_Height(&rows);
+        // Margins of neighbouring blocks overlap, and from row 0 on it is a new walk.
+        if (now.thread == last.thread && 0 < now.row && now.row + float(rows) <= last.row)
+            native.store->ExpectReturns();
         const double nativeWidth = (box.xmax - box.xmin) / native.width, nativeHeight = (box.ymax - box.ymin) / native.height;
         const double scaleX = grid.CellWidth() / nativeWidth, scaleY = grid.CellHeight() / nativeHeight;
         const double column = (grid.extent.xmin - box.xmin) / nativeWidth + x * scaleX,

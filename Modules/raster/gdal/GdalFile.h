@@ -66,7 +66,7 @@ public:
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
-    void ExpectReturns(int64_t bytes) override { makeRoomFor(4 * bytes); }  // each reader has blocks of his own
+    void ExpectReturns() override { makeRoomForReaders(8); }
     StorageBlock Block() const override;
     int32_t FindLevel(int32_t level) const override;
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;

@@ -52,7 +52,9 @@ GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
         handles.isTaken = isWriter = true;
         return;
     }
+    ++handles.users[user];
     ++handles.reading;
+    makeRoomForReaders(int32_t(handles.users.size()));
     if (!handles.idle.empty()) {
         own = std::move(handles.idle.back());
         handles.idle.pop_back();
@@ -62,10 +64,15 @@ GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
     try { own = handles.open(false, nullptr); }
     catch (...) {  // this reader is gone, and others may wait for that
         guard.lock();
-        --handles.reading;
+        handles.endReading(user);
         handles.changed.notify_all();
         throw;
     }
+}
+
+void GdalHandles::endReading(uintptr_t user) {
+    --reading;
+    if (--users[user] == 0) users.erase(user);
 }
 
 GdalHandles::Reader::~Reader() {
@@ -74,7 +81,7 @@ GdalHandles::Reader::~Reader() {
         std::lock_guard guard(handles.mutex);
         if (isWriter) handles.isTaken = false;
         else {
-            --handles.reading;
+            handles.endReading(user);
             try { if (own) handles.idle.push_back(std::move(own)); }
             catch (const std::bad_alloc&) {}  // it is closed, then
             handles.lastUse = ++uses;

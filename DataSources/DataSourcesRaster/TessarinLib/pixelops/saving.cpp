@@ -43,25 +43,27 @@ bool leavesOutEmptyBlocks(const String& copyOptions) {
     return false;
 }
 
-// Whole rows where a file holds rows: a part of one has all of it read or packed once more for each block beside the last one.
-void layOutBlocks(IRaster* source, IRaster* target, Grid& grid) {
-    constexpr double room = 4 << 20, fewest = 16, highest = 512;
-    constexpr int32_t widest = 2048;
-    int32_t bands = 1;
-    rstPixelType type = rstPixelU8;
-    if (const auto collection = query<IRasterBandCollection>(source)) collection->get_Count(&bands);
-    if (const auto properties = query<IRasterProps>(source)) properties->get_PixelType(&type);
-    grid.blockWidth = std::min(grid.width, widest);
-    grid.blockHeight = std::min(grid.height, int32_t(highest));
-    for (IRaster* raster : {source, target}) {
+constexpr int32_t widestBlock = 2048;
+
+// Rows of a file are looked for again in each block beside the last one. They should still be in GDAL's cache: its 128 MB hold those of some
+// saves at a time, of source and target, and what functions and projections read around them.
+int32_t rowsAtOnce(IRaster* source, IRaster* target, int32_t width) {
+    constexpr double room = 8 << 20;
+    constexpr int32_t most = 512, fewest = 16;
+    const auto isStoredInRows = [](IRaster* raster) {
         ComPtr<IRasterDataset> dataset;
         int32_t columns = 0;
         if (const auto owner = query<IRaster2>(raster)) owner->get_RasterDataset(&dataset);
-        if (const auto blocks = query<IRasterDataset3>(dataset)) blocks->get_BlockWidth(&columns);
-        if (columns <= widest) continue;
-        grid.blockWidth = grid.width;
-        grid.blockHeight = std::min(grid.height, int32_t(std::clamp(room / grid.width / bands / bytesPerPixel(type), fewest, highest)));
-    }
+        const auto blocks = query<IRasterDataset3>(dataset);
+        return blocks && blocks->get_BlockWidth(&columns) == S_OK && columns > widestBlock;
+    };
+    int32_t bands = 0;
+    rstPixelType type = rstPixelUnknown;
+    const auto collection = query<IRasterBandCollection>(source);
+    const auto properties = query<IRasterProps>(source);
+    if (!collection || !properties || collection->get_Count(&bands) < 0 || properties->get_PixelType(&type) < 0) return most;
+    const double rowBytes = double(width) * bands * bytesPerPixel(type);
+    return isStoredInRows(source) || isStoredInRows(target) ? int32_t(std::clamp(room / rowBytes, double(fewest), double(most))) : most;
 }
 
 HRESULT addToMask(BitMask& mask, const Grid& grid, IPnt* topLeft, IPixelBlock* block) {
@@ -172,8 +174,7 @@ HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String 
     Grid grid;
     sourceProperties->get_Width(&grid.width);
     sourceProperties->get_Height(&grid.height);
-    layOutBlocks(source, target, grid);
-    double blockWidth = grid.blockWidth, blockHeight = grid.blockHeight;
+    double blockWidth = std::min(grid.width, widestBlock), blockHeight = std::min(grid.height, rowsAtOnce(source, target, grid.width));
     if (blockSize) blockSize->QueryCoords(&blockWidth, &blockHeight);
     if (!(blockWidth >= 0.5 && blockHeight >= 0.5 && std::max(blockWidth, blockHeight) < 2147483647)) return E_FAIL;
     grid.blockWidth = int32_t(blockWidth + 0.5);
