@@ -206,7 +206,8 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPi
         const WKSEnvelope& box = native.extent;
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
-        const Reading now{gettid(), float(y)}, last = lastReading.exchange(now);
+        static thread_local const int32_t thread = gettid();  // to ask takes as long as to read a few pixels
+        const Reading now{thread, float(y)}, last = lastReading.exchange(now);
         int32_t rows = 0;
         block->get_Height(&rows);
         // Margins of neighbouring blocks overlap, and from row 0 on it is a new walk.
