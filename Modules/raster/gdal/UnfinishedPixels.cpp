@@ -1,6 +1,5 @@
 #include "Modules/raster/gdal/UnfinishedPixels.h"
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <functional>
 #include "Modules/raster/gdal/FreeValue.h"
@@ -8,7 +7,6 @@
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/MaskFlags.h"
-#include "pixelops/noData.h"
 #include "pixelops/pixelops.h"
 
 inline namespace tessarin {
@@ -80,18 +78,19 @@ HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window,
     if (sharesMask())
         if (const Flags final = writtenInAll(window); hasAny(final)) RETURN_IF_FAILED(storeOneMask(dataset, window, final));
     isWritten = true;
+    const bool isByValue = tellByValue();
     for (BandPlane source : given) {
         PixelPlane whole = source.plane, written = whole;
         whole.mask = written.mask = nullptr;
         std::vector<uint8_t> mask, zeros;
-        if (const auto& value = pixels.MissingValue(source.band); value && !tellByValue())
+        if (const auto& value = pixels.MissingValue(source.band); value && !isByValue)
             source.plane.mask = (mask = maskOf(source.plane, *value)).data();
         if (sharesMask() && !hasValue(source.band)) {
             written.mask = (zeros = maskWithZeros(source.plane)).data();
             RETURN_IF_FAILED(writePresent(dataset, window, source, x, y));
         } else RETURN_IF_FAILED(pixels.Write(dataset, window, {&source, 1}, x, y));
         Band& band = bands[size_t(source.band)];
-        band.there.Put(window, tellByValue() ? whole : source.plane, x, y);
+        band.there.Put(window, isByValue ? whole : source.plane, x, y);
         band.written.Put(window, written, x, y);
     }
     return S_OK;
@@ -238,8 +237,9 @@ HRESULT UnfinishedPixels::fill(GDALDataset& dataset, int32_t band, const PixelWi
 HRESULT UnfinishedPixels::fillAll(GDALDataset& dataset) const {
     for (int32_t band = 0; band < pixels.bandCount; ++band)
         RETURN_IF_FAILED(eachTile([&](const PixelWindow& tile) {
-            const Flags there = bands[size_t(band)].there.Get(tile);
-            return fill(dataset, band, tile, without(Flags(there.size(), 1), there));
+            const PixelSet& there = bands[size_t(band)].there;
+            const size_t count = size_t(tile.width) * size_t(tile.height);
+            return there.Of(tile) == PixelSet::All ? S_OK : fill(dataset, band, tile, without(Flags(count, 1), there.Get(tile)));
         }));
     return S_OK;
 }
