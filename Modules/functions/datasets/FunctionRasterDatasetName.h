@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <vector>
 #include "platform.h"
 
@@ -66,7 +67,7 @@ public:
     ComPtr<IRasterFunction> function;
     ComPtr<IUnknown> arguments;
     ComPtr<IPropertySet> properties;
-    uint32_t revision = 0;  // counts what was put for function and arguments
+    std::atomic<uint32_t> revision = 0;  // counts what was put for function and arguments, and refreshes
 
 private:
     HRESULT openNew(ComPtr<IUnknown>& dataset);

@@ -424,15 +424,28 @@ TEST(FunctionRasterDataset, ShowsNewArgumentsInOldRasters) {
     EXPECT_EQ(pixels(raster.get()), "200 201 202 | 0 1 2");
 }
 
-TEST(FunctionRasterDataset, ShowsReplacedFilesAfterARefresh) {
+// Functions in between are bound anew, too: they know the size, the NoData value and the stretch.
+TEST(FunctionRasterDataset, ShowsChangedFilesAfterARefresh) {
     const TemporaryFolder folder;
     const auto name = fullName(makeFile(folder / "a.tif", {.columns = 2, .rows = 1}).get());
-    const auto dataset = compute(CLSID_IdentityFunction, {{L"Raster", Variant(name)}});
-    EXPECT_EQ(pixels(dataset.get()), "0 1");
+    const auto stretched = compute(CLSID_StretchFunction, {{L"Raster", Variant(name)}, {L"OutputMaximum", Variant(100)}});
+    const auto dataset = compute(CLSID_IdentityFunction, {{L"Raster", Variant(stretched)}});
+    EXPECT_EQ(pixels(dataset.get()), "0 100");
     makeFile(folder / "b.tif", {.columns = 3, .rows = 1, .values = {7, 8, 9}});
     std::filesystem::rename(folder / "b.tif", folder / "a.tif");
     ASSERT_EQ(need<IFunctionRasterDatasetRefresh>(dataset)->Refresh(), S_OK);
-    EXPECT_EQ(pixels(dataset.get()), "7 8 9");
+    EXPECT_EQ(pixels(dataset.get()), "0 50 100");
+
+    // A raster over a function doesn't ask it for news.
+    const auto file = makeFile(folder / "c.tif");
+    const auto inner = compute(CLSID_IdentityFunction, {{L"Raster", Variant(file)}});
+    const auto outer = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    Variant noData;
+    ASSERT_EQ(outer->Init(makeTemplate(fullRaster(inner.get())).get(), nullptr), S_OK);
+    check(need<IRasterProps>(bandOf(file.get(), 0))->put_NoDataValue(Variant(7)));
+    ASSERT_EQ(need<IFunctionRasterDatasetRefresh>(outer)->Refresh(), S_OK);
+    need<IRasterProps>(bandOf(outer.get(), 0))->get_NoDataValue(noData.Out());
+    EXPECT_EQ(double(noData), 7);
 }
 
 TEST(FunctionRasterDataset, StatisticsAndCopiesAgreeWithItsPixels) {
