@@ -56,10 +56,11 @@ private:
 };
 
 HRESULT TableToRasterFunction::define(RasterFunctionArguments& values, IRasterInfo* info) {
-    const auto table = values.object<ITable>(L"Table");
+    ComPtr<ITable> table;
     auto filter = values.object<IQueryFilter>(L"QueryFilter");
     ComPtr<IRasterInfo> grid;
     Variant text, noData;
+    values.GetValue(L"Table", &table);
     values.GetValue(L"RasterInfo", &grid);
     if (!table) return invalid(L"Table");
     if (!grid) return invalid(L"RasterInfo");

@@ -457,6 +457,20 @@ TEST(BlockParameters, BecomeRasters) {
     EXPECT_EQ(read({{L"Classes", Variant(classes)}, {L"Classes.QueryFilter", Variant(wrong)}}, L"Classes"), "failed");
 }
 
+// What is stored of a table is its name.
+TEST(TableToRasterFunction, OpensItsTable) {
+    const TemporaryFolder folder;
+    const auto zones = makeTable(makeGeodatabase(folder.path()).get(), L"zones", {{L"Shape", norvFieldGeometry}},
+                                 {{Variant(rectangle(0, 0, 1, 1))}, {Variant(rectangle(1, 0, 2, 1))}});
+    for (const Variant& table : {Variant(zones), Variant(String((folder / "test.jov/zones").wstring()))}) {
+        ComPtr<IFunctionRasterDataset> dataset;
+        check(CreateFunctionDataset(CLSID_TableToRasterFunction,
+                                    makeArguments({{L"Table", table}, {L"RasterInfo", Variant(describe(2, 1, 4))}}).get(), nullptr,
+                                    &dataset));
+        EXPECT_EQ(pixels(stored(dataset).get()), "1 2");
+    }
+}
+
 // Between sea (1) and land (3) lies no ice (2), however large they are shown.
 TEST(BlockParameters, FilterClassesBeforeTheyAreResampled) {
     const TemporaryFolder folder;
