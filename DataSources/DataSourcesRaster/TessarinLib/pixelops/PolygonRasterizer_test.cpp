@@ -34,6 +34,30 @@ TEST(PolygonRasterizer, coversCellsWhoseCentresLieInside) {
     EXPECT_EQ(run.row, 0);
 }
 
+// The border runs through the middles of a row, give or take how its place is rounded.
+TEST(PolygonRasterizer, sharesOutRowsBetweenNeighbours) {
+    for (int32_t rows = 1; rows < 100; ++rows) {
+        const double cell = 1.0 / rows;
+        const auto extent = makeEnvelope(0, 10 - cell / 2, 1, 12 + cell / 2);
+        std::vector<int32_t> counts(size_t(2 * rows + 1));
+        for (const double bottom : {9.0, 11.0}) {
+            const WKSPoint area[] = {{0, bottom}, {1, bottom}, {1, bottom + 2}, {0, bottom + 2}};
+            PolygonRasterizer rasterizer;
+            ASSERT_EQ(rasterizer.Add(4, area, 1), S_OK);
+            ASSERT_EQ(rasterizer.Init(1, cell, extent.get(), 0, 1), S_OK);
+            for (::Run run; rasterizer.Next(&run) == S_OK;) ++counts[size_t(run.row)];
+        }
+        EXPECT_EQ(counts, std::vector<int32_t>(counts.size(), 1)) << rows;
+    }
+    const WKSPoint tip[] = {{0, 0}, {4, 0}, {2, 2.5}};
+    PolygonRasterizer rasterizer;
+    ::Run run;
+    ASSERT_EQ(rasterizer.Add(3, tip, 1), S_OK);
+    ASSERT_EQ(rasterizer.Init(1, 1, makeEnvelope(0, 0, 4, 4).get(), 0, 1), S_OK);
+    ASSERT_EQ(rasterizer.Next(&run), S_OK);
+    EXPECT_TRUE(run.row == 1 && run.x0 == 2 && run.x1 == 2 && run.col1 == run.col0 - 1);
+}
+
 TEST(PolygonRasterizer, takesManyRings) {
     const int32_t size = 300;
     PolygonRasterizer rasterizer;
