@@ -80,6 +80,8 @@ TEST(ShipDetectionOperator, FindsPlacesByTheOrbit) {
                         double latitude = 0, longitude = 0, foundLine = 0, foundColumn = 0;
                         ASSERT_TRUE(findOnGround(search.scene, line, column, 0, latitude, longitude));
                         EXPECT_GT(longitude, 1);  // east of the satellite
+                        EXPECT_TRUE(search.GetPixelPosition(0, latitude, longitude + 360, foundLine, foundColumn));  // a turn further
+                        EXPECT_NEAR(foundColumn, column, 0.01);
                         EXPECT_TRUE(search.GetPixelPosition(0, latitude, longitude, foundLine, foundColumn));
                         EXPECT_NEAR(foundLine, line, 0.002);
                         EXPECT_NEAR(foundColumn, column, 0.01);

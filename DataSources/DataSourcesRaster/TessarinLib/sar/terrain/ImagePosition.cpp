@@ -59,7 +59,7 @@ bool find(const RSD& rsd, double height, double latitude, double longitude, doub
           ImagePosition& position) {
     position = {};
     PosVector ground;
-    if (!(std::abs(latitude) <= 90) || !SARUtil::GeoToXYZWGS84(height, latitude, longitude, &ground)) return false;
+    if (!(std::abs(latitude) <= 90) || !SARUtil::GeoToXYZWGS84(height, latitude, std::remainder(longitude, 360), &ground)) return false;
     ImagePosition found;
     if (!findPassage(rsd, ground, found) || !isOnSeenSide(rsd, ground, found.time)) return false;
     try {
