@@ -1,6 +1,8 @@
 #include "Modules/radar/CalibratedRasterDataset.h"
 #include <algorithm>
 #include <mutex>
+#include "Modules/raster/BlockSampler.h"
+#include "Modules/raster/Raster.h"
 #include "pixelops/MaskBits.h"
 #include "pixelops/pixelops.h"
 #include "raster/BasicRasterHelpers.h"
@@ -11,9 +13,9 @@ namespace {
 
 class CalibratedPixels final : public PixelStore {
 public:
-    CalibratedPixels(ComPtr<IRasterDataset3> source, int32_t columns, int32_t tileRows, rstPixelType type,
+    CalibratedPixels(ComPtr<IRasterDataset3> source, StorageBlock block, int32_t columns, int32_t tileRows, rstPixelType type,
                      std::vector<ComPtr<IRaster>> images, Variant noData, CalibrateBlock calibrate)
-        : source(std::move(source)), columns(columns), tileRows(tileRows), type(type), images(std::move(images)),
+        : source(std::move(source)), block(block), columns(columns), tileRows(tileRows), type(type), images(std::move(images)),
           noData(std::move(noData)), calibrate(std::move(calibrate)) {}
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override {
@@ -29,6 +31,7 @@ public:
         return S_OK;
     }
     HRESULT Write(const PixelWindow&, std::span<const BandPlane>, int32_t, int32_t) override { return STG_E_ACCESSDENIED; }
+    StorageBlock Block() const override { return block; }
     int32_t FindLevel(int32_t) const override { return 0; }
 
 private:
@@ -75,6 +78,7 @@ private:
     }
 
     ComPtr<IRasterDataset3> source;
+    StorageBlock block;  // of the source
     int32_t columns;
     int32_t tileRows;  // that are unpacked together
     rstPixelType type;  // of its pixels
@@ -142,7 +146,12 @@ HRESULT CalibratedRasterDataset::Cover(IRaster* raster, const CalibrateBlock& ca
     permanent = false;
     SetBands(descriptions);
     const int32_t tileRows = blockWidth < columns ? std::max(blockHeight, 1) : 1;
-    store = std::make_shared<CalibratedPixels>(source, columns, tileRows, type, std::move(images), noData, calibrate);
+    AskingRaster asking;
+    NativePixels pixels;
+    WKSEnvelope area;
+    RETURN_IF_FAILED(asking.Look(images[0].get()));
+    if (auto* const stored = dynamic_cast<StoredRasterDataset*>(source.get())) RETURN_IF_FAILED(stored->LookAtPixels(asking, pixels, area));
+    store = std::make_shared<CalibratedPixels>(source, pixels.block, columns, tileRows, type, std::move(images), noData, calibrate);
     return Place(columns, rows, xform.get(), box);
 }
 

@@ -201,6 +201,26 @@ TEST_F(Sentinel1, KeepsPyramidsBesideItsImages) {
     EXPECT_FALSE(isThere());
 }
 
+TEST_F(Sentinel1, ReadsOnlyTheRowsThatItShows) {
+    constexpr int side = 4000;
+    for (const char* name : {"s1a-iw1-slc-vv-a-b-1-2-001.tiff", "s1a-iw1-slc-vh-a-b-1-2-003.tiff"})
+        writeImage(product / "measurement" / name, 1, side, side);
+    const auto raster = fullRaster(openDataset(product).get());
+    check(query<IRasterPrivate>(raster)->RemoveGeodataXform());
+    check(query<IRasterProps>(raster)->put_Width(10));
+    check(query<IRasterProps>(raster)->put_Height(10));
+    const auto bytesRead = [] {
+        std::string name;
+        int64_t count = 0;
+        std::ifstream("/proc/self/io") >> name >> count;
+        return count;
+    };
+    const int64_t before = bytesRead();
+    readPixels(raster.get());
+    EXPECT_GT(bytesRead(), before);
+    EXPECT_LT(bytesRead() - before, side * side / 4);
+}
+
 TEST_F(Sentinel1, RefusesDamagedProducts) {
     const fs::path table = product / "annotation/calibration/calibration-s1a-iw1-slc-vh-a-b-1-2-003.xml",
                    image = product / "measurement/s1a-iw1-slc-vh-a-b-1-2-003.tiff";

@@ -107,6 +107,13 @@ bool isEmptyLevel(GDALDataset& dataset, GDALRasterBand& level) {
 
 // None where it takes long to read one here and one there: from afar, and in formats that are unpacked from their start on.
 StorageBlock findBlock(GDALDataset& dataset, GDALRasterBand& band) {
+    if (*dataset.GetDescription() == '<') {  // the text of a radar product, which has an image for each band
+        const CPLStringList files(dataset.GetFileList());
+        if (files.empty() || !RasterFiles::IsLocal(files[0])) return {};
+        const GDALDatasetUniquePtr image(GDALDataset::Open(files[0], GDAL_OF_RASTER));
+        const bool isWhole = image && image->GetRasterXSize() == band.GetXSize() && image->GetRasterYSize() == band.GetYSize();
+        return isWhole ? findBlock(*image, *image->GetRasterBand(1)) : StorageBlock();
+    }
     const bool isTiff = isOfDriver(dataset, "GTiff");
     if (!RasterFiles::IsLocal(dataset.GetDescription()) || !(isTiff || isWrittenInPlace(dataset))) return {};
     StorageBlock block;
