@@ -58,7 +58,6 @@ private:
 
     void fillBands(RasterInfo& info, IRasterBandCollection* collection, IRasterBand* first) {
         BaseArray<VARIANT> noData;
-        bool hasNoData = false;
         std::vector<Variant> owned(size_t(std::max(info.bandCount, 0)));
         for (int32_t i = 0; i < info.bandCount; ++i) {
             ComPtr<IRasterBand> band = first;
@@ -70,13 +69,13 @@ private:
             info.statistics.push_back(statistics);
             info.histograms.push_back(histogram);
             if (const auto props = query<IRasterProps>(band)) props->get_NoDataValue(owned[size_t(i)].Out());
-            hasNoData |= !owned[size_t(i)].IsEmpty();
             noData.Append(owned[size_t(i)]);
         }
-        if (!query<IRasterProps>(object) && hasNoData) {
-            VARTYPE type = VT_EMPTY;
-            MakeNoData(noData, type, *info.noData.Out());
-        }
+        Variant ofBands;
+        VARTYPE type = VT_EMPTY;
+        MakeNoData(noData, type, *ofBands.Out());
+        if (!query<IRasterProps>(object)) info.noData = ofBands;
+        else if (query<IRaster>(object) && CompareNoData(info.noData, ofBands) != S_OK) info.ClearStatsHistograms();  // of other pixels
         if (const auto raster = query<IRaster2>(object)) {
             ComPtr<ITable> table;
             raster->get_Colormap(&info.colormap);

@@ -175,19 +175,7 @@ private:
             return ready.pop_back(), S_OK;
         }
         ComPtr<IRaster> own;
-        ComPtr<IGeodataXform> xform;
-        int32_t count = 0;
-        RETURN_IF_FAILED(CloneAs(raster.get(), &own));
-        const auto all = query<IRasterBandCollection>(raster), chosen = query<IRasterBandCollection>(own);
-        RETURN_IF_FAILED(all->get_Count(&count));
-        for (const int32_t index : selection) {
-            ComPtr<IRasterBand> band;
-            RETURN_IF_FAILED(all->Item(index, &band));
-            RETURN_IF_FAILED(chosen->AppendBand(band.get()));
-        }
-        for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(chosen->Remove(0));  // never the last band: the place would go with it
-        RETURN_IF_FAILED(query<IRaster2>(raster)->get_GeodataXform(&xform));  // new bands bring that of their dataset
-        if (xform) RETURN_IF_FAILED(query<IRaster2>(own)->put_GeodataXform(xform.get()));
+        RETURN_IF_FAILED(chooseBands(raster.get(), std::vector<double>(selection.begin(), selection.end()), own));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFunctionHelper, helper));
         return helper->BindInput(own.get());
     }

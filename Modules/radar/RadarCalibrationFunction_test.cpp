@@ -67,6 +67,17 @@ TEST(RadarCalibrationFunction, CalibratesInTheImageWhateverTheGrid) {
     EXPECT_EQ(pixels(result.get()), "16.6667 12.5");
 }
 
+TEST(RadarCalibrationFunction, HidesWhatItsRasterHides) {
+    const Product product(rcmProduct);
+    const auto raster = fullRaster(product.dataset.get());
+    check(need<IRasterProps>(raster)->put_NoDataValue(Variant(2)));
+    for (const auto& [type, shown] : {std::pair(norvRadarNone, ". / 10"), std::pair(norvRadarSigmaNought, ". / 100")}) {
+        ComPtr<IRaster> result;
+        ASSERT_EQ(bind(raster, type, &result), S_OK);
+        EXPECT_EQ(pixels(result.get(), 0, 0, 1, 2), shown);
+    }
+}
+
 TEST(RadarCalibrationFunction, ReadsSingleBandsOnManyThreads) {
     Product product(R"({"SAR_Product_MissionId": "RCM-1",
         "SAR_Calibration_Beta_CalibrationVectors:HH": {"stepSize": 1, "numberOfValues": 1, "gains": "2"},

@@ -1,6 +1,7 @@
 #include "Modules/functions/pixels/PixelFunction.h"
 #include <cmath>
 #include "objects/property/ValueObject.h"
+#include "pixelops/noData.h"
 #include "raster/BasicRasterHelpers.h"
 #include "util/RasterInputs.h"
 #include "util/SpatialReferences.h"
@@ -76,6 +77,7 @@ HRESULT PixelFunction::place(IRasterInfo* info, IEnvelope* extent) {
     ComPtr<IPnt> cellSize;
     WKSEnvelope box;
     double cellWidth = 0, cellHeight = 0;
+    if (!extent) return invalid(L"Raster");  // it has no bands
     extent->get_SpatialReference(&reference);
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
     info->get_CellSize(&cellSize);
@@ -125,6 +127,47 @@ HRESULT PixelFunction::readInput(IPnt* topLeft, IRaster* grid, IPixelBlock* bloc
     }
     RETURN_IF_FAILED(BasicFunction::Read(topLeft, grid, target.get()));
     return target.copyTo(pixels);
+}
+
+HRESULT chooseBands(IRaster* raster, std::span<const double> indexes, ComPtr<IRaster>& chosen) {
+    ComPtr<IGeodataXform> xform;
+    ComPtr<IEnvelope> extent;
+    int32_t columns = 0, rows = 0, count = 0;
+    const auto source = query<IRasterImpl>(raster);
+    if (!source) return E_NOINTERFACE;
+    RETURN_IF_FAILED(CloneAs(raster, &chosen));
+    const auto props = query<IRasterProps>(chosen);
+    const auto placed = query<IRaster2>(chosen);
+    const auto bands = query<IRasterBandCollection>(chosen);
+    RETURN_IF_FAILED(props->get_Extent(&extent));
+    RETURN_IF_FAILED(props->get_Width(&columns));
+    RETURN_IF_FAILED(props->get_Height(&rows));
+    RETURN_IF_FAILED(placed->get_GeodataXform(&xform));
+    RETURN_IF_FAILED(placed->put_GeodataXform(xform.get()));  // properties that were put stay as they are when the bands change
+    RETURN_IF_FAILED(props->put_Extent(extent.get()));
+    RETURN_IF_FAILED(props->put_Width(columns));
+    RETURN_IF_FAILED(props->put_Height(rows));
+
+    BaseArray<VARIANT> noDataValues;  // of the raster: bands bring their own
+    RETURN_IF_FAILED(bands->get_Count(&count));
+    for (const double index : indexes) {
+        ComPtr<IRaster> single;
+        ComPtr<IRasterBand> band;
+        Variant noData;
+        VARIANT value{};  // a number, if any
+        if (!(index >= 0 && index < count)) return E_INVALIDARG;
+        RETURN_IF_FAILED(bands->Item(int32_t(index), &band));
+        RETURN_IF_FAILED(bands->AppendBand(band.get()));
+        RETURN_IF_FAILED(source->GetRaster(int32_t(index), &single));
+        RETURN_IF_FAILED(query<IRasterProps>(single)->get_NoDataValue(noData.Out()));
+        RETURN_IF_FAILED(GetNoDataElement(noData, 0, value));
+        noDataValues.Append(value);
+    }
+    for (; count > 0; --count) RETURN_IF_FAILED(bands->Remove(count - 1));
+    Variant noData;
+    VARTYPE type = VT_EMPTY;
+    RETURN_IF_FAILED(MakeNoData(noDataValues, type, *noData.Out()));
+    return props->put_NoDataValue(noData);
 }
 
 }

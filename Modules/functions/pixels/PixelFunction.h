@@ -1,5 +1,6 @@
 #pragma once
 #include <cstring>
+#include <span>
 #include "Modules/functions/pixels/PointFunction.h"
 #include "Modules/functions/pixels/RasterFunctionArguments.h"
 #include "pixelops/pixelops.h"
@@ -46,6 +47,9 @@ private:
     rstPixelType inputType = rstPixelUnknown;
     ComPtr<IPixelBlock> inputPixels;
 };
+
+// The raster with some of its bands in place of all, so that no other is ever read. What was put on it stays as it is.
+HRESULT chooseBands(IRaster* raster, std::span<const double> indexes, ComPtr<IRaster>& chosen);
 
 // Computes a plane through floating-point numbers, piece by piece in the nearest cache: compute(first, count, numbers) fills in one piece.
 // They then take the plane's type, rounded and limited to it.

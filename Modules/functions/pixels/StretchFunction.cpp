@@ -27,16 +27,14 @@ ComPtr<IMultidimensionalDefinition> selectionOf(IUnknown* raster) {
     return selection;
 }
 
-// The band's own statistics, else those of all its pixels: an estimate may miss the few that lie highest. A band with slices does not tell
-// whose statistics it has. False: no pixel is valid.
-HRESULT findRange(IRaster* raster, int32_t index, double& minimum, double& maximum, bool& isFound) {
-    ComPtr<IRasterBand> band;
+// By the statistics that the raster is described with, else by all its pixels: an estimate may miss the few that lie highest. A band with
+// slices does not tell whose statistics it has. False: no pixel is valid.
+HRESULT findRange(IRaster* raster, IRasterInfo* info, int32_t index, double& minimum, double& maximum, bool& isFound) {
     ComPtr<IRaster> single;
     ComPtr<IRasterStatistics> own;
     VARIANT_BOOL has = VARIANT_FALSE;
     rstPixelType type = rstPixelUnknown;
-    RETURN_IF_FAILED(query<IRasterBandCollection>(raster)->Item(index, &band));
-    if (!selectionOf(raster) && band->HasStatistics(&has) == S_OK && has && SUCCEEDED(band->get_Statistics(&own)) && own) {
+    if (!selectionOf(raster) && info && SUCCEEDED(info->get_Statistics(index, &own)) && own) {
         isFound = true;
         RETURN_IF_FAILED(own->get_Minimum(&minimum));
         return own->get_Maximum(&maximum);
@@ -65,21 +63,19 @@ public:
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;
 
 protected:
-    HRESULT openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) override;
     HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override;
 
 private:
     using Lines = std::vector<Line>;  // one a band
-    HRESULT findLines(IRaster* source, IMultidimensionalDefinition* slice, const Lines*& lines);
+    HRESULT findLines(IRaster* source, IRasterInfo* info, IMultidimensionalDefinition* slice, const Lines*& lines);
 
     double outputMinimum = 0, outputMaximum = 255;
     ComPtr<IRaster> cube;  // the whole input when it has slices, whatever part of it is read
     std::map<String, Lines> known;  // by the slice's digest; empty: nothing is selected
 };
 
-HRESULT StretchFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) {
+HRESULT StretchFunction::define(RasterFunctionArguments& values, IRasterInfo* info) {
     int32_t type = minimumMaximum;
-    RETURN_IF_FAILED(PixelFunction::openInput(values, input));
     values.GetValue(L"StretchType", &type, minimumMaximum);
     if (type != minimumMaximum) return invalid(L"StretchType");
     values.GetValue(L"OutputMinimum", &outputMinimum, 0);
@@ -87,16 +83,19 @@ HRESULT StretchFunction::openInput(RasterFunctionArguments& values, ComPtr<IRast
     if (!std::isfinite(outputMinimum)) return invalid(L"OutputMinimum");
     if (!std::isfinite(outputMaximum)) return invalid(L"OutputMaximum");
 
+    ComPtr<IUnknown> input;
     const Lines* lines = nullptr;
     VARIANT_BOOL hasSlices = VARIANT_FALSE;
     known.clear();
     cube.reset();
+    RETURN_IF_FAILED(m_helper->get_InputRaster(&input));
     if (const auto data = query<IMultidimensionalRaster2>(input)) data->get_IsMultidimensional(&hasSlices);
     if (hasSlices) RETURN_IF_FAILED(CloneAs(input.get(), &cube));
-    return FAILED(findLines(input.get(), selectionOf(input.get()).get(), lines)) ? invalid(L"Raster") : S_OK;
+    if (FAILED(findLines(query<IRaster>(input).get(), info, selectionOf(input.get()).get(), lines))) return invalid(L"Raster");
+    return computesNumbers(info);
 }
 
-HRESULT StretchFunction::findLines(IRaster* source, IMultidimensionalDefinition* slice, const Lines*& lines) {
+HRESULT StretchFunction::findLines(IRaster* source, IRasterInfo* info, IMultidimensionalDefinition* slice, const Lines*& lines) {
     BString digest;
     if (slice) RETURN_IF_FAILED(RasterUtil::GetDigest(slice, &digest));
     if (const auto found = known.find(String(digest)); found != known.end()) return lines = &found->second, S_OK;
@@ -108,14 +107,12 @@ HRESULT StretchFunction::findLines(IRaster* source, IMultidimensionalDefinition*
     for (int32_t i = 0; i < count; ++i) {
         double minimum = 0, maximum = 0;
         bool isFound = false;
-        RETURN_IF_FAILED(findRange(source, i, minimum, maximum, isFound));
+        RETURN_IF_FAILED(findRange(source, info, i, minimum, maximum, isFound));
         const double scale = maximum > minimum ? (outputMaximum - outputMinimum) / (maximum - minimum) : 0;
         made.push_back({minimum, scale, outputMinimum, std::min(outputMinimum, outputMaximum), std::max(outputMinimum, outputMaximum)});
     }
     return lines = &(known[String(digest)] = std::move(made)), S_OK;
 }
-
-HRESULT StretchFunction::define(RasterFunctionArguments&, IRasterInfo* info) { return computesNumbers(info); }
 
 HRESULT StretchFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
     ComPtr<IPixelBlock> pixels;
@@ -123,7 +120,7 @@ HRESULT StretchFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) 
     const Lines* lines = nullptr;
     RETURN_IF_FAILED(readInput(topLeft, grid, block, &pixels));
     RETURN_IF_FAILED(m_helper->get_InputRaster(&input));
-    RETURN_IF_FAILED(findLines(cube.get(), selectionOf(input.get()).get(), lines));
+    RETURN_IF_FAILED(findLines(cube.get(), nullptr, selectionOf(input.get()).get(), lines));
     for (size_t band = 0; band < lines->size(); ++band) {
         const PixelPlane from = planeOf(pixels.get(), int32_t(band)), to = planeOf(block, int32_t(band));
         if (!from || !to || from.values != to.values) return E_INVALIDARG;
