@@ -64,7 +64,10 @@ HRESULT ClipFunction::define(RasterFunctionArguments& values, IRasterInfo* info)
     if (isEmpty || FAILED(growToCells(info, extent.get()))) return invalid(L"Extent");
     RETURN_IF_FAILED(extent->putref_SpatialReference(reference.get()));
     RETURN_IF_FAILED(place(info, extent.get()));
-    RETURN_IF_FAILED(frame.put(extent.get()));
+    int32_t columns = 0, rows = 0;
+    info->get_Columns(&columns);
+    info->get_Rows(&rows);
+    RETURN_IF_FAILED(frame.putRaster(extent.get(), columns, rows));
     return query<IRasterInfoBands>(info)->ClearStatsHistograms();
 }
 

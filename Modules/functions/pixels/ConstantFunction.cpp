@@ -53,14 +53,17 @@ HRESULT ConstantFunction::define(RasterFunctionArguments& values, IRasterInfo* i
     RETURN_IF_FAILED(m_helper->BindInput(nullptr));
     Variant noData;
     ComPtr<IEnvelope> extent;
+    int32_t columns = 0, rows = 0;
     GetNoDataValue(type, noData.Out());
     RETURN_IF_FAILED(info->put_PixelType(type));
     RETURN_IF_FAILED(info->put_BandCount(int32_t(constants.size())));
     RETURN_IF_FAILED(info->put_NoData(noData));
     RETURN_IF_FAILED(RemoveColormapStatsHistograms(info));
     RETURN_IF_FAILED(info->get_Extent(&extent));
-    RETURN_IF_FAILED(frame.put(extent.get()));
-    return place(info, extent.get());
+    RETURN_IF_FAILED(place(info, extent.get()));
+    info->get_Columns(&columns);
+    info->get_Rows(&rows);
+    return frame.putRaster(extent.get(), columns, rows);
 }
 
 HRESULT ConstantFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
