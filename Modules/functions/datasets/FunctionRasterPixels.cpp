@@ -90,6 +90,16 @@ ComPtr<IRasterDataset> inputOf(IRasterFunction* function) {
     return raster && place && isProjected(raster.get(), map.get()) ? dataset : nullptr;
 }
 
+// Pixels of up to four bits take a byte each, which functions may fill.
+void limitToBits(IPixelBlock* block) {
+    for (int32_t i = 0; i < shapeOf(block).planes; ++i) {
+        const PixelPlane plane = planeOf(block, i);
+        if (!plane || plane.type >= rstPixelU8) return;
+        const uint8_t largest = uint8_t((1 << (1 << plane.type)) - 1);
+        for (uint8_t& pixel : std::span(plane.as<uint8_t>(), plane.count())) pixel = std::min(pixel, largest);
+    }
+}
+
 }
 
 HRESULT FunctionRasterDataset::findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const {
@@ -113,6 +123,7 @@ HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const 
     for (int32_t i = 0; isWhole && i < bandCount; ++i) isWhole = bandIndexes[size_t(i)] == i;
     if (isWhole) {
         RETURN_IF_FAILED(content->function->Read(topLeft, on, block));
+        limitToBits(block);
         return clip(topLeft, on, block);
     }
 
@@ -125,6 +136,7 @@ HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const 
     RETURN_IF_FAILED(::Clear(noData, query<IPixelBlock3>(wholeBlock).get()));  // as a raster does with its own
     RETURN_IF_FAILED(bandwise ? bandwise->ReadBands(topLeft, on, bandIndexes, wholeBlock.get())
                               : content->function->Read(topLeft, on, wholeBlock.get()));
+    limitToBits(wholeBlock.get());
     for (size_t i = 0; i < bandIndexes.size(); ++i) {
         const PixelPlane from = planeOf(wholeBlock.get(), bandwise ? int32_t(i) : bandIndexes[i]), to = planeOf(block, int32_t(i));
         if (!from || !to) return E_INVALIDARG;

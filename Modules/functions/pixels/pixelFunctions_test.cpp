@@ -98,6 +98,17 @@ TEST(PixelFunctions, LimitPixelsToTheirOutputType) {
     }
 }
 
+TEST(PixelFunctions, ShowFourBitsAsTheyAreSaved) {
+    const Variant input(makeDataset({.columns = 3, .rows = 1, .values = {1, 15, 200}}));
+    for (const GUID& function : {CLSID_IdentityFunction, CLSID_MaskFunction}) {
+        const auto narrow = create<IRasterFunction>(function);
+        const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        narrow->put_PixelType(rstPixelU4);
+        ASSERT_EQ(dataset->Init(narrow.get(), makeArguments({{L"Raster", input}, {L"NoDataRange", doubles({1, 1})}}).get()), S_OK);
+        EXPECT_EQ(pixels(dataset.get()).substr(2), "15 15");
+    }
+}
+
 TEST(PixelFunctions, MaskStoredValuesWhateverTheOutputType) {
     const auto function = create<IRasterFunction>(CLSID_MaskFunction);
     function->put_PixelType(rstPixelU8);
@@ -147,6 +158,22 @@ TEST(PixelFunctions, ClipToWholeCellsAndPolygons) {
     }
 }
 
+// At half the resolution the last cell has its middle on the edge.
+TEST(PixelFunctions, ShowTheSameCellsInEveryTile) {
+    const RasterSpec thirds{.columns = 3, .rows = 2, .cellSize = 1 / 3.0, .wkid = 4326};
+    RasterSpec wider = thirds, coarse = thirds;
+    wider.columns = 4;
+    coarse.columns = 2, coarse.rows = 1, coarse.cellSize = 2 / 3.0;
+    const Variant extent(makeEnvelope(0, 0, 1, 2 / 3.0, spatialReference(4326).get()));
+    for (const auto& function : {bound(CLSID_ClipFunction, {{L"Raster", Variant(makeDataset(wider))}, {L"Extent", extent}}),
+                                 bound(CLSID_ConstantFunction, {{L"Raster", Variant(makeDataset(thirds))}, {L"Constant", Variant(13)}})})
+        for (const int32_t first : {0, 1}) {
+            const auto block = makeBlock(1, 2 - first, 1, rstPixelU8);
+            check(function->Read(makePnt(first, 0).get(), makeRaster(coarse).get(), block.get()));
+            EXPECT_EQ(pixelsOfBlock(block.get()).substr(first ? 0 : 3), "13");
+        }
+}
+
 // Each cell holds the longitude of its middle.
 TEST(PixelFunctions, ClipAcrossTheFirstLongitude) {
     const struct { double first, left, right; const char* pixels; } cases[] = {
@@ -187,6 +214,18 @@ TEST(PixelFunctions, StretchByAllPixels) {
     const auto block = makeBlock(1, 1, 1, rstPixelS16);
     check(function->Read(makePnt(1500, 600).get(), gridOf(function.get()).get(), block.get()));
     EXPECT_EQ(pixelsOfBlock(block.get()), "4");  // 70 of 5000, though the middle holds nothing higher
+}
+
+// Statistics of the band count what the raster hides.
+TEST(PixelFunctions, HeedWhatTheirRasterHides) {
+    const auto dataset = makeDataset(
+        {.columns = 4, .rows = 1, .bands = 2, .type = rstPixelS16, .values = {-9999, 0, 5, 10, -9999, 1, 2, 3}});
+    check(need<IDatasetStatistics>(dataset)->ComputeStatistics(0));
+    const auto raster = fullRaster(dataset.get());
+    check(need<IRasterProps>(raster)->put_NoDataValue(Variant(-9999)));
+    const Variant input(raster);
+    EXPECT_EQ(computed(CLSID_ExtractBandFunction, {{L"Raster", input}, {L"Bands", longs({1, 0})}}), ". . 1 2 3 | . . 0 5 10");
+    EXPECT_EQ(computed(CLSID_StretchFunction, {{L"Raster", input}, {L"OutputMaximum", Variant(100)}}), ". . 0 50 100 | . . 0 50 100");
 }
 
 TEST(PixelFunctions, ComputeEveryValueOfTheirType) {
@@ -359,6 +398,7 @@ TEST(PixelFunctions, AreBoundToNothingWhenBindFails) {
                  {CLSID_ConstantFunction, L"Raster", input, L"Constant", Variant(L"high"), E_INVALIDARG},
                  {CLSID_ConstantFunction, L"RasterInfo", Variant(create<IRasterInfo>(CLSID_RasterInfo)), L"Constant", Variant(1),
                   E_INVALIDARG},
+                 {CLSID_ConstantFunction, L"Raster", Variant(create<IRaster>(CLSID_Raster)), L"Constant", Variant(1), E_INVALIDARG},
                  {CLSID_StretchFunction, L"Raster", input, L"StretchType", Variant(3), E_INVALIDARG},
                  {CLSID_GrayscaleFunction, L"Raster", input, L"Weights", doubles({0.5, 0.5}), E_INVALIDARG},
                  {CLSID_MaskFunction, L"Raster", input, L"NoDataRange", doubles({1}), E_INVALIDARG},
