@@ -198,7 +198,7 @@ bool parseMoment(std::string_view text, double* date) {
     };
     const auto skip = [&](std::string_view any) { return at < text.size() && any.find(text[at]) != any.npos && ++at; };
     const auto blanks = [&] { while (skip(" ")) {} };
-    int year, month, day, hour = 0, minute = 0, second = 0;
+    int year, month, day, hour = 0, minute = 0, second = 0, zoneHour = 0, zoneMinute = 0, zone = 0;
     double fraction = 0;
     blanks();
     if (!number(4, year) || !skip("-/") || !number(2, month) || !skip("-/") || !number(2, day)) return false;
@@ -207,6 +207,13 @@ bool parseMoment(std::string_view text, double* date) {
         if (at < text.size() && (!number(2, hour) || (skip(":") && (!number(2, minute) || (skip(":") && !number(2, second))))))
             return false;
         if (skip(".,")) for (double unit = 0.1; at < text.size() && isDigit(text[at]); unit /= 10) fraction += unit * (text[at++] - '0');
+        blanks();
+        if (const int sign = skip("+") ? 1 : skip("-") ? -1 : 0) {
+            if (!number(2, zoneHour)) return false;
+            skip(":");
+            number(2, zoneMinute);
+            zone = sign * (zoneHour * 3600 + zoneMinute * 60);
+        }
     }
     skip("Zz");
     blanks();
@@ -215,7 +222,8 @@ bool parseMoment(std::string_view text, double* date) {
     const int64_t days = daysOf(year, month, day);
     civilOf(days, checkedYear, checkedMonth, checkedDay);
     if (checkedMonth != month) return false;  // 30 February
-    const double whole = double(days - epochOfDates), time = (hour * 3600 + minute * 60 + second + fraction) / 86400.0;
+    const double seconds = hour * 3600 + minute * 60 + second - zone + fraction, otherDay = std::floor(seconds / 86400);
+    const double whole = double(days - epochOfDates) + otherDay, time = (seconds - otherDay * 86400) / 86400;
     *date = whole < 0 ? whole - time : whole + time;
     return true;
 }
