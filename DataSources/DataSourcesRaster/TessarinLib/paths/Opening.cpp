@@ -183,7 +183,8 @@ HRESULT OpenTable(const wchar_t* path, ITable** table) {
     ComPtr<IWorkspaceName> workspace;
     RETURN_IF_FAILED(ConstructWorkspaceName(place.GetPath(false), &workspace));
     const String name = place.GetBaseName();
-    ComPtr<ITable> found = query<ITable>(openByName(CLSID_TableName, workspace.get(), name));
+    ComPtr<ITable> found = query<ITable>(openByName(CLSID_TableName, workspace.get(), place.GetFile()));
+    if (!found) found = query<ITable>(openByName(CLSID_TableName, workspace.get(), name));
     if (!found)
         if (const auto mosaic = query<IMosaicDataset>(openByName(CLSID_MosaicDatasetName, workspace.get(), name))) {
             ComPtr<IUnknown> catalog;

@@ -83,8 +83,11 @@ TEST(Opening, TablesByPath) {
     EXPECT_EQ(rows(table.get(), {L"Name", L"Value"}), "x 3 / y 4");
     const auto workspace = makeGeodatabase(folder.path(), "data");
     makeTable(workspace.get(), L"T", {{L"Value", norvFieldInteger}}, {{7}});
-    ASSERT_EQ(RasterUtil::OpenTable(text(folder / "data.jov/T"), &table), S_OK);
-    EXPECT_EQ(rows(table.get(), {L"Value"}), "7");
+    makeTable(workspace.get(), L"T.v2", {{L"Value", norvFieldInteger}}, {{8}});
+    for (const auto& [name, value] : {std::pair("data.jov/T", "7"), {"data.jov/T.v2", "8"}, {"data.jov/T.v1", "7"}}) {
+        ASSERT_EQ(RasterUtil::OpenTable(text(folder / name), &table), S_OK) << name;
+        EXPECT_EQ(rows(table.get(), {L"Value"}), value) << name;
+    }
 }
 
 TEST(ReplacePaths, Texts) {
