@@ -5,6 +5,7 @@
 #include "halvex/text.h"
 #include "objects/raster/rasterDataset.h"
 #include "objects/streams/streams.h"
+#include "objects/table/DbaseFile.h"
 #include "objects/table/RasterField.h"
 #include "objects/table/ShapeBytes.h"
 #include "objects/table/SqlText.h"
@@ -44,7 +45,7 @@ bool convert(const VARIANT& value, VARTYPE type, VARIANT* converted) {
     return SUCCEEDED(VariantChangeTypeEx(converted, &value, LOCALE_USER_DEFAULT, 0, type));
 }
 
-bool toInteger(const VARIANT& value, VARTYPE type, int64_t& result) {
+bool toInteger(const VARIANT& value, int64_t& result) {
     switch (value.vt) {
         case VT_I4: result = value.lVal; break;
         case VT_I2: result = value.iVal; break;
@@ -55,7 +56,12 @@ bool toInteger(const VARIANT& value, VARTYPE type, int64_t& result) {
             result = converted.llVal;
         }
     }
-    return type == VT_I2 ? result == int16_t(result) : result == int32_t(result);
+    return true;
+}
+
+// Real numbers of this size skip whole ones, which a column for them may hold.
+bool isTooLong(const VARIANT& value, const FieldInfo& field) {
+    return field.type == norvFieldDouble && value.vt == VT_I8 && std::fabs(double(value.llVal)) > 0x1p53;
 }
 
 bool toReal(const VARIANT& value, double& result) {
@@ -73,8 +79,10 @@ bool toDate(const VARIANT& value, double& date) {
     return toReal(value, date);
 }
 
-// What dBase writes for a number must fit its columns; a real number can lose digits, a whole one cannot.
-bool fits(int64_t value, int32_t width) { return int32_t(std::to_string(value).size()) <= width; }
+bool fits(int64_t value, const FieldInfo& field, const TableSchema& schema) {
+    if (schema.fixedWidth) return std::to_string(value).size() <= size_t(field.length);
+    return field.isLong || value == (field.type == norvFieldSmallInteger ? int16_t(value) : int32_t(value));
+}
 
 HRESULT takeBytes(const VARIANT& value, Cell& cell) {
     if (value.vt == (VT_ARRAY | VT_UI1)) {
@@ -149,14 +157,14 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
     }
     int64_t integer;
     double real;
-    switch (field.type) {
+    switch (isTooLong(value, field) ? norvFieldInteger : field.type) {
         case norvFieldSmallInteger: case norvFieldInteger:
-            if (!toInteger(value, field.type == norvFieldInteger ? VT_I4 : VT_I2, integer)) return TABLE_E_VALUE_REFUSED;
-            if (schema.fixedWidth && !fits(integer, field.length)) return TABLE_E_VALUE_REFUSED;
+            if (!toInteger(value, integer) || !fits(integer, field, schema)) return TABLE_E_VALUE_REFUSED;
             cell.setInteger(integer);
             break;
         case norvFieldSingle: case norvFieldDouble:
             if (!toReal(value, real)) return TABLE_E_VALUE_REFUSED;
+            if (schema.fixedWidth && numberText(real, field.length, field.scale).empty()) return TABLE_E_VALUE_REFUSED;
             if (field.type == norvFieldSingle && std::isfinite(real) && std::isinf(float(real))) return TABLE_E_VALUE_REFUSED;
             cell.setReal(field.type == norvFieldSingle ? float(real) : real);
             break;
@@ -247,7 +255,7 @@ HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value) {
         value->vt = VT_R8;
         value->dblVal = cell.real;
     }
-    const VARTYPE type = variantType(field.type);
+    const VARTYPE type = isTooLong(*value, field) ? value->vt : variantType(field.type);
     // what cannot be converted stays what it is
     if (value->vt != type && type != VT_UNKNOWN) VariantChangeTypeEx(value, value, LOCALE_USER_DEFAULT, 0, type);
     return S_OK;

@@ -1,6 +1,7 @@
 #include "objects/table/DbaseFile.h"
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <cstring>
 #include <ctime>
 #include <map>
@@ -127,21 +128,26 @@ std::string headerFor(const FieldInfos& fields, uint32_t records, const std::str
     return header;
 }
 
-// The digits that fit, best ones first.
-std::string realText(double value, int32_t width) {
-    char text[64];
-    auto end = std::to_chars(text, text + sizeof text, value).ptr;
-    for (int precision = 17; end - text > width && precision > 0; --precision)
-        end = std::to_chars(text, text + sizeof text, value, std::chars_format::general, precision).ptr;
-    return std::string(text, end);
-}
-
 std::string_view trimmed(const char* bytes, int32_t width) {
     std::string_view text(bytes, size_t(width));
     const size_t start = text.find_first_not_of(' '), end = text.find_last_not_of(std::string_view(" \0", 2));
     return start == text.npos || end == text.npos || end < start ? std::string_view() : text.substr(start, end + 1 - start);
 }
 
+}
+
+std::string numberText(double value, int32_t width, int32_t decimals) {
+    char text[400];
+    char* end = text;
+    const auto fits = [&](auto... form) { return (end = std::to_chars(text, std::end(text), value, form...).ptr) - text <= width; };
+    const auto fitsPlainly = [&](auto... digits) { return fits(std::chars_format::fixed, digits...); };
+    if (decimals == 0 && std::fmod(value, 1) != 0) return {};
+    if (fitsPlainly()) return std::string(text, end);
+    // Columns with many decimals are for numbers of any size, and keep at least the digits of a single one.
+    const int fewest = fitsPlainly(decimals) ? 1 : decimals >= singleDecimals ? singleDecimals + 1 : 18;
+    bool found = false;
+    for (int digits = 17; !found && digits >= fewest; --digits) found = fits(std::chars_format::general, digits);
+    return found || fitsPlainly(decimals) ? std::string(text, end) : std::string();
 }
 
 void DbaseFile::adjust(FieldInfo& field) {
@@ -257,6 +263,7 @@ HRESULT DbaseFile::load() {
         if (offset > recordLength) return damaged();
         layout.push_back(std::move(column));
     }
+    description.assign(header.begin() + 8, header.end());
     textCoding = codingOf(path);
     refresh();
     return S_OK;
@@ -270,7 +277,14 @@ DbaseFile::~DbaseFile() {
 
 bool DbaseFile::isOutdated() const {
     struct stat mine, there;
-    return fstat(descriptor, &mine) != 0 || stat(path.c_str(), &there) != 0 || mine.st_dev != there.st_dev || mine.st_ino != there.st_ino;
+    return fstat(descriptor, &mine) != 0 || stat(path.c_str(), &there) != 0 || mine.st_dev != there.st_dev || mine.st_ino != there.st_ino
+           || !hasSameColumns();
+}
+
+// Others widen a column in the same file when a longer value comes.
+bool DbaseFile::hasSameColumns() const {
+    std::string now(description.size(), '\0');
+    return readWhole(descriptor, now.data(), now.size(), 8) == now.size() && now == description;
 }
 
 FieldInfos DbaseFile::fields() const {
@@ -283,6 +297,7 @@ FieldInfos DbaseFile::fields() const {
         if (column.type == 'N' || column.type == 'F') {
             field.type = column.decimals == 0 && column.width <= integerWidth ? norvFieldInteger : norvFieldDouble;
             field.precision = column.width;
+            field.isLong = column.width >= integerWidth;
         } else field.type = column.type == 'D' ? norvFieldDate : norvFieldText;
         infos.push_back(std::move(field));
     }
@@ -292,7 +307,11 @@ FieldInfos DbaseFile::fields() const {
 void DbaseFile::refresh() {
     const std::lock_guard guard(mutex);
     window.clear();
-    if (!appended.empty() || written > counted) return;  // this process is writing, and no other can
+    if (appended.empty()) takeCount();
+}
+
+void DbaseFile::takeCount() {
+    if (written > counted) return;
     uint8_t count[4] = {};
     struct stat info{};
     readWhole(descriptor, count, 4, 4);
@@ -351,6 +370,8 @@ bool DbaseFile::append(const std::string& bytes) {
 }
 
 bool DbaseFile::writeAppended() {
+    if (!hasSameColumns()) return errno = ESTALE, false;
+    takeCount();  // others may have added records since ours came
     if (!writeWhole(descriptor, appended.data(), appended.size(), positionOf(written))) return false;
     written += int64_t(appended.size()) / recordLength;
     appended.clear();
@@ -385,15 +406,15 @@ void DbaseFile::giveValue(const std::string& record, size_t index, sqlite3_conte
         const char* end = text.data() + text.size();
         int64_t whole = 0;
         double real = 0;
-        if (column.decimals == 0 && column.width <= integerWidth && std::from_chars(start, end, whole).ptr == end && start != end)
+        if (const auto read = std::from_chars(start, end, whole); column.decimals == 0 && read.ptr == end && read.ec == std::errc())
             return sqlite3_result_int64(context, whole);
         if (std::from_chars(start, end, real).ec == std::errc() && start != end) return sqlite3_result_double(context, real);
         return sqlite3_result_null(context);
     }
     if (column.type == 'D') {
-        if (text.size() != 8 || text == "00000000") return sqlite3_result_null(context);
-        const std::string date = std::string(text.substr(0, 4)) + "-" + std::string(text.substr(4, 2)) + "-"
-                                 + std::string(text.substr(6, 2)) + "T00:00:00.000Z";
+        if (text.size() < 5 || text.size() > 8 || text == "00000000") return sqlite3_result_null(context);
+        const std::string digits = std::string(8 - text.size(), '0').append(text);  // some leave out zeros at the start
+        const std::string date = digits.substr(0, 4) + "-" + digits.substr(4, 2) + "-" + digits.substr(6) + "T00:00:00.000Z";
         return sqlite3_result_text(context, date.data(), int(date.size()), SQLITE_TRANSIENT);
     }
     // Texts keep the blanks at their start.
@@ -408,10 +429,8 @@ void DbaseFile::takeValue(std::string& record, size_t index, sqlite3_value* valu
     const int type = sqlite3_value_type(value);
     if (type != SQLITE_NULL) {
         if (column.type == 'N' || column.type == 'F') {
-            text = type == SQLITE_INTEGER || (column.decimals == 0 && column.width <= integerWidth)
-                       ? std::to_string(sqlite3_value_int64(value))
-                       : realText(sqlite3_value_double(value), column.width);
-            if (text.size() > width) text = realText(sqlite3_value_double(value), column.width);
+            text = type == SQLITE_INTEGER ? std::to_string(sqlite3_value_int64(value))
+                                          : numberText(sqlite3_value_double(value), column.width, column.decimals);
             if (text.size() < width) text.insert(0, width - text.size(), ' ');
         } else {
             text.assign(reinterpret_cast<const char*>(sqlite3_value_text(value)), size_t(sqlite3_value_bytes(value)));

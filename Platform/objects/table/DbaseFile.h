@@ -10,6 +10,9 @@ inline namespace tessarin {
 
 namespace tables {
 
+// A number for a column of this width, with all digits that fit; empty when the column has no room for it.
+std::string numberText(double value, int32_t width, int32_t decimals);
+
 // One dBase file: a header, then records of fixed length, numbered from 0 as GDAL does it. All who have the file open in this process share
 // one object. Records come and go in its own transaction-less way: a record is written whole, and appended ones count once the header says
 // so.
@@ -32,7 +35,7 @@ public:
     const std::string& coding() const { return textCoding; }  // of names and texts; empty: UTF-8
     FieldInfos fields() const;
     bool isReadOnly() const { return readOnly; }
-    bool isOutdated() const;  // another file stands there now
+    bool isOutdated() const;  // another file stands there now, or one with other columns
 
     // All of these lock for themselves.
     void refresh();  // takes in what other processes wrote
@@ -51,6 +54,8 @@ public:
 private:
     explicit DbaseFile(const std::string& path) : path(path) {}
     HRESULT load();
+    bool hasSameColumns() const;
+    void takeCount();  // from the header, unless records of ours are about to get there
     bool writeAppended();
     int64_t positionOf(int64_t record) const { return headerLength + record * recordLength; }
 
@@ -58,6 +63,7 @@ private:
     int descriptor = -1;
     bool readOnly = false;
     int32_t headerLength = 0, recordLength = 0;
+    std::string description;  // the header behind date and count
     std::vector<Column> layout;
     std::string textCoding;
     int64_t counted = 0;  // by the header

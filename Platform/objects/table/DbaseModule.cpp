@@ -83,6 +83,9 @@ int filter(sqlite3_vtab_cursor* base, int bounds, const char*, int, sqlite3_valu
     cursor.table().source.file->refresh();
     cursor.first = 0;
     cursor.last = cursor.table().source.file->count() - 1;
+    auto& shapes = cursor.table().source.shapes;  // GDAL finds those that others added or removed when it opens the file anew
+    if (shapes && OGR_L_GetFeatureCount(GDALDatasetGetLayer(shapes.get(), 0), false) != cursor.last + 1)
+        if (auto current = openVector(GDALGetDescription(shapes.get()), "ESRI Shapefile", nullptr)) shapes = std::move(current);
     int argument = 0;
     for (const int bound : {Equal, Above, AtLeast, Below, AtMost}) {
         if (!(bounds & bound)) continue;
@@ -159,7 +162,13 @@ int update(sqlite3_vtab* base, int count, sqlite3_value** values, sqlite3_int64*
     return (isInsert ? file.append(bytes) : file.write(record, bytes)) ? SQLITE_OK : failure();
 }
 
-int beginWriting(sqlite3_vtab*) { return SQLITE_OK; }
+int beginWriting(sqlite3_vtab* table) {
+    DbaseFile& file = *static_cast<DbaseTable*>(table)->source.file;
+    file.refresh();
+    if (!file.isOutdated()) return SQLITE_OK;
+    table->zErrMsg = sqlite3_mprintf("The table's columns have changed.");
+    return SQLITE_ABORT;
+}
 int sync(sqlite3_vtab* table) { return static_cast<DbaseTable*>(table)->source.file->flush() ? SQLITE_OK : failure(); }
 int rollBack(sqlite3_vtab* table) { static_cast<DbaseTable*>(table)->source.file->rollBack(); return SQLITE_OK; }
 int finish(sqlite3_vtab*) { return SQLITE_OK; }

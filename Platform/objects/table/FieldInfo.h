@@ -17,6 +17,7 @@ struct FieldInfo {
     int32_t length = 0, precision = 0, scale = 0;
     bool nullable = true, required = false, editable = true;
     bool isDay = false;  // a date whose column takes no time of day
+    bool isLong = false;  // its column takes whole numbers of 64 bits
     Variant defaultValue;
     ComPtr<IGeometryDef> geometry;
     ComPtr<IRasterDef> raster;

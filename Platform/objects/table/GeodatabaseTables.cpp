@@ -47,7 +47,7 @@ CREATE TABLE IF NOT EXISTS norv_references (srs_id INTEGER NOT NULL PRIMARY KEY,
 const char* columnType(const FieldInfo& field) {
     switch (field.type) {
         case norvFieldSmallInteger: return "SMALLINT";
-        case norvFieldInteger: return "MEDIUMINT";
+        case norvFieldInteger: return field.isLong ? "INTEGER" : "MEDIUMINT";
         case norvFieldSingle: return "FLOAT";
         case norvFieldDouble: return "DOUBLE";
         case norvFieldText: return "TEXT";
@@ -374,6 +374,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
         field.name = columnText(columns, 0);
         field.type = fieldTypeOf(declared, field.length);
         field.isDay = sqlite3_stricmp(declared.c_str(), "DATE") == 0;
+        field.isLong = field.type != norvFieldSmallInteger && sqlite3_stricmp(declared.c_str(), "MEDIUMINT") != 0;
         field.nullable = !sqlite3_column_int(columns, 2);
         if (sqlite3_column_int(columns, 3) > 0) {
             ++keys;

@@ -8,7 +8,7 @@
 #include <unistd.h>
 #include <gdal.h>
 #include <gtest/gtest.h>
-#include <ogr_api.h>
+#include <ogrsf_frmts.h>
 #include "Modules/testing/testing.h"
 
 inline namespace tessarin {
@@ -29,6 +29,16 @@ Variant date(double days) {
     value.vt = VT_DATE;
     value.date = days;
     return value;
+}
+
+// Another program adds a copy of the first row with a text of its own.
+void addByGdal(const std::filesystem::path& file, const char* field, const std::string& text) {
+    GDALAllRegister();
+    const GDALDatasetUniquePtr dataset(GDALDataset::Open(file.c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE));
+    const OGRFeatureUniquePtr feature(dataset->GetLayer(0)->GetFeature(0));
+    feature->SetFID(OGRNullFID);
+    feature->SetField(field, text.c_str());
+    EXPECT_EQ(dataset->GetLayer(0)->CreateFeature(feature.get()), OGRERR_NONE);
 }
 
 struct DbaseTables : testing::Test {
@@ -105,6 +115,71 @@ TEST_F(DbaseTables, AreSearchedAndChangedLikeAllOthers) {
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
+TEST_F(DbaseTables, KeepTheRowsThatOthersAdd) {
+    const auto insert = [](const ComPtr<ITable>& table, const wchar_t* text, ComPtr<ICursor> cursor = {}) {
+        ComPtr<IRowBuffer> buffer;
+        if (!cursor) check(table->Insert(VARIANT_FALSE, &cursor));
+        table->CreateRowBuffer(&buffer);
+        buffer->put_Value(3, Variant(text));
+        EXPECT_EQ(cursor->InsertRow(buffer.get(), nullptr), S_OK);
+        return cursor;
+    };
+    const std::string file = folder / "image.tif.vat.dbf", longText(60, 'x');
+    addByGdal(file, "Class", "a");
+    insert(table, L"b");
+    addByGdal(file, "Class", longText);  // makes the column wider
+    auto kept = insert(table, L"c");
+    addByGdal(file, "Class", "d");
+    insert(table, L"e", kept);
+    kept.reset();
+    EXPECT_EQ(rows(table.get(), {L"Class"}, L"OID > 1"), "a / b / " + longText + " / d / c / e");
+}
+
+TEST(DbaseColumns, KeepNumbersAndDatesForOtherPrograms) {
+    const TemporaryFolder folder;
+    const struct { OGRFieldType type; int width, decimals; const char* first; Variant value; const char* expected;  // null: refused
+    } cases[] = {{OFTInteger64, 18, 0, "123456789012345678", Variant(100000), "100000"},
+                 {OFTInteger64, 18, 0, "1", Variant(int64_t(123456789012345678)), "123456789012345678"},
+                 {OFTInteger64, 18, 0, "2", Variant(2.5), nullptr},
+                 {OFTInteger64, 10, 0, "5000000000", Variant(int64_t(9876543210)), "9876543210"},
+                 {OFTReal, 6, 2, "999.99", Variant(1234567.25), nullptr},
+                 {OFTReal, 6, 2, "0.01", Variant(2 / 3.0), "0.67"},
+                 {OFTDate, 8, 0, "0987/06/05", Variant(L"0988-06-05"), "0988/06/05"}};
+    constexpr int count = std::size(cases);
+    GDALAllRegister();
+    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("ESRI Shapefile");
+    GDALDatasetUniquePtr file(driver->Create((folder / "a.dbf").c_str(), 0, 0, 0, GDT_Unknown, nullptr));
+    OGRLayer* const layer = file->CreateLayer("a", nullptr, wkbNone, nullptr);
+    for (int i = 0; i < count; ++i) {
+        OGRFieldDefn field(("F" + std::to_string(i)).c_str(), cases[i].type);
+        field.SetWidth(cases[i].width);
+        field.SetPrecision(cases[i].decimals);
+        ASSERT_EQ(layer->CreateField(&field), OGRERR_NONE);
+    }
+    OGRFeatureUniquePtr feature(OGRFeature::CreateFeature(layer->GetLayerDefn()));
+    for (int i = 0; i < count; ++i) feature->SetField(i, cases[i].first);
+    ASSERT_EQ(layer->CreateFeature(feature.get()), OGRERR_NONE);
+    feature.reset();
+    file.reset();
+
+    const auto table = open(openTableFolder(folder.path()), L"a");
+    for (const bool isChange : {false, true}) {  // else every value is put back
+        ComPtr<IRow> row;
+        ASSERT_EQ(table->GetRow(0, &row), S_OK);
+        for (int i = 0; i < count; ++i) {
+            Variant value = cases[i].value;
+            if (!isChange) row->get_Value(i + 1, value.Out());
+            EXPECT_EQ(row->put_Value(i + 1, value), isChange && !cases[i].expected ? TABLE_E_VALUE_REFUSED : S_OK) << i;
+        }
+        EXPECT_EQ(row->Store(), S_OK);
+        file.reset(GDALDataset::Open((folder / "a.dbf").c_str(), GDAL_OF_VECTOR));
+        feature.reset(file->GetLayer(0)->GetFeature(0));
+        for (int i = 0; i < count; ++i)
+            EXPECT_STREQ(feature->GetFieldAsString(i), isChange && cases[i].expected ? cases[i].expected : cases[i].first) << i;
+        feature.reset();
+    }
+}
+
 // GDAL's "LAKES", with a polygon and its name in eight bytes.
 struct ShapeFiles : testing::Test {
     const TemporaryFolder folder;
@@ -157,6 +232,14 @@ TEST_F(ShapeFiles, ShowTheirShapes) {
     ASSERT_TRUE(query<IGeoDataset>(table));
     ASSERT_EQ(query<IGeoDataset>(table)->get_Extent(&extent), S_OK);
     EXPECT_EQ(testing_support::extentText(extent.get()), "1 2 4 5");
+
+    Variant added;
+    addByGdal(folder / "LAKES.SHP", "Name", "Brienz");
+    EXPECT_EQ(rows(table.get(), {L"Name"}), "Thun / Brienz");
+    ComPtr<IRow> second;
+    ASSERT_EQ(table->GetRow(1, &second), S_OK);
+    EXPECT_EQ(second->get_Value(1, added.Out()), S_OK);
+    EXPECT_TRUE(query<IGeometry>(added.Object()));
 
     // Only the shape that a row has can be put into it, as those do who copy whole rows.
     const auto row = firstRow(table);
@@ -225,6 +308,14 @@ TEST(TextTables, TakeTypesFromTheirColumns) {
     loader->put_SkipFailedRows(VARIANT_FALSE);
     EXPECT_EQ(loader->Load(list.get(), target.get()), S_OK);
     EXPECT_EQ(rows(target.get(), {L"Objectid", L"Name", L"Height"}), "1 one, two 2.5 / 7 null 3");
+}
+
+TEST(TextTables, KeepLongNumbersAndTimesWithZones) {
+    const TemporaryFolder folder;
+    std::ofstream(folder / "a.csv") << "Id,Seen\n1234567890123456781,2024-02-29T10:30:15Z\n2,2024-02-29T12:30:15+02:00\n"
+                                       "3,2024-02-29 08:00:15-02:30\n4,2024-03-01T00:30:15+14:00\n5,2024-02-29T12:30:15\n";
+    const auto table = open(openWorkspace(CLSID_TextFileWorkspaceFactory, folder.path()), L"a.csv");
+    EXPECT_EQ(rows(table.get(), {L"Id"}, L"Seen = timestamp '2024-02-29 10:30:15'"), "1234567890123456781 / 2 / 3 / 4");
 }
 
 // GDAL's drivers must not be registered on two threads at once: each process begins with eight.

@@ -21,7 +21,7 @@ struct LayersOfOtherPrograms : testing::Test {
         GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("GPKG");
         const GDALDatasetUniquePtr file(driver->Create((folder / "a.gpkg").c_str(), 0, 0, 0, GDT_Unknown, nullptr));
         OGRLayer* const layer = file->CreateLayer("places", nullptr, wkbPoint, nullptr);
-        for (const auto& [name, type] : {std::pair("Name", OFTString), {"Day", OFTDate}, {"Seen", OFTDateTime}}) {
+        for (const auto& [name, type] : {std::pair("Name", OFTString), {"Day", OFTDate}, {"Seen", OFTDateTime}, {"Long", OFTInteger64}}) {
             OGRFieldDefn field(name, type);
             layer->CreateField(&field);
         }
@@ -31,6 +31,7 @@ struct LayersOfOtherPrograms : testing::Test {
             feature.SetField(0, std::string(1, char('a' + day - 4)).c_str());
             feature.SetField(1, 2021, 7, day);
             feature.SetField(2, 2021, 7, day, 12, 30, 0.f, 100);
+            feature.SetField(3, GIntBig(5000000000));
             feature.SetGeometry(&place);
             ASSERT_EQ(layer->CreateFeature(&feature), OGRERR_NONE);
         }
@@ -67,6 +68,10 @@ TEST_F(LayersOfOtherPrograms, AreEditedWithTheirIndex) {
     ComPtr<IRow> row;
     ASSERT_EQ(table->GetRow(1, &row), S_OK);
     EXPECT_EQ(row->put_Value(1, Variant(place)), S_OK);
+    Variant number;
+    EXPECT_EQ(row->get_Value(5, number.Out()), S_OK);
+    EXPECT_EQ(number, Variant(int64_t(5000000000)));
+    EXPECT_EQ(row->put_Value(5, number), S_OK);
     EXPECT_EQ(row->Store(), S_OK);
     EXPECT_EQ(workspace->ExecuteSQL(L"DELETE FROM places WHERE Name = 'c'"_bstr), S_OK);
     EXPECT_EQ(names(L"Day = date '2021-07-05'"), "b / new");
