@@ -1,5 +1,6 @@
 #include "Modules/raster/gdal/FileItems.h"
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 #include "Modules/raster/StoredRasterBand.h"
 #include "Modules/raster/gdal/FilePixels.h"
@@ -240,6 +241,11 @@ std::optional<double> readNoData(GDALRasterBand* band) {
     double value = band->GetNoDataValue(&has);
     if (const char* own = band->GetMetadataItem("NoData", ownDomain)) has = !isNone(own), value = CPLAtof(own);
     return has ? std::optional(value) : std::nullopt;
+}
+
+double inFull(double noData) {
+    const double largest = std::fabs(noData) < 1e39 ? FLT_MAX : DBL_MAX;
+    return std::fabs(noData) > 0.99999 * largest ? std::copysign(largest, noData) : noData;
 }
 
 std::optional<double> sharedNoData(const std::vector<std::optional<double>>& values, rstPixelType type) {

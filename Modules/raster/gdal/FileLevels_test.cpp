@@ -243,7 +243,12 @@ TEST(FileLevels, AreRefusedWithANoDataValueOf64Bits) {
 
 TEST(FileLevels, AreMixedFromThePixelsThatAreThere) {
     constexpr int32_t size = 64;
-    for (const auto& [type, noData] : {std::pair(rstPixelF32, -9999.0), {rstPixelS16, -9999.0}, {rstPixelF64, -1.7976931348623157e308}})
+    const struct { rstPixelType type; double noData, told; } cases[] = {{rstPixelF32, -9999, -9999},
+                                                                        {rstPixelS16, -9999, -9999},
+                                                                        {rstPixelF64, -1.7976931348623157e308, -1.7976931348623157e308},
+                                                                        {rstPixelF64, -1.7976931348623157e308, -1.79769e308},
+                                                                        {rstPixelF32, -3.4028234663852886e38, -3.40282e38}};
+    for (const auto& [type, noData, told] : cases)
         for (const rstResamplingTypes method : {rstResampleAverage, rstResampleBilinear})
             for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.dat", L"ENVI"}}) {
                 const TemporaryFolder folder;
@@ -251,9 +256,10 @@ TEST(FileLevels, AreMixedFromThePixelsThatAreThere) {
                     return column < 16 ? hole : column % 8 == 3 && row % 8 == 3 ? NAN : column % 8 == 6 ? hole : 100;
                 };
                 makeFile(folder / name, {.columns = size, .rows = size, .type = type, .value = value}, format).reset();
-                putNoData(folder / name, noData);
+                putNoData(folder / name, told);
                 EXPECT_EQ(buildPyramid(folder / name, 3, method), S_OK);
                 const auto raster = fullRaster(openDataset(folder / name).get());
+                EXPECT_EQ(pixels(raster.get(), 15, 2, 2, 1), ". 100") << name << type;
                 query<IRasterProps>(raster)->put_Width(size / 8);
                 query<IRasterProps>(raster)->put_Height(size / 8);
                 EXPECT_EQ(pixels(raster.get(), 0, 2, 1, 1), ".") << name << type << " method " << method;

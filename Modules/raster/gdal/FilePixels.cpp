@@ -243,6 +243,8 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
         }
         if (chosenNoData && MissingValue(target.band) == chosenNoData)  // bands may know of it or not
             Mask(plane.mask, plane.data, plane.type, Variant(*chosenNoData), int32_t(plane.count()));
+        if (const std::optional<double>& value = noData[size_t(target.band)]; value && inFull(*value) != value)
+            Mask(plane.mask, plane.data, plane.type, Variant(inFull(*value)), int32_t(plane.count()));
         if (const std::optional<double>& value = noData[size_t(target.band)]; value && window.level > 0) {
             // GDAL builds levels in single precision: there the value is rounded like all others.
             Variant exact(*value), rounded(GDALAdjustValueToDataType(gdalPixels(type).type, double(float(*value)), nullptr, nullptr));

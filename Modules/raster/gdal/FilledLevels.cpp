@@ -45,8 +45,9 @@ struct Mask final : GDALRasterBand {
         CPLErr done = read(pixels, values.data(), GDT_Float64);
         if (pixels.GetMaskFlags() & GMF_NODATA) std::fill_n(flags, values.size(), uint8_t(255));  // of a value that another may replace
         else done = std::max(done, read(*pixels.GetMaskBand(), flags, GDT_Byte));
+        const double full = missing ? inFull(*missing) : NAN;
         for (size_t i = 0; i < values.size(); ++i)
-            if (std::isnan(values[i]) || values[i] == missing) flags[i] = 0;
+            if (std::isnan(values[i]) || values[i] == missing || values[i] == full) flags[i] = 0;
         return done;
     }
 };
