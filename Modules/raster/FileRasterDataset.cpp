@@ -481,8 +481,13 @@ HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** co
         const auto folder = query<IFileRasterWorkspace>(target);
         norvWorkspaceType kind = norvWorkspaceFolder;
         if (target) target->get_Type(&kind);
-        if (!file || !copyName || !folder || kind != norvWorkspaceFolder || !FileSystemPath(completeName).Exists() || !file->IsOnDisk())
-            return StoredRasterDataset::Copy(copyName, target, copy);
+        if (!file || !copyName || !folder || kind != norvWorkspaceFolder || !FileSystemPath(completeName).Exists() || !file->IsOnDisk()) {
+            int32_t count = 0;
+            if (const auto described = query<IMultidimensionalInfo3>(lock.copy(info))) described->get_RasterCount(&count);
+            return count < 2 ? StoredRasterDataset::Copy(copyName, target, copy)
+                             : reportFailure(E_NOTIMPL, completeName, "only the first of its slices would arrive. Save each slice, or copy "
+                                                                      "NETCDF:\"file\":variable, which has all dates as bands");
+        }
         RETURN_IF_FAILED(file->CopyTo(pathIn(target, copyName)));
         ComPtr<IRasterDataset> dataset;
         RETURN_IF_FAILED(folder->OpenRasterDataset(copyName, &dataset));
