@@ -123,7 +123,7 @@ HRESULT MultidimensionalInfo::Narrow(IMultidimensionalDefinition* definition, IM
         Variables kept;
         for (auto& variable : result->variables) {
             if (namesVariables && std::none_of(selections.begin(), selections.end(), [&](const Selection& each) {
-                    return !meansAll(each.variable) && each.hasVariable(variable.name);
+                    return !meansAll(each.variable) && result->find(each.variable) == &variable;
                 }))
                 continue;
             bool isLeft = true;

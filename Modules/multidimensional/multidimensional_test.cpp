@@ -144,6 +144,9 @@ TEST(MultidimensionalInfo, NarrowsToWhatIsSelected) {
         ASSERT_EQ(ocean()->Narrow(definition(test.items).get(), &narrowed), S_OK);
         EXPECT_EQ(describe(narrowed.get()), test.left);
     }
+    ComPtr<IMultidimensionalInfo> narrowed;
+    ASSERT_EQ(information({{L"T", {}}, {L"t", {}}})->Narrow(definition({{L"t", L"", {}, {}}}).get(), &narrowed), S_OK);
+    EXPECT_EQ(describe(narrowed.get()), "t()");
 }
 
 TEST(MultidimensionalInfo, KeepsAddedValuesAscendingAndOnce) {

@@ -155,6 +155,63 @@ TEST(FileRasterSlices, LieInDegreesWhereTheirRowsSaySo) {
         }
 }
 
+TEST(FileRasterSlices, HaveTheNorthOnTopWithoutAPlace) {
+    const std::string asStored = "100.5 101.5 102.5 / 103.5 . 105.5", turned = "103.5 . 105.5 / 100.5 101.5 102.5";
+    for (const auto& [latitudes, expected] : {std::pair(std::vector<double>{10, 20}, turned), {{20, 10}, asStored}}) {
+        const TemporaryFolder folder;
+        makeFile("netCDF", folder / "a.nc", {5, 15, 45}, latitudes);
+        EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), expected);
+    }
+    for (const double step : {1, -1}) {  // each pixel has a latitude
+        const TemporaryFolder folder;
+        {
+            const GDALDatasetUniquePtr file(
+                GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "a.nc").c_str(), nullptr, nullptr));
+            const auto root = file->GetRootGroup();
+            const Dimensions grid = {root->CreateDimension("y", "", "", 2, nullptr), root->CreateDimension("x", "", "", 3, nullptr)};
+            makeVariable(*root, "lat", grid, GDT_Float64, 0, -1);
+            root->OpenMDArray("lat")->SetUnit("degrees_north");
+            root->OpenMDArray("lat")->SetScale(step);
+            makeVariable(*root, "v", grid, GDT_Float64, 0, -1);
+        }
+        EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), step > 0 ? "3 4 5 / 0 1 2" : "0 1 2 / 3 4 5");
+    }
+}
+
+TEST(FileRasterSlices, LackWhatWasNeverWrittenOrIsNotValid) {
+    const struct { GDALDataType type; const char* attribute; std::vector<double> values; const char* expected; } cases[] = {
+        {GDT_Float32, "", {}, "1 2 3 / . . ."},
+        {GDT_Int16, "", {}, "1 2 3 / . . ."},
+        {GDT_Byte, "", {}, "1 2 3 / 255 255 255"},
+        {GDT_Int16, "valid_range", {2, 3}, ". 2 3 / . . ."},
+        {GDT_Int16, "valid_min", {2}, ". 2 3 / . . ."},
+        {GDT_Byte, "valid_max", {2}, "1 2 . / . . ."},
+        {GDT_Int16, "valid_range", {271.5, 300.5}, "1 2 3 / . . ."}};  // of what packed values stand for
+    for (const auto& [type, attribute, values, expected] : cases) {
+        const TemporaryFolder folder;
+        GDALAllRegister();
+        {
+            const GDALDatasetUniquePtr file(
+                GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "a.nc").c_str(), nullptr, nullptr));
+            const auto root = file->GetRootGroup();
+            const auto array = root->CreateMDArray("v",
+                                                   {root->CreateDimension("time", "", "", 1, nullptr),
+                                                    root->CreateDimension("y", "", "", 2, nullptr),
+                                                    root->CreateDimension("x", "", "", 3, nullptr)},
+                                                   GDALExtendedDataType::Create(type), nullptr);
+            const bool isWhole = !values.empty() && values[0] == std::floor(values[0]);
+            if (!values.empty())
+                array->CreateAttribute(attribute, {values.size()}, GDALExtendedDataType::Create(isWhole ? type : GDT_Float64), nullptr)
+                    ->Write(values.data(), values.size());
+            const GUInt64 start[] = {0, 0, 0};
+            const size_t count[] = {1, 1, 3};
+            const double row[] = {1, 2, 3};
+            array->Write(start, count, nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), row);
+        }
+        EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), expected) << type << attribute;
+    }
+}
+
 TEST(FileRasterSlices, AreReadWhileTheirFileIsRenamed) {
     for (const auto& [driver, ending] : {std::pair("netCDF", ".nc"), {"Zarr", ".zarr"}}) {
         const TemporaryFolder folder;
@@ -295,16 +352,22 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
                                       {"lon", "degrees_east", GDAL_DIM_TYPE_HORIZONTAL_X, {5, 15, 25}}}),
                      GDT_Float32, 0, -1);
     }
-    const auto sliceOf = [&](const char* name, int32_t index) {
+    const auto sliceOf = [&](const char* name, int32_t index, const wchar_t* variable = nullptr) {
+        const auto selection = create<IMultidimensionalDefinition>(CLSID_MultidimensionalDefinition);
+        const auto wanted = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
+        wanted->put_VariableName(BString(variable));
+        selection->Add(wanted.get());
+        const auto whole = need<IMultidimensionalRaster2>(fullRaster(openDataset(folder / name).get()));
+        if (variable) check(whole->putref_MultidimensionalDefinition(selection.get()));
         ComPtr<IArray> rasters;
         ComPtr<IUnknown> raster;
-        check(need<IMultidimensionalRasterDataset>(openDataset(folder / name))->CreateRasters(&rasters));
+        check(whole->CreateRasters(&rasters));
         check(rasters->get_Element(index, &raster));
         return raster;
     };
     const ComPtr<IUnknown> plain = makeRaster({.columns = 3, .rows = 2, .type = rstPixelF32, .bottom = 5, .cellSize = 10});
     const ComPtr<IUnknown> first = sliceOf("a.nc", 0), second = sliceOf("a.nc", 1), whole = fullRaster(openDataset(folder / "a.nc").get()),
-                           other = sliceOf("b.nc", 0);
+                           other = sliceOf("b.nc", 0), firstOfTemp = sliceOf("a.nc", 0, L"temp");
     const std::string firstPixels = "103.5 . 105.5 / 100.5 101.5 102.5", secondPixels = "109.5 110.5 111.5 / 106.5 107.5 108.5";
     const struct { ComPtr<IUnknown> one, two; HRESULT result; std::string pixels; } cases[] = {
         {first, second, E_INVALIDARG, firstPixels},
@@ -314,6 +377,8 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
         {second, other, E_INVALIDARG, secondPixels},
         {second, second, S_OK, secondPixels + " | " + secondPixels},
         {first, other, S_OK, firstPixels + " | 0 1 2 / 3 4 5"},
+        {first, firstOfTemp, E_INVALIDARG, firstPixels},
+        {firstOfTemp, plain, S_OK, "3 . 5 / 0 1 2 | 0 1 2 / 10 11 12"},
         {plain, second, S_OK, "0 1 2 / 10 11 12 | " + secondPixels}};
     ComPtr<IRasterBand> band;
     check(need<IRasterBandCollection>(whole)->Item(0, &band));
@@ -345,6 +410,52 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
     joined->Clear();
     EXPECT_EQ(joined->Add(band.get(), 0), S_OK);
     EXPECT_EQ(pixels(query<IRaster>(joined).get()), secondPixels);
+}
+
+// Months of 30 days have some that others lack: those fall on the first ones of March.
+TEST(FileRasterSlices, AreFoundWhereDatesAndNamesRepeat) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    {
+        const GDALDatasetUniquePtr file(
+            GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "a.nc").c_str(), nullptr, nullptr));
+        const auto root = file->GetRootGroup();
+        const Dimensions axes = makeAxes(*root, {{"time", "days since 2001-02-29", GDAL_DIM_TYPE_TEMPORAL, {0, 1, 2, 3}, "360_day"},
+                                                 {"y", "m", GDAL_DIM_TYPE_HORIZONTAL_Y, {1}},
+                                                 {"x", "m", GDAL_DIM_TYPE_HORIZONTAL_X, {1, 2}}});
+        makeVariable(*root, "T", axes, GDT_Byte, 0, 255);
+        makeVariable(*root, "t", axes, GDT_Byte, 8, 255);
+    }
+    const auto dataset = openDataset(folder / "a.nc");
+    ComPtr<IMultidimensionalInfo> info;
+    ComPtr<IDoubleArray> times;
+    ComPtr<IArray> rasters;
+    double firstOfMarch = 0;
+    check(need<IMultidimensionalDataset>(dataset)->get_MultidimensionalInfo(&info));
+    check(info->GetDimensionValues(L"StdTime"_bstr, L"T"_bstr, &times, nullptr));
+    check(times->get_Element(2, &firstOfMarch));
+    EXPECT_EQ(firstOfMarch, 36951);
+    check(need<IMultidimensionalRasterDataset>(dataset)->CreateRasters(&rasters));
+    for (int32_t i = 0; i < 8; ++i) {
+        ComPtr<IUnknown> raster;
+        check(rasters->get_Element(i, &raster));
+        EXPECT_EQ(pixels(need<IRaster>(raster).get()), std::to_string(2 * i) + " " + std::to_string(2 * i + 1));
+    }
+}
+
+TEST(FileRasterSlices, AreNotLostInGeodatabases) {
+    const TemporaryFolder folder;
+    makeFile("netCDF", folder / "a.nc");
+    const auto geodatabase = makeGeodatabase(folder.path());
+    const auto copy = [&](const std::string& name) {
+        ComPtr<IDataset> copied;
+        const HRESULT result = need<IDataset>(openDataset(name))->Copy(L"a"_bstr, geodatabase.get(), &copied);
+        return std::pair(result, copied ? pixels(copied.get()) : "");
+    };
+    const std::string path = folder / "a.nc";
+    EXPECT_EQ(copy(path), std::pair(E_NOTIMPL, std::string()));
+    EXPECT_EQ(copy("NETCDF:\"" + path + "\":ice"),
+              std::pair(S_OK, std::string("103.5 . 105.5 / 100.5 101.5 102.5 | 109.5 110.5 111.5 / 106.5 107.5 108.5")));
 }
 
 static double onlyTime(IRasterDataset* dataset) {

@@ -4,6 +4,7 @@
 #include <functional>
 #include <set>
 #include <sstream>
+#include <unordered_map>
 #include "Modules/multidimensional/selections.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
@@ -15,6 +16,22 @@
 #include "util/RasterDB.h"
 
 inline namespace tessarin {
+
+// What a file that is being opened tells of positions. GDAL looks through all variables for those along a dimension.
+struct FileAxes {
+    std::map<std::string, std::shared_ptr<GDALMDArray>> known;
+    std::vector<std::shared_ptr<GDALMDArray>> latitudes;
+
+    std::shared_ptr<GDALMDArray> Of(const GDALDimension& dimension) {
+        const auto [place, isNew] = known.try_emplace(dimension.GetFullName());
+        if (isNew) place->second = dimension.GetIndexingVariable();
+        return place->second;
+    }
+    std::shared_ptr<GDALMDArray> Unpacked(const GDALDimension& dimension) {
+        const auto stored = Of(dimension);
+        return stored ? stored->GetUnscaled() : nullptr;
+    }
+};
 
 namespace {
 
@@ -43,6 +60,15 @@ std::vector<double> valuesOf(const GDALDimension& dimension, const GDALMDArray* 
     return values;
 }
 
+// Slices are found by their positions: where these repeat, as in calendars with equal months, the earlier ones move a little.
+void tellApart(std::vector<double>& positions) {
+    std::unordered_map<double, int> later;
+    for (size_t i = positions.size(); i-- > 0;) {
+        if (!std::isfinite(positions[i])) positions[i] = double(i);  // it was never written
+        positions[i] -= later[positions[i]]++ * std::max(1e-6, std::fabs(positions[i]) * 1e-12);
+    }
+}
+
 // The dimensions of rows and columns: by their kind, else the last two.
 void findGrid(const std::vector<std::shared_ptr<GDALDimension>>& dimensions, size_t& x, size_t& y) {
     x = dimensions.size() - 1;
@@ -59,11 +85,6 @@ std::pair<GUInt64, GUInt64> gridSize(const GDALMDArray& array) {
     size_t x = 0, y = 0;
     findGrid(dimensions, x, y);
     return {dimensions[x]->GetSize(), dimensions[y]->GetSize()};
-}
-
-std::shared_ptr<GDALMDArray> axisOf(const GDALDimension& dimension) {
-    const auto stored = dimension.GetIndexingVariable();
-    return stored ? stored->GetUnscaled() : nullptr;  // positions may be packed like pixels
 }
 
 // How much of the reference's unit one of an axis is. Satellites tell angles of view. Other units say little: many write "m" for any.
@@ -85,9 +106,9 @@ bool findSteps(const std::vector<double>& positions, double& start, double& step
 }
 
 // Around Greenwich longitudes begin anew at 0, around the date line at -180: those before that go on to the west.
-bool findPlace(const GDALMDArray& array, size_t x, size_t y, double* geo) {
+bool findPlace(const GDALMDArray& array, size_t x, size_t y, FileAxes& axes, double* geo) {
     const auto& dimensions = array.GetDimensions();
-    const auto axis = axisOf(*dimensions[x]), rows = axisOf(*dimensions[y]);
+    const auto axis = axes.Unpacked(*dimensions[x]), rows = axes.Unpacked(*dimensions[y]);
     double left = 0, width = 0, top = 0, height = 0;
     if (!hasPositions(axis.get()) || !hasPositions(rows.get())) return false;
     std::vector<double> longitudes = valuesOf(*dimensions[x], axis.get());
@@ -103,6 +124,39 @@ bool findPlace(const GDALMDArray& array, size_t x, size_t y, double* geo) {
     const double found[] = {(left - width / 2) * across, width * across, 0, (top - height / 2) * down, 0, height * down};
     std::copy_n(found, 6, geo);
     return true;
+}
+
+bool areLatitudes(const GDALMDArray& array) {
+    const char* const units[] = {"degrees_north", "degree_north", "degrees_N", "degree_N", "degreesN", "degreeN"};
+    return array.GetDataType().GetClass() == GEDTC_NUMERIC
+           && std::ranges::any_of(units, [&](const char* unit) { return EQUAL(array.GetUnit().c_str(), unit); });
+}
+
+// Whether the first row lies in the south. Where each pixel has a latitude, the middle column tells: corners may lie beside the globe.
+bool beginInSouth(const GDALDimension& rows, const FileAxes& axes) {
+    for (const auto& latitudes : axes.latitudes) {
+        std::string column = "[";
+        for (const auto& dimension : latitudes->GetDimensions())
+            column += (dimension->GetFullName() == rows.GetFullName() ? ":" : std::to_string(dimension->GetSize() / 2)) + ",";
+        column.back() = ']';
+        const auto axis = latitudes->GetUnscaled()->GetView(column);
+        if (!hasPositions(axis.get())) continue;
+        std::vector<double> values = valuesOf(rows, axis.get());
+        std::erase_if(values, [](double latitude) { return !(std::fabs(latitude) <= 90); });
+        if (!values.empty()) return values.front() < values.back();
+    }
+    return false;
+}
+
+// Stored values that an attribute names. Fractions that go with integers are meant for what these stand for.
+std::vector<double> valuesOf(const GDALMDArray& array, const char* name) {
+    const auto attribute = array.GetAttribute(name);
+    if (!attribute || attribute->GetDataType().GetClass() != GEDTC_NUMERIC) return {};
+    const GDALDataType type = array.GetDataType().GetNumericDataType();
+    if (GDALDataTypeIsFloating(attribute->GetDataType().GetNumericDataType()) && !GDALDataTypeIsFloating(type)) return {};
+    std::vector<double> values = attribute->ReadAsDoubleArray();
+    if (type == GDT_Float32) std::ranges::transform(values, values.begin(), [](double value) { return float(value); });
+    return values;
 }
 
 ComPtr<IPropertySet> propertiesOf(const GDALMDArray& array) {
@@ -128,8 +182,9 @@ ComPtr<IPropertySet> propertiesOf(const GDALMDArray& array) {
 }
 
 void SliceStore::collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const {
+    static constexpr const char* options[] = {"USE_DEFAULT_FILL_AS_NODATA=YES", nullptr};  // it stands where nothing was written
     for (const std::string& name : group.GetMDArrayNames())
-        if (auto array = group.OpenMDArray(name)) arrays.push_back(array);
+        if (auto array = group.OpenMDArray(name, options)) arrays.push_back(array);
     for (const std::string& name : group.GetGroupNames())
         if (const auto inner = group.OpenGroup(name)) collect(*inner, arrays);
 }
@@ -147,6 +202,8 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<
     opened->collect(*root, arrays);
     if (traitsOf(opened->format).isFolder)  // folders have no order
         std::sort(arrays.begin(), arrays.end(), [](const auto& a, const auto& b) { return a->GetFullName() < b->GetFullName(); });
+    FileAxes axes;
+    std::ranges::copy_if(arrays, std::back_inserter(axes.latitudes), [](const auto& array) { return areLatitudes(*array); });
     std::set<std::string> helpers;  // positions, limits of cells, ...
     for (const auto& array : arrays) {
         for (const char* role : {"bounds", "climatology", "coordinates", "grid_mapping"}) {
@@ -154,7 +211,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<
             for (std::string name; names >> name;) helpers.insert(name);
         }
         for (const auto& dimension : array->GetDimensions())
-            if (const auto axis = dimension->GetIndexingVariable()) helpers.insert(axis->GetName());
+            if (const auto axis = axes.Of(*dimension)) helpers.insert(axis->GetName());
     }
     std::erase_if(arrays, [&](const auto& array) {
         return array->GetDimensionCount() < 2 || array->GetDataType().GetClass() != GEDTC_NUMERIC || helpers.contains(array->GetName());
@@ -166,7 +223,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<
         const auto size = gridSize(**cube);
         std::erase_if(arrays, [&](const auto& array) { return gridSize(*array) != size; });
     }
-    for (const auto& array : arrays) RETURN_IF_FAILED(opened->add(array));
+    for (const auto& array : arrays) RETURN_IF_FAILED(opened->add(array, axes));
     if (opened->variables.empty() || (images == 1 && opened->variables[0].dimensions.empty())) return S_FALSE;
     for (const Variable& variable : opened->variables)
         if (variable.noData != opened->noData) opened->noData.Clear();
@@ -175,7 +232,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<
     return S_OK;
 }
 
-HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array) {
+HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes) {
     const auto& dimensions = array->GetDimensions();
     Variable variable;
     findGrid(dimensions, variable.x, variable.y);
@@ -187,12 +244,13 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array) {
         GetGDALDriverManager()->GetDriverByName("MEM")->Create("", int(width), int(height), 0, GDT_Byte, nullptr));
     if (!image) return E_FAIL;
     double geo[6] = {};
-    if (findPlace(*array, variable.x, variable.y, geo)) {
+    if (findPlace(*array, variable.x, variable.y, axes, geo)) {
         variable.isUpwards = geo[5] > 0;
         if (variable.isUpwards) geo[3] += geo[5] * double(height), geo[5] = -geo[5];
         image->SetGeoTransform(geo);
-        image->SetMetadataItem("rows#units", axisOf(*dimensions[variable.y])->GetUnit().c_str());
+        image->SetMetadataItem("rows#units", axes.Of(*dimensions[variable.y])->GetUnit().c_str());
     }
+    else variable.isUpwards = beginInSouth(*dimensions[variable.y], axes);
     if (const auto reference = array->GetSpatialRef()) image->SetSpatialRef(reference.get());
     GdalPlace here;
     RETURN_IF_FAILED(readPlace(*image, here));
@@ -215,7 +273,7 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array) {
 
     for (size_t i = 0; i < dimensions.size(); ++i) {
         if (i == variable.x || i == variable.y) continue;
-        const auto axis = axisOf(*dimensions[i]);
+        const auto axis = axes.Unpacked(*dimensions[i]);
         Dimension one{BString(String(dimensions[i]->GetName().c_str())), valuesOf(*dimensions[i], axis.get()), false, i};
         const auto time = axis ? TimeAxis::Parse(axis->GetUnit(), attributeOf(*axis, "calendar")) : std::nullopt;
         const bool hasTime = std::any_of(variable.dimensions.begin(), variable.dimensions.end(),
@@ -225,6 +283,7 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array) {
             one.isTime = true;
             for (double& value : one.values) value = time->ToDate(value);
         }
+        tellApart(one.values);
         if (__builtin_mul_overflow(variable.slices, int64_t(one.values.size()), &variable.slices)) return S_FALSE;
         variable.dimensions.push_back(std::move(one));
     }
@@ -237,6 +296,12 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array) {
     variable.properties = propertiesOf(*array);
     bool has = false;
     if (const double value = array->GetNoDataValueAsDouble(&has); has) variable.noData = Variant(value);
+    const auto limitOf = [&](const char* name, size_t end, double none) {
+        const std::vector<double> own = valuesOf(*array, name), range = valuesOf(*array, "valid_range");
+        return !own.empty() ? own[0] : range.size() == 2 && range[0] <= range[1] ? range[end] : none;
+    };
+    variable.least = limitOf("valid_min", 0, -INFINITY);
+    variable.most = limitOf("valid_max", 1, INFINITY);
     const rstPixelType own = pixelTypeOf(array->GetDataType().GetNumericDataType());
     type = variables.empty() ? own : MaxPixelType(type, own);
     if (variables.empty()) noData = variable.noData;
@@ -313,13 +378,15 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
             uint8_t* const first = corner + size_t(top) * line;
             std::swap_ranges(first, first + size_t(window.width) * pixel, corner + size_t(bottom) * line);
         }
-    if (variable.noData.IsEmpty() || !noData.IsEmpty()) return S_OK;  // else the dataset looks
+    if (noData.IsEmpty() && !variable.noData.IsEmpty())  // else the dataset looks
+        Mask(plane.mask, plane.data, plane.type, variable.noData, int32_t(plane.count()));
+    if (std::isinf(variable.least) && std::isinf(variable.most)) return S_OK;
     visitElementType(plane.type, [&](auto element) {
-        if (!NoDataAs(variable.noData, plane.type, &element)) return;
         const auto* pixels = plane.as<decltype(element)>();
         for (int32_t row = y; row < y + window.height; ++row)
             for (int32_t column = x; column < x + window.width; ++column)
-                if (const size_t i = size_t(row) * size_t(plane.width) + size_t(column); pixels[i] == element)
+                if (const size_t i = size_t(row) * size_t(plane.width) + size_t(column);
+                    pixels[i] < variable.least || pixels[i] > variable.most)
                     plane.mask[i / 8] &= uint8_t(~(0x80 >> i % 8));
     });
     return S_OK;
@@ -333,9 +400,13 @@ int32_t SliceStore::FindSlice(IMultidimensionalDefinition* definition) const {
     if (FAILED(readSelections(definition, selections))) return -1;
     const bool namesVariables = std::any_of(selections.begin(), selections.end(),
                                             [](const Selection& each) { return !meansAll(each.variable); });
+    const auto isNamed = [&](const Selection& by, const Variable& variable) {  // files may hold both "T" and "t"
+        const auto isExact = [&](const Variable& one) { return by.variable == one.name; };
+        return isExact(variable) || (by.hasVariable(variable.name) && std::ranges::none_of(variables, isExact));
+    };
     for (const Variable& variable : variables) {
         if (namesVariables && std::none_of(selections.begin(), selections.end(), [&](const Selection& each) {
-                return !meansAll(each.variable) && each.hasVariable(variable.name);
+                return !meansAll(each.variable) && isNamed(each, variable);
             }))
             continue;
         int64_t slice = 0;

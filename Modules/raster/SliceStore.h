@@ -11,6 +11,8 @@
 
 inline namespace tessarin {
 
+struct FileAxes;
+
 // Multidimensional data in a file: variables on one grid, each with a slice for every combination of its other dimensions. Read only.
 class SliceStore final : public PixelStore {
 public:
@@ -43,6 +45,7 @@ private:
         size_t x = 0, y = 0;
         bool isUpwards = false;  // the first row is the lowest
         Variant noData;
+        double least = 0, most = 0;  // of what counts as data
         int32_t firstSlice = 0, slices = 1;
         ComPtr<IPropertySet> properties;
     };
@@ -55,7 +58,7 @@ private:
 
     std::unique_ptr<Handle> takeHandle(const std::string& path);
     void collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const;
-    HRESULT add(const std::shared_ptr<GDALMDArray>& array);
+    HRESULT add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes);
     HRESULT readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x,
                       int32_t y) const;
 

@@ -28,20 +28,24 @@ ComPtr<IArray> slicesOf(IMultidimensionalInfo* info, HRESULT* hr) {
     return slices;
 }
 
-// Null: the first slice of each dataset, which needs no definition.
-IMultidimensionalDefinition* selectionOf(IMultidimensionalDefinition* definition) {
-    return isSingleRaster(definition) && !isSingleRaster(definition, 1) ? nullptr : definition;
-}
-
-bool haveSlices(IRasterBandCollection* members) {
+ComPtr<IMultidimensionalInfo> infoOfBands(IRasterBandCollection* members) {
     int32_t count = 0;
     members->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IRasterBand> band;
         members->Item(i, &band);
-        if (infoOf(band.get())) return true;
+        if (const auto info = infoOf(band.get())) return info;
     }
-    return false;
+    return {};
+}
+
+// Null: the first slice of the dataset, which needs no definition. The first one of a variable or period may be another.
+IMultidimensionalDefinition* selectionOf(IMultidimensionalDefinition* definition, IRasterBandCollection* members) {
+    if (!isSingleRaster(definition) || isSingleRaster(definition, 1)) return definition;
+    HRESULT hr = S_OK;
+    ComPtr<IUnknown> first;
+    if (const auto slices = slicesOf(infoOfBands(members).get(), &hr)) slices->get_Element(0, &first);
+    return RasterUtil::CompareObject(definition, first.get()) == S_OK ? nullptr : definition;
 }
 
 }
@@ -66,13 +70,14 @@ HRESULT BasicRaster::putref_MultidimensionalDefinition(IMultidimensionalDefiniti
 
 // One definition goes for all bands, and for those that come without one.
 HRESULT BasicRaster::JoinSlices(IRasterBandCollection* other) {
-    if (areSlicesJoined && !haveSlices(this)) RETURN_IF_FAILED(putref_MultidimensionalDefinition(nullptr));
+    if (areSlicesJoined && !infoOfBands(this)) RETURN_IF_FAILED(putref_MultidimensionalDefinition(nullptr));
     ComPtr<IMultidimensionalDefinition> own, theirs;
     if (const auto raster = query<IMultidimensionalRaster>(other)) raster->get_MultidimensionalDefinition(&theirs);
     if (!theirs) return S_OK;
     get_MultidimensionalDefinition(&own);
-    if (RasterUtil::CompareObject(selectionOf(theirs.get()), selectionOf(own.get())) == S_OK || !haveSlices(other)) return S_OK;
-    if (!haveSlices(this)) {
+    const bool isSame = RasterUtil::CompareObject(selectionOf(theirs.get(), other), selectionOf(own.get(), this)) == S_OK;
+    if (isSame || !infoOfBands(other)) return S_OK;
+    if (!infoOfBands(this)) {
         const HRESULT result = putref_MultidimensionalDefinition(theirs.get());
         areSlicesJoined = SUCCEEDED(result);
         return result;
