@@ -26,6 +26,12 @@ bool isFolder(IWorkspace* workspace) {
     return workspace && workspace->get_Type(&type) >= 0 && type == norvWorkspaceFolder;
 }
 
+bool hasOwnMasks(const std::string& file) {  // each band
+    const GuardedFile guarded(file);
+    const GDALDatasetUniquePtr dataset(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
+    return dataset && dataset->GetRasterCount() > 1 && dataset->GetRasterBand(1)->GetMaskFlags() == 0;
+}
+
 bool lacksPixels(GDALDataset& photo) {  // in all bands
     constexpr int32_t rows = 256;
     std::vector<uint8_t> valid, flags;
@@ -49,11 +55,6 @@ GDALDatasetUniquePtr maskNoData(GDALDataset& source, const GdalFormat& format, C
     if (!changesNoData(format, options)) return nullptr;
     for (GDALRasterBand* band : source.GetBands())
         if (!(band->GetMaskFlags() & GMF_NODATA)) return nullptr;
-    const char* const chosen = source.GetMetadataItem(chosenNoDataItem, ownDomain);
-    if (chosen && CPLAtof(chosen) == source.GetRasterBand(1)->GetNoDataValue()) {
-        if (options.FetchNameValue("COMPRESS")) options.SetNameValue("COMPRESS", "DEFLATE").SetNameValue("PHOTOMETRIC", nullptr);
-        return nullptr;
-    }
     GDALDatasetUniquePtr masked(GetGDALDriverManager()->GetDriverByName("VRT")->CreateCopy("", &source, FALSE, nullptr, nullptr, nullptr));
     if (!masked) return nullptr;
     for (const char* domain : {"COLOR_PROFILE", "xml:XMP"}) masked->SetMetadata(source.GetMetadata(domain), domain);  // these stay behind
@@ -143,8 +144,9 @@ public:
             const GdalFormat* known = findGdalFormat(written);
             const auto opener = query<IRasterWorkspace>(workspace);
             BString sourcePath;
-            if (!query<IGdalDataset>(source) || !isFolder(workspace) || !known || !opener || source->get_CompleteName(&sourcePath) < 0) {
-                ComPtr<IRaster> raster;   // without a file there is nothing for GDAL to copy
+            if (!query<IGdalDataset>(source) || !isFolder(workspace) || !known || !opener || source->get_CompleteName(&sourcePath) < 0
+                || hasOwnMasks(HostPath(sourcePath))) {
+                ComPtr<IRaster> raster;   // without a file there is nothing for GDAL to copy, and copies have one mask for all bands
                 const auto full = query<IRasterDataset2>(source);
                 RETURN_IF_FAILED(full ? full->CreateFullRaster(&raster) : source->CreateDefaultRaster(&raster));
                 return Save(name, raster.get(), definition, workspace, dataset);
@@ -217,8 +219,6 @@ private:
         if (!source || !driver || GDALGetRasterCount(source.get()) < 1) return E_FAIL;
         if (const char* reason = whyNotBands(known, GDALGetRasterCount(source.get())))
             return reportFailure(E_INVALIDARG, String(to), reason);
-        if (GDALGetRasterCount(source.get()) > 1 && GDALGetMaskFlags(GDALGetRasterBand(source.get(), 1)) == 0)
-            return reportFailure(E_FAIL, String(to), "a copy has one mask for all bands, and in these bands other pixels are missing");
         const rstPixelType type = pixelTypeOf(GDALRasterBand::FromHandle(GDALGetRasterBand(source.get(), 1)));
         CPLStringList options = creationOptions(known, type, GDALGetRasterCount(source.get()), definition);
         keepGaps(known, *GDALDataset::FromHandle(source.get()), options);

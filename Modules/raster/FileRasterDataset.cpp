@@ -430,6 +430,7 @@ HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32
         storeAll();
         const HRESULT built = file->BuildLevels(level, gdalMethod(method), options, supportData && !file->IsOnDisk());
         if (FAILED(built)) return reportFailure(built, completeName);
+        takeStored();
         std::lock_guard guard(lock);
         pyramidLevel = file->LevelCount();
         pyramidResamplingMethod = methodOf(gdalMethod(method));
@@ -452,6 +453,7 @@ HRESULT FileRasterDataset::get_Files(IStringArray** files) {
             RETURN_IF_FAILED(list->Add(BString(one)));
             for (const std::string& beside : GdalFile::SideCars(one.ToUtf8())) RETURN_IF_FAILED(list->Add(BString(String(beside.c_str()))));
         }
+        takeStored();
         *files = list.detach();
         return S_OK;
     });
@@ -489,6 +491,7 @@ HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** co
                                                                       "NETCDF:\"file\":variable, which has all dates as bands");
         }
         RETURN_IF_FAILED(file->CopyTo(pathIn(target, copyName)));
+        takeStored();
         ComPtr<IRasterDataset> dataset;
         RETURN_IF_FAILED(folder->OpenRasterDataset(copyName, &dataset));
         *copy = query<IDataset>(dataset).detach();
@@ -562,6 +565,7 @@ HRESULT FileRasterDataset::Replace(BSTR oldName) {
 }
 
 void FileRasterDataset::FileRenamed() {
+    takeStored();
     std::lock_guard guard(lock);
     const String path = file->Name();
     completeName = BString(path);

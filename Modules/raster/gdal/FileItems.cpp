@@ -147,9 +147,12 @@ CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const
     band->GetNoDataValue(&has);
     asItem |= !forgetsItems(*band->GetDataset()) && ((has && !value) || band->GetMetadataItem("NoData", ownDomain));
     band->SetMetadataItem("NoData", !asItem ? nullptr : value ? CPLSPrintf(numberFormat, *value) : noneItem, ownDomain);
+    takeNoDataBeside(band);
     if (told) return band->SetNoDataValue(*told);
     if (has) band->DeleteNoDataValue();
-    return CE_None;
+    const bool isToldElse = isMask(band->GetMaskFlags()) || GDALDataTypeIsFloating(band->GetRasterDataType());  // by NaN
+    auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
+    return value && own && !isToldElse ? own->GDALPamRasterBand::SetNoDataValue(*value) : CE_None;
 }
 
 bool isSame(const std::optional<double>& one, const std::optional<double>& other, rstPixelType type) {
@@ -246,6 +249,14 @@ std::optional<double> readNoData(GDALRasterBand* band) {
 double inFull(double noData) {
     const double largest = std::fabs(noData) < 1e39 ? FLT_MAX : DBL_MAX;
     return std::fabs(noData) > 0.99999 * largest ? std::copysign(largest, noData) : noData;
+}
+
+std::optional<double> takeNoDataBeside(GDALRasterBand* band) {
+    auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
+    int has = FALSE;
+    const double value = own ? own->GDALPamRasterBand::GetNoDataValue(&has) : 0;
+    if (has) own->GDALPamRasterBand::DeleteNoDataValue();
+    return has ? std::optional(value) : std::nullopt;
 }
 
 std::optional<double> sharedNoData(const std::vector<std::optional<double>>& values, rstPixelType type) {

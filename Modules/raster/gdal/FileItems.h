@@ -15,6 +15,7 @@ ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band);
 ComPtr<IRasterColormap> readColormap(GDALRasterBand* band);
 std::optional<double> readNoData(GDALRasterBand* band);
 double inFull(double noData);  // the largest number where a header names it with a few digits: pixels hold that one, too
+std::optional<double> takeNoDataBeside(GDALRasterBand* band);  // away: bands have it there where their values differ, and it counts first
 
 // Other programs mask with a band of that name. A file that is written learns it last: a TIFF takes it only after a flush, and in JPEG that
 // spoils pixels that follow.

@@ -7,6 +7,7 @@
 #include <unistd.h>
 #include <gdal_pam.h>
 #include <gdal_proxy.h>
+#include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/FilledLevels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
@@ -251,7 +252,12 @@ bool FileLevels::LackNoData(GDALDataset& dataset) {
 
 HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan) {
     const bool areDeleted = plan.factors.empty(), isTiff = isOfDriver(dataset, "GTiff") && dataset.GetDescription() == file;
+    std::vector<std::optional<double>> noData;  // GDAL would tell each to the levels inside a TIFF, which know one, and spoil all
+    for (GDALRasterBand* band : dataset.GetBands()) noData.push_back(isTiff ? takeNoDataBeside(band) : std::nullopt);
     const HRESULT built = areDeleted && isTiff ? S_OK : canHoldLevels(dataset) ? buildInPlace(dataset, file, plan) : E_NOTIMPL;
+    for (GDALRasterBand* band : dataset.GetBands())
+        if (const auto& value = noData[size_t(band->GetBand()) - 1])
+            static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::SetNoDataValue(*value);
     if (SUCCEEDED(built)) VSIUnlink((file + ".ovr").c_str());  // from a time without a mask
     areFresh = isTiff && !areDeleted;
     if (areDeleted || FAILED(built)) {  // what there is of them would be shown

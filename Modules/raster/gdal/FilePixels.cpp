@@ -241,11 +241,9 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
             }
             showFlags(flags, window, plane, x, y);
         }
-        if (chosenNoData && MissingValue(target.band) == chosenNoData)  // bands may know of it or not
-            Mask(plane.mask, plane.data, plane.type, Variant(*chosenNoData), int32_t(plane.count()));
-        if (const std::optional<double>& value = noData[size_t(target.band)]; value && inFull(*value) != value)
-            Mask(plane.mask, plane.data, plane.type, Variant(inFull(*value)), int32_t(plane.count()));
-        if (const std::optional<double>& value = noData[size_t(target.band)]; value && window.level > 0) {
+        const std::optional<double>& value = noData[size_t(target.band)];
+        if (value && inFull(*value) != value) Mask(plane.mask, plane.data, plane.type, Variant(inFull(*value)), int32_t(plane.count()));
+        if (value && window.level > 0 && type != rstPixelS8) {
             // GDAL builds levels in single precision: there the value is rounded like all others.
             Variant exact(*value), rounded(GDALAdjustValueToDataType(gdalPixels(type).type, double(float(*value)), nullptr, nullptr));
             if (!IsSameNoData(exact, rounded, type)) Mask(plane.mask, plane.data, plane.type, rounded, int32_t(plane.count()));
@@ -255,8 +253,7 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
 }
 
 const std::optional<double>& FilePixels::MissingValue(int32_t band) const {
-    const auto &own = noData[size_t(band)], &ofPhoto = photoNoData[size_t(band)];
-    return own ? own : ofPhoto ? ofPhoto : chosenNoData;
+    return noData[size_t(band)] ? noData[size_t(band)] : photoNoData[size_t(band)];
 }
 
 bool FilePixels::FindMissing(int32_t band, uint8_t* element) const {
@@ -313,7 +310,7 @@ HRESULT FilePixels::MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll) {
         GDALRasterBand* const pixels = dataset.GetRasterBand(band);
         if ((areOwn ? pixels->CreateMaskBand(0) : dataset.CreateMaskBand(GMF_PER_DATASET)) != CE_None)
             return reportFailure(E_NOTIMPL, String(dataset.GetDescription()),
-                                 "pixels are missing; the format keeps no mask, and no value is left for them");
+                                 "pixels are missing, and the format keeps no mask: give them a NoData value");
         if (haveAll && pixels->GetMaskBand()->Fill(255) != CE_None) return STG_E_WRITEFAULT;
     }
     hasMask = true;

@@ -8,7 +8,6 @@
 
 inline namespace tessarin {
 
-constexpr const char* chosenNoDataItem = "ChosenNoData";  // of a TIFF: no photo came with its NoData value, which single bands need
 constexpr const char* photoNoDataItem = "PhotoNoData";  // of a band
 
 struct FilePixels {
@@ -27,7 +26,6 @@ struct FilePixels {
     bool keepsEachNoData = false;  // else other programs see one value for all bands
     std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as
     std::vector<std::optional<double>> photoNoData;  // of bands that have none any more: what still comes for missing pixels
-    std::optional<double> chosenNoData;  // for bands without one: a value that none of their pixels had
 
     void Describe(GDALDataset& dataset);  // takes all but the NoData values from it
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const;

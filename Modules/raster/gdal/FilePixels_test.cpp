@@ -38,11 +38,11 @@ TEST(FilePixels, GoMissingInFilesOfOtherPrograms) {
 }
 
 static ComPtr<IRasterDataset> makeCompressed(const std::filesystem::path& path, int32_t columns, int32_t rows, int32_t bands,
-                                             rstPixelType type) {
+                                             rstPixelType type, const wchar_t* format = L"TIFF") {
     const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
     definition->put_CompressionType(norvCompressionDeflate);
     const auto made = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
-    check(made->Create(nullptr, BString(String(path.c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), columns, rows, 1, 1, bands, type,
+    check(made->Create(nullptr, BString(String(path.c_str())), BString(format), makePoint(0, 0).get(), columns, rows, 1, 1, bands, type,
                        nullptr, VARIANT_TRUE, definition.get()));
     return need<IRasterDataset>(made);
 }
@@ -138,6 +138,7 @@ TEST(FilePixels, GoMissingInTheEditedBandAlone) {
                  {"erased after it", NAN, {{0, 0, 7}, {1, 0, 6}, {0, 0, NAN}}, E_NOTIMPL, "7 2 . | 6 5 ."},
                  {"a dark pixel at last", NAN, {{0, 0, 7}, {0, 0, NAN}, {1, 0, 6}}, S_OK, "0 2 . | 6 5 ."},
                  {"erased, with its value", NAN, {{0, 0, NAN, 7}, {1, 0, 6}, {0, 2, NAN, 8}, {1, 2, 9}}, E_NOTIMPL, "1 2 . | 6 5 ."},
+                 {"erased in all, after one was written", NAN, {{1, 0, 6}, {0, 0, NAN}, {1, 0, NAN}}, S_OK, ". 2 . | . 5 ."},
                  {"with a value", 250, {{0, 0, NAN}, {1, 2, 9}}, S_OK, ". 2 . | 4 5 9"},
                  {"and back", 250, {{0, 0, NAN}, {1, 2, 9}, {0, 0, 7}, {1, 2, NAN}}, S_OK, "7 2 . | 4 5 ."}};
     for (const auto& [name, noData, edits, result, stored] : cases) {
@@ -216,6 +217,119 @@ TEST(FilePixels, ComeBackWhenARefusedEditIsDiscarded) {
     check(edit->Discard());
     EXPECT_EQ(pixels(raster.get()), "1 . | 4 .");
     EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
+}
+
+// The first row as GDAL alone shows it
+static std::string pixelsForOthers(const std::filesystem::path& path) {
+    const ScopedPlainLocale plain;
+    const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str()));
+    std::string text;
+    for (GDALRasterBand* band : file->GetBands())
+        for (int column = 0; column < band->GetXSize(); ++column) {
+            double value = 0;
+            uint8_t valid = 0;
+            EXPECT_EQ(band->RasterIO(GF_Read, column, 0, 1, 1, &value, 1, 1, GDT_Float64, 0, 0, nullptr), CE_None);
+            EXPECT_EQ(band->GetMaskBand()->RasterIO(GF_Read, column, 0, 1, 1, &valid, 1, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+            text += (text.empty() ? "" : column ? " " : " | ") + (valid ? std::string(CPLSPrintf("%g", value)) : ".");
+        }
+    return text;
+}
+
+constexpr std::pair<const wchar_t*, const char*> editedFormats[] = {{L"TIFF", "a.tif"}, {L"IMAGINE Image", "a.img"}, {L"ENVI", "a.dat"},
+                                                                   {L"BIL", "a.bil"}};
+
+// No value is taken for that: somebody may paint with it later, or want it for himself.
+TEST(FilePixels, GoMissingInSingleBandsAndLeaveAllValuesFree) {
+    for (const auto& [format, name] : editedFormats) {
+        const TemporaryFolder folder;
+        auto dataset = makeFile(folder / name, {.columns = 4, .rows = 4, .bands = 2}, format);
+        const auto write = [&](int32_t band, int32_t column, double value) {
+            ComPtr<IRasterBand> edited;
+            check(query<IRasterBandCollection>(dataset)->Item(band, &edited));
+            check(query<IRawPixels>(edited)->Write(makePnt(column, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {value}).get()));
+        };
+        write(0, 0, NAN);
+        EXPECT_EQ(query<IRasterPyramid3>(dataset)->BuildPyramid(1, rstResampleNearest), S_OK);
+        write(1, 1, NAN);
+        EXPECT_EQ(pixels(fullRaster(dataset.get()).get(), 0, 0, 4, 1), ". 1 2 3 | 100 . 102 103") << name;
+        dataset.reset();
+        dataset = openDataset(folder / name);
+        for (const int32_t band : {0, 1}) write(band, 2, 255);
+        dataset.reset();
+        EXPECT_EQ(pixels(fullRaster(openDataset(folder / name).get()).get(), 0, 0, 4, 1), ". 1 255 3 | 100 . 255 103") << name;
+        EXPECT_EQ(pixelsForOthers(folder / name), ". 1 255 3 | 100 . 255 103") << name;
+        dataset = openDataset(folder / name);
+        check(query<IRasterDatasetImpl>(dataset)->AlterNoDataValue(Variant(255)));
+        for (const int32_t band : {0, 1}) write(band, 3, 254);
+        dataset.reset();
+        EXPECT_EQ(pixels(fullRaster(openDataset(folder / name).get()).get(), 0, 0, 4, 1), ". 1 . 254 | 100 . . 254") << name;
+    }
+}
+
+// Copies without masks for single bands tell it by a value, which whoever still holds the new file heeds, too.
+TEST(FilePixels, GoMissingInSingleBandsOfPictures) {
+    for (const auto& [format, name] : {std::pair(L"PNG", "a.png"), {L"COG", "a.tif"}, {L"JP2", "a.jp2"}}) {
+        const TemporaryFolder folder;
+        auto dataset = makeCompressed(folder / name, 4, 1, 3, rstPixelU8, format);
+        writePixels(dataset.get(), {.columns = 4, .rows = 1, .bands = 3, .values = {NAN, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}});
+        ComPtr<IStringArray> files;  // to list them completes the picture
+        check(query<IRasterDatasetFiles>(dataset)->get_Files(&files));
+        EXPECT_EQ(pixels(dataset.get()), ". 1 2 3 | 4 5 6 7 | 8 9 10 11") << name;
+        dataset.reset();
+        EXPECT_EQ(pixels(openDataset(folder / name).get()), ". 1 2 3 | 4 5 6 7 | 8 9 10 11") << name;
+    }
+}
+
+TEST(FilePixels, OfStacksAreToldByTheNoDataValueOfOneBand) {
+    const RasterSpec lower{.columns = 4, .rows = 1, .values = {4, 5, 6, 7}};
+    for (const auto& [format, name] : {std::pair(L"TIFF", "a.tif"), {L"BIL", "a.bil"}, {L"IMAGINE Image", "a.img"}, {L"COG", "a.tif"},
+                                       {L"PNG", "a.png"}, {L"JP2", "a.jp2"}, {L"BMP", "a.bmp"}}) {
+        const TemporaryFolder folder;
+        const auto stack = makeRaster({.columns = 4, .rows = 1, .values = {NAN, 1, 2, 3}, .noData = 9});
+        for (int i = 0; i < 2; ++i)
+            check(query<IRasterBandCollection>(stack)->AppendBands(query<IRasterBandCollection>(makeDataset(lower)).get()));
+        ComPtr<IDataset> saved;
+        EXPECT_EQ(query<ISaveAs>(stack)->SaveAs(BString(String(name)), openFolder(folder.path()).get(), BString(format), &saved), S_OK);
+        saved.reset();
+        EXPECT_EQ(pixels(openDataset(folder / name).get()), ". 1 2 3 | 4 5 6 7 | 4 5 6 7") << String(format).ToUtf8();
+        EXPECT_FALSE(std::filesystem::exists(folder / (name + std::string(".msk")))) << String(format).ToUtf8();
+    }
+}
+
+// Most formats keep one NoData value for all bands.
+TEST(FilePixels, AreMissingForOthersByTheValueOfEachBand) {
+    for (const auto& [format, name] : editedFormats) {
+        const TemporaryFolder folder;
+        const RasterSpec heights{.columns = 4, .rows = 4, .bands = 2, .type = rstPixelS16, .value = [](int32_t column, int32_t, int32_t) {
+            return double(column - 2);
+        }};
+        auto dataset = makeFile(folder / name, heights, format);
+        const auto putNoData = [&](double first, double second) {
+            for (const int32_t band : {0, 1}) {
+                ComPtr<IRasterBand> own;
+                check(query<IRasterBandCollection>(dataset)->Item(band, &own));
+                check(query<IRasterProps>(own)->put_NoDataValue(Variant(band ? second : first)));
+            }
+            EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK) << name;
+        };
+        putNoData(-1, -2);
+        EXPECT_EQ(pixelsForOthers(folder / name), "-2 . 0 1 | . -1 0 1") << name;
+        EXPECT_EQ(query<IRasterPyramid3>(dataset)->BuildPyramid(1, rstResampleNearest), S_OK) << name;
+        putNoData(-1, -1);
+        dataset.reset();
+        EXPECT_EQ(pixelsForOthers(folder / name), "-2 . 0 1 | -2 . 0 1") << name;
+    }
+}
+
+TEST(FilePixels, OfSignedBytesKeepTheirZerosInLevels) {
+    const TemporaryFolder folder;
+    const auto dataset = makeFile(folder / "a.tif", {.columns = 4, .rows = 4, .type = rstPixelS8, .noData = -128,
+                                                     .value = [](int32_t column, int32_t, int32_t) { return column < 2 ? -5.0 : 0.0; }});
+    check(query<IRasterPyramid3>(dataset)->BuildPyramid(1, rstResampleNearest));
+    const auto half = query<IRasterProps>(fullRaster(dataset.get()));
+    check(half->put_Width(2));
+    check(half->put_Height(2));
+    EXPECT_EQ(pixels(query<IRaster>(half).get()), "-5 0 / -5 0");
 }
 
 }

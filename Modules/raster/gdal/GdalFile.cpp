@@ -245,7 +245,7 @@ HRESULT GdalFile::makeWhole() {
     const bool isBil = isOfDriver(writer, "EHdr");
     std::string copy;
     const bool isNew = unfinished != nullptr;
-    if (unfinished) keep(unfinished->Complete(writer, name, staged != nullptr));
+    if (unfinished) keep(unfinished->Complete(writer, name, staged.get()));
     if (unfinished && !unfinished->IsRefused()) unfinished.reset();
     if (isMadeHere) {
         const GdalErrors errors;
@@ -260,8 +260,7 @@ HRESULT GdalFile::makeWhole() {
         keep(errors.WriteResult(name));
         keep(levels.DeleteUnwanted(name, errors.Any()));
     }
-    const std::optional<double> noData = isBil ? sharedNoData(pixels.noData, pixels.type) : std::nullopt;
-    if (isBil && !completeBilHeader(name, noData ? noData : pixels.chosenNoData)) keep(STG_E_WRITEFAULT);
+    if (isBil && !completeBilHeader(name, sharedNoData(pixels.noData, pixels.type))) keep(STG_E_WRITEFAULT);
     if (!copy.empty()) {
         RasterFiles old(name);
         if (!isNew) old.LeaveTable();  // the same pixels are written once more
@@ -417,7 +416,7 @@ HRESULT GdalFile::takeInNoData() {
 HRESULT GdalFile::buildInside(const FileLevels::Plan& plan) {
     RETURN_IF_FAILED(openWriter());
     GDALDataset& writer = *handles.Writer();
-    if (staged) RETURN_IF_FAILED(unfinished->Complete(writer, handles.Name(), true));  // levels show what is missing
+    if (staged) RETURN_IF_FAILED(unfinished->Complete(writer, handles.Name(), staged.get()));  // levels show what is missing
     HRESULT built = !room ? S_OK : plan.factors.empty() ? room->ForItems() : room->ForLevels();
     if (SUCCEEDED(built)) built = levels.BuildInside(writer, handles.Name(), plan);
     if (SUCCEEDED(built) && !FileLevels::IsMethodKept(writer, plan)) FileLevels::KeepMethod(writer, plan);

@@ -1,8 +1,8 @@
 #include "Modules/raster/gdal/StagedCopy.h"
 #include <algorithm>
 #include <cmath>
-#include "Modules/raster/gdal/FreeValue.h"
 #include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "paths/PathStrings.h"
@@ -97,11 +97,16 @@ GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_
     return makeStage(int64_t(columns) * rows * bands, type, [&](GDALDriver& driver, const char* path, CPLStringList& options) {
         const GdalPixels pixels = gdalPixels(type);
         if (pixels.signedByte) options.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
-        return driver.Create(path, columns, rows, bands, pixels.type, options.List());
+        GDALDataset* const stage = driver.Create(path, columns, rows, bands, pixels.type, options.List());
+        for (int band = 0; stage && type == rstPixelU8 && bands >= 3 && band < 3; ++band)  // as a new TIFF has them
+            stage->GetRasterBand(band + 1)->SetColorInterpretation(GDALColorInterp(GCI_RedBand + band));
+        return stage;
     });
 }
 
 bool StagedCopy::LosesNothing() const { return format.traits.copyLosesNothing; }
+
+bool StagedCopy::KeepsValues() const { return !EQUAL(format.driver, "JPEG"); }
 
 bool StagedCopy::KeepsLevels() const { return format.traits.copyKeepsLevels; }
 
@@ -111,6 +116,24 @@ GDALDatasetUniquePtr StagedCopy::MakeStageOf(GDALDataset& copy, const FilePixels
                                return driver.CreateCopy(path, &copy, FALSE, options.List(), nullptr, nullptr);
                            });
     return stage && GdalSideCar::CompleteStage(copy, *stage) ? std::move(stage) : nullptr;
+}
+
+HRESULT StagedCopy::ChooseNoData(const std::vector<MaskedBand>& bands, FilePixels& pixels, const std::string& file) {
+    // Other types do not use all of a byte, or have a sign that GDAL's has not.
+    const bool hasWholeBytes = pixels.type == rstPixelU8 || bytesPerPixel(pixels.type) > 1 || format.traits.needsFillValue;
+    const std::optional<double> value = hasWholeBytes ? findFreeValue(bands) : std::nullopt;
+    const GDALDataType type = bands[0].pixels->GetRasterDataType();
+    if (!value && format.traits.needsFillValue && (type == GDT_Byte || GDALDataTypeIsFloating(type))) return S_OK;
+    if (!value) return reportFailure(E_FAIL, String(file.c_str()), "its pixels take every value, and none is left for missing ones");
+    for (const MaskedBand& band : bands) {
+        if (!storeMissingAs(*value, band) || band.pixels->SetNoDataValue(*value) != CE_None) return STG_E_WRITEFAULT;
+        band.pixels->SetMetadataItem("NoData", nullptr, ownDomain);  // it had another one
+        pixels.noData[size_t(band.pixels->GetBand()) - 1] = value;
+    }
+    if (isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR")))
+        options.SetNameValue("COMPRESS", "DEFLATE");  // else it would not come back
+    pixels.isPhoto = false;
+    return S_OK;
 }
 
 HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::string& file) {
@@ -123,17 +146,11 @@ HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::s
     if (format.traits.needsFillValue)
         for (GDALRasterBand* band : stage.GetBands()) {
             int has = FALSE;
-            if (band->GetNoDataValue(&has), has) continue;
-            const std::optional<double> value = pixels.chosenNoData = findFreeValue({{band}});
-            if (value && !(storeMissingAs(*value, {band}) && band->SetNoDataValue(*value) == CE_None)) return STG_E_WRITEFAULT;
-            if (!value && !GDALDataTypeIsFloating(band->GetRasterDataType()) && band->GetRasterDataType() != GDT_Byte)
-                return reportFailure(E_FAIL, String(file.c_str()), "its pixels take every value, and none is left for missing ones");
+            if (band->GetNoDataValue(&has), !has) RETURN_IF_FAILED(ChooseNoData({{band}}, pixels, file));
         }
     double place[6], cells[]{-0.5, 1, 0, 0.5, 0, -1};  // without a place netCDF turns pictures over that have a reference
     if (EQUAL(format.driver, "netCDF") && stage.GetSpatialRef() && stage.GetGeoTransform(place) != CE_None) stage.SetGeoTransform(cells);
     keepGaps(format, stage, options);
-    const bool isLossy = isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR"));
-    if (pixels.chosenNoData && isLossy) options.SetNameValue("COMPRESS", "DEFLATE");  // else that value would not come back
     if (LosesNothing() && stage.GetRasterCount() == 1) completeColors(*stage.GetRasterBand(1));
     nameInside(format, file, options);
     return S_OK;
@@ -149,10 +166,6 @@ HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::str
     for (const char* ending : {"", ".aux.xml", ".msk"}) VSIUnlink((work + ending).c_str());  // links would be followed
     GDALDatasetUniquePtr copy(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), goOn, nullptr));
     const bool isWhole = copy && copyMask(stage, *copy);
-    int isPut = FALSE, isChosen = FALSE;
-    stage.GetRasterBand(1)->GetNoDataValue(&isPut);
-    const double filling = isWhole && !isPut ? copy->GetRasterBand(1)->GetNoDataValue(&isChosen) : 0;
-    if (isChosen) pixels.chosenNoData = filling;
     copy.reset();
     HRESULT result = S_OK;
     if (!isWhole || errors.Any())

@@ -1,8 +1,10 @@
 // For drivers that only copy whole datasets: the stage that pixels are written to, and the copy that is made of it.
 #pragma once
 #include <string>
+#include <vector>
 #include <gdal_priv.h>
 #include "Modules/raster/gdal/FilePixels.h"
+#include "Modules/raster/gdal/FreeValue.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 
 inline namespace tessarin {
@@ -22,8 +24,11 @@ public:
     static GDALDatasetUniquePtr MakeStage(int32_t columns, int32_t rows, int32_t bands, rstPixelType type);
     static GDALDatasetUniquePtr MakeStageOf(GDALDataset& copy, const FilePixels& pixels);  // to write it once more
     bool LosesNothing() const;  // when it is written once more
+    bool KeepsValues() const;  // as they are, maybe with another compression
     bool KeepsLevels() const;  // those that the stage has
-    // Into an unfinished file beside `file`, whose name it answers. Missing pixels may get a value that none of the others has.
+    // Missing pixels get a value that none of the others has in any of these bands. It is their NoData value from then on.
+    HRESULT ChooseNoData(const std::vector<MaskedBand>& bands, FilePixels& pixels, const std::string& file);
+    // Into an unfinished file beside `file`, whose name it answers.
     HRESULT Write(GDALDataset& stage, FilePixels& pixels, const std::string& file, std::string& unfinished);
 
 private:

@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
-#include "Modules/raster/gdal/FreeValue.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/MaskFlags.h"
+#include "Modules/raster/gdal/StagedCopy.h"
 #include "pixelops/pixelops.h"
 
 inline namespace tessarin {
@@ -74,9 +74,7 @@ HRESULT UnfinishedPixels::Read(GDALDataset& dataset, const PixelWindow& window, 
 
 HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> given, int32_t x, int32_t y) {
     RETURN_IF_FAILED(takeNoData(dataset));
-    RETURN_IF_FAILED(giveUpValue(dataset, given));
-    if (sharesMask())
-        if (const Flags final = writtenInAll(window); hasAny(final)) RETURN_IF_FAILED(storeOneMask(dataset, window, final));
+    if (sharesMask()) RETURN_IF_FAILED(eachTile(window, [&](const PixelWindow& tile) { return storeAgreed(dataset, tile); }));
     isWritten = true;
     const bool isByValue = tellByValue();
     for (BandPlane source : given) {
@@ -96,21 +94,20 @@ HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window,
     return S_OK;
 }
 
-HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file, bool isCopied) {
-    RETURN_IF_FAILED(giveUpValue(dataset, {}));
+HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file, StagedCopy* copy) {
     if (!isNew && !isWritten) return S_OK;
     RETURN_IF_FAILED(takeNoData(dataset));
     const auto hasAll = [](const Band& band) { return band.there.HasAll(); };
-    if (!pixels.hasMask && !std::ranges::all_of(bands, hasAll)) RETURN_IF_FAILED(tellMissing(dataset, file, isCopied));
+    if (!pixels.hasMask && !std::ranges::all_of(bands, hasAll)) RETURN_IF_FAILED(tellMissing(dataset, file, copy));
     isRefused = false;
     if (pixels.hasMask)
-        RETURN_IF_FAILED(eachTile([&](const PixelWindow& tile) {
+        RETURN_IF_FAILED(eachTile(all(), [&](const PixelWindow& tile) {
             const auto isOther = [&](const Band& band) {  // than the file says
                 return band.written.Of(tile) != PixelSet::None || (!isNew && band.there.Of(tile) != PixelSet::All);
             };
             return std::ranges::any_of(bands, isOther) ? storeMasks(dataset, tile) : S_OK;
         }));
-    if (pixels.isPhoto) hideNoData(dataset, isCopied);
+    if (pixels.isPhoto) hideNoData(dataset, copy != nullptr);
     return S_OK;
 }
 
@@ -138,11 +135,13 @@ bool UnfinishedPixels::hasValue(int32_t band) const {
     return (pixels.isPhoto || !pixels.isLossy) && (pixels.keepsNaN || pixels.MissingValue(band));
 }
 
-template <class Use> HRESULT UnfinishedPixels::eachTile(Use&& use) const {  // up to the first failure
-    constexpr int32_t side = PixelSet::side;
-    for (int32_t y = 0; y < pixels.height; y += side)
-        for (int32_t x = 0; x < pixels.width; x += side)
-            RETURN_IF_FAILED(use(PixelWindow{x, y, std::min(side, pixels.width - x), std::min(side, pixels.height - y)}));
+// Those under a window, as far as they lie in it, up to the first failure
+template <class Use> HRESULT UnfinishedPixels::eachTile(const PixelWindow& window, Use&& use) const {
+    const int32_t right = window.x + window.width, bottom = window.y + window.height;
+    const auto endOf = [](int32_t start, int32_t end) { return std::min((start / PixelSet::side + 1) * PixelSet::side, end); };
+    for (int32_t y = window.y; y < bottom; y = endOf(y, bottom))
+        for (int32_t x = window.x; x < right; x = endOf(x, right))
+            RETURN_IF_FAILED(use(PixelWindow{x, y, endOf(x, right) - x, endOf(y, bottom) - y}));
     return S_OK;
 }
 
@@ -155,30 +154,10 @@ HRESULT UnfinishedPixels::takeNoData(GDALDataset& dataset) {
     return S_OK;
 }
 
-// The value that no pixel had becomes one of theirs, or another one was put.
-HRESULT UnfinishedPixels::giveUpValue(GDALDataset& dataset, std::span<const BandPlane> planes) {
-    const std::optional<double> value = pixels.chosenNoData;
-    const auto isTaken = [&](const BandPlane& band) {
-        const PixelPlane& plane = band.plane;
-        const std::vector<uint8_t> mask = maskOf(plane, *value), all(mask.size(), 0xFF);
-        return pixels.MissingValue(band.band) == value && std::memcmp(mask.data(), plane.mask ? plane.mask : all.data(), mask.size()) != 0;
-    };
-    if (!value || (pixels.MissingValue(0) == value && std::ranges::none_of(planes, isTaken))) return S_OK;
-    for (int32_t band = 0; band < pixels.bandCount; ++band) {
-        RETURN_IF_FAILED(loseValue(dataset, band, *value));
-        if (pixels.noData[size_t(band)] != value) continue;
-        dataset.GetRasterBand(band + 1)->DeleteNoDataValue();
-        pixels.noData[size_t(band)].reset();
-    }
-    pixels.chosenNoData.reset();
-    isWritten = true;
-    return S_OK;
-}
-
 // Its pixels that have the value are missing.
 HRESULT UnfinishedPixels::loseValue(GDALDataset& dataset, int32_t band, double value) {
     PixelSet& there = bands[size_t(band)].there;
-    return eachTile([&](const PixelWindow& tile) -> HRESULT {
+    return eachTile(all(), [&](const PixelWindow& tile) -> HRESULT {
         if (there.Of(tile) == PixelSet::None) return S_OK;
         BandPixels found(pixels, band, tile);
         RETURN_IF_FAILED(Read(dataset, tile, {&found.band, 1}, 0, 0));
@@ -236,7 +215,7 @@ HRESULT UnfinishedPixels::fill(GDALDataset& dataset, int32_t band, const PixelWi
 
 HRESULT UnfinishedPixels::fillAll(GDALDataset& dataset) const {
     for (int32_t band = 0; band < pixels.bandCount; ++band)
-        RETURN_IF_FAILED(eachTile([&](const PixelWindow& tile) {
+        RETURN_IF_FAILED(eachTile(all(), [&](const PixelWindow& tile) {
             const PixelSet& there = bands[size_t(band)].there;
             const size_t count = size_t(tile.width) * size_t(tile.height);
             return there.Of(tile) == PixelSet::All ? S_OK : fill(dataset, band, tile, without(Flags(count, 1), there.Get(tile)));
@@ -245,73 +224,84 @@ HRESULT UnfinishedPixels::fillAll(GDALDataset& dataset) const {
 }
 
 // In a file without a mask
-HRESULT UnfinishedPixels::tellMissing(GDALDataset& dataset, const std::string& file, bool isCopied) {
-    if (tellByValue()) return fillAll(dataset);
+HRESULT UnfinishedPixels::tellMissing(GDALDataset& dataset, const std::string& file, StagedCopy* copy) {
     std::vector<MaskedBand> masked;
     int32_t values = 0;
+    bool isTold = !pixels.isPhoto;
     for (int32_t band = 0; band < pixels.bandCount; ++band) {
-        masked.push_back({dataset.GetRasterBand(band + 1), &bands[size_t(band)].there});
-        values += pixels.MissingValue(band).has_value();
+        const PixelSet& there = bands[size_t(band)].there;
+        const bool isByValue = pixels.keepsNaN || pixels.MissingValue(band);
+        masked.push_back({dataset.GetRasterBand(band + 1), &there});
+        values += isByValue;
+        isTold &= isByValue || there.HasAll();
     }
     if (values > 0 && !pixels.isPhoto) RETURN_IF_FAILED(fillAll(dataset));
+    if (isTold) return S_OK;
+    for (int32_t band = 0; band < pixels.bandCount && !pixels.isPhoto; ++band)  // others look at the mask alone
+        if (const auto& value = pixels.MissingValue(band)) RETURN_IF_FAILED(loseValue(dataset, band, *value));
     const bool lackTheSame = std::ranges::all_of(bands, [&](const Band& band) { return band.there == bands[0].there; });
-    if (lackTheSame || (pixels.isPhoto && values == pixels.bandCount)) return pixels.MakeMasks(dataset, false, !isNew);
-
-    const bool areFinal = !isNew || isCopied || std::ranges::all_of(bands, [](const Band& band) { return band.written.HasAll(); });
-    // Other types do not use all of a byte, or have a sign that GDAL's has not.
-    const bool wholeBytes = pixels.type == rstPixelU8 || bytesPerPixel(pixels.type) > 1;
-    if (const auto value = areFinal && !values && wholeBytes && !pixels.isLossy ? findFreeValue(masked) : std::nullopt) {
-        pixels.chosenNoData = value;
-        for (GDALRasterBand* band : dataset.GetBands())
-            if (band->SetNoDataValue(*value) != CE_None) return STG_E_WRITEFAULT;
-        if (!isCopied && isOfDriver(dataset, "GTiff")) dataset.SetMetadataItem(chosenNoDataItem, CPLSPrintf("%.17g", *value), ownDomain);
-        return fillAll(dataset);
-    }
-    if (!isCopied) return pixels.MakeMasks(dataset, true, !isNew);
-    return reportFailure(E_FAIL, String(file.c_str()),
-                         "the format keeps no mask for each band, and the pixels leave no value for missing ones");
+    const bool isDark = pixels.isPhoto && (values == pixels.bandCount || (copy && !copy->KeepsValues()));  // where others have pixels
+    if (lackTheSame || isDark) return pixels.MakeMasks(dataset, false, !isNew);
+    return copy ? copy->ChooseNoData(masked, pixels, file) : pixels.MakeMasks(dataset, true, !isNew);
 }
 
-HRESULT UnfinishedPixels::storeMasks(GDALDataset& dataset, const PixelWindow& window) {
-    if (!pixels.ownMasks) return storeOneMask(dataset, window, Flags(size_t(window.width) * size_t(window.height), 1));
+HRESULT UnfinishedPixels::storeMasks(GDALDataset& dataset, const PixelWindow& tile) {
+    if (!pixels.ownMasks) return storeOneMask(dataset, tile);
     Flags has;
     for (int32_t band = 0; band < pixels.bandCount; ++band) {
-        RETURN_IF_FAILED(look(dataset, band, window, has));
-        RETURN_IF_FAILED(pixels.WriteMask(dataset, band, window, has));
+        RETURN_IF_FAILED(look(dataset, band, tile, has));
+        RETURN_IF_FAILED(pixels.WriteMask(dataset, band, tile, has));
     }
     return S_OK;
 }
 
 // It has the pixels that any band has. A value tells which bands lack them; without one the pixel stays as it was, unless all bands were
-// written since: then they are dark there. due: the pixels to store
-HRESULT UnfinishedPixels::storeOneMask(GDALDataset& dataset, const PixelWindow& window, const Flags& due) {
-    Flags old;
-    if (transferFlags(GF_Read, dataset.GetRasterBand(1)->GetMaskBand(), window, old) != CE_None) return E_FAIL;
-    for (uint8_t& flag : old) flag = flag != 0;
-    const Flags written = writtenInAll(window);
-    Flags valid(old.size()), open(old.size());
+// written since: then they are dark there.
+HRESULT UnfinishedPixels::storeOneMask(GDALDataset& dataset, const PixelWindow& tile) {
+    const Flags written = writtenInAll(tile), all(written.size(), 1);
+    Flags valid(written.size()), open(written.size());
     std::vector<Flags> has(bands.size());
     for (size_t band = 0; band < bands.size(); ++band) {
-        RETURN_IF_FAILED(look(dataset, int32_t(band), window, has[band]));
+        RETURN_IF_FAILED(look(dataset, int32_t(band), tile, has[band]));
         combine(valid, has[band], std::bit_or());
     }
-    combine(valid, due, std::bit_and());
     for (size_t band = 0; band < bands.size(); ++band)
         if (!hasValue(int32_t(band))) combine(open, without(without(valid, has[band]), written), std::bit_or());
     for (size_t band = 0; band < bands.size(); ++band) {
         Flags missing = without(without(valid, has[band]), open);
-        if (pixels.isPhoto) missing = without(missing, bands[band].written.Get(window));  // they have the value
-        RETURN_IF_FAILED(fill(dataset, int32_t(band), window, missing));
+        if (pixels.isPhoto) missing = without(missing, bands[band].written.Get(tile));  // they have the value
+        RETURN_IF_FAILED(fill(dataset, int32_t(band), tile, missing));
     }
     isRefused |= hasAny(open);
-    Flags told = without(valid, open), kept = without(old, without(due, open));
-    combine(told, kept, std::bit_or());
-    if (told != old) RETURN_IF_FAILED(pixels.WriteMask(dataset, 0, window, told));
+    return putOneMask(dataset, tile, without(all, open), valid);
+}
+
+// Pixels that all bands were given, or that all have lost: whatever goes from a single band later was erased there, and is not dark. What
+// only some bands lack waits for the end, since the others may follow.
+HRESULT UnfinishedPixels::storeAgreed(GDALDataset& dataset, const PixelWindow& tile) {
+    Flags agreed = writtenInAll(tile);
+    if (!hasAny(agreed)) return S_OK;
+    const Flags valid = bands[0].there.Get(tile);
+    for (const Band& band : bands) {
+        const Flags there = band.there.Get(tile);
+        for (size_t i = 0; i < there.size(); ++i) agreed[i] &= there[i] == valid[i];
+    }
+    return putOneMask(dataset, tile, agreed, valid);
+}
+
+HRESULT UnfinishedPixels::putOneMask(GDALDataset& dataset, const PixelWindow& tile, const Flags& due, const Flags& valid) {
+    Flags old;
+    if (transferFlags(GF_Read, dataset.GetRasterBand(1)->GetMaskBand(), tile, old) != CE_None) return E_FAIL;
+    for (uint8_t& flag : old) flag = flag != 0;
+    Flags told = old;
+    for (size_t i = 0; i < told.size(); ++i)
+        if (due[i]) told[i] = valid[i];
+    if (told != old) RETURN_IF_FAILED(pixels.WriteMask(dataset, 0, tile, told));
     for (Band& band : bands) {  // the file says it now
-        Flags there = band.there.Get(window);
-        combine(there, written, std::bit_or());
-        band.there.Put(window, there);
-        band.written.Put(window, without(band.written.Get(window), written));
+        Flags there = band.there.Get(tile);
+        combine(there, due, std::bit_or());
+        band.there.Put(tile, there);
+        band.written.Put(tile, without(band.written.Get(tile), due));
     }
     return S_OK;
 }

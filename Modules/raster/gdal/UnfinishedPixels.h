@@ -10,6 +10,8 @@
 
 inline namespace tessarin {
 
+class StagedCopy;
+
 class UnfinishedPixels {
 public:
     UnfinishedPixels(FilePixels& pixels, bool isNewFile);  // the pixels outlive it
@@ -17,10 +19,9 @@ public:
     HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
     HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
 
-    // Stores what is missing: by NoData values where all bands have one; in one mask where they lack the same pixels, and for photos, which
-    // lose their NoData value; else by a value that no pixel has, if all are there to look at, or in a mask for each band, which a dataset
-    // that is to be copied cannot hand on.
-    HRESULT Complete(GDALDataset& dataset, const std::string& file, bool isCopied);
+    // Stores what is missing: by a band's NoData value, if it has one; in one mask where all lack the same pixels, and for photos, which
+    // lose their NoData value; else in a mask for each band. A dataset that is to be copied has none of these, and gets a NoData value.
+    HRESULT Complete(GDALDataset& dataset, const std::string& file, StagedCopy* copy);
     // One mask, which the file had before, cannot tell what only some bands lack. Such pixels stay as they were: the other bands may follow.
     bool IsRefused() const { return isRefused; }
     bool IsBlank() const { return isNew && !isWritten; }
@@ -33,17 +34,19 @@ private:
     bool hasValue(int32_t band) const;  // beside a mask: for what it lacks alone
     Flags writtenInAll(const PixelWindow& window) const;
     HRESULT takeNoData(GDALDataset& dataset);
-    HRESULT giveUpValue(GDALDataset& dataset, std::span<const BandPlane> planes);
     HRESULT loseValue(GDALDataset& dataset, int32_t band, double value);
     HRESULT writePresent(GDALDataset& dataset, const PixelWindow& window, const BandPlane& source, int32_t x, int32_t y) const;
     HRESULT look(GDALDataset& dataset, int32_t band, const PixelWindow& window, Flags& has) const;
     HRESULT fill(GDALDataset& dataset, int32_t band, const PixelWindow& window, const Flags& missing) const;
     HRESULT fillAll(GDALDataset& dataset) const;
-    HRESULT tellMissing(GDALDataset& dataset, const std::string& file, bool isCopied);
-    HRESULT storeMasks(GDALDataset& dataset, const PixelWindow& window);
-    HRESULT storeOneMask(GDALDataset& dataset, const PixelWindow& window, const Flags& due);
+    HRESULT tellMissing(GDALDataset& dataset, const std::string& file, StagedCopy* copy);
+    HRESULT storeMasks(GDALDataset& dataset, const PixelWindow& tile);
+    HRESULT storeOneMask(GDALDataset& dataset, const PixelWindow& tile);
+    HRESULT storeAgreed(GDALDataset& dataset, const PixelWindow& tile);
+    HRESULT putOneMask(GDALDataset& dataset, const PixelWindow& tile, const Flags& due, const Flags& valid);
     void hideNoData(GDALDataset& dataset, bool isCopied);
-    template <class Use> HRESULT eachTile(Use&& use) const;
+    template <class Use> HRESULT eachTile(const PixelWindow& window, Use&& use) const;
+    PixelWindow all() const { return {0, 0, pixels.width, pixels.height}; }
 
     FilePixels& pixels;
     const bool isNew;
