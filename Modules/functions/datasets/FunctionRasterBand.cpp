@@ -24,6 +24,12 @@ void FunctionRasterBand::Describe(const Description& description) {
     altered = 0;
 }
 
+// Rasters take it when they are made or copied, and ask for nothing else that would bind the function.
+HRESULT FunctionRasterBand::get_NoDataValue(VARIANT* value) {
+    dataset.Output();
+    return DatasetBand::get_NoDataValue(value);
+}
+
 HRESULT FunctionRasterBand::get_Width(int32_t* columns) {
     const auto image = dataset.ImageCells();
     return image ? answer(image->width, columns) : DatasetBand::get_Width(columns);

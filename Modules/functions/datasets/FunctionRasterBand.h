@@ -25,6 +25,8 @@ public:
     };
     void Describe(const Description& description);  // forgets what was computed from the old pixels
 
+    HRESULT get_NoDataValue(VARIANT* value) override;
+
     // Those of the image while its dataset shows that.
     HRESULT get_Width(int32_t* columns) override;
     HRESULT get_Height(int32_t* rows) override;

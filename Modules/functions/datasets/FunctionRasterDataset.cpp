@@ -1,7 +1,6 @@
 // A function raster dataset as such: what it is made of, when its function is bound, and what follows from the function's description.
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
 #include <mutex>
-#include <ranges>
 #include <set>
 #include "Modules/functions/templates/BoundArguments.h"
 #include "Modules/transforms/imageCoordinates.h"
@@ -194,15 +193,12 @@ HRESULT FunctionRasterDataset::Refresh() {
     if (!content->function) return E_PENDING;
     ComPtr<IArray> below;
     get_SourceDatasets(&below);
-    std::vector<FunctionRasterDataset*> computed;  // from above
     if (below)
-        eachElement(below.get(), [&](int32_t, IUnknown* dataset) {
+        eachElement(below.get(), [](int32_t, IUnknown* dataset) {
             const auto stored = query<IRasterDataset3>(dataset);
-            if (auto* const inner = dynamic_cast<FunctionRasterDataset*>(stored.get())) computed.push_back(inner);
+            if (auto* const inner = dynamic_cast<FunctionRasterDataset*>(stored.get())) ++inner->content->revision;
             else if (stored) stored->RefreshRasterBlocks();  // another program may have replaced a file
         });
-    for (FunctionRasterDataset* inner : computed) ++inner->content->revision;
-    for (FunctionRasterDataset* inner : computed | std::views::reverse) inner->Ready();  // rasters over it don't bind it by themselves
     if (!query<IFunctionTemplate>(content->function)) content->function->Update();  // a template does that by binding
     ++content->revision;
     return Ready();

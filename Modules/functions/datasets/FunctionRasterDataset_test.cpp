@@ -436,7 +436,7 @@ TEST(FunctionRasterDataset, ShowsChangedFilesAfterARefresh) {
     ASSERT_EQ(need<IFunctionRasterDatasetRefresh>(dataset)->Refresh(), S_OK);
     EXPECT_EQ(pixels(dataset.get()), "0 50 100");
 
-    // A raster over a function doesn't ask it for news.
+    // Copies of a raster over a function ask for nothing but the NoData value.
     const auto file = makeFile(folder / "c.tif");
     const auto inner = compute(CLSID_IdentityFunction, {{L"Raster", Variant(file)}});
     const auto outer = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);

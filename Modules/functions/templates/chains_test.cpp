@@ -165,6 +165,29 @@ TEST(FunctionChain, NamesItsFilesAndStaysTheSameWithoutTemplates) {
     EXPECT_EQ(pixels(overFiles(chain, folder.path()).get()), chained);  // the template serves others as before
 }
 
+// Both inputs of the sum lead to the same function, which is over another one.
+TEST(FunctionChain, RefreshesSharedInputsFromBelow) {
+    const TemporaryFolder folder;
+    const auto file = makeFile(folder / "a.tif");
+    const auto over = [](const GUID& function, NamedValues inputs) {
+        ComPtr<IFunctionRasterDataset> dataset;
+        check(CreateFunctionDataset(function, makeArguments(inputs).get(), nullptr, &dataset));
+        return dataset;
+    };
+    const auto bottom = over(CLSID_IdentityFunction, {{L"Raster", Variant(file)}});
+    const auto shared = over(CLSID_IdentityFunction, {{L"Raster", Variant(fullRaster(bottom.get()))}});
+    const auto beside = over(CLSID_IdentityFunction, {{L"Raster", Variant(shared)}});
+    const auto sum = over(CLSID_SumFunction, {{L"Raster", Variant(fullRaster(shared.get()))}, {L"Other", Variant(beside)}});
+    ComPtr<IRasterBand> band;
+    Variant noData;
+    check(need<IRasterBandCollection>(file)->Item(0, &band));
+    check(need<IRasterProps>(band)->put_NoDataValue(Variant(7)));
+    ASSERT_EQ(need<IFunctionRasterDatasetRefresh>(sum)->Refresh(), S_OK);
+    check(need<IRasterBandCollection>(sum)->Item(0, &band));
+    need<IRasterProps>(band)->get_NoDataValue(noData.Out());
+    EXPECT_EQ(double(noData), 7);
+}
+
 }
 
 }
