@@ -137,8 +137,9 @@ HRESULT PolygonRasterizer::Next(Run* run) {
     }
     const Edge &left = active[crossing], &right = active[crossing + 1];
     crossing += 2;
-    run->Init(left.x, right.x, scanY, toColumn((left.x - originX) / cellWidth + 0.5), toColumn((right.x - originX) / cellWidth - 0.5), row,
-              left.id);
+    // The last column whose middle is not beyond x, rounded alike for the areas on both sides.
+    const auto lastBefore = [this](double x) { return std::floor((x - originX) / cellWidth - 0.5); };
+    run->Init(left.x, right.x, scanY, toColumn(lastBefore(left.x) + 1), toColumn(lastBefore(right.x)), row, left.id);
     return S_OK;
 }
 

@@ -32,6 +32,14 @@ TEST(PolygonRasterizer, coversCellsWhoseCentresLieInside) {
     ASSERT_EQ(open.Init(1, 1, extent.get(), 0, 1), S_OK);
     ASSERT_EQ(open.Next(&run), S_OK);
     EXPECT_EQ(run.row, 0);
+
+    const double justBefore = std::nextafter(0.5, 0);
+    const WKSPoint right[] = {{justBefore, 0}, {justBefore, 1}, {2, 1}, {2, 0}};
+    PolygonRasterizer close;
+    ASSERT_EQ(close.Add(4, right, 1), S_OK);
+    ASSERT_EQ(close.Init(1, 1, makeEnvelope(0, 0, 2, 1).get(), 0, 1), S_OK);
+    ASSERT_EQ(close.Next(&run), S_OK);
+    EXPECT_EQ(run.col0, 0);
 }
 
 // The border runs through the middles of a row, give or take how its place is rounded.
