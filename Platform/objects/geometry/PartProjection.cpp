@@ -186,8 +186,8 @@ Parts cutAtSeam(Parts rings, const Projection& projection) {
     const double seam = turn && !box.IsEmpty() ? projection.seam(std::midpoint(box.ymin, box.ymax)) : NAN;
     const bool inHalves = std::isnan(seam) && turn && !box.IsEmpty() && projection.isCutAlongEquator(box);
     if (std::isnan(seam) && !inHalves) return rings;
-    const double tolerance = turn * 1e-12;
-    const double first = std::floor((box.xmin - seam + tolerance) / turn), last = std::ceil((box.xmax - seam - tolerance) / turn) - 1;
+    const double tolerance = turn * 3e-10;  // on the seam itself both edges are one meridian
+    const double first = std::floor((box.xmin - seam - tolerance) / turn), last = std::ceil((box.xmax - seam + tolerance) / turn) - 1;
     if (!inHalves && first >= last) {
         if (first != 0) shiftBy(rings, -first * turn);
         return rings;
@@ -200,7 +200,7 @@ Parts cutAtSeam(Parts rings, const Projection& projection) {
             cutOut(*source, {box.xmin - turn, south, box.xmax + turn, north}, 0, pieces);
     for (double k = first; source && k <= last && k < first + 4; ++k) {
         const double left = seam + k * turn;
-        cutOut(*source, {left, box.ymin - turn, left + turn, box.ymax + turn}, -k * turn, pieces);
+        cutOut(*source, {left + tolerance, box.ymin - turn, left + turn - tolerance, box.ymax + turn}, -k * turn, pieces);
     }
     return pieces;
 }

@@ -2,8 +2,6 @@
 #include "objects/spatialref/Projection.h"
 #include <algorithm>
 #include <cmath>
-#include <map>
-#include <mutex>
 #include <numeric>
 #include <string>
 #include <vector>
@@ -115,37 +113,10 @@ bool Projection::intoLongitudes() const { return to && !to->projected; }
 
 double Projection::sourceTurn() const { return from ? turnOf(*from) : 0; }
 
-namespace {
-
-double centralMeridian(const SystemDefinition& system) {  // degrees
-    ProjObject plane = projSystem(system, nullptr);
-    if (plane && proj_get_type(plane.get()) == PJ_TYPE_BOUND_CRS) plane.reset(proj_get_source_crs(projContext(), plane.get()));
-    const ProjObject conversion(plane ? proj_crs_get_coordoperation(projContext(), plane.get()) : nullptr);
-    const int count = conversion ? proj_coordoperation_get_param_count(projContext(), conversion.get()) : 0;
-    for (int i = 0; i < count; ++i) {
-        const char *name = nullptr, *code = nullptr;
-        double value = 0, unit = 0;
-        if (!proj_coordoperation_get_param(projContext(), conversion.get(), i, &name, nullptr, &code, &value, nullptr, &unit, nullptr,
-                                           nullptr, nullptr, nullptr))
-            continue;
-        // of the natural origin, the projection's centre, the false origin, the origin
-        for (const char* longitude : {"8802", "8812", "8822", "8833"})
-            if (code && std::string(code) == longitude) return system.meridianLongitude + value * unit * 180 / M_PI;
-    }
-    return NAN;
-}
-
-}
-
 double Projection::oppositeMeridian() const {
     const double turn = sourceTurn();
     if (!turn || !to || !to->projected) return NAN;
-    static std::mutex lock;
-    static auto& known = *new std::map<const SystemDefinition*, double>;
-    const std::lock_guard guard(lock);
-    const auto [found, isNew] = known.try_emplace(to, NAN);
-    if (isNew) found->second = centralMeridian(*to);
-    return (found->second - from->meridianLongitude - 180) / 360 * turn;
+    return (to->centralMeridian - from->meridianLongitude - 180) / 360 * turn;
 }
 
 bool Projection::areApart(WKSPoint first, WKSPoint second) const {
@@ -379,19 +350,30 @@ const WKSEnvelope& SystemDefinition::horizon() const {
             usable = {-half, -half, half, half};
             return;
         }
-        WKSEnvelope world{-180, -90, 180, 90};
-        if (text.find("Geostationary Satellite") != std::string::npos) {  // sees 81 degrees far
-            const double centre = centralMeridian(*this);
-            world = {centre - 81, -81, centre + 81, 81};
-        }
         const double farthest = 3e7 / unit.factor;
-        std::vector<WKSPoint> area = gridOf(areaOfUse.IsEmpty() ? world : areaOfUse, outlineSteps);
+        // The number of a zone may stand before its eastings, up to 64 million metres.
+        const bool isZone = falseEasting > farthest || text.find("Transverse Mercator") != std::string::npos;
+        const auto isNear = [&, origin = isZone ? falseEasting : 0](const WKSPoint& point) {
+            return std::abs(point.x - origin) < farthest && std::abs(point.y) < farthest;
+        };
+        const auto add = [&](const std::vector<WKSPoint>& points) {
+            for (const WKSPoint& point : points)
+                if (isNear(point)) include(usable, point);
+        };
+        WKSEnvelope world{-180, -90, 180, 90};
+        const double centre = centralMeridian - meridianLongitude;
+        if (text.find("Geostationary Satellite") != std::string::npos) world = {centre - 81, -81, centre + 81, 81};  // sees 81 degrees far
+        constexpr double half = 180 - 5e-8;  // to the edge of a map, but for a hair: on it both ends are one meridian
+        const WKSEnvelope whole{centre - half, -90, centre + half, 90};
+        const bool isOfTheWorld = areaOfUse.IsEmpty() || areaOfUse.ymax - areaOfUse.ymin >= 180;
+        std::vector<WKSPoint> area = gridOf(areaOfUse.IsEmpty() ? world : areaOfUse, outlineSteps),
+                              all = isOfTheWorld ? gridOf(whole, 3 * outlineSteps) : std::vector<WKSPoint>(),
+                              equator{{whole.xmin, 0}, {whole.xmax, 0}};
         const Route* route = Route::between(*inDegrees, nullptr, *this, nullptr);
         if (!route) return;
-        route->move(int32_t(area.size()), area.data(), nullptr);
-        for (const WKSPoint& point : area)
-            if (std::abs(point.x) < farthest && std::abs(point.y) < farthest) include(usable, point);
-        if (usable.IsEmpty() || areaOfUse.IsEmpty()) return;
+        for (std::vector<WKSPoint>* points : {&area, &all, &equator}) route->move(int32_t(points->size()), points->data(), nullptr);
+        add(area);
+        if (usable.IsEmpty()) return;
 
         const Route* back = Route::between(*this, nullptr, *inDegrees, nullptr);
         if (!back) return;
@@ -403,7 +385,7 @@ const WKSEnvelope& SystemDefinition::horizon() const {
             for (const WKSPoint& point : gridOf(edge, 8)) {
                 WKSPoint moved = point;
                 back->move(1, &moved, nullptr);
-                if (std::isnan(moved.x) || std::abs(point.x) > farthest || std::abs(point.y) > farthest
+                if (std::isnan(moved.x) || !isNear(point)
                     || std::max(std::abs(point.x - middle.x), std::abs(point.y - middle.y)) > reach)
                     return false;
             }
@@ -413,7 +395,7 @@ const WKSEnvelope& SystemDefinition::horizon() const {
         const double width = (usable.xmax - usable.xmin) / 4, height = (usable.ymax - usable.ymin) / 4;
         Side sides[]{{&WKSEnvelope::xmin, false, true, width, width / 64}, {&WKSEnvelope::ymin, false, false, height, height / 64},
                      {&WKSEnvelope::xmax, true, true, width, width / 64}, {&WKSEnvelope::ymax, true, false, height, height / 64}};
-        for (bool isGrowing = true; isGrowing;) {  // in turn: beside a side that went all the way nothing may work any more
+        for (bool isGrowing = !areaOfUse.IsEmpty(); isGrowing;) {  // in turn: beside a side that went all the way nothing may work any more
             isGrowing = false;
             for (Side& side : sides) {
                 if (!(side.step > side.smallest)) continue;
@@ -426,6 +408,9 @@ const WKSEnvelope& SystemDefinition::horizon() const {
                 else side.step /= 4;
             }
         }
+        add(all);
+        const WKSEnvelope round{equator[0].x, usable.ymin, equator[1].x, usable.ymax};  // a cylinder
+        if (round.xmin < usable.xmin && round.xmax > usable.xmax && works(round)) usable = round;
     });
     return usable;
 }

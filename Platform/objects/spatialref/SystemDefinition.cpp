@@ -142,6 +142,21 @@ ProjObject identified(const PJ* crs) {
     return {};
 }
 
+// One of a projection's parameters, in radians or metres, by the codes or names that it goes under.
+double parameterOf(const PJ* conversion, std::initializer_list<const char*> codes, double otherwise) {
+    const int count = conversion ? proj_coordoperation_get_param_count(projContext(), conversion) : 0;
+    for (int i = 0; i < count; ++i) {
+        const char *name = nullptr, *code = nullptr;
+        double value = 0, unit = 0;
+        if (!proj_coordoperation_get_param(projContext(), conversion, i, &name, nullptr, &code, &value, nullptr, &unit, nullptr, nullptr,
+                                           nullptr, nullptr))
+            continue;
+        for (const std::string wanted : codes)
+            if (wanted == (code && *code ? code : name)) return value * unit;
+    }
+    return otherwise;
+}
+
 struct Tables {
     std::shared_mutex lock;
     std::unordered_map<std::string, const SystemDefinition*> systems;     // by their own text
@@ -212,6 +227,11 @@ const SystemDefinition* defineSystem(const PJ* crs) {
             }
     }
     if (definition->projected) {
+        const ProjObject conversion(proj_crs_get_coordoperation(context, system));
+        // of the natural origin, the projection's centre, the false origin, the origin
+        const double longitude = parameterOf(conversion.get(), {"8802", "8812", "8822", "8833", "lon_0"}, NAN);
+        definition->centralMeridian = definition->meridianLongitude + longitude / degree;
+        definition->falseEasting = parameterOf(conversion.get(), {"8806", "8816", "8826"}, 0) / definition->unit.factor;
         const ProjObject base(proj_crs_get_geodetic_crs(context, system));
         definition->geographic = base ? defineSystem(base.get()) : nullptr;
         if (!definition->geographic) return nullptr;

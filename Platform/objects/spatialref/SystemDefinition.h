@@ -1,4 +1,5 @@
 #pragma once
+#include <cmath>
 #include <mutex>
 #include <string>
 #include "halvex/String.h"
@@ -54,6 +55,8 @@ struct SystemDefinition {
     DatumDefinition datum;
     String meridianName;
     double meridianLongitude = 0;  // degrees from Greenwich
+    // of a map: degrees from Greenwich, NaN when it has none; and in its own unit
+    double centralMeridian = NAN, falseEasting = 0;
     WKSEnvelope areaOfUse;         // degrees, xmax up to 540; empty when unknown
 
     double fullTurn() const;  // 360 degrees in this system's unit

@@ -212,6 +212,26 @@ TEST(SpatialReference, HorizonHoldsTheAreaOfUse) {
     EXPECT_TRUE(horizon.xmin < -150000 && horizon.xmax > 310000 && horizon.ymin < -230000 && horizon.ymax > 430000);
 }
 
+// Expected places: cs2cs. The zone's number stands before the eastings of national maps.
+TEST(SpatialReference, MapsShowAllThatTheyReach) {
+    const WKSEnvelope world{-180, -85, 180, 85};
+    const struct { const wchar_t* map; WKSEnvelope area; double left, right; } cases[] = {
+        {L"+proj=robin +lon_0=150 +datum=WGS84", world, -17005833, 17005833},
+        {L"+proj=moll +lon_0=180 +datum=WGS84", world, -18040096, 18040096},
+        {L"+proj=eqc +lon_0=11 +datum=WGS84", world, -20037508, 20037508},
+        {L"EPSG:3832", world, -20037508, 20037508},  // Mercator round 150 degrees, meant for the Pacific
+        {L"EPSG:4527", {116, 39, 117, 40}, 39413373, 39500000},  // Beijing
+        {L"EPSG:4647", {8, 50, 9, 51}, 32428333, 32500000}};
+    for (const auto& [map, area, left, right] : cases) {
+        const auto box = makeEnvelope(area.xmin, area.ymin, area.xmax, area.ymax, fromCode(4326).get());
+        ASSERT_EQ(box->Project(fromText(map).get()), S_OK);
+        WKSEnvelope shown;
+        box->QueryWKSEnvelope(&shown);
+        EXPECT_NEAR(shown.xmin, left, 2) << String(map).ToUtf8();
+        EXPECT_NEAR(shown.xmax, right, 2) << String(map).ToUtf8();
+    }
+}
+
 // Expected shift: cct with EPSG:1777, DHDN to WGS 84 (2), at 9 E 49 N.
 TEST(DatumTransformation, WorksEitherWayRound) {
     const auto from = fromCode(4314), to = fromCode(4326);
