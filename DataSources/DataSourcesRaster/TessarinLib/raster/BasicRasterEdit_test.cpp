@@ -252,7 +252,7 @@ TEST(BasicRasterEdit, PastesFromAnotherReference) {
     EXPECT_EQ(pixels(raster.get(), 0, 0, 3, 1), "0 0 0");
 }
 
-TEST(BasicRasterEdit, PastesNothingRoundWhatLiesAslant) {
+TEST(BasicRasterEdit, PastesNothingRoundTheScene) {
     const auto seven = [](int32_t, int32_t, int32_t) { return 7; };
     const auto half = [](int32_t, int32_t, int32_t) { return 0.5; };  // is none of the type that is pasted
     const auto turned = makeDataset({.columns = 20, .rows = 20, .value = seven});
@@ -270,7 +270,11 @@ TEST(BasicRasterEdit, PastesNothingRoundWhatLiesAslant) {
         {"of the next zone",
          makeRaster({.columns = 60, .rows = 60, .type = rstPixelF32, .left = 734000, .bottom = 4985000, .cellSize = 100, .wkid = 32632,
                      .value = half}),
-         makeRaster({.columns = 40, .rows = 40, .left = 262000, .bottom = 4986000, .cellSize = 100, .wkid = 32633, .value = seven}), 1600}};
+         makeRaster({.columns = 40, .rows = 40, .left = 262000, .bottom = 4986000, .cellSize = 100, .wkid = 32633, .value = seven}), 1600},
+        {"over the edge of the world",
+         makeRaster({.columns = 60, .rows = 60, .type = rstPixelF32, .left = -20037508, .bottom = -20037508, .cellSize = 667916.94,
+                     .wkid = 3857, .value = half}),
+         makeRaster({.columns = 24, .rows = 24, .left = 168, .bottom = -12, .wkid = 4326, .value = seven}), 16}};
     for (const auto& [what, map, scene, area] : cases) {
         const auto edit = query<ITransactionalRasterEdit>(map);
         edit->Enable(1);

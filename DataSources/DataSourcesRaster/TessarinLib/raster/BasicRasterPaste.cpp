@@ -63,7 +63,7 @@ struct Target {
     const BaseArray<ComPtr<IRasterBand>>& bands;
     const int32_t width, height;
     std::vector<std::vector<WKSPoint>> corners;  // of the raster on each band
-    bool liesAslant = false;  // the source, which misses pixels in the corners round it: they stay as they are
+    bool keepsGaps = false;  // the source lies aslant, or over the map's edge and so all across it: what it misses stays
     ComPtr<IPnt> corner{};
     ComPtr<IPixelBlock> work{};
 
@@ -93,8 +93,8 @@ struct Target {
             }
             for (const WKSPoint& own : corners[size_t(i)]) {  // each cuts off what lies in the other
                 corner->PutCoords(x + left + own.x, y + top + own.y);
-                RETURN_IF_FAILED(liesAslant ? writeOver(pixels.get(), corner.get(), plane.get())
-                                            : pixels->Write(corner.get(), plane.get()));
+                RETURN_IF_FAILED(keepsGaps ? writeOver(pixels.get(), corner.get(), plane.get())
+                                           : pixels->Write(corner.get(), plane.get()));
             }
         }
         return S_OK;
@@ -120,6 +120,8 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     double cellX = 0, cellY = 0;
     RETURN_IF_FAILED(MeanCellSize(&cellX, &cellY));
     if (!sourceExtent || !(cellX > 0) || !(cellY > 0)) return E_INVALIDARG;
+    double widthBefore = 0, widthAfter = 0;  // on the source's own map
+    sourceExtent->get_Width(&widthBefore);
     // Between two known coordinate systems the source is projected.
     ComPtr<ISpatialReference> reference, sourceReference;
     get_SpatialReference(&reference);
@@ -130,10 +132,13 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     if (projects) {
         RETURN_IF_FAILED(source->put_SpatialReference(reference.get()));
         RETURN_IF_FAILED(source->get_Extent(&sourceExtent));
+        const ComPtr<IEnvelope> home = copyOf(sourceExtent.get());
+        if (home && Project(home.get(), sourceReference.get()) == S_OK) home->get_Width(&widthAfter);
+        target.keepsGaps = widthAfter > 1.001 * widthBefore;
     }
     ComPtr<IGeodataXform> xform;
     if (const auto placed = query<IRaster2>(raster)) placed->get_GeodataXform(&xform);
-    target.liesAslant = xform && !keepsAxes(xform.get(), cornersOf(sourceExtent.get()));
+    target.keepsGaps |= xform && !keepsAxes(xform.get(), cornersOf(sourceExtent.get()));
     const WKSEnvelope box = cornersOf(sourceExtent.get()), own = cornersOf(ownExtent.get());
     const Cells columns = cellsBetween((box.xmin - own.xmin) / cellX, (box.xmax - own.xmin) / cellX),
                 rows = cellsBetween((own.ymax - box.ymax) / cellY, (own.ymax - box.ymin) / cellY);
