@@ -32,6 +32,13 @@ bool isOutlineLost(IEnvelope* extent, ISpatialReference* map, ISpatialReference*
     return arrived <= side;
 }
 
+double shorterSide(IRasterProps* raster) {  // of its cells
+    ComPtr<IPnt> size;
+    double width = 0, height = 0;
+    if (SUCCEEDED(raster->MeanCellSize(&size))) size->QueryCoords(&width, &height);
+    return std::min(width, height);
+}
+
 HRESULT ReprojectFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) {
     ComPtr<IRaster> source;
     RETURN_IF_FAILED(PixelFunction::openInput(values, source));
@@ -41,23 +48,23 @@ HRESULT ReprojectFunction::openInput(RasterFunctionArguments& values, ComPtr<IRa
     const auto raster = query<IRasterProps>(input);
     ComPtr<ISpatialReference> own;
     ComPtr<IEnvelope> extent;
-    ComPtr<IPnt> size;
-    double width = 0, height = 0;
     raster->get_SpatialReference(&own);
     RETURN_IF_FAILED(raster->get_Extent(&extent));
-    RETURN_IF_FAILED(raster->MeanCellSize(&size));
-    RETURN_IF_FAILED(size->QueryCoords(&width, &height));
+    double cell = shorterSide(raster.get()), height = cell, atEquator = cell;
     if (FAILED(raster->put_SpatialReference(target.get()))) return invalid(L"SpatialReference");  // the input has no place there
     if (!IsValidSpatialReference(own.get()) || !IsValidSpatialReference(target.get()) || IsSameSpatialReference(own.get(), target.get()))
         return S_OK;
-    double widthAtEquator = width, heightAtEquator = height;
-    ProjectCellSize(widthAtEquator, heightAtEquator, own.get(), target.get(), nullptr);
-    const HRESULT sampled = ProjectCellSize(width, height, own.get(), target.get(), extent.get());
-    // The target shows too little of the extent, or next to nothing of its outline lies on the Earth.
-    if (sampled == S_FALSE || (width < widthAtEquator && query<IGeographicCoordinateSystem>(target)
-                               && isOutlineLost(extent.get(), own.get(), target.get())))
-        width = widthAtEquator, height = heightAtEquator;
-    return FAILED(putSquareCells(raster.get(), std::min(width, height))) ? invalid(L"SpatialReference") : S_OK;
+    ProjectCellSize(atEquator, height, own.get(), target.get(), nullptr);
+    // Between two maps units tell too little: Mercator's metres grow shorter towards the poles.
+    const bool areMaps = query<IProjectedCoordinateSystem>(own) && query<IProjectedCoordinateSystem>(target);
+    const HRESULT sampled = areMaps ? ProjectCellSize2(norvCellSizeByArea, extent.get(), target.get(), cell, height)
+                                    : ProjectCellSize(cell, height, own.get(), target.get(), extent.get());
+    // An outline that ends in a point on the target, or hardly lies on the Earth, tells too little: as many columns or rows will do.
+    const double kept = shorterSide(raster.get());
+    if (sampled != S_OK || cell < kept / 3
+        || (cell < atEquator && query<IGeographicCoordinateSystem>(target) && isOutlineLost(extent.get(), own.get(), target.get())))
+        cell = std::min(kept, atEquator);
+    return FAILED(putSquareCells(raster.get(), cell)) ? invalid(L"SpatialReference") : S_OK;
 }
 
 HRESULT ReprojectFunction::define(RasterFunctionArguments&, IRasterInfo* info) {

@@ -321,13 +321,20 @@ TEST(PixelFunctions, ReprojectToSquareCells) {
     EXPECT_EQ(computed(function.get()), ". 0 1 2 / . 10 11 12");
 }
 
-// Rows beyond a pole, cuts at the edge of a map and outlines off the Earth make cells neither tiny nor huge.
-TEST(PixelFunctions, ReprojectedWorldsKeepTheirResolution) {
+// Rows beyond a pole, cuts at the edge of a map and outlines off the Earth make cells neither tiny nor huge. Mercator's metres are shorter
+// than those of other maps, in Tromso by two thirds.
+TEST(PixelFunctions, ReprojectedRastersKeepTheirResolution) {
     constexpr int32_t mollweide = 54009, sinusoid = 54008, satellite = 54049;  // that sees a side of the Earth
+    constexpr int32_t pacific = 8859, azimuthal = 53032;  // the world round 150 degrees, and as a disk
     const struct { const char* what; RasterSpec world; int32_t target; double cell; } cases[] = {
         {"from 0 to 360", {.columns = 36, .rows = 18, .bottom = -90, .cellSize = 10, .wkid = 4326}, mollweide, 888000},
         {"with rows on the poles", {.columns = 36, .rows = 19, .left = -5, .bottom = -95, .cellSize = 10, .wkid = 4326}, mollweide, 865000},
         {"on another datum", {.columns = 36, .rows = 19, .left = -5, .bottom = -95, .cellSize = 10, .wkid = 4269}, mollweide, 865000},
+        {"round another meridian", {.columns = 36, .rows = 18, .left = -180, .bottom = -90, .cellSize = 10, .wkid = 4326}, pacific, 887000},
+        {"whose outline ends in a point", {.columns = 36, .rows = 18, .left = -180, .bottom = -90, .cellSize = 10, .wkid = 4326}, azimuthal,
+         1075000},
+        {"Tromso from a web map", {.left = 2.1e6, .bottom = 1.096e7, .cellSize = 100, .wkid = 3857}, 32633, 35},
+        {"and back", {.left = 652000, .bottom = 7733000, .cellSize = 35, .wkid = 32633}, 3857, 100},
         {"into a zone", {.columns = 36, .rows = 18, .left = -180, .bottom = -90, .cellSize = 10, .wkid = 4326}, 32633, 690000},
         {"beyond a zone", {.columns = 20, .rows = 15, .left = 170, .bottom = -10, .wkid = 4326}, 32633, 111300},
         {"whose outline hardly lies on the Earth",
