@@ -198,7 +198,7 @@ bool parseMoment(std::string_view text, double* date) {
     };
     const auto skip = [&](std::string_view any) { return at < text.size() && any.find(text[at]) != any.npos && ++at; };
     const auto blanks = [&] { while (skip(" ")) {} };
-    int year, month, day, hour = 0, minute = 0, second = 0, zoneHour = 0, zoneMinute = 0, zone = 0;
+    int year, month, day, hour = 0, minute = 0, second = 0, zone = 0;
     double fraction = 0;
     blanks();
     if (!number(4, year) || !skip("-/") || !number(2, month) || !skip("-/") || !number(2, day)) return false;
@@ -209,10 +209,12 @@ bool parseMoment(std::string_view text, double* date) {
         if (skip(".,")) for (double unit = 0.1; at < text.size() && isDigit(text[at]); unit /= 10) fraction += unit * (text[at++] - '0');
         blanks();
         if (const int sign = skip("+") ? 1 : skip("-") ? -1 : 0) {
-            if (!number(2, zoneHour)) return false;
+            int hours, minutes;
+            if (!number(2, hours)) return false;
             skip(":");
-            number(2, zoneMinute);
-            zone = sign * (zoneHour * 3600 + zoneMinute * 60);
+            number(2, minutes);
+            if (hours > 14 || minutes > 59) return false;  // "12-30" is no time with a zone
+            zone = sign * (hours * 3600 + minutes * 60);
         }
     }
     skip("Zz");
