@@ -59,11 +59,6 @@ bool toInteger(const VARIANT& value, int64_t& result) {
     return true;
 }
 
-// Real numbers of this size skip whole ones, which a column for them may hold.
-bool isTooLong(const VARIANT& value, const FieldInfo& field) {
-    return field.type == norvFieldDouble && value.vt == VT_I8 && std::fabs(double(value.llVal)) > 0x1p53;
-}
-
 bool toReal(const VARIANT& value, double& result) {
     if (value.vt == VT_R8) { result = value.dblVal; return true; }
     if (value.vt == VT_I4) { result = value.lVal; return true; }
@@ -157,7 +152,8 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
     }
     int64_t integer;
     double real;
-    switch (isTooLong(value, field) ? norvFieldInteger : field.type) {
+    // dBase columns for whole numbers that may need more than 32 bits are shown as real ones
+    switch (schema.fixedWidth && field.type == norvFieldDouble && field.scale == 0 ? norvFieldInteger : field.type) {
         case norvFieldSmallInteger: case norvFieldInteger:
             if (!toInteger(value, integer) || !fits(integer, field, schema)) return TABLE_E_VALUE_REFUSED;
             cell.setInteger(integer);
@@ -255,7 +251,8 @@ HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value) {
         value->vt = VT_R8;
         value->dblVal = cell.real;
     }
-    const VARTYPE type = isTooLong(*value, field) ? value->vt : variantType(field.type);
+    const bool isExact = field.type == norvFieldDouble && value->vt == VT_I8 && isBeyondReal(value->llVal);
+    const VARTYPE type = isExact ? value->vt : variantType(field.type);
     // what cannot be converted stays what it is
     if (value->vt != type && type != VT_UNKNOWN) VariantChangeTypeEx(value, value, LOCALE_USER_DEFAULT, 0, type);
     return S_OK;

@@ -1,7 +1,6 @@
 #include "objects/table/DbaseFile.h"
 #include <algorithm>
 #include <charconv>
-#include <cmath>
 #include <cstring>
 #include <ctime>
 #include <map>
@@ -138,16 +137,12 @@ std::string_view trimmed(const char* bytes, int32_t width) {
 
 std::string numberText(double value, int32_t width, int32_t decimals) {
     char text[400];
-    char* end = text;
-    const auto fits = [&](auto... form) { return (end = std::to_chars(text, std::end(text), value, form...).ptr) - text <= width; };
-    const auto fitsPlainly = [&](auto... digits) { return fits(std::chars_format::fixed, digits...); };
-    if (decimals == 0 && std::fmod(value, 1) != 0) return {};
-    if (fitsPlainly()) return std::string(text, end);
-    // Columns with many decimals are for numbers of any size, and keep at least the digits of a single one.
-    const int fewest = fitsPlainly(decimals) ? 1 : decimals >= singleDecimals ? singleDecimals + 1 : 18;
-    bool found = false;
-    for (int digits = 17; !found && digits >= fewest; --digits) found = fits(std::chars_format::general, digits);
-    return found || fitsPlainly(decimals) ? std::string(text, end) : std::string();
+    auto end = std::to_chars(text, std::end(text), value, std::chars_format::fixed).ptr;
+    // Wide columns with many decimals are for numbers of any size. Others keep all digits in front of the point.
+    const auto form = width >= singleWidth && decimals >= singleDecimals ? std::chars_format::general : std::chars_format::fixed;
+    for (int digits = std::min(width, 17); end - text > width && digits >= 0; --digits)
+        end = std::to_chars(text, std::end(text), value, form, digits).ptr;
+    return end - text > width ? std::string() : std::string(text, end);
 }
 
 void DbaseFile::adjust(FieldInfo& field) {
@@ -245,7 +240,9 @@ HRESULT DbaseFile::load() {
         readOnly = true;
         descriptor = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
     }
-    if (descriptor < 0) return failed(path);
+    struct stat info;
+    if (descriptor < 0 || fstat(descriptor, &info) != 0) return failed(path);
+    identity = {info.st_dev, info.st_ino};
     const auto damaged = [&] { return reportFailure(E_FAIL, String816("\"" + path + "\" is no dBase table.")); };
     uint8_t start[32];
     if (readWhole(descriptor, start, sizeof start, 0) != sizeof start) return damaged();
@@ -276,9 +273,8 @@ DbaseFile::~DbaseFile() {
 }
 
 bool DbaseFile::isOutdated() const {
-    struct stat mine, there;
-    return fstat(descriptor, &mine) != 0 || stat(path.c_str(), &there) != 0 || mine.st_dev != there.st_dev || mine.st_ino != there.st_ino
-           || !hasSameColumns();
+    struct stat there;
+    return stat(path.c_str(), &there) != 0 || std::pair(there.st_dev, there.st_ino) != identity || !hasSameColumns();
 }
 
 // Others widen a column in the same file when a longer value comes.
@@ -406,7 +402,8 @@ void DbaseFile::giveValue(const std::string& record, size_t index, sqlite3_conte
         const char* end = text.data() + text.size();
         int64_t whole = 0;
         double real = 0;
-        if (const auto read = std::from_chars(start, end, whole); column.decimals == 0 && read.ptr == end && read.ec == std::errc())
+        if (const auto read = std::from_chars(start, end, whole); column.decimals == 0 && read.ptr == end && read.ec == std::errc()
+            && (column.width <= integerWidth || isBeyondReal(whole)))
             return sqlite3_result_int64(context, whole);
         if (std::from_chars(start, end, real).ec == std::errc() && start != end) return sqlite3_result_double(context, real);
         return sqlite3_result_null(context);

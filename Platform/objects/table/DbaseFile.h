@@ -36,6 +36,7 @@ public:
     FieldInfos fields() const;
     bool isReadOnly() const { return readOnly; }
     bool isOutdated() const;  // another file stands there now, or one with other columns
+    bool hasSameColumns() const;
 
     // All of these lock for themselves.
     void refresh();  // takes in what other processes wrote
@@ -54,13 +55,13 @@ public:
 private:
     explicit DbaseFile(const std::string& path) : path(path) {}
     HRESULT load();
-    bool hasSameColumns() const;
     void takeCount();  // from the header, unless records of ours are about to get there
     bool writeAppended();
     int64_t positionOf(int64_t record) const { return headerLength + record * recordLength; }
 
     std::mutex mutex;
     int descriptor = -1;
+    std::pair<dev_t, ino_t> identity;
     bool readOnly = false;
     int32_t headerLength = 0, recordLength = 0;
     std::string description;  // the header behind date and count

@@ -18,6 +18,7 @@ namespace {
 struct DbaseTable : sqlite3_vtab {
     FolderTables::Source source;
     int extra = 0;  // columns in front of the file's own
+    int64_t count = 0;  // of records when the shapes were opened
 };
 struct DbaseCursor : sqlite3_vtab_cursor {
     int64_t record = 0, first = 0, last = -1;
@@ -44,6 +45,7 @@ int connect(sqlite3* database, void* tables, int, const char* const* arguments, 
     auto* table = new DbaseTable{};
     table->source = *source;
     table->extra = int(extra);
+    table->count = source->file->count();
     *result = table;
     return SQLITE_OK;
 }
@@ -78,13 +80,19 @@ int bestIndex(sqlite3_vtab* table, sqlite3_index_info* info) {
 int openCursor(sqlite3_vtab*, sqlite3_vtab_cursor** cursor) { *cursor = new DbaseCursor{}; return SQLITE_OK; }
 int closeCursor(sqlite3_vtab_cursor* cursor) { delete static_cast<DbaseCursor*>(cursor); return SQLITE_OK; }
 
+int columnsChanged(sqlite3_vtab* table) {
+    table->zErrMsg = sqlite3_mprintf("The table's columns have changed.");
+    return SQLITE_ABORT;
+}
+
 int filter(sqlite3_vtab_cursor* base, int bounds, const char*, int, sqlite3_value** values) {
     auto& cursor = *static_cast<DbaseCursor*>(base);
+    if (!cursor.table().source.file->hasSameColumns()) return columnsChanged(base->pVtab);  // a replaced file can still be read
     cursor.table().source.file->refresh();
     cursor.first = 0;
     cursor.last = cursor.table().source.file->count() - 1;
     auto& shapes = cursor.table().source.shapes;  // GDAL finds those that others added or removed when it opens the file anew
-    if (shapes && OGR_L_GetFeatureCount(GDALDatasetGetLayer(shapes.get(), 0), false) != cursor.last + 1)
+    if (std::exchange(cursor.table().count, cursor.last + 1) != cursor.last + 1 && shapes)
         if (auto current = openVector(GDALGetDescription(shapes.get()), "ESRI Shapefile", nullptr)) shapes = std::move(current);
     int argument = 0;
     for (const int bound : {Equal, Above, AtLeast, Below, AtMost}) {
@@ -165,9 +173,7 @@ int update(sqlite3_vtab* base, int count, sqlite3_value** values, sqlite3_int64*
 int beginWriting(sqlite3_vtab* table) {
     DbaseFile& file = *static_cast<DbaseTable*>(table)->source.file;
     file.refresh();
-    if (!file.isOutdated()) return SQLITE_OK;
-    table->zErrMsg = sqlite3_mprintf("The table's columns have changed.");
-    return SQLITE_ABORT;
+    return file.isOutdated() ? columnsChanged(table) : SQLITE_OK;
 }
 int sync(sqlite3_vtab* table) { return static_cast<DbaseTable*>(table)->source.file->flush() ? SQLITE_OK : failure(); }
 int rollBack(sqlite3_vtab* table) { static_cast<DbaseTable*>(table)->source.file->rollBack(); return SQLITE_OK; }

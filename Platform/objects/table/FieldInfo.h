@@ -1,4 +1,5 @@
 #pragma once
+#include <cmath>
 #include <memory>
 #include <vector>
 #include "com/variant.h"
@@ -23,6 +24,9 @@ struct FieldInfo {
     ComPtr<IRasterDef> raster;
 };
 using FieldInfos = std::vector<FieldInfo>;
+
+// Real numbers of this size skip whole ones. Smaller ones are given as what their field says: queries divide integers without a fraction.
+inline bool isBeyondReal(int64_t value) { return std::fabs(double(value)) > 0x1p53; }
 
 FieldInfo describe(IField* field);  // with copies of the two definitions
 FieldInfos describe(IFields* fields);

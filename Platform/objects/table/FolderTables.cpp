@@ -318,11 +318,13 @@ HRESULT FolderTables::importText(const std::string& file, TableSchema& schema) {
             double date;
             switch (schema.fields[i].type) {
                 case norvFieldInteger: sqlite3_bind_int(insert, i + 1, OGR_F_GetFieldAsInteger(feature, i)); break;
-                case norvFieldDouble:
-                    if (OGR_Fld_GetType(OGR_FD_GetFieldDefn(definition, i)) == OFTReal)
-                        sqlite3_bind_double(insert, i + 1, OGR_F_GetFieldAsDouble(feature, i));
-                    else sqlite3_bind_int64(insert, i + 1, OGR_F_GetFieldAsInteger64(feature, i));
+                case norvFieldDouble: {
+                    const bool isWhole = OGR_Fld_GetType(OGR_FD_GetFieldDefn(definition, i)) == OFTInteger64;
+                    if (const int64_t whole = isWhole ? OGR_F_GetFieldAsInteger64(feature, i) : 0; isBeyondReal(whole))
+                        sqlite3_bind_int64(insert, i + 1, whole);
+                    else sqlite3_bind_double(insert, i + 1, OGR_F_GetFieldAsDouble(feature, i));
                     break;
+                }
                 case norvFieldDate: {
                     const std::string text = parseMoment(OGR_F_GetFieldAsString(feature, i), &date) ? momentText(date) : std::string();
                     sqlite3_bind_text(insert, i + 1, text.data(), int(text.size()), SQLITE_TRANSIENT);

@@ -133,6 +133,12 @@ TEST_F(DbaseTables, KeepTheRowsThatOthersAdd) {
     insert(table, L"e", kept);
     kept.reset();
     EXPECT_EQ(rows(table.get(), {L"Class"}, L"OID > 1"), "a / b / " + longText + " / d / c / e");
+
+    ComPtr<ICursor> reader;  // would read on where the rows were
+    ComPtr<IRow> row;
+    ASSERT_EQ(table->Search(nullptr, VARIANT_TRUE, &reader), S_OK);
+    addByGdal(file, "Class", longText + longText);
+    EXPECT_TRUE(FAILED(reader->NextRow(&row)));
 }
 
 TEST(DbaseColumns, KeepNumbersAndDatesForOtherPrograms) {
@@ -140,10 +146,12 @@ TEST(DbaseColumns, KeepNumbersAndDatesForOtherPrograms) {
     const struct { OGRFieldType type; int width, decimals; const char* first; Variant value; const char* expected;  // null: refused
     } cases[] = {{OFTInteger64, 18, 0, "123456789012345678", Variant(100000), "100000"},
                  {OFTInteger64, 18, 0, "1", Variant(int64_t(123456789012345678)), "123456789012345678"},
-                 {OFTInteger64, 18, 0, "2", Variant(2.5), nullptr},
+                 {OFTInteger64, 18, 0, "2", Variant(2.7), "3"},
                  {OFTInteger64, 10, 0, "5000000000", Variant(int64_t(9876543210)), "9876543210"},
                  {OFTReal, 6, 2, "999.99", Variant(1234567.25), nullptr},
                  {OFTReal, 6, 2, "0.01", Variant(2 / 3.0), "0.67"},
+                 {OFTReal, 6, 2, "0.01", Variant(12345.678), "12346.00"},
+                 {OFTDate, 8, 0, "2024/02/28", Variant(L"2024-02-29 12-30"), nullptr},
                  {OFTDate, 8, 0, "0987/06/05", Variant(L"0988-06-05"), "0988/06/05"}};
     constexpr int count = std::size(cases);
     GDALAllRegister();
@@ -178,6 +186,7 @@ TEST(DbaseColumns, KeepNumbersAndDatesForOtherPrograms) {
             EXPECT_STREQ(feature->GetFieldAsString(i), isChange && cases[i].expected ? cases[i].expected : cases[i].first) << i;
         feature.reset();
     }
+    EXPECT_EQ(rows(table.get(), {L"F0"}, L"F0 / 32000 = 3.125"), "100000");
 }
 
 // GDAL's "LAKES", with a polygon and its name in eight bytes.
@@ -316,6 +325,7 @@ TEST(TextTables, KeepLongNumbersAndTimesWithZones) {
                                        "3,2024-02-29 08:00:15-02:30\n4,2024-03-01T00:30:15+14:00\n5,2024-02-29T12:30:15\n";
     const auto table = open(openWorkspace(CLSID_TextFileWorkspaceFactory, folder.path()), L"a.csv");
     EXPECT_EQ(rows(table.get(), {L"Id"}, L"Seen = timestamp '2024-02-29 10:30:15'"), "1234567890123456781 / 2 / 3 / 4");
+    EXPECT_EQ(rows(table.get(), {L"Id"}, L"Id / 2 = 1.5"), "3");
 }
 
 // GDAL's drivers must not be registered on two threads at once: each process begins with eight.
