@@ -25,10 +25,13 @@ HRESULT Triangles::Build(std::vector<Site> corners) {
     last = 0;
     if (sites.size() > INT32_MAX) return E_OUTOFMEMORY;
     if (!spanTriangles(sites)) return S_OK;
+    double farthest = 0;
+    for (const Site& site : sites) farthest = std::max({farthest, std::abs(site.x), std::abs(site.y)});
+    scale = std::ldexp(1, 17 - std::ilogb(farthest));
     std::vector<double> x(sites.size()), y(sites.size());
     for (size_t i = 0; i < sites.size(); ++i) {
-        x[i] = sites[i].x;
-        y[i] = sites[i].y;
+        x[i] = sites[i].x * scale;
+        y[i] = sites[i].y * scale;
     }
     GdalErrors errors;
     triangles.reset(GDALTriangulationCreateDelaunay(int(x.size()), x.data(), y.data()));
@@ -36,14 +39,14 @@ HRESULT Triangles::Build(std::vector<Site> corners) {
 }
 
 int Triangles::find(int start, double x, double y) {
-    const bool inside = triangles && GDALTriangulationFindFacetDirected(triangles.get(), start, x, y, &last);
+    const bool inside = triangles && GDALTriangulationFindFacetDirected(triangles.get(), start, x * scale, y * scale, &last);
     last = std::max(last, 0);
     return inside ? last : -1;
 }
 
 float Triangles::HeightIn(int triangle, double x, double y) const {
     double weights[3], height = 0;
-    GDALTriangulationComputeBarycentricCoordinates(triangles.get(), triangle, x, y, &weights[0], &weights[1], &weights[2]);
+    GDALTriangulationComputeBarycentricCoordinates(triangles.get(), triangle, x * scale, y * scale, &weights[0], &weights[1], &weights[2]);
     for (int corner = 0; corner < 3; ++corner)
         height += weights[corner] * double(sites[size_t(triangles->pasFacets[triangle].anVertexIdx[corner])].z);
     return float(height);

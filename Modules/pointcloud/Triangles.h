@@ -27,6 +27,7 @@ private:
     int find(int start, double x, double y);
 
     std::vector<Site> sites;
+    double scale = 1;  // of GDAL's triangles, which counts those of less than 0.00001 as lines: in degrees whole houses
     std::unique_ptr<GDALTriangulation, decltype(&GDALTriangulationFree)> triangles{nullptr, GDALTriangulationFree};
     int last = 0;
 };

@@ -75,10 +75,10 @@ protected:
         const auto raster = makeRaster({.columns = columns,
                                         .rows = rows,
                                         .type = rstPixelF32,
-                                        .left = 1000,
-                                        .bottom = 2000,
+                                        .left = 10,
+                                        .bottom = 20,
                                         .cellSize = cell,
-                                        .wkid = 32632,
+                                        .wkid = wkid,
                                         .value = [&](int32_t column, int32_t row, int32_t) { return surface(column, row); }});
         EXPECT_EQ(DTMUtil::DSMToDTM(raster.get(), text(terrain), nullptr, nullptr), S_OK);
         std::vector<double> heights = readPixels(fullRaster(openDataset(terrain).get()).get());
@@ -99,6 +99,7 @@ protected:
     }
 
     TemporaryFolder folder;
+    int32_t wkid = 32632;
     const fs::path file = folder / "points.las", terrain = folder / "terrain.tif";
 };
 
@@ -263,7 +264,19 @@ TEST_F(PointCloud, TurnsASurfaceIntoTerrain) {
     EXPECT_LT(worstError(150, 110, 1, surface, ground), 1.5);
     ComPtr<IEnvelope> extent;
     query<IGeoDataset>(openDataset(terrain))->get_Extent(&extent);
-    EXPECT_EQ(extentText(extent.get()), "1000 2000 1150 2110");
+    EXPECT_EQ(extentText(extent.get()), "10 20 160 130");
+}
+
+// Houses on a slope, in cells of half a metre and of as many degrees.
+TEST_F(PointCloud, TerrainIsAsGoodInDegrees) {
+    const auto ground = [](int32_t column, int32_t) { return 100 + 0.15 * column; };
+    const auto surface = [&](int32_t column, int32_t row) {
+        return ground(column, row) + (column % 100 >= 40 && column % 100 < 70 && row % 100 >= 30 && row % 100 < 60 ? 8 : 0);
+    };
+    const auto nearlyWorst = [&](double cell) { return errors(300, 300, cell, surface, ground)[300 * 300 * 99 / 100]; };
+    EXPECT_LT(nearlyWorst(0.5), 0.1);
+    wkid = 4326;
+    EXPECT_LT(nearlyWorst(0.5 / 111320), 0.1);
 }
 
 // Single cells and small squares that lie too low, or hold a number that means none. A ditch is as narrow, and a quarry as deep, but both
