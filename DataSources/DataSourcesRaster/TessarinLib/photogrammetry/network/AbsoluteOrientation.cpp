@@ -86,21 +86,23 @@ bool FreeNetworkBuilder::SimilarityTransformation(std::vector<ExteriorOrientatio
     double scale, r[9], t[3];
     if (!absoluteOrientation(target, source, scale, r, t)) return false;
     // A flight line leaves the turn around itself open, though rough positions may lie beside it. Points below the cameras settle this turn
-    // only: they lie at right angles to the line, equally far in both frames.
+    // only: all lie in one direction at right angles to the line, equally far in both frames.
     if (StraightLine(target) || StraightLine(source)) {
         double largest = -1, smallest = INFINITY;
-        cv::Vec3d line;
-        for (int i = 0; i < n; ++i)
+        cv::Vec3d line, view;
+        for (int i = 0; i < n; ++i) {
+            view += cv::Vec3d(orientations[i].rotation + 6) / n;
             for (int j = i + 1; j < n; ++j) {
                 const cv::Vec3d between = vector(target[j]) - vector(target[i]);
                 const double distance = cv::norm(between);
                 if (distance > largest) largest = distance, line = between / distance;
                 smallest = std::min(smallest, distance);
             }
+        }
         const double depth = (largest + smallest) / 2;
-        const cv::Vec3d below = across({0, 0, -1}, line), sourceLine = cv::Matx33d(r).t() * line;
+        const cv::Vec3d below = across({0, 0, -1}, line);
+        view = across(view, cv::Matx33d(r).t() * line);
         for (int i = 0; i < n; ++i) {
-            const cv::Vec3d view = across(cv::Vec3d(orientations[i].rotation + 6), sourceLine);
             target.push_back(moved(target[i], depth * cv::norm(view) * below));
             source.push_back(moved(source[i], depth / scale * cv::norm(below) * view));
         }

@@ -18,11 +18,6 @@ bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rota
         imageInNetwork.push_back(i);
         const InteriorOrientation* const listed = listedCamera(i);
         imageCameras[i] = listed ? *listed : pairCamera(i);
-        double rotation[9];
-        std::copy_n(rotations + 9 * size_t(i), 9, rotation);
-        clampRotation(rotation);
-        setRotationFromMatrix(imageOrientations[i], rotation);
-        setCentre(imageOrientations[i], {centres[3 * i], centres[3 * i + 1], centres[3 * i + 2]});
     }
     adjustObs.assign(obs, obs + numObs);
     adjustObsPoint.assign(obsTiePoint, obsTiePoint + numObs);
@@ -30,31 +25,46 @@ bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rota
     pointAdjustObs = tiePointObs;
     pointImages = tiePointImages;
 
-    points.assign(numTiePoints, {NAN, NAN, NAN});
     std::vector<int> refused;
     std::vector<double> depths;
     std::vector<Obs> rays, rayResiduals;
     std::vector<InteriorOrientation> rayCameras;
     std::vector<ExteriorOrientation> rayImages;
-    for (int t = 0; t < numTiePoints; ++t) {
-        rays.clear();
-        rayCameras.clear();
-        rayImages.clear();
-        for (size_t j = 0; j < tiePointObs[t].size(); ++j) {
-            rays.push_back(obs[tiePointObs[t][j]]);
-            rayCameras.push_back(imageCameras[tiePointImages[t][j]]);
-            rayImages.push_back(imageOrientations[tiePointImages[t][j]]);
+    const auto intersect = [&](int side) {  // how many tie points fit; side -1: the cameras' y and z axes are turned round
+        points.assign(numTiePoints, {NAN, NAN, NAN});
+        refused.clear();
+        depths.clear();
+        for (int i = 0; i < images; ++i) {
+            double rotation[9];
+            for (int j = 0; j < 9; ++j) rotation[j] = rotations[9 * size_t(i) + size_t(j)] * (j < 3 ? 1 : side);
+            clampRotation(rotation);
+            setRotationFromMatrix(imageOrientations[i], rotation);
+            setCentre(imageOrientations[i], {centres[3 * i], centres[3 * i + 1], centres[3 * i + 2]});
         }
-        rayResiduals.assign(rays.size(), {});
-        Point3D& point = points[t];
-        const bool accepted = computeIntersection(int(rays.size()), rays.data(), rayCameras.data(), rayImages.data(), point,
-                                                  rayResiduals.data());
-        const bool inFront = std::isfinite(point.x + point.y + point.z)
-                             && std::all_of(rayImages.begin(), rayImages.end(),
-                                            [&](const ExteriorOrientation& image) { return toCamera(image, point).z > 0; });
-        if (accepted) depths.push_back(toCamera(rayImages[0], point).z);
-        else if (!inFront) refused.push_back(t);
-    }
+        for (int t = 0; t < numTiePoints; ++t) {
+            rays.clear();
+            rayCameras.clear();
+            rayImages.clear();
+            for (size_t j = 0; j < tiePointObs[t].size(); ++j) {
+                rays.push_back(obs[tiePointObs[t][j]]);
+                rayCameras.push_back(imageCameras[tiePointImages[t][j]]);
+                rayImages.push_back(imageOrientations[tiePointImages[t][j]]);
+            }
+            rayResiduals.assign(rays.size(), {});
+            Point3D& point = points[t];
+            const bool accepted = computeIntersection(int(rays.size()), rays.data(), rayCameras.data(), rayImages.data(), point,
+                                                      rayResiduals.data());
+            const bool inFront = std::isfinite(point.x + point.y + point.z)
+                                 && std::all_of(rayImages.begin(), rayImages.end(),
+                                                [&](const ExteriorOrientation& image) { return toCamera(image, point).z > 0; });
+            if (accepted) depths.push_back(toCamera(rayImages[0], point).z);
+            else if (!inFront) refused.push_back(t);
+        }
+        return depths.size();
+    };
+    const size_t turned = intersect(-1);  // as networks at known positions are
+    if (intersect(1) < turned) intersect(-1);
+
     // A tie point that no intersection places starts on its first ray, as deep as the others lie.
     double depth = 1;
     if (!depths.empty()) {

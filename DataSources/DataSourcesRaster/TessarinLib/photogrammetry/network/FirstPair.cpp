@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <opencv2/calib3d.hpp>
 #include "photogrammetry/network/FreeNetworkBuilder.h"
 #include "photogrammetry/network/RandomIndex.h"
 #include "photogrammetry/network/Rotation.h"
@@ -10,6 +11,16 @@ struct FreeNetworkBuilder::PairPose {
     double rotation[9], translation[3];
     std::vector<Obs> inA, inB;
     std::vector<int> tiePoints;
+
+    std::pair<ExteriorOrientation, ExteriorOrientation> Orientations() {
+        std::pair<ExteriorOrientation, ExteriorOrientation> result;
+        auto& [first, second] = result;
+        updateRotationMatrix(first, first.rotationVector);
+        std::copy_n(translation, 3, second.translation);
+        clampRotation(rotation);
+        setRotationFromMatrix(second, rotation);
+        return result;
+    }
 };
 
 InteriorOrientation FreeNetworkBuilder::pairCamera(int image) const {
@@ -30,18 +41,64 @@ bool FreeNetworkBuilder::orientPair(int a, int b, PairPose& pose) {
         return listed ? double(listed->focalLength) : config.defaultFocalLength;
     };
     pose = {};
-    return computeEssential(a, b, focalLength(a), focalLength(b), pose.rotation, pose.translation, pose.inA, pose.inB, pose.tiePoints)
-        && std::abs(pose.translation[2]) <= 0.9;  // a baseline along the viewing axis gives no depths
+    if (!computeEssential(a, b, focalLength(a), focalLength(b), pose.rotation, pose.translation, pose.inA, pose.inB, pose.tiePoints))
+        return false;
+    choosePoseOverPlane(a, b, pose);
+    return std::abs(pose.translation[2]) <= 0.9;  // a baseline along the viewing axis gives no depths
+}
+
+// Over a plane two poses fit a pair alike, but the points of only one of them lie where a third image sees them.
+void FreeNetworkBuilder::choosePoseOverPlane(int a, int b, PairPose& pose) {
+    const auto seenBy = [](std::vector<Obs>& list) { return cv::Mat(int(list.size()), 1, CV_32FC2, list.data()); };
+    cv::Mat onPlane;
+    const cv::Mat plane = cv::findHomography(seenBy(pose.inA), seenBy(pose.inB), cv::RANSAC, 5, onPlane);  // pixels
+    if (plane.empty() || 3 * cv::countNonZero(onPlane) < onPlane.rows) return;
+
+    std::vector<int> shared(numImages);
+    for (const int t : pose.tiePoints)
+        for (const int image : tiePointImages[t]) ++shared[image];
+    shared[a] = shared[b] = 0;
+    const int third = int(std::max_element(shared.begin(), shared.end()) - shared.begin());
+    if (shared[third] < 8) return;
+    const InteriorOrientation cameraA = pairCamera(a), cameraB = pairCamera(b);
+    const auto misfit = [&](PairPose& tried) {
+        const auto [first, second] = tried.Orientations();
+        std::vector<Obs> seen;
+        std::vector<Point3D> points;
+        for (size_t k = 0; k < tried.tiePoints.size(); ++k) {
+            const int t = tried.tiePoints[k];
+            const auto found = std::find(tiePointImages[t].begin(), tiePointImages[t].end(), third);
+            Point3D point;
+            double unused = 0;
+            if (found == tiePointImages[t].end()
+                || !computeIntersection(tried.inA[k], cameraA, first, tried.inB[k], cameraB, second, point, unused))
+                continue;
+            seen.push_back(obs[tiePointObs[t][found - tiePointImages[t].begin()]]);
+            points.push_back(point);
+        }
+        double unused[10];
+        return resectCamera(seen, points, unused, pairCamera(third));
+    };
+    std::vector<cv::Mat> rotations, translations, normals;
+    const auto scale = [](double factor) { return cv::Matx33d::diag({factor, factor, 1}); };
+    cv::decomposeHomographyMat(scale(1 / cameraB.focalLength) * cv::Matx33d(plane) * scale(cameraA.focalLength), cv::Matx33d::eye(),
+                               rotations, translations, normals);
+    double least = misfit(pose);
+    for (size_t i = 0; i < rotations.size(); ++i) {
+        PairPose other = pose;
+        std::copy_n(rotations[i].ptr<double>(), 9, other.rotation);
+        cv::normalize(translations[i], cv::Mat(3, 1, CV_64F, other.translation));
+        if (const double result = misfit(other); result < least) {
+            least = result;
+            pose = other;
+        }
+    }
 }
 
 bool FreeNetworkBuilder::seedNetwork(int a, int b, int common, PairPose& pose) {
     imageCameras[0] = pairCamera(a);
-    imageOrientations[0] = {};
-    updateRotationMatrix(imageOrientations[0], imageOrientations[0].rotationVector);
     imageCameras[1] = pairCamera(b);
-    std::copy_n(pose.translation, 3, imageOrientations[1].translation);
-    clampRotation(pose.rotation);
-    setRotationFromMatrix(imageOrientations[1], pose.rotation);
+    std::tie(imageOrientations[0], imageOrientations[1]) = pose.Orientations();
     imageNetworkPosition[a] = 0;
     imageNetworkPosition[b] = 1;
     for (size_t k = 0; k < pose.tiePoints.size(); ++k) {

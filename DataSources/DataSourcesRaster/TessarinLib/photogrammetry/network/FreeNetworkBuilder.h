@@ -82,6 +82,7 @@ private:
     const InteriorOrientation* listedCamera(int image) const;  // null when the list has none for it
     InteriorOrientation pairCamera(int image) const;
     bool orientPair(int a, int b, PairPose& pose);
+    void choosePoseOverPlane(int a, int b, PairPose& pose);
     bool seedNetwork(int a, int b, int common, PairPose& pose);  // undone when fewer than half of the common tie points became points
     int seedWithPartner(int first, int& second, const std::vector<int>* candidates);
     void FindFirstPair(int& first, int& second);

@@ -479,7 +479,8 @@ TEST(FreeNetworkBuilder, KnownPositionsHoldWithoutTheImageThatFellOut) {
 TEST(FreeNetworkBuilder, IsAsGoodAsThePositions) {
     struct Case { SyntheticBlock::Options options; double error, within; };
     for (const Case& one : {Case{{.strips = 5, .perStrip = 5}, 20, 60}, {{.strips = 1, .perStrip = 15}, 50, 120},
-                            {{.strips = 1, .perStrip = 15, .ahead = 0.19}, 0.5, 15}})
+                            {{.strips = 1, .perStrip = 15, .ahead = 0.19}, 0.5, 3},
+                            {{.ahead = 0.52, .relief = 0}, 0.5, 3}})
         for (unsigned seed = 1; seed <= 3; ++seed) {
             SyntheticBlock::Options options = one.options;
             options.seed = seed;
@@ -562,6 +563,8 @@ TEST(DetectBlunder, NamesTheWrongTiePoints) {
         std::vector<int> found;
         ASSERT_TRUE(builder.DetectBlunder(block.numImages(), centres.data(), rotations.data(), found));
         EXPECT_EQ(found, wrong);
+        for (size_t k = 0; k < rotations.size(); ++k)  // the cameras of networks at known positions look the other way
+            if (k % 9 >= 3) rotations[k] = -rotations[k];
     }
     std::vector<int> found;
     EXPECT_FALSE(builder.DetectBlunder(3, centres.data(), rotations.data(), found));
