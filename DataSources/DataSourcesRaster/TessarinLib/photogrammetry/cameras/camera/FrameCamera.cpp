@@ -193,6 +193,24 @@ bool isTrueToScale(ISpatialReference* map, ISpatialReference* degrees, double lo
     return !(std::abs(ends[0].Distance(ends[1]) / length - 1) > 0.02);
 }
 
+HRESULT makeDegrees(ComPtr<ISpatialReference>& degrees) {
+    ComPtr<ISpatialReferenceFactory> factory;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_SpatialReferenceEnvironment, factory));
+    return factory->CreateSpatialReference(4326, &degrees);
+}
+
+// Heights are metres: where the map's units are not, the camera stands on the ground's own plane, and its picture is projected.
+HRESULT placeCamera(IFrameXform* frame, IPoint* position) {
+    ComPtr<ISpatialReference> map, degrees;
+    ComPtr<IPoint> onGround;
+    double longitude = 0, latitude = 0;
+    RETURN_IF_FAILED(makeDegrees(degrees));
+    RETURN_IF_FAILED(CloneAs(position, &onGround));
+    position->get_SpatialReference(&map);
+    const bool known = onGround->Project(degrees.get()) >= 0 && onGround->QueryCoords(&longitude, &latitude) >= 0;
+    return frame->putref_CameraPosition(!known || isTrueToScale(map.get(), degrees.get(), longitude, latitude) ? position : onGround.get());
+}
+
 }
 
 namespace CameraUtil {
@@ -230,7 +248,7 @@ HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHei
         if (lowest > 0 && height - ground < lowest)
             return failed(E_FAIL, FormatString(RasterUtil::LoadStringW(lowAltitudeText), height - ground));
         RETURN_IF_FAILED(position->put_Z(height));
-        RETURN_IF_FAILED(frame->putref_CameraPosition(position.get()));
+        RETURN_IF_FAILED(placeCamera(frame.get(), position.get()));
 
         ComPtr<ICameraDatabase> database;
         if (HxCreateInstance(CLSID_CameraDatabase, database) >= 0) database->FindCamera(Variant(image), &from.known);
@@ -265,18 +283,15 @@ HRESULT CreateFrameXform(IRasterDataset* image, ISpatialReference* target, doubl
     if (!image) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         const LocaleC locale;
-        ComPtr<ISpatialReferenceFactory> factory;
         ComPtr<ISpatialReference> degrees;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_SpatialReferenceEnvironment, factory));
-        RETURN_IF_FAILED(factory->CreateSpatialReference(4326, &degrees));
+        RETURN_IF_FAILED(makeDegrees(degrees));
 
         const auto metadata = query<IRasterKeyProperties>(image);
         double x = numberOf(orientation, L"lon", NAN), y = numberOf(orientation, L"lat", NAN);
         if (std::isnan(x)) readPosition(metadata.get(), L"EXIF_GPSLongitude", x);
         if (std::isnan(y)) readPosition(metadata.get(), L"EXIF_GPSLatitude", y);
         if (std::isnan(x) || std::isnan(y)) return RASTER_E_CAMERA_LOCATION;
-        const bool isInDegrees = std::abs(x) <= 360 && std::abs(y) <= 90;
-        auto position = makePoint(x, y, isInDegrees ? degrees.get() : target);
+        const auto position = makePoint(x, y, std::abs(x) <= 360 && std::abs(y) <= 90 ? degrees.get() : target);
 
         double ground = numberOf(orientation, L"z", NAN);
         if (std::isnan(ground) && elevation) {
@@ -287,20 +302,15 @@ HRESULT CreateFrameXform(IRasterDataset* image, ISpatialReference* target, doubl
         RETURN_IF_FAILED(position->put_Z(std::isnan(ground) ? 0 : ground));
         if (target) {
             VARIANT_BOOL empty = VARIANT_FALSE;
-            ComPtr<IPoint> onMap;
-            RETURN_IF_FAILED(CloneAs(position.get(), &onMap));
-            const HRESULT projected = onMap->Project(target);
-            onMap->get_IsEmpty(&empty);
+            const HRESULT projected = position->Project(target);
+            position->get_IsEmpty(&empty);
             if (projected < 0 || empty) {
                 BString name;
                 target->get_Name(&name);
                 return failed(E_FAIL, FormatString(RasterUtil::LoadStringW(wrongReferenceText), static_cast<const wchar_t*>(name)));
             }
-            // Heights are metres: where the map's units are not, the camera stays on the ground's own plane, and its picture is projected.
-            if (!isInDegrees || isTrueToScale(target, degrees.get(), x, y)) position = onMap;
         }
-        RETURN_IF_FAILED(CreateFrameXform(image, position.get(), flightHeight, cameras, orientation, xform));
-        return target ? (*xform)->putref_SpatialReference(target) : S_OK;
+        return CreateFrameXform(image, position.get(), flightHeight, cameras, orientation, xform);
     });
 }
 }

@@ -161,19 +161,24 @@ TEST(FrameCamera, CoversAsMuchGroundOnEveryMap) {
         const auto photo = makePhoto({}, {.columns = photoColumns, .rows = photoRows, .left = -0.5, .bottom = 0.5 - photoRows});
         const auto map = spatialReference(each.map), metres = spatialReference(each.metres);
         const auto orientation = makeSet({{L"lon", each.longitude}, {L"lat", each.latitude}, {L"alt", 200.0}});
-        ComPtr<IGeodataXform> xform;
-        ASSERT_EQ(CameraUtil::CreateFrameXform(photo.get(), map.get(), 0, camera().get(), orientation.get(), nullptr, &xform), S_OK);
-        WKSPoint corner{-0.5, 0.5}, ends[2];
-        ASSERT_EQ(xform->Transform(norvTransformForward, 1, &corner), S_OK);
-        const ComPtr<IPoint> places[]{positionOf(xform), makePoint(corner.x, corner.y, map.get())};
-        for (const int i : {0, 1}) {
-            places[i]->Project(metres.get());
-            places[i]->QueryCoords(&ends[i].x, &ends[i].y);
+        const auto centre = makePoint(each.longitude, each.latitude, spatialReference(4326).get());
+        ASSERT_EQ(centre->Project(map.get()), S_OK);
+        ComPtr<IGeodataXform> ofPhoto, ofPoint;
+        ASSERT_EQ(CameraUtil::CreateFrameXform(photo.get(), map.get(), 0, camera().get(), orientation.get(), nullptr, &ofPhoto), S_OK);
+        ASSERT_EQ(CameraUtil::CreateFrameXform(photo.get(), centre.get(), 0, camera().get(), orientation.get(), &ofPoint), S_OK);
+        for (const auto& xform : {ofPhoto, ofPoint}) {
+            WKSPoint corner{-0.5, 0.5}, ends[2];
+            ASSERT_EQ(xform->Transform(norvTransformForward, 1, &corner), S_OK);
+            const ComPtr<IPoint> places[]{positionOf(xform), makePoint(corner.x, corner.y, map.get())};
+            for (const int i : {0, 1}) {
+                places[i]->Project(metres.get());
+                places[i]->QueryCoords(&ends[i].x, &ends[i].y);
+            }
+            EXPECT_NEAR(ends[0].Distance(ends[1]), 100, 0.2);
+            ASSERT_EQ(xform->Transform(norvTransformReverse, 1, &corner), S_OK);
+            EXPECT_NEAR(corner.x, -0.5, 1e-3);
+            EXPECT_NEAR(corner.y, 0.5, 1e-3);
         }
-        EXPECT_NEAR(ends[0].Distance(ends[1]), 100, 0.2);
-        ASSERT_EQ(xform->Transform(norvTransformReverse, 1, &corner), S_OK);
-        EXPECT_NEAR(corner.x, -0.5, 1e-3);
-        EXPECT_NEAR(corner.y, 0.5, 1e-3);
     }
 }
 
