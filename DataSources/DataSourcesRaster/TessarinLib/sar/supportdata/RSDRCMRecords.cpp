@@ -29,6 +29,42 @@ template <class List> bool isOneOf(const std::string& text, const List& list) {
 }
 bool isOneOf(const std::string& text, std::initializer_list<const char*> list) { return isOneOf<decltype(list)>(text, list); }
 
+// Of a satellite in the frame that turns with the Earth: the pull of the flattened globe, and the turn.
+PosVector accelerationOf(const OrbitStateVector& satellite) {
+    constexpr double mass = 3.986004418e14, flatness = 1.5 * 1.08263e-3 * 6378137 * 6378137, turn = 7.292115e-5;
+    const auto& [x, y, z] = satellite.GetPosition();
+    const auto& [vx, vy, vz] = satellite.GetVelocity();
+    const double squared = x * x + y * y + z * z, pull = -mass / (squared * std::sqrt(squared)), slant = 5 * z * z / squared;
+    const double across = pull * (1 + flatness / squared * (1 - slant)) + turn * turn;
+    return {x * across + 2 * turn * vy, y * across - 2 * turn * vx, z * pull * (1 + flatness / squared * (3 - slant))};
+}
+
+// Velocities by the free flight that passes the positions best. The products' own are off by up to 0.4 m/s: what the satellite sees at
+// right angles to them lies 60 m beside its place.
+void fitVelocities(std::vector<OrbitStateVector*>& vectors) {
+    struct Fall { double seconds; PosVector way, speed; };  // since the first vector, beside the way that its own velocity leads
+    std::vector<Fall> falls{{0, {0, 0, 0}, {0, 0, 0}}};
+    double middle = 0, squares = 0;
+    for (size_t i = 1; i < vectors.size(); ++i) {
+        const double step = (vectors[i]->GetTimeMJD() - vectors[i - 1]->GetTimeMJD()) * 86400;
+        const PosVector before = accelerationOf(*vectors[i - 1]), now = accelerationOf(*vectors[i]);
+        const auto [seconds, way, speed] = falls.back();
+        falls.push_back({seconds + step, way + speed * step + (before * 2 + now) * (step * step / 6), speed + (before + now) * (step / 2)});
+        middle += falls.back().seconds / double(vectors.size());
+    }
+    PosVector first(0, 0, 0);
+    for (size_t i = 0; i < vectors.size(); ++i) {
+        const double seconds = falls[i].seconds - middle;
+        first = first + (vectors[i]->GetPosition() - falls[i].way) * seconds;
+        squares += seconds * seconds;
+    }
+    for (size_t i = 0; i < vectors.size(); ++i) {
+        const auto& [x, y, z] = vectors[i]->GetPosition();
+        const auto [vx, vy, vz] = first / squares + falls[i].speed;
+        delete std::exchange(vectors[i], OrbitStateVector::NewOrbitStateVector(vectors[i]->GetTimeMJD(), x, y, z, vx, vy, vz));
+    }
+}
+
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 bool isNameCharacter(char c) { return isDigit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '-'; }
 bool isName(const std::string& text, size_t least, size_t most) {
@@ -80,6 +116,7 @@ bool RSDRCM::OrbitInformationRCM::PopulateOrbitStateVectors(const MetadataUtil::
         stateVectors.push_back(vector);
     }
     const size_t count = stateVectors.size();
+    if (count > 2) fitVelocities(stateVectors);
     if (count == 0 || count >= 8) return count > 0;
     return OrbitStateVectors::EnhanceOrbitStateVectorsInPlace(stateVectors, stateVectors.front()->GetTimeMJD(),
                                                               stateVectors.back()->GetTimeMJD(), int(8 - count) / 2 + 1);

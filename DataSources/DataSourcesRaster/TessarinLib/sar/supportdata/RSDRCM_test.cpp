@@ -23,17 +23,19 @@ struct Metadata : ISARSupportData {
     MetadataUtil::RCMMetadata tree;
 };
 
+constexpr double turn = 1.076262e-3, speed = 7e6 * turn;  // of a satellite that falls round the Earth
+
 // A GRD product of an ascending pass: 1001 lines, the latest on top, seen from a circle over the equator. The orbit ends 1.5 s too early,
-// and its positions are known to half a metre.
+// its positions are known to half a metre, and its velocities to 0.3 m/s.
 ComPtr<RadarSupportData> makeProduct(const Properties& changes = {}) {
     std::string orbit, points;
     for (int i = 0; i < 8; ++i) {
-        const double seconds = 1.5 * i - 2, angle = seconds * 1e-3;
+        const double seconds = 1.5 * i - 2, angle = seconds * turn, error = 0.6 * (i / 2 % 2) - 0.3;
         char text[400];
         std::snprintf(text, sizeof text, R"(%s{"time": "2020-06-01T%s", "position": {"x": "%.9f", "y": "0", "z": "%.9f"},
             "velocity": {"x": "%.9f", "y": "0", "z": "%.9f"}})", i ? "," : "",
             seconds < 0 ? (i ? "09:59:59.5" : "09:59:58.0") : ("10:00:0" + std::to_string(seconds)).c_str(),
-            7e6 * std::cos(angle) + i % 2 - 0.5, 7e6 * std::sin(angle), -7e3 * std::sin(angle), 7e3 * std::cos(angle));
+            7e6 * std::cos(angle) + i % 2 - 0.5, 7e6 * std::sin(angle), error - speed * std::sin(angle), error + speed * std::cos(angle));
         orbit += text;
     }
     for (int i = 0; i < 8; ++i)
@@ -103,6 +105,12 @@ TEST(RSDRCM, imageOfAnAscendingPass) {
     EXPECT_EQ(orbit->GetNumberOfOrbitStateVectors(), 9);
     EXPECT_GE(last->GetTimeMJD(), rsd->GetTimeFirstLineMJD() - 1e-10);
     EXPECT_NEAR(std::hypot(last->GetPosition().x, last->GetPosition().z), 7e6, 0.6);
+    for (size_t i = 0; i < 9; ++i) {
+        const double angle = (1.5 * double(i) - 2) * turn;
+        const auto& velocity = orbit->GetOrbitStateVector(i)->GetVelocity();
+        EXPECT_NEAR(velocity.vx, -speed * std::sin(angle), 0.1) << i;
+        EXPECT_NEAR(velocity.vz, speed * std::cos(angle), 0.1) << i;
+    }
 }
 
 TEST(RSDRCM, imageOfADescendingPassBeginsAtFarRange) {
