@@ -165,12 +165,8 @@ public:
 private:
     // The formats of datasets without a file become what the name says.
     static String formatFor(const wchar_t* name) {
-        const String extension = FileSystemPath(name).GetExtension(false).MakeLower();
-        for (const GdalFormat& each : gdalFormats())
-            if (each.writing != GdalFormat::Never && !extension.IsEmpty())
-                for (const String& own : DelimitedList(each.extensions, L"*.;"))
-                    if (own == extension) return each.name;
-        return L"TIFF";
+        const GdalFormat* const known = formatOfName(name);
+        return known ? known->name : L"TIFF";
     }
     static String extensionOf(const wchar_t* formatName) {
         const GdalFormat* known = findGdalFormat(formatName);

@@ -85,7 +85,6 @@ private:
     std::unique_ptr<PloxRasterAttr> openStored() const;  // as it is stored now; throws
     HRESULT openTable(ComPtr<ITable>& table) const;  // of attributes, likewise. DATASET_E_MISSING
     void lookForTable();  // others put one on the raster, and take it away
-    void forgetTable();
     HRESULT change(const Work& work);  // on the raster as it is stored, as one change
     void show(bool withBands);  // what is stored now; throws
     static TilePlace placeOf(const PloxRasterAttr& raster);

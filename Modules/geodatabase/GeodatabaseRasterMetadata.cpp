@@ -273,12 +273,6 @@ void GeodatabaseRasterDataset::lookForTable() {
     hasTable = isThere;
 }
 
-void GeodatabaseRasterDataset::forgetTable() {
-    std::lock_guard guard(lock);
-    if (attributeTable && tableRegistry) tableRegistry->Unregister(attributeTable.get());
-    attributeTable.reset();
-}
-
 bool GeodatabaseRasterDataset::HasAttributeTable() const { return hasTable; }
 
 HRESULT GeodatabaseRasterDataset::CreateAttributeTableName(BSTR* tableName, IWorkspace** tableWorkspace) {

@@ -349,7 +349,9 @@ HRESULT FileRasterDataset::CommitBands() {
 HRESULT FileRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
         const HRESULT result = StoredRasterDataset::WriteRasterBlock(topLeft, asking, mode, block);
-        return FAILED(result) && result != E_INVALIDARG ? reportFailure(result, completeName) : result;
+        const bool isFormat = result == STG_E_ACCESSDENIED && file && !file->CanUpdate() && RasterFiles::IsWritable(file->Name().ToUtf8());
+        const char* const reason = isFormat ? "files of this format are only written whole" : "";
+        return FAILED(result) && result != E_INVALIDARG ? reportFailure(result, completeName, reason) : result;
     });
 }
 
@@ -490,7 +492,11 @@ HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** co
                              : reportFailure(E_NOTIMPL, completeName, "only the first of its slices would arrive. Save each slice, or copy "
                                                                       "NETCDF:\"file\":variable, which has all dates as bands");
         }
-        RETURN_IF_FAILED(file->CopyTo(pathIn(target, copyName)));
+        const String path = pathIn(target, copyName);
+        const GdalFormat* const wanted = formatOfName(path);
+        const bool isOther = wanted && wanted != formatOfName(completeName) && format != wanted->name && !slices;
+        if (isOther) return FileSystemPath(path).Exists() ? DATASET_E_EXISTS : SaveAs(copyName, target, BString(wanted->name), copy);
+        RETURN_IF_FAILED(file->CopyTo(path));
         takeStored();
         ComPtr<IRasterDataset> dataset;
         RETURN_IF_FAILED(folder->OpenRasterDataset(copyName, &dataset));
@@ -570,6 +576,7 @@ void FileRasterDataset::FileRenamed() {
     const String path = file->Name();
     completeName = BString(path);
     name = browseName = BString(FileSystemPath(path).GetFile());
+    forgetTable();
 }
 
 }

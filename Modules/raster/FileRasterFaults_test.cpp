@@ -137,6 +137,13 @@ TEST(FileRasterFaults, RightsAreHeeded) {
     permissions(folder.path(), std::filesystem::perms::owner_all);
 }
 
+TEST(FileRasterFaults, SaysWhichFormatsTakeNoEdits) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.png", {}, L"PNG").reset();
+    EXPECT_EQ(write(openDataset(folder / "a.png").get(), 0, 0, makeBlock(1, 1, 1, rstPixelU8, {9}).get()), STG_E_ACCESSDENIED);
+    EXPECT_THAT(message(), HasSubstr("written whole"));
+}
+
 TEST(FileRasterFaults, SaysWhichFileIsDamaged) {
     const TemporaryFolder folder;
     const auto describe = [&](const char* name, const char* place) {

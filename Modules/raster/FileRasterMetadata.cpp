@@ -215,26 +215,33 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
     if (!fresh || !file) return S_OK;
     for (const auto& [name, value] : toldProperties) (*properties)->SetProperty(name, value);
     std::string stored;
-    std::vector<std::pair<double, double>> packing;
+    struct Meaning { double scale, offset; String units; GDALColorInterp color; };
+    std::vector<Meaning> meanings;  // of the bands
     look([&](GDALDataset& dataset) {
         const char* text = dataset.GetMetadataItem("KeyProperties", ownDomain);
-        for (GDALRasterBand* band : dataset.GetBands()) packing.emplace_back(band->GetScale(), band->GetOffset());
+        for (GDALRasterBand* band : dataset.GetBands())
+            meanings.push_back({band->GetScale(), band->GetOffset(), String(band->GetUnitType()), band->GetColorInterpretation()});
         return stored = text ? text : "", S_OK;
     });
-    const auto putPacking = [&] {
-        ComPtr<IPropertySet> ofBand;
-        for (size_t i = 0; i < std::min(packing.size(), storedBands.size()); ++i)
-            if (packing[i] != std::pair(1.0, 0.0) && bandProperties(int32_t(i), ofBand, true) == S_OK) {
-                ofBand->SetProperty(BString(RasterDB::c_name_Scale), Variant(packing[i].first));
-                ofBand->SetProperty(BString(RasterDB::c_name_Offset), Variant(packing[i].second));
-            }
+    const auto putMeanings = [&] {
+        const bool isUsual = pixelType == rstPixelU8 && !meanings.empty() && meanings[0].color == GCI_RedBand;  // said of any three bands
+        for (size_t i = 0; i < std::min(meanings.size(), storedBands.size()); ++i) {
+            const auto& [scale, offset, units, color] = meanings[i];
+            const auto put = [&](const wchar_t* key, const Variant& value) {
+                ComPtr<IPropertySet> ofBand;
+                if (bandProperties(int32_t(i), ofBand, true) == S_OK) ofBand->SetProperty(BString(key), value);
+            };
+            if (scale != 1 || offset != 0) put(RasterDB::c_name_Scale, Variant(scale)), put(RasterDB::c_name_Offset, Variant(offset));
+            if (!units.IsEmpty()) put(RasterDB::c_name_Units, Variant(units));
+            if (isPrimary(color) && !isUsual) put(RasterDB::c_name_ColorInterpretation, Variant(int32_t(color)));
+        }
         return S_OK;
     };
     if (const auto own = query<IPropertySet>(loadFromText(stored.empty() ? nullptr : stored.c_str())))
         RETURN_IF_FAILED(EachNamedValue(own.get(), [&](BSTR name, const Variant& value) {
             return (*properties)->SetProperty(name, value);
         }));
-    return putPacking();
+    return putMeanings();
 }
 
 // Behind what was set, an image answers its own items.
@@ -327,8 +334,7 @@ HRESULT FileRasterDataset::AlterAttributeTable(ITable* table) {
         }
         else if (const auto stored = query<IDataset>(old)) RETURN_IF_FAILED(stored->Delete());
         std::lock_guard guard(lock);
-        if (attributeTable) tableRegistry->Unregister(attributeTable.get());
-        attributeTable.reset();
+        forgetTable();
         hasTable = table != nullptr;
         return S_OK;
     });

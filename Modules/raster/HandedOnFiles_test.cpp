@@ -8,6 +8,7 @@
 inline namespace tessarin {
 
 using namespace testing_support;
+using namespace std::literals;
 
 namespace {
 
@@ -74,6 +75,42 @@ TEST(HandedOnFiles, TellWhichBandIsTransparencyHoweverLargeTheyAre) {
     }
     const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.tif").c_str(), GDAL_OF_RASTER));
     EXPECT_EQ(file->GetRasterBand(4)->GetColorInterpretation(), GCI_AlphaBand);
+}
+
+// GDAL calls any three bands of bytes red, green and blue: only other marks tell something, and names.
+TEST(HandedOnFiles, TellWhichBandsAreRedGreenAndBlue) {
+    GDALAllRegister();
+    const std::string usual = "Red Green Blue ", satellite = "Blue Green Red ";
+    const struct { rstPixelType type; std::string marks; bool areNamed; std::vector<int32_t> bands; std::string told;
+    } cases[] = {{rstPixelU8, satellite, false, {0, 1, 2}, satellite}, {rstPixelU16, satellite, false, {0, 1, 2}, satellite},
+                 {rstPixelU16, usual, false, {0, 1, 2}, usual},        {rstPixelU8, usual, true, {0, 1, 2}, satellite},
+                 {rstPixelU8, usual, false, {2, 1, 0}, usual},         {rstPixelU8, satellite, false, {2, 1, 0}, usual}};
+    for (const auto& [type, marks, areNamed, bands, told] : cases) {
+        const TemporaryFolder folder;
+        makeFile(folder / "scene.tif", {.bands = 3, .type = type}).reset();
+        {
+            const GDALDatasetUniquePtr scene(GDALDataset::Open((folder / "scene.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+            const CPLStringList colors(CSLTokenizeString(marks.c_str())), names(CSLTokenizeString(satellite.c_str()));
+            for (int i = 0; i < 3; ++i) {
+                scene->GetRasterBand(i + 1)->SetColorInterpretation(GDALGetColorInterpretationByName(colors[i]));
+                if (areNamed) scene->GetRasterBand(i + 1)->SetDescription(names[i]);
+            }
+        }
+        const auto source = query<IRasterBandCollection>(openDataset(folder / "scene.tif"));
+        const auto raster = create<IRaster>(CLSID_Raster);
+        for (const int32_t index : bands) {
+            ComPtr<IRasterBand> band;
+            check(source->Item(index, &band));
+            check(query<IRasterBandCollection>(raster)->AppendBand(band.get()));
+        }
+        for (const wchar_t* format : {L"TIFF", L"COG"}) {
+            save(raster.get(), folder / "a.tif", format);
+            const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.tif").c_str(), GDAL_OF_RASTER));
+            std::string seen;
+            for (GDALRasterBand* band : file->GetBands()) seen += GDALGetColorInterpretationName(band->GetColorInterpretation()) + " "s;
+            EXPECT_EQ(seen, told) << String(format).ToUtf8() << " of " << marks << "in type " << type;
+        }
+    }
 }
 
 TEST(HandedOnFiles, TellWhatWasPutOnThemAfterMeasuring) {

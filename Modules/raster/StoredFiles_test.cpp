@@ -21,6 +21,7 @@
 inline namespace tessarin {
 
 using namespace testing_support;
+using namespace std::literals;
 
 namespace {
 
@@ -47,6 +48,16 @@ uint32_t secondColor(IRasterColormap* colormap) {
     check(colormap->get_Colors(colors.Out()));
     check(GetSafeArrayElement(colors, 1, color));
     return uint32_t(int32_t(color));
+}
+
+ComPtr<ITable> makeClass(const TemporaryFolder& folder, const wchar_t* name) {
+    return makeTable(openTableFolder(folder.path()).get(), name, {{L"Value", norvFieldInteger}, {L"Class", norvFieldText}}, {{1, name}});
+}
+
+std::string classesOf(IUnknown* dataset) {
+    ComPtr<ITable> table;
+    check(bandOf(dataset)->get_AttributeTable(&table));
+    return table ? rows(table.get(), {L"Class"}) : "none";
 }
 
 HRESULT save(IRaster* raster, const TemporaryFolder& folder, const char* name, const wchar_t* format,
@@ -548,6 +559,19 @@ TEST(StoredFiles, CopiesLeaveOtherFilesAlone) {
     EXPECT_EQ(copy(L"d.bil"), S_OK);
 }
 
+TEST(StoredFiles, CopiesAreWhatTheirNameSays) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    const auto source = makeFile(folder / "a.tif");
+    for (const auto& [name, driver] : {std::pair("b.png", "PNG"), {"b.tiff", "GTiff"}, {"b.old", "GTiff"}})
+        for (const HRESULT expected : {S_OK, DATASET_E_EXISTS}) {
+            ComPtr<IDataset> copy;
+            EXPECT_EQ(query<IDataset>(source)->Copy(BString(String(name)), openFolder(folder.path()).get(), &copy), expected) << name;
+            const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
+            EXPECT_STREQ(file->GetDriver()->GetDescription(), driver) << name;
+        }
+}
+
 // Data on another disk are often linked into the folder of a picture.
 TEST(StoredFiles, GoWithoutWhatTheyLinkTo) {
     const TemporaryFolder folder;
@@ -567,8 +591,10 @@ TEST(StoredFiles, TakeNothingOfALostRaster) {
     const TemporaryFolder folder;
     std::ofstream(folder / "a.tif.aux.xml")
         << "<PAMDataset><PAMRasterBand band='1'><NoDataValue>3</NoDataValue></PAMRasterBand></PAMDataset>";
+    makeClass(folder, L"a.tif.vat");
     makeFile(folder / "a.tif", {.columns = 4, .rows = 1}).reset();
     EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), "0 1 2 3");
+    EXPECT_EQ(classesOf(openDataset(folder / "a.tif").get()), "none");
 }
 
 // An archive may bring links under the names of side-cars, and of files that are about to become some.
@@ -607,14 +633,11 @@ TEST(StoredFiles, WriteNothingThroughLinks) {
 }
 
 TEST(StoredFiles, KeepTheirValuesAndAllElseWithNewColours) {
-    for (const auto& [name, format] : {std::pair("a.png", L"PNG"), {"a.gif", L"GIF"}}) {
+    for (const auto& [name, format] : {std::pair("a.png", L"PNG"), {"a.gif", L"GIF"}, {"a.jp2", L"JP2"}}) {
         const TemporaryFolder folder;
         const auto dataset = makeFile(folder / name, {.columns = 8, .rows = 1}, format);
         check(query<IRasterKeyProperties>(dataset)->SetProperty(L"SensorName"_bstr, Variant(L"eye")));
-        const auto table = makeTable(memoryWorkspace().get(), L"classes", {{L"Value", norvFieldInteger}, {L"Class", norvFieldText}},
-                                     {{1, L"water"}});
-        check(query<IRasterDatasetEdit>(dataset)->AlterAttributeTable(table.get()));
-        check(query<IDataset>(table)->Delete());
+        check(query<IRasterDatasetEdit>(dataset)->AlterAttributeTable(makeClass(folder, L"water").get()));
         check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
         check(query<IRasterDatasetEdit>(dataset)->AlterColormap(redMap().get()));  // of three colours
         check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
@@ -622,10 +645,29 @@ TEST(StoredFiles, KeepTheirValuesAndAllElseWithNewColours) {
         EXPECT_EQ(pixels(again.get()), "0 1 2 3 4 5 6 7") << name;
         Variant sensor;
         EXPECT_EQ(query<IRasterKeyProperties>(again)->GetProperty(L"SensorName"_bstr, sensor.Out()), S_OK) << name;
-        ComPtr<ITable> classes;
-        check(query<IRasterBand>(bandOf(again.get()))->get_AttributeTable(&classes));
-        EXPECT_EQ(classes ? rows(classes.get(), {L"Class"}) : "none", "water") << name;
+        EXPECT_EQ(classesOf(again.get()), "water") << name;
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
+        EXPECT_TRUE(file->GetRasterBand(1)->GetColorTable()) << name;
     }
+}
+
+TEST(StoredFiles, SavesTakeTheClassesThatTheBandHasByThen) {
+    const TemporaryFolder folder;
+    const auto dataset = makeFile(folder / "old.tif");
+    const auto raster = fullRaster(dataset.get());
+    check(query<IRasterDatasetEdit>(dataset)->AlterAttributeTable(makeClass(folder, L"water").get()));
+    EXPECT_EQ(classesOf(dataset.get()), "water");
+    check(query<IDataset>(dataset)->Rename(L"new.tif"_bstr));
+    check(query<IRasterDatasetEdit>(makeFile(folder / "old.tif"))->AlterAttributeTable(makeClass(folder, L"wood").get()));
+    const auto expectClass = [&](const char* expected) {
+        for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"b.tif", L"COG"}, {"a.img", L"IMAGINE Image"}}) {
+            ASSERT_EQ(save(raster.get(), folder, name, format), S_OK) << name;
+            EXPECT_EQ(classesOf(openDataset(folder / name).get()), expected) << name;
+        }
+    };
+    expectClass("water");
+    check(query<IRaster2>(raster)->putref_AttributeTable(makeClass(folder, L"rock").get()));
+    expectClass("rock");
 }
 
 TEST(StoredFiles, SavesTakeTheColoursPutOnTheRaster) {
@@ -801,18 +843,21 @@ TEST(StoredFiles, PackedValuesKeepTheirMeaning) {
     const TemporaryFolder folder;
     GDALAllRegister();
     const auto packingOf = [](IUnknown* raster) {
-        Variant scale, offset;
+        Variant scale, offset, units;
         const auto properties = query<IRasterKeyProperties>(raster);
         properties->GetBandProperty(L"Scale"_bstr, 0, scale.Out());
         properties->GetBandProperty(L"Offset"_bstr, 0, offset.Out());
-        return std::pair(scale.IsNumeric() ? double(scale) : 1, offset.IsNumeric() ? double(offset) : 0);
+        properties->GetBandProperty(L"units"_bstr, 0, units.Out());
+        return std::tuple(scale.IsNumeric() ? double(scale) : 1, offset.IsNumeric() ? double(offset) : 0,
+                          std::wstring(units.IsText() ? units.Text() : L""));
     };
-    const std::pair wanted(0.01, 250.0), none(1.0, 0.0);
+    const std::tuple wanted(0.01, 250.0, std::wstring(L"K")), none(1.0, 0.0, std::wstring());
     makeFile(folder / "plain.tif", {.type = rstPixelS16}).reset();
     {
         const GDALDatasetUniquePtr plain(GDALDataset::Open((folder / "plain.tif").c_str(), GDAL_OF_UPDATE | GDAL_OF_RASTER));
-        plain->GetRasterBand(1)->SetScale(wanted.first);
-        plain->GetRasterBand(1)->SetOffset(wanted.second);
+        plain->GetRasterBand(1)->SetScale(0.01);
+        plain->GetRasterBand(1)->SetOffset(250);
+        plain->GetRasterBand(1)->SetUnitType("K");
     }
     {
         const GDALDatasetUniquePtr cube(
@@ -822,8 +867,9 @@ TEST(StoredFiles, PackedValuesKeepTheirMeaning) {
                                                                root->CreateDimension("y", GDAL_DIM_TYPE_HORIZONTAL_Y, "", 3, nullptr),
                                                                root->CreateDimension("x", GDAL_DIM_TYPE_HORIZONTAL_X, "", 4, nullptr)};
         const auto array = root->CreateMDArray("heat", axes, GDALExtendedDataType::Create(GDT_Int16), nullptr);
-        array->SetScale(wanted.first);
-        array->SetOffset(wanted.second);
+        array->SetScale(0.01);
+        array->SetOffset(250);
+        array->SetUnit("K");
     }
     for (const char* source : {"plain.tif", "cube.nc"}) {
         const auto raster = fullRaster(openDataset(folder / source).get());
@@ -833,7 +879,8 @@ TEST(StoredFiles, PackedValuesKeepTheirMeaning) {
             ASSERT_EQ(save(raster.get(), folder, name, format), S_OK) << name;
             EXPECT_EQ(packingOf(openDataset(folder / name).get()), wanted) << name << " of " << source;
             const GDALDatasetUniquePtr saved(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
-            EXPECT_EQ(saved->GetRasterBand(1)->GetOffset(), wanted.second) << name << " of " << source;
+            EXPECT_EQ(saved->GetRasterBand(1)->GetOffset(), 250) << name << " of " << source;
+            if (format == L"TIFF"sv) { EXPECT_STREQ(saved->GetRasterBand(1)->GetUnitType(), "K") << source; }
         }
     }
     const auto memory = makeDataset({.type = rstPixelS16});

@@ -85,6 +85,10 @@ void StoredRasterBand::AddChanges(uint32_t added) {
 template <class Put> HRESULT StoredRasterBand::keep(Change change, Put&& put, bool isMeasured) {
     const StoredRasterDataset::Putting putting(dataset);
     const HRESULT result = put();
+    {
+        std::lock_guard guard(lock);
+        flags |= change & (statisticsPart | histogramPart | colormapPart);  // nothing counts too: what is stored is not loaded again
+    }
     if (FAILED(result) || (isMeasured && HasPendingEdits())) return result;
     const HRESULT stored = dataset.BandChanged(index, change);
     return FAILED(stored) ? stored : result;

@@ -41,9 +41,9 @@ public:
     // What others stored counts, but for what was put here and is not stored yet. moment: of the dataset, before it was read
     void TakeStored(const Variant& storedNoData, uint64_t moment);
     enum Change : uint32_t {
-        StatisticsChange = 1,
-        HistogramChange = 2,
-        ColormapChange = 4,
+        StatisticsChange = statisticsPart,
+        HistogramChange = histogramPart,
+        ColormapChange = colormapPart,
         RepresentationChange = 8,
         NoDataChange = 16,
         NameChange = 32

@@ -314,6 +314,12 @@ HRESULT StoredRasterDataset::AlterAttributeTable(ITable* table) {
     });
 }
 
+void StoredRasterDataset::forgetTable() {
+    std::lock_guard guard(lock);
+    if (attributeTable && tableRegistry) tableRegistry->Unregister(attributeTable.get());
+    attributeTable.reset();
+}
+
 HRESULT StoredRasterDataset::ComputeStatistics(int32_t) {
     return guarded([&]() -> HRESULT {
         ComPtr<IRaster> raster;

@@ -132,6 +132,7 @@ protected:
     // Others may have stored other values and properties since. moment: before these were read. False when not all are taken over.
     bool TakeStored(const std::vector<Variant>& noData, uint64_t moment);
     void Forget();  // bands and place: the dataset is closed
+    void forgetTable();  // it is opened again where it lies by then
 
     HRESULT bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make);  // the live set; S_FALSE: none
 

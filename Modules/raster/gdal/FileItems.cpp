@@ -9,6 +9,7 @@
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "pixelops/pixelops.h"
+#include "util/RasterDB.h"
 
 inline namespace tessarin {
 
@@ -77,10 +78,12 @@ void writeHistogram(GDALRasterBand* band, IRasterHistogram* histogram) {
     band->SetDefaultHistogram(low, high, int(whole.size()), whole.data());
 }
 
+bool isJpegInside(GDALRasterBand* band) { return band->GetMetadataItem("JPEGTABLES", "TIFF") != nullptr; }
+
 // Those of a TIFF in JPEG go beside it: with colours inside, GDAL crashes over the next pixels. False: the file itself has none.
 bool putColors(GDALRasterBand* band, GDALColorTable* colors) {
     GDALDataset& dataset = *band->GetDataset();
-    const bool updates = dataset.GetAccess() == GA_Update, isJpeg = updates && band->GetMetadataItem("JPEGTABLES", "TIFF");
+    const bool updates = dataset.GetAccess() == GA_Update, isJpeg = updates && isJpegInside(band);
     if (updates && !isJpeg) dataset.FlushCache(false);  // a TIFF takes none right after pixels
     const QuietGdal quiet;
     if (!isJpeg) return band->SetColorTable(colors) == CE_None;
@@ -231,11 +234,31 @@ ComPtr<IRasterColormap> readColormap(GDALRasterBand* band) {
     return colormap;
 }
 
-void tellAlpha(GDALDataset& dataset) {
+bool isPrimary(GDALColorInterp color) { return color >= GCI_RedBand && color <= GCI_BlueBand; }
+
+void tellMeaning(GDALDataset& dataset) {
+    const auto properties = query<IPropertySet>(loadFromText(dataset.GetMetadataItem("KeyProperties", ownDomain)));
+    std::vector<GDALColorInterp> colors;  // a name counts first: many programs call any three bands red, green and blue
     for (GDALRasterBand* band : dataset.GetBands()) {
-        if (band->GetDescription() != std::string_view("Alpha") || band->GetColorInterpretation() == GCI_AlphaBand) continue;
-        dataset.FlushCache(false);
-        band->SetColorInterpretation(GCI_AlphaBand);
+        GDALColorInterp& color = colors.emplace_back(GDALGetColorInterpretationByName(band->GetDescription()));
+        const auto own = propertiesOfBand(properties.get(), band->GetBand() - 1, false);
+        if (!own) continue;
+        Variant told, units;
+        own->GetProperty(BString(RasterDB::c_name_ColorInterpretation), told.Out());
+        own->GetProperty(BString(RasterDB::c_name_Units), units.Out());
+        if (color == GCI_Undefined && told.IsNumeric()) color = GDALColorInterp(int(double(told)));
+        if (units.IsText() && String(band->GetUnitType()) != units.Text()) band->SetUnitType(String(units.Text()).ToUtf8().c_str());
+    }
+    const auto isThereOnce = [&](GDALColorInterp color) { return std::ranges::count(colors, color) == 1; };
+    const bool isPicture = isThereOnce(GCI_RedBand) && isThereOnce(GCI_GreenBand) && isThereOnce(GCI_BlueBand)
+                           && !isJpegInside(dataset.GetRasterBand(1));  // whose colours tell how it is packed
+    bool isFlushed = false;
+    for (GDALRasterBand* band : dataset.GetBands()) {
+        const GDALColorInterp color = colors[size_t(band->GetBand()) - 1];
+        const bool isTold = band->GetDescription() == std::string_view("Alpha") || (isPicture && isPrimary(color));
+        if (!isTold || band->GetColorInterpretation() == color) continue;
+        if (!std::exchange(isFlushed, true)) dataset.FlushCache(false);
+        band->SetColorInterpretation(color);
     }
 }
 

@@ -17,9 +17,10 @@ std::optional<double> readNoData(GDALRasterBand* band);
 double inFull(double noData);  // the largest number where a header names it with a few digits: pixels hold that one, too
 std::optional<double> takeNoDataBeside(GDALRasterBand* band);  // away: bands have it there where their values differ, and it counts first
 
-// Other programs mask with a band of that name. A file that is written learns it last: a TIFF takes it only after a flush, and in JPEG that
-// spoils pixels that follow.
-void tellAlpha(GDALDataset& dataset);
+// Other programs mask with a band called "Alpha", draw with red, green and blue, and show units. A file that is written learns these last:
+// a TIFF takes colours only after a flush, and in JPEG that spoils pixels that follow.
+void tellMeaning(GDALDataset& dataset);
+bool isPrimary(GDALColorInterp color);  // red, green or blue
 
 // What a file with room for one value tells other programs: the value of all bands, else the one on which those with a value of their own
 // agree. The others have none, or one that no pixel can have, or the one that a stack gives them in place of none.

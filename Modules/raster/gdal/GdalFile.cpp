@@ -109,7 +109,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     }
     if (!GetGDALDriverManager()->GetDriverByName(driver)) return E_NOTIMPL;
     if (!isCopied)  // else GDAL takes for the new raster's what a lost one has left, and follows links
-        for (const char* ending : {".aux.xml", ".msk", ".ovr"}) VSIUnlink((name + ending).c_str());
+        for (const char* ending : {".aux.xml", ".msk", ".ovr", ".vat.dbf", ".vat.cpg"}) VSIUnlink((name + ending).c_str());
 
     makeRoomForNewFile(int64_t(description.columns) * description.rows * description.bands);
     const GdalErrors errors;
@@ -249,7 +249,7 @@ HRESULT GdalFile::makeWhole() {
     if (unfinished && !unfinished->IsRefused()) unfinished.reset();
     if (isMadeHere) {
         const GdalErrors errors;
-        tellAlpha(writer);
+        tellMeaning(writer);
         keep(errors.WriteResult(name));
     }
     room.reset();

@@ -29,7 +29,7 @@ constexpr GdalFormat formats[] = {
     {L"JPEG", "JPEG", L"*.jpg;*.jpeg;*.jpe", GdalFormat::ByCopy,
      {.isOnePicture = true, .mostBands = 4, .mostBytes = 1, .compression = L"JPEG"}},
     {L"JP2", "JP2OpenJPEG", L"*.jp2;*.j2k", GdalFormat::ByCopy,
-     {.isOnePicture = true, .mostBytes = 2, .lossless = {"REVERSIBLE=YES", "QUALITY=100"}}},
+     {.isOnePicture = true, .mostBytes = 2, .lossless = {"REVERSIBLE=YES", "QUALITY=100"}, .copyLosesNothing = true}},
     {L"BIL", "EHdr", L"*.bil;*.flt", GdalFormat::InPlace,
      {.headers = {"hdr", "prj"}, .endsWithLastRow = true, .bringsItemsBack = true}},
     {L"ENVI", "ENVI", L"*.dat", GdalFormat::InPlace, {.headers = {"hdr"}, .bringsItemsBack = true, .losesColors = true}},
@@ -73,6 +73,15 @@ const GdalFormat* findGdalFormat(const wchar_t* name) {
     if (CompareNoCase(name, L"TIFF+") == 0) name = L"TIFF";
     for (const GdalFormat& format : formats)
         if (CompareNoCase(name, format.name) == 0) return &format;
+    return nullptr;
+}
+
+const GdalFormat* formatOfName(const wchar_t* file) {
+    const String extension = FileSystemPath(file).GetExtension(false).MakeLower();
+    for (const GdalFormat& format : formats)
+        if (format.writing != GdalFormat::Never && !extension.IsEmpty())
+            for (const String& own : DelimitedList(format.extensions, L"*.;"))
+                if (own == extension) return &format;
     return nullptr;
 }
 
@@ -302,7 +311,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         const bool lossy = isQualityPut || compression == norvCompressionJPEG || compression == norvCompressionJPEGYCbCr
                            || compression == norvCompressionJPEG2000;
         if (!lossy) quality = 100;
-        if (quality >= 100) set("REVERSIBLE", "YES");
+        set("REVERSIBLE", quality >= 100 ? "YES" : "NO");
     }
     if (!cog && !tiff) set("QUALITY", CPLSPrintf("%d", quality));
     if (cog) {

@@ -36,7 +36,7 @@ struct FormatTraits {
     Texts lossless = {};  // creation options, where the usual way changes pixels or does not take all of them
 
     // Formats that only copy
-    bool copyLosesNothing = false;  // when the file is written once more
+    bool copyLosesNothing = false;  // when the file is written once more, unless its compression is lossy
     bool copyKeepsLevels = false;
     const char* nameOption = nullptr;  // creation option for the name inside: else that is the one of the unfinished file
 
@@ -61,6 +61,7 @@ struct GdalFormat {
 
 std::span<const GdalFormat> gdalFormats();
 const GdalFormat* findGdalFormat(const wchar_t* name);  // any letter case, "JPG" and "TIFF+" too; null when there is none
+const GdalFormat* formatOfName(const wchar_t* file);  // that is written under such a name; null when there is none
 HRESULT refuseFormat(const wchar_t* name);  // that there is no such one: E_INVALIDARG
 String formatOfDriver(const char* driver);  // the driver's own short name when it is none of ours
 const FormatTraits& traitsOf(const std::string& driver);  // the usual ones for drivers that nothing is known of

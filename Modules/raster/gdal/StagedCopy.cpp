@@ -104,7 +104,7 @@ GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_
     });
 }
 
-bool StagedCopy::LosesNothing() const { return format.traits.copyLosesNothing; }
+bool StagedCopy::LosesNothing() const { return format.traits.copyLosesNothing && options.FetchBool("REVERSIBLE", true); }
 
 bool StagedCopy::KeepsValues() const { return !EQUAL(format.driver, "JPEG"); }
 

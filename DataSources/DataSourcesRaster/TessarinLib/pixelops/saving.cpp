@@ -149,10 +149,11 @@ HRESULT selectVariable(const wchar_t* variable, IMultidimensionalRaster* source,
 
 void CopyPacking(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands) {
     for (int32_t band = 0; source && target && band < bands; ++band)
-        for (const wchar_t* name : {RasterDB::c_name_Scale, RasterDB::c_name_Offset}) {
+        for (const wchar_t* name :
+             {RasterDB::c_name_Scale, RasterDB::c_name_Offset, RasterDB::c_name_Units, RasterDB::c_name_ColorInterpretation}) {
             Variant value;
             const BString key(name);
-            if (source->GetBandProperty(key, band, value.Out()) == S_OK && value.IsNumeric()) target->SetBandProperty(key, band, value);
+            if (source->GetBandProperty(key, band, value.Out()) == S_OK && !value.IsEmpty()) target->SetBandProperty(key, band, value);
         }
 }
 

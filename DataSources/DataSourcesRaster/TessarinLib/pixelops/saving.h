@@ -23,7 +23,7 @@ TESSARIN_API HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* mes
 TESSARIN_API HRESULT AlterRasterProperties(IRaster* source, IRasterDataset* target);  // NoData and representation type of every band
 // of the dataset and its bands, cell sizes of pyramids excepted
 TESSARIN_API HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* target);
-// What packed values mean; the two above do it as well.
+// What the values of bands mean, and which colours they are; the two above do it as well.
 TESSARIN_API void CopyPacking(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands);
 
 }

@@ -21,6 +21,8 @@ public:
     HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) override;
     HRESULT CreateCursor(IRasterCursor** cursor) override;
     HRESULT put_GeodataXform(IGeodataXform* xform) override;
+    HRESULT get_AttributeTable(ITable** table) override;
+    HRESULT putref_AttributeTable(ITable* table) override;
     HRESULT get_Colormap(IRasterColormap** colormap) override;
     HRESULT putref_Colormap(IRasterColormap* colormap) override;
     HRESULT get_RasterDataset(IRasterDataset** dataset) override;  // IRasterAnalysisProps too
@@ -224,6 +226,7 @@ protected:
     // Bands
     HRESULT AddBasic(IRasterBand* band, int32_t index);  // without Update
     HRESULT InitializeVATandColormap();
+    ComPtr<ITable> FindTable();
     HRESULT CopyVATandColormapandXform(IRaster* target);
     HRESULT CopyFirstBandExtent(IEnvelope** extent);
     using RasterBandCollection::ComputeNoDataValue;
@@ -246,7 +249,7 @@ protected:
     ComPtr<IEnvelope> analysisExtent;
     double analysisCellWidth = 0, analysisCellHeight = 0;
     bool xformSet = false, extentSet = false, sizeSet = false, analysisCellSizeSet = false, analysisExtentSet = false;  // put by the caller
-    bool colormapSet = false;
+    bool colormapSet = false, tableSet = false;
     bool xformerBindPending = true;  // the transformer must be handed this raster again
     VARIANT_BOOL update = VARIANT_TRUE;  // a change of bands recomputes the defaults
     VARIANT_BOOL useAnalysisProps = VARIANT_FALSE;

@@ -53,7 +53,8 @@ HRESULT BasicRaster::Assign(IClone* source) {
         const auto* known = dynamic_cast<BasicRaster*>(source);
         raster->get_Colormap(&colormap);
         colormapSet = known && known->colormapSet;
-        raster->get_AttributeTable(&attributeTable);
+        tableSet = !known || known->tableSet;
+        if (tableSet) raster->get_AttributeTable(&attributeTable);
     }
     ComPtr<IPropertySet> settings;
     const auto switches = query<IRasterPrivate>(source);
@@ -115,25 +116,40 @@ HRESULT BasicRaster::CopyProperties(IRaster* other) {
     return Invalidate();
 }
 
-// Attribute table and colormap of a raster are those of its first band, as long as a second one at most stands beside it.
+// Attribute table and colormap of a raster are those of its first band, as long as a second one at most stands beside it. The table is
+// asked for whenever it is needed: the band may have got another one.
 HRESULT BasicRaster::InitializeVATandColormap() {
     if (bands.Count() != 1 && bands.Count() != 2) {
         attributeTable.reset();
+        tableSet = false;
         if (!colormapSet) colormap.reset();
         return S_FALSE;
     }
     VARIANT_BOOL has = VARIANT_FALSE;
-    if (!attributeTable && SUCCEEDED(bands[0]->HasTable(&has)) && has) bands[0]->get_AttributeTable(&attributeTable);
-    has = VARIANT_FALSE;
     if (!colormap && bands[0]->HasColormap(&has) == S_OK && has == VARIANT_TRUE) bands[0]->get_Colormap(&colormap);
     return S_OK;
+}
+
+ComPtr<ITable> BasicRaster::FindTable() {
+    if (tableSet || bands.Count() < 1 || bands.Count() > 2) return attributeTable;
+    VARIANT_BOOL has = VARIANT_FALSE;
+    ComPtr<ITable> table;
+    if (SUCCEEDED(bands[0]->HasTable(&has)) && has) bands[0]->get_AttributeTable(&table);
+    return table;
+}
+
+HRESULT BasicRaster::get_AttributeTable(ITable** table) { return answer(FindTable(), table); }
+
+HRESULT BasicRaster::putref_AttributeTable(ITable* table) {
+    tableSet = true;
+    return FilteredRaster::putref_AttributeTable(table);
 }
 
 HRESULT BasicRaster::CopyVATandColormapandXform(IRaster* target) {
     const auto raster = query<IRaster2>(target);
     if (!raster) return S_OK;
     if (colormapSet) raster->putref_Colormap(colormap.get());
-    raster->putref_AttributeTable(attributeTable.get());
+    if (tableSet) raster->putref_AttributeTable(attributeTable.get());
     if (!isIdentity(geodataXform.get()) || FindRasterDatasets() < 2) raster->put_GeodataXform(geodataXform.get());
     raster->putref_GeoTransformations(geoTransformations.get());
 

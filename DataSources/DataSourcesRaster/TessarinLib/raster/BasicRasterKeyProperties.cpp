@@ -29,14 +29,15 @@ HRESULT findBand(IRasterBand* band, ComPtr<IRasterKeyProperties>& properties, in
     return found ? S_OK : S_FALSE;
 }
 
-// Scale and offset of multidimensional data belong to the variable that the raster shows.
+// What the values of multidimensional data mean belongs to the variable that the raster shows.
 HRESULT findInVariable(BasicRaster& raster, BSTR name, VARIANT* value) {
     ComPtr<IMultidimensionalInfo> info;
     ComPtr<IStringArray> variables;
     ComPtr<IPropertySet> properties;
     BString variable;
-    const bool isPacking = CompareNoCase(name, RasterDB::c_name_Scale) == 0 || CompareNoCase(name, RasterDB::c_name_Offset) == 0;
-    return isPacking && raster.get_MultidimensionalInfo(&info) == S_OK && info->GetVariableNames(&variables) == S_OK && variables
+    const bool isMeaning = CompareNoCase(name, RasterDB::c_name_Scale) == 0 || CompareNoCase(name, RasterDB::c_name_Offset) == 0
+                           || CompareNoCase(name, RasterDB::c_name_Units) == 0;
+    return isMeaning && raster.get_MultidimensionalInfo(&info) == S_OK && info->GetVariableNames(&variables) == S_OK && variables
                    && variables->get_Element(0, &variable) == S_OK && info->GetVariableInfo(variable, &properties) == S_OK && properties
                ? properties->GetProperty(name, value)
                : S_FALSE;

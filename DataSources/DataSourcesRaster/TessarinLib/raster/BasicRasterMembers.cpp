@@ -97,7 +97,7 @@ HRESULT BasicRaster::Clear() {
 void BasicRaster::DropVATandColormap() {  // they are those of the first band
     attributeTable.reset();
     colormap.reset();
-    colormapSet = false;
+    colormapSet = tableSet = false;
 }
 
 void BasicRaster::DropXform() {

@@ -300,7 +300,7 @@ HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDat
     } else {
         RETURN_IF_FAILED(
             geodatabase->SaveRasterDataset(name, self.get(), target.definition.get(), keyword, rasterDefinition.get(), nullptr, &dataset));
-        if (!showsWholeBands(self.get())) CopyVAT(attributeTable.get(), self.get(), dataset.get());  // else it has gone along
+        if (!showsWholeBands(self.get())) CopyVAT(FindTable().get(), self.get(), dataset.get());  // else it has gone along
     }
     CopyKeyProperties(this, dataset.get());
     if (const auto blocks = query<IRasterDataset3>(dataset)) RETURN_IF_FAILED(blocks->RefreshRasterBlocks());
@@ -394,7 +394,7 @@ HRESULT BasicRaster::SaveByWriter(const SaveTarget& target, IRasterFormatFactory
         if (SUCCEEDED(HxCreateInstance(CLSID_GdalConfiguration, configuration)))
             configuration->SetOption(L"OPEN_AS_MDIM"_bstr, L"YES"_bstr);
     }
-    CopyVAT(attributeTable.get(), self.get(), dataset.get());
+    CopyVAT(FindTable().get(), self.get(), dataset.get());
     CopyKeyProperties(this, dataset.get());
     if (target.multidimensional) CopyMultidimensionalInfo(target.layout, dataset.get());
     RETURN_IF_FAILED(RadarUtil::CopySupportData(self.get(), dataset.get()));
@@ -504,7 +504,7 @@ HRESULT BasicRaster::Generate(IGenerateRasterHelper* helper, IRasterDataset* dat
     ComPtr<IRasterDataset> source;
     get_RasterDataset(&source);
     RETURN_IF_FAILED(helper->Generate(source.get(), extent.get(), dataset, 0));
-    if (attributeTable) RETURN_IF_FAILED(CopyVAT(attributeTable.get(), query<IRaster>(this).get(), dataset));
+    RETURN_IF_FAILED(CopyVAT(FindTable().get(), query<IRaster>(this).get(), dataset));
     if (auto edit = colormap ? query<IRasterDatasetEdit>(dataset) : nullptr) RETURN_IF_FAILED(edit->AlterColormap(colormap.get()));
     return S_OK;
 }

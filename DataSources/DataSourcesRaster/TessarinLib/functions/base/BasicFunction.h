@@ -144,8 +144,8 @@ protected:
     // key properties that it does not define: 2 of the rasters in the arguments, 1 of the helper's input, 0 none
     int32_t m_keyPropertySource = 2;
     int32_t m_invalidDatasetProperties = 0;
-    // Scale and offset say what the input's values mean: functions that hand them on as they are take these two out.
-    std::set<String, StringLess> m_invalidKeyProperties{RasterDB::c_name_Scale, RasterDB::c_name_Offset};
+    // These say what the input's values mean: functions that hand them on as they are take them out.
+    std::set<String, StringLess> m_invalidKeyProperties{RasterDB::c_name_Scale, RasterDB::c_name_Offset, RasterDB::c_name_Units};
     int16_t m_resampling = -1;  // 0 off, -2 on and locked
     ComPtr<IPropertySet> m_keyProperties;  // made on first use
 
