@@ -21,74 +21,45 @@ uint8_t* pixelAt(const PixelPlane& plane, int32_t x, int32_t y) {
 
 size_t countOf(const PixelWindow& window) { return size_t(window.width) * size_t(window.height); }
 
-// Large windows are walked once: their storage blocks pass through one small buffer, while GDAL would keep each in its cache. That is worth
-// more where blocks must be decoded.
-bool isPlainTiff(GDALDataset& dataset) {
-    return isOfDriver(dataset, "GTiff") && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
-}
-
-bool endsBlock(int32_t end, int32_t size, int32_t whole) { return end == whole || end % size == 0; }
-
-CPLErr readWholeBlocks(GDALRasterBand* band, const PixelWindow& window, size_t pixel, uint8_t* target, size_t lineBytes) {
-    int width = 0, height = 0;
-    band->GetBlockSize(&width, &height);
-    std::vector<uint8_t> block(size_t(width) * size_t(height) * pixel);
-    for (int32_t y = 0; y < window.height; y += height)
-        for (int32_t x = 0; x < window.width; x += width) {
-            const CPLErr done = band->ReadBlock((window.x + x) / width, (window.y + y) / height, block.data());
-            if (done != CE_None) return done;
-            const size_t columns = size_t(std::min(width, window.width - x));
-            for (int32_t row = 0; row < std::min(height, window.height - y); ++row)
-                std::memcpy(target + size_t(y + row) * lineBytes + size_t(x) * pixel, &block[size_t(row) * size_t(width) * pixel],
-                            columns * pixel);
-        }
-    return CE_None;
-}
-
-// direct: past GDAL's cache, where the window is made of whole storage blocks
-CPLErr readValues(GDALDataset& dataset, GDALRasterBand* band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y,
-                  GDALDataType buffer, bool direct) {
+CPLErr transfer(GDALRWFlag way, GDALRasterBand& band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y,
+                GDALDataType buffer) {
     const int32_t pixel = bytesPerPixel(plane.type);
-    uint8_t* const target = pixelAt(plane, x, y);
+    return band.RasterIO(way, window.x, window.y, window.width, window.height, pixelAt(plane, x, y), window.width, window.height, buffer,
+                         pixel, GSpacing(pixel) * plane.width, nullptr);
+}
+
+// A copy of a window in which missing pixels have a value. (x, y) is the plane's pixel for its first.
+PixelPlane fillGaps(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window, const uint8_t* value,
+                    std::vector<uint8_t>& copy) {
+    const size_t pixel = size_t(bytesPerPixel(plane.type));
+    copy.resize(countOf(window) * pixel);
+    uint8_t* next = copy.data();
+    for (int32_t row = y; row < y + window.height; ++row)
+        for (int32_t column = x; column < x + window.width; ++column, next += pixel) {
+            const bool valid = plane.isValid(size_t(row) * size_t(plane.width) + size_t(column));
+            std::memcpy(next, valid ? pixelAt(plane, column, row) : value, pixel);
+        }
+    return {copy.data(), nullptr, window.width, window.height, plane.type, plane.values};
+}
+
+// Cuts a window where storage blocks end, into parts that touch so many at most.
+std::vector<PixelWindow> partsOf(GDALRasterBand& band, const PixelWindow& window, int64_t blocks) {
     int width = 0, height = 0;
-    band->GetBlockSize(&width, &height);
-    direct = direct && window.x % width == 0 && window.y % height == 0 && band->GetRasterDataType() == buffer;
-    if (direct && plane.width == width && window.width == width && window.height == height)
-        return band->ReadBlock(window.x / width, window.y / height, target);
-    constexpr int64_t large = 4 << 20;  // bytes
-    if (direct && int64_t(window.width) * window.height * pixel >= large && endsBlock(window.x + window.width, width, band->GetXSize())
-        && endsBlock(window.y + window.height, height, band->GetYSize()) && isPlainTiff(dataset))
-        return readWholeBlocks(band, window, size_t(pixel), target, size_t(pixel) * size_t(plane.width));
-    // GDAL reads several blocks with threads of its own. Where its cache is full of changed ones, these write them to make room, get into
-    // each other's way, and may never end.
-    if (dataset.GetAccess() != GA_Update) width = band->GetXSize(), height = band->GetYSize();
+    band.GetBlockSize(&width, &height);
+    const int64_t across = std::min<int64_t>(blocks, window.width / width + 2), down = blocks / across;
+    std::vector<PixelWindow> parts;
     for (int32_t top = 0, rows = 0; top < window.height; top += rows) {
-        rows = std::min(window.height - top, height - (window.y + top) % height);
+        rows = int32_t(std::min<int64_t>(window.height - top, down * height - (window.y + top) % height));
         for (int32_t left = 0, columns = 0; left < window.width; left += columns) {
-            columns = std::min(window.width - left, width - (window.x + left) % width);
-            const CPLErr done = band->RasterIO(GF_Read, window.x + left, window.y + top, columns, rows, pixelAt(plane, x + left, y + top),
-                                               columns, rows, buffer, pixel, GSpacing(pixel) * plane.width, nullptr);
-            if (done != CE_None) return done;
+            columns = int32_t(std::min<int64_t>(window.width - left, across * width - (window.x + left) % width));
+            parts.push_back({window.x + left, window.y + top, columns, rows});
         }
     }
-    return CE_None;
+    return parts;
 }
 
-CPLErr writeValues(GDALRasterBand* band, const PixelWindow& window, uint8_t* pixels, GDALDataType buffer, int32_t pixel, GSpacing line,
-                   bool bandInterleaved) {
-    int width = 0, height = 0;
-    band->GetBlockSize(&width, &height);
-    const int column = window.x / width, row = window.y / height;
-    const bool isTile = bandInterleaved && height > 1 && window.width == width && window.height == height && window.x % width == 0
-                        && window.y % height == 0 && line == GSpacing(pixel) * width && band->GetRasterDataType() == buffer;
-    // The rest of a storage block comes later. If GDAL's cache has lost it by then, it is packed anew, and the file grows.
-    if (!endsBlock(window.x + window.width, width, band->GetXSize()) || !endsBlock(window.y + window.height, height, band->GetYSize()))
-        makeRoomFor(int64_t(std::max(window.height, height)) * band->GetXSize() * band->GetDataset()->GetRasterCount() * pixel);
-    if (!isTile)
-        return band->RasterIO(GF_Write, window.x, window.y, window.width, window.height, pixels, window.width, window.height, buffer, pixel,
-                              line, nullptr);
-    band->FlushBlock(column, row, false);  // straight into the file, past GDAL's cache, which forgets what it had there; fails without one
-    return band->WriteBlock(column, row, pixels);
+bool isStored(GDALRasterBand& band, int column, int row) {  // a storage block of a TIFF
+    return band.GetMetadataItem(CPLSPrintf("BLOCK_OFFSET_%d_%d", column, row), "TIFF");
 }
 
 // A killed builder leaves levels or their masks in a TIFF without blocks. Far files are not asked, since that takes time.
@@ -99,7 +70,7 @@ bool isEmptyLevel(GDALDataset& dataset, GDALRasterBand& level) {
         band->GetBlockSize(&width, &height);
         for (int row = 0; row * height < band->GetYSize(); ++row)
             for (int column = 0; column * width < band->GetXSize(); ++column)
-                if (band->GetMetadataItem(CPLSPrintf("BLOCK_OFFSET_%d_%d", column, row), "TIFF")) return false;
+                if (isStored(*band, column, row)) return false;
         return true;
     };
     return RasterFiles::IsLocal(dataset.GetDescription()) && (isEmpty(&level) || isEmpty(level.GetMaskBand()));
@@ -119,7 +90,7 @@ StorageBlock findBlock(GDALDataset& dataset, GDALRasterBand& band) {
     StorageBlock block;
     band.GetBlockSize(&block.width, &block.height);
     // GDAL shows the rows of a single large strip as blocks.
-    const bool isOneStrip = isTiff && block.height == 1 && !band.GetMetadataItem("BLOCK_OFFSET_0_1", "TIFF");
+    const bool isOneStrip = isTiff && block.height == 1 && !isStored(band, 0, 1);
     return isOneStrip ? StorageBlock() : block;
 }
 
@@ -226,22 +197,36 @@ LevelGrid FilePixels::FindGrid(int32_t columns, int32_t rows, int32_t level) con
 
 HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const {
     if (window.level > 0 && FindLevel(window.level) != window.level) return E_PENDING;
-    const bool direct = bandInterleaved && dataset.GetAccess() != GA_Update;  // what was written may still be in GDAL's cache
-    std::vector<uint8_t> flags;
+    std::vector<GDALRasterBand*> sources;
     for (const BandPlane& target : bands) {
-        const PixelPlane& plane = target.plane;
         GDALRasterBand* band = dataset.GetRasterBand(target.band + 1);
         if (band && window.level > 0) band = band->GetOverview(overviews[size_t(window.level) - 1].overview);
-        if (!band || readValues(dataset, band, window, plane, x, y, gdalPixels(type).type, direct) != CE_None) return E_FAIL;
+        if (!band) return E_FAIL;
+        sources.push_back(band);
+    }
+    // A few storage blocks in all bands, then the next ones: GDAL's cache also has to hold those of others. From afar, and for mosaics, it
+    // fetches the whole window together. While a file is written, it may read one at a time: over several, its threads would write changed
+    // ones to make room, get into each other's way, and may never end.
+    constexpr int64_t few = 4 << 20;  // bytes
+    const int64_t size = int64_t(block.width) * block.height * bandCount * bytesPerPixel(type);
+    const int64_t blocks = dataset.GetAccess() == GA_Update ? 1 : size == 0 ? INT32_MAX : std::max<int64_t>(few / size, 1);
+    for (const PixelWindow& part : partsOf(*sources[0], window, blocks))
+        for (size_t i = 0; i < bands.size(); ++i)
+            if (transfer(GF_Read, *sources[i], part, bands[i].plane, x + part.x - window.x, y + part.y - window.y, gdalPixels(type).type)
+                != CE_None)
+                return E_FAIL;
+    std::vector<uint8_t> flags;
+    for (size_t i = 0; i < bands.size(); ++i) {
+        const PixelPlane& plane = bands[i].plane;
         if (!hasMask) BitMask(plane.width, plane.height, plane.mask, false).SetValid(x, y, window.width, window.height);
         else {
             if (flags.empty() || ownMasks) {
-                if (transferFlags(GF_Read, band->GetMaskBand(), window, flags) != CE_None) return E_FAIL;
+                if (transferFlags(GF_Read, sources[i]->GetMaskBand(), window, flags) != CE_None) return E_FAIL;
                 for (uint8_t& flag : flags) flag = flag != 0;
             }
             showFlags(flags, window, plane, x, y);
         }
-        const std::optional<double>& value = noData[size_t(target.band)];
+        const std::optional<double>& value = noData[size_t(bands[i].band)];
         if (value && inFull(*value) != value) Mask(plane.mask, plane.data, plane.type, Variant(inFull(*value)), int32_t(plane.count()));
         if (value && window.level > 0 && type != rstPixelS8) {
             // GDAL builds levels in single precision: there the value is rounded like all others.
@@ -264,28 +249,36 @@ bool FilePixels::FindMissing(int32_t band, uint8_t* element) const {
 }
 
 HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const {
+    GDALRasterBand& first = *dataset.GetRasterBand(1);
+    int blockWidth = 0, blockHeight = 0;
+    first.GetBlockSize(&blockWidth, &blockHeight);
+    const bool isTiff = isOfDriver(dataset, "GTiff"), haveAll = bandInterleaved || bands.size() == size_t(bandCount);
     std::vector<uint8_t> copy;
-    for (const BandPlane& source : bands) {
-        const PixelPlane& plane = source.plane;
-        const size_t pixel = size_t(bytesPerPixel(plane.type));
-        uint8_t* pixels = pixelAt(plane, x, y);
-        GSpacing line = GSpacing(pixel) * plane.width;
-        if (!isWhole(plane, x, y, window)) {  // the caller's pixels stay as they are
-            uint8_t element[16] = {};
-            FindMissing(source.band, element);
-            copy.resize(countOf(window) * pixel);
-            uint8_t* next = copy.data();
-            for (int32_t row = y; row < y + window.height; ++row)
-                for (int32_t column = x; column < x + window.width; ++column, next += pixel) {
-                    const bool valid = plane.isValid(size_t(row) * size_t(plane.width) + size_t(column));
-                    std::memcpy(next, valid ? pixelAt(plane, column, row) : element, pixel);
-                }
-            pixels = copy.data();
-            line = GSpacing(pixel) * window.width;
+    for (const PixelWindow& part : partsOf(first, window, 1)) {
+        const int column = part.x / blockWidth, row = part.y / blockHeight;
+        int columns = 0, rows = 0;
+        first.GetActualBlockSize(column, row, &columns, &rows);
+        const bool isBlock = part.width == columns && part.height == rows;
+        // The rest of a storage block comes later. If GDAL's cache has lost it by then, it is packed anew, and the file grows.
+        if (!isBlock) makeRoomFor(int64_t(std::max(window.height, blockHeight)) * width * bandCount * bytesPerPixel(type));
+        for (const BandPlane& source : bands) {
+            PixelPlane plane = source.plane;
+            int32_t left = x + part.x - window.x, top = y + part.y - window.y;
+            if (!isWhole(plane, left, top, part)) {
+                uint8_t missing[16] = {};
+                FindMissing(source.band, missing);
+                plane = fillGaps(plane, left, top, part, missing, copy);
+                left = top = 0;
+            }
+            if (transfer(GF_Write, *dataset.GetRasterBand(source.band + 1), part, plane, left, top, gdalPixels(type).type) != CE_None)
+                return STG_E_WRITEFAULT;
         }
-        GDALRasterBand* band = dataset.GetRasterBand(source.band + 1);
-        if (!band || writeValues(band, window, pixels, gdalPixels(type).type, int32_t(pixel), line, bandInterleaved) != CE_None)
-            return STG_E_WRITEFAULT;
+        // New blocks go to the file at once: those of many saves would fill the cache. Old ones wait there, since the file may grow each
+        // time that they are packed.
+        if (!isTiff || !isBlock || !haveAll) continue;
+        for (const BandPlane& source : bands)
+            if (GDALRasterBand& band = *dataset.GetRasterBand(source.band + 1); !isStored(band, column, row))
+                if (band.FlushBlock(column, row) != CE_None) return STG_E_WRITEFAULT;
     }
     return S_OK;
 }

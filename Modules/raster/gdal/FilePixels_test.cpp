@@ -1,4 +1,5 @@
 #include <cmath>
+#include <random>
 #include <thread>
 #include <unistd.h>
 #include <gdal_priv.h>
@@ -71,32 +72,38 @@ TEST(FilePixels, MayBeMoreThanTheCacheHolds) {
     EXPECT_EQ(pixels(fullRaster(openDataset(folder / "a.tif").get()).get(), size - 3, 30, 3, 1), "73 74 . | 173 174 . | 17 18 .");
 }
 
-// GDAL's threads that read one file would write changed blocks of others to make room.
+// GDAL's threads that read one file would write changed blocks of others to make room. Blocks that wait for their last band would be packed
+// before that, and once more for it.
 TEST(FilePixels, AreSavedByManyThreadsThroughASmallCache) {
     constexpr int32_t size = 800, bands = 3;
     const TemporaryFolder folder;
     const auto dataset = makeCompressed(folder / "a.tif", size, size, bands, rstPixelU8);
     writePixels(dataset.get(), {.columns = size, .rows = size, .bands = bands});
     check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+    const auto save = [&](const wchar_t* name) {
+        const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+        definition->put_CompressionType(norvCompressionDeflate);
+        definition->put_PyramidLevel(0);
+        const auto workspace = openFolder(folder.path());
+        const auto source = query<ISaveAs2>(fullRaster(openDataset(folder / "a.tif").get()));
+        ComPtr<IRasterDataset> saved;
+        EXPECT_EQ(source->SaveAsRasterDataset(BString(name), workspace.get(), L"TIFF"_bstr, definition.get(), &saved), S_OK);
+    };
+    save(L"alone.tif");
     const GIntBig usual = GDALGetCacheMax64();
     GDALSetCacheMax64(1 << 20);
     CPLSetConfigOption("GDAL_NUM_THREADS", "4");
     alarm(60);  // instead of waiting without end
+    constexpr const wchar_t* names[] = {L"0.tif", L"1.tif", L"2.tif", L"3.tif", L"4.tif", L"5.tif", L"6.tif", L"7.tif"};
     {
         std::vector<std::jthread> threads;
-        for (const wchar_t* name : {L"0.tif", L"1.tif", L"2.tif", L"3.tif", L"4.tif", L"5.tif", L"6.tif", L"7.tif"})
-            threads.emplace_back([&, name] {
-                const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
-                definition->put_CompressionType(norvCompressionDeflate);
-                const auto workspace = openFolder(folder.path());
-                const auto source = query<ISaveAs2>(fullRaster(openDataset(folder / "a.tif").get()));
-                ComPtr<IRasterDataset> saved;
-                EXPECT_EQ(source->SaveAsRasterDataset(BString(name), workspace.get(), L"TIFF"_bstr, definition.get(), &saved), S_OK);
-            });
+        for (const wchar_t* name : names) threads.emplace_back(save, name);
     }
     alarm(0);
     CPLSetConfigOption("GDAL_NUM_THREADS", nullptr);
     GDALSetCacheMax64(usual);
+    const auto alone = std::filesystem::file_size(folder / "alone.tif");
+    for (const wchar_t* name : names) EXPECT_EQ(std::filesystem::file_size(folder / name), alone) << std::filesystem::path(name);
     const auto copy = openDataset(folder / "3.tif");
     EXPECT_EQ(readPixels(fullRaster(copy.get()).get()), readPixels(fullRaster(dataset.get()).get()));
 }
@@ -113,6 +120,17 @@ TEST(FilePixels, ArePackedOnceWhenStripsAreWrittenInParts) {
     for (int32_t column = 0; column < columns; column += part) check(edit->Write(makePnt(column, 0).get(), block.get()));
     check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
     EXPECT_LT(std::filesystem::file_size(folder / "a.tif"), 6 << 20);
+}
+
+// They are longer packed each time, and would not fit in their old place.
+TEST(FilePixels, AreNotPackedWithEachEdit) {
+    const TemporaryFolder folder;
+    auto dataset = makeCompressed(folder / "a.tif", 256, 256, 1, rstPixelU8);
+    std::minstd_rand random;
+    for (int32_t most = 2; most <= 256; most *= 2)
+        writePixels(dataset.get(), {.columns = 256, .rows = 256, .value = [&](int32_t, int32_t, int32_t) { return random() % most; }});
+    dataset.reset();
+    EXPECT_LT(std::filesystem::file_size(folder / "a.tif"), 2 * 256 * 256);
 }
 
 TEST(FilePixels, AreNotStoredForANoDataValueThatComesFirst) {

@@ -66,7 +66,7 @@ public:
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
-    void ExpectReturns() override { makeRoomForReaders(8); }
+    void ExpectReturns() override { makeRoomFor(256 << 20); }  // each reader has blocks of his own
     StorageBlock Block() const override;
     int32_t FindLevel(int32_t level) const override;
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;

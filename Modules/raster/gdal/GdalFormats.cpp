@@ -129,7 +129,6 @@ static void resizeCache(GIntBig needed) {
 }
 
 void makeRoomFor(int64_t bytes) { if (4 * bytes > ownCache) resizeCache(4 * bytes); }  // others need some too
-void makeRoomForReaders(int32_t readers) { makeRoomFor(readers * usualCache / 4); }
 void makeRoomForNewFile(int64_t values) { if (values > usualCache) resizeCache(usualCache); }
 
 void prepareGdal() {

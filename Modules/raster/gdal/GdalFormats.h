@@ -71,7 +71,6 @@ bool isWrittenInPlace(GDALDataset& dataset);  // a cloud-optimised TIFF is not: 
 
 void prepareGdal();  // drivers, cache and threads: before every use
 void makeRoomFor(int64_t bytes);  // that pass through GDAL's cache before a storage block is needed again
-void makeRoomForReaders(int32_t readers);  // of one file: each has blocks of its own there
 void makeRoomForNewFile(int64_t values);  // a large one is written faster through a small cache
 
 struct GdalPixels {  // how GDAL keeps a pixel type

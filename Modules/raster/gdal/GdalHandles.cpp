@@ -8,7 +8,6 @@
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
-#include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/gdal/ListedFolder.h"
 #include "Modules/raster/gdal/OpenFiles.h"
@@ -52,9 +51,7 @@ GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
         handles.isTaken = isWriter = true;
         return;
     }
-    ++handles.users[user];
     ++handles.reading;
-    makeRoomForReaders(int32_t(handles.users.size()));
     if (!handles.idle.empty()) {
         own = std::move(handles.idle.back());
         handles.idle.pop_back();
@@ -64,15 +61,10 @@ GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
     try { own = handles.open(false, nullptr); }
     catch (...) {  // this reader is gone, and others may wait for that
         guard.lock();
-        handles.endReading(user);
+        --handles.reading;
         handles.changed.notify_all();
         throw;
     }
-}
-
-void GdalHandles::endReading(uintptr_t user) {
-    --reading;
-    if (--users[user] == 0) users.erase(user);
 }
 
 GdalHandles::Reader::~Reader() {
@@ -81,7 +73,7 @@ GdalHandles::Reader::~Reader() {
         std::lock_guard guard(handles.mutex);
         if (isWriter) handles.isTaken = false;
         else {
-            handles.endReading(user);
+            --handles.reading;
             try { if (own) handles.idle.push_back(std::move(own)); }
             catch (const std::bad_alloc&) {}  // it is closed, then
             handles.lastUse = ++uses;

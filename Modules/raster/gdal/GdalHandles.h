@@ -1,7 +1,6 @@
 // The GDAL datasets that are open on one file, and who may use them: many readers, or one thread alone.
 #pragma once
 #include <condition_variable>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -68,14 +67,12 @@ private:
     bool isWrittenByOthers() const;
     HRESULT lockAs(int kind);
     GDALDatasetUniquePtr open(bool update, std::string* reason) const;
-    void endReading(uintptr_t user);
 
     mutable std::mutex mutex;  // never held while GDAL works
     std::condition_variable changed;
     std::vector<GDALDatasetUniquePtr> idle;
     GDALDatasetUniquePtr writer;
     int32_t reading = 0, waiting = 0;
-    std::map<uintptr_t, int32_t> users;  // how many threads read for each
     bool isTaken = false;  // by one thread alone
     int64_t lastUse = 0;
 
@@ -113,7 +110,6 @@ private:
     GdalHandles& handles;
     GDALDatasetUniquePtr own;
     bool isWriter = false;
-    const uintptr_t user = ScopedPrincipal::Current();
     std::optional<GuardedFile> guarded;
 };
 

@@ -77,16 +77,22 @@ HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window,
     if (sharesMask()) RETURN_IF_FAILED(eachTile(window, [&](const PixelWindow& tile) { return storeAgreed(dataset, tile); }));
     isWritten = true;
     const bool isByValue = tellByValue();
-    for (BandPlane source : given) {
+    std::vector<BandPlane> sources(given.begin(), given.end()), plain;
+    std::vector<std::vector<uint8_t>> masks;
+    for (BandPlane& source : sources) {
+        if (const auto& value = pixels.MissingValue(source.band); value && !isByValue)
+            source.plane.mask = masks.emplace_back(maskOf(source.plane, *value)).data();
+        if (!sharesMask() || hasValue(source.band)) plain.push_back(source);
+    }
+    RETURN_IF_FAILED(pixels.Write(dataset, window, plain, x, y));
+    for (const BandPlane& source : sources) {
         PixelPlane whole = source.plane, written = whole;
         whole.mask = written.mask = nullptr;
-        std::vector<uint8_t> mask, zeros;
-        if (const auto& value = pixels.MissingValue(source.band); value && !isByValue)
-            source.plane.mask = (mask = maskOf(source.plane, *value)).data();
+        std::vector<uint8_t> zeros;
         if (sharesMask() && !hasValue(source.band)) {
             written.mask = (zeros = maskWithZeros(source.plane)).data();
             RETURN_IF_FAILED(writePresent(dataset, window, source, x, y));
-        } else RETURN_IF_FAILED(pixels.Write(dataset, window, {&source, 1}, x, y));
+        }
         Band& band = bands[size_t(source.band)];
         band.there.Put(window, isByValue ? whole : source.plane, x, y);
         band.written.Put(window, written, x, y);

@@ -45,25 +45,27 @@ bool leavesOutEmptyBlocks(const String& copyOptions) {
 
 constexpr int32_t widestBlock = 2048;
 
-// Rows of a file are looked for again in each block beside the last one. They should still be in GDAL's cache: its 128 MB hold those of some
-// saves at a time, of source and target, and what functions and projections read around them.
-int32_t rowsAtOnce(IRaster* source, IRaster* target, int32_t width) {
-    constexpr double room = 8 << 20;
-    constexpr int32_t most = 512, fewest = 16;
-    const auto isStoredInRows = [](IRaster* raster) {
-        ComPtr<IRasterDataset> dataset;
-        int32_t columns = 0;
-        if (const auto owner = query<IRaster2>(raster)) owner->get_RasterDataset(&dataset);
-        const auto blocks = query<IRasterDataset3>(dataset);
-        return blocks && blocks->get_BlockWidth(&columns) == S_OK && columns > widestBlock;
-    };
-    int32_t bands = 0;
-    rstPixelType type = rstPixelUnknown;
-    const auto collection = query<IRasterBandCollection>(source);
-    const auto properties = query<IRasterProps>(source);
-    if (!collection || !properties || collection->get_Count(&bands) < 0 || properties->get_PixelType(&type) < 0) return most;
-    const double rowBytes = double(width) * bands * bytesPerPixel(type);
-    return isStoredInRows(source) || isStoredInRows(target) ? int32_t(std::clamp(room / rowBytes, double(fewest), double(most))) : most;
+bool isStoredInRows(IRaster* raster) {
+    ComPtr<IRasterDataset> dataset;
+    int32_t columns = 0;
+    if (const auto owner = query<IRaster2>(raster)) owner->get_RasterDataset(&dataset);
+    const auto blocks = query<IRasterDataset3>(dataset);
+    return blocks && blocks->get_BlockWidth(&columns) == S_OK && columns > widestBlock;
+}
+
+// Whole rows where a file holds rows: all of a row is unpacked or packed once more for each block beside the last one. They are many, since
+// functions that look around read those between two blocks for both.
+void layOutBlocks(IRaster* source, IRaster* target, Grid& grid) {
+    constexpr double room = 32 << 20, fewest = 16, most = 512;
+    grid.blockWidth = std::min(grid.width, widestBlock);
+    grid.blockHeight = std::min(grid.height, int32_t(most));
+    if (!isStoredInRows(source) && !isStoredInRows(target)) return;
+    int32_t bands = 1;
+    rstPixelType type = rstPixelU8;
+    if (const auto collection = query<IRasterBandCollection>(source)) collection->get_Count(&bands);
+    if (const auto properties = query<IRasterProps>(source)) properties->get_PixelType(&type);
+    grid.blockWidth = grid.width;
+    grid.blockHeight = std::min(grid.height, int32_t(std::clamp(room / grid.width / bands / bytesPerPixel(type), fewest, most)));
 }
 
 HRESULT addToMask(BitMask& mask, const Grid& grid, IPnt* topLeft, IPixelBlock* block) {
@@ -175,7 +177,8 @@ HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String 
     Grid grid;
     sourceProperties->get_Width(&grid.width);
     sourceProperties->get_Height(&grid.height);
-    double blockWidth = std::min(grid.width, widestBlock), blockHeight = std::min(grid.height, rowsAtOnce(source, target, grid.width));
+    layOutBlocks(source, target, grid);
+    double blockWidth = grid.blockWidth, blockHeight = grid.blockHeight;
     if (blockSize) blockSize->QueryCoords(&blockWidth, &blockHeight);
     if (!(blockWidth >= 0.5 && blockHeight >= 0.5 && std::max(blockWidth, blockHeight) < 2147483647)) return E_FAIL;
     grid.blockWidth = int32_t(blockWidth + 0.5);

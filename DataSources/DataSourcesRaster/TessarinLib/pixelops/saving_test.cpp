@@ -64,8 +64,8 @@ TEST_F(Saving, writesWhatGdalReads) {
         const auto target = makeFile(path, empty);
         ASSERT_EQ(save(source.get(), target.get()), S_OK);
     }
-    EXPECT_EQ(watcher.range, 4);
-    EXPECT_THAT(watcher.positions, ElementsAre(1, 2, 3, 4));
+    EXPECT_EQ(watcher.range, 2);
+    EXPECT_THAT(watcher.positions, ElementsAre(1, 2));
     EXPECT_FALSE(std::filesystem::exists(folder / "a.tif.autolock"));
 
     std::unique_ptr<GDALDataset> gdal(GDALDataset::Open(path.c_str()));
@@ -100,7 +100,7 @@ TEST_F(Saving, stopsWhenCancelledOrLocked) {
     EXPECT_TRUE(watcher.positions.empty());
 }
 
-TEST_F(Saving, takesAsManyRowsAsStayInGdalsCache) {
+TEST_F(Saving, takesWholeRowsOfFilesThatHoldThem) {
     const RasterSpec spec{.columns = 20000, .rows = 32, .type = rstPixelF64, .value = [](int32_t, int32_t, int32_t) { return 1; }};
     const auto dataset = makeDataset(spec);
     ComPtr<IRaster> source;
@@ -109,7 +109,7 @@ TEST_F(Saving, takesAsManyRowsAsStayInGdalsCache) {
     check(need<IRasterBandCollection>(dataset)->Item(0, &band));
     for (int i = 0; i < 10; ++i) check(need<IRasterBandCollection>(source)->AppendBand(band.get()));  // 1.6 MB a row
     watcher.cancelAt = 1;
-    for (const auto& [target, blocks] : {std::pair(makeFile(folder / "rows.tif", spec), 20), {makeDataset(spec), 10}}) {
+    for (const auto& [target, blocks] : {std::pair(makeFile(folder / "rows.tif", spec), 2), {makeDataset(spec), 10}}) {
         EXPECT_EQ(save(source.get(), target.get()), RASTER_E_CANCELLED);
         EXPECT_EQ(watcher.range, blocks);
     }
