@@ -162,31 +162,35 @@ TEST(FileRasterSlices, HaveTheNorthOnTopWithoutAPlace) {
         makeFile("netCDF", folder / "a.nc", {5, 15, 45}, latitudes);
         EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), expected);
     }
-    for (const double step : {1, -1}) {  // each pixel has a latitude
+    // Each pixel has a latitude. In Zarr these dimensions have no names: rows are the second ones of "v", and columns of "lat".
+    for (const auto& [driver, step, expected] :
+         {std::tuple("netCDF", 1, "3 4 5 / 0 1 2"), {"netCDF", -1, "0 1 2 / 3 4 5"}, {"Zarr", 1, "0 1 2 / 3 4 5"}}) {
         const TemporaryFolder folder;
         {
             const GDALDatasetUniquePtr file(
-                GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "a.nc").c_str(), nullptr, nullptr));
+                GetGDALDriverManager()->GetDriverByName(driver)->CreateMultiDimensional((folder / "a.nc").c_str(), nullptr, nullptr));
             const auto root = file->GetRootGroup();
             const Dimensions grid = {root->CreateDimension("y", "", "", 2, nullptr), root->CreateDimension("x", "", "", 3, nullptr)};
             makeVariable(*root, "lat", grid, GDT_Float64, 0, -1);
             root->OpenMDArray("lat")->SetUnit("degrees_north");
             root->OpenMDArray("lat")->SetScale(step);
-            makeVariable(*root, "v", grid, GDT_Float64, 0, -1);
+            makeVariable(*root, "v", {root->CreateDimension("time", "", "", 1, nullptr), grid[0], grid[1]}, GDT_Float64, 0, -1);
+            root->OpenMDArray("v")->CreateAttribute("coordinates", {}, GDALExtendedDataType::CreateString(), nullptr)->Write("lat");
         }
-        EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), step > 0 ? "3 4 5 / 0 1 2" : "0 1 2 / 3 4 5");
+        EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), expected) << driver;
     }
 }
 
 TEST(FileRasterSlices, LackWhatWasNeverWrittenOrIsNotValid) {
     const struct { GDALDataType type; const char* attribute; std::vector<double> values; const char* expected; } cases[] = {
-        {GDT_Float32, "", {}, "1 2 3 / . . ."},
-        {GDT_Int16, "", {}, "1 2 3 / . . ."},
-        {GDT_Byte, "", {}, "1 2 3 / 255 255 255"},
+        {GDT_Float32, "", {}, "0 2 3 / . . ."},
+        {GDT_Int16, "", {}, "0 2 3 / . . ."},
+        {GDT_Byte, "", {}, "0 2 3 / 255 255 255"},
+        {GDT_Int16, "_Unsigned", {}, "0 2 3 / 32769 32769 32769"},
         {GDT_Int16, "valid_range", {2, 3}, ". 2 3 / . . ."},
         {GDT_Int16, "valid_min", {2}, ". 2 3 / . . ."},
-        {GDT_Byte, "valid_max", {2}, "1 2 . / . . ."},
-        {GDT_Int16, "valid_range", {271.5, 300.5}, "1 2 3 / . . ."}};  // of what packed values stand for
+        {GDT_Byte, "valid_max", {2}, "0 2 . / . . ."},
+        {GDT_Int16, "valid_range", {271.5, 300.5}, "0 2 3 / . . ."}};  // of what packed values stand for
     for (const auto& [type, attribute, values, expected] : cases) {
         const TemporaryFolder folder;
         GDALAllRegister();
@@ -199,13 +203,15 @@ TEST(FileRasterSlices, LackWhatWasNeverWrittenOrIsNotValid) {
                                                     root->CreateDimension("y", "", "", 2, nullptr),
                                                     root->CreateDimension("x", "", "", 3, nullptr)},
                                                    GDALExtendedDataType::Create(type), nullptr);
+            if (*attribute && values.empty())
+                array->CreateAttribute(attribute, {}, GDALExtendedDataType::CreateString(), nullptr)->Write("true");
             const bool isWhole = !values.empty() && values[0] == std::floor(values[0]);
             if (!values.empty())
                 array->CreateAttribute(attribute, {values.size()}, GDALExtendedDataType::Create(isWhole ? type : GDT_Float64), nullptr)
                     ->Write(values.data(), values.size());
             const GUInt64 start[] = {0, 0, 0};
             const size_t count[] = {1, 1, 3};
-            const double row[] = {1, 2, 3};
+            const double row[] = {0, 2, 3};
             array->Write(start, count, nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), row);
         }
         EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), expected) << type << attribute;

@@ -11,6 +11,7 @@
 #include "Modules/raster/gdal/GdalGuards.h"
 #include "Modules/raster/TimeAxis.h"
 #include "objects/property/fields.h"
+#include "pixelops/MaskBits.h"
 #include "pixelops/pixelops.h"
 #include "raster/BitMask.h"
 #include "util/RasterDB.h"
@@ -21,6 +22,7 @@ inline namespace tessarin {
 struct FileAxes {
     std::map<std::string, std::shared_ptr<GDALMDArray>> known;
     std::vector<std::shared_ptr<GDALMDArray>> latitudes;
+    std::map<std::string, bool> areUpwards;  // of rows without positions: to unpack their latitudes takes a while
 
     std::shared_ptr<GDALMDArray> Of(const GDALDimension& dimension) {
         const auto [place, isNew] = known.try_emplace(dimension.GetFullName());
@@ -134,6 +136,7 @@ bool areLatitudes(const GDALMDArray& array) {
 
 // Whether the first row lies in the south. Where each pixel has a latitude, the middle column tells: corners may lie beside the globe.
 bool beginInSouth(const GDALDimension& rows, const FileAxes& axes) {
+    if (!rows.GetFullName().starts_with("/")) return false;  // it has no name: "dim1" of another array may be any
     for (const auto& latitudes : axes.latitudes) {
         std::string column = "[";
         for (const auto& dimension : latitudes->GetDimensions())
@@ -157,6 +160,16 @@ std::vector<double> valuesOf(const GDALMDArray& array, const char* name) {
     std::vector<double> values = attribute->ReadAsDoubleArray();
     if (type == GDT_Float32) std::ranges::transform(values, values.begin(), [](double value) { return float(value); });
     return values;
+}
+
+template <class Pixel> PIXEL_LOOP void maskOutside(const Pixel* pixels, uint8_t* mask, size_t count, double least, double most) {
+    for (size_t start = 0; start < count; start += 64) {
+        const size_t length = std::min<size_t>(64, count - start);
+        alignas(64) uint8_t outside[64] = {};
+        uint8_t any = 0;
+        for (size_t i = 0; i < length; ++i) any |= outside[i] = (pixels[start + i] < least) | (pixels[start + i] > most);
+        if (any) MaskBits::write(mask, start, length, MaskBits::read(mask, start, length) & ~MaskBits::pack(outside));
+    }
 }
 
 ComPtr<IPropertySet> propertiesOf(const GDALMDArray& array) {
@@ -183,8 +196,11 @@ ComPtr<IPropertySet> propertiesOf(const GDALMDArray& array) {
 
 void SliceStore::collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const {
     static constexpr const char* options[] = {"USE_DEFAULT_FILL_AS_NODATA=YES", nullptr};  // it stands where nothing was written
-    for (const std::string& name : group.GetMDArrayNames())
-        if (auto array = group.OpenMDArray(name, options)) arrays.push_back(array);
+    for (const std::string& name : group.GetMDArrayNames()) {
+        auto array = group.OpenMDArray(name, options);
+        if (array && array->GetAttribute("_Unsigned")) array = group.OpenMDArray(name);  // GDAL makes 0 of the negative fill value
+        if (array) arrays.push_back(array);
+    }
     for (const std::string& name : group.GetGroupNames())
         if (const auto inner = group.OpenGroup(name)) collect(*inner, arrays);
 }
@@ -250,7 +266,11 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
         image->SetGeoTransform(geo);
         image->SetMetadataItem("rows#units", axes.Of(*dimensions[variable.y])->GetUnit().c_str());
     }
-    else variable.isUpwards = beginInSouth(*dimensions[variable.y], axes);
+    else {
+        const auto [known, isNew] = axes.areUpwards.try_emplace(dimensions[variable.y]->GetFullName());
+        if (isNew) known->second = beginInSouth(*dimensions[variable.y], axes);
+        variable.isUpwards = known->second;
+    }
     if (const auto reference = array->GetSpatialRef()) image->SetSpatialRef(reference.get());
     GdalPlace here;
     RETURN_IF_FAILED(readPlace(*image, here));
@@ -382,12 +402,7 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
         Mask(plane.mask, plane.data, plane.type, variable.noData, int32_t(plane.count()));
     if (std::isinf(variable.least) && std::isinf(variable.most)) return S_OK;
     visitElementType(plane.type, [&](auto element) {
-        const auto* pixels = plane.as<decltype(element)>();
-        for (int32_t row = y; row < y + window.height; ++row)
-            for (int32_t column = x; column < x + window.width; ++column)
-                if (const size_t i = size_t(row) * size_t(plane.width) + size_t(column);
-                    pixels[i] < variable.least || pixels[i] > variable.most)
-                    plane.mask[i / 8] &= uint8_t(~(0x80 >> i % 8));
+        maskOutside(plane.as<decltype(element)>(), plane.mask, plane.count(), variable.least, variable.most);
     });
     return S_OK;
 }
