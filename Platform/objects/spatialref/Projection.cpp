@@ -336,6 +336,11 @@ bool Projection::moveBox(WKSEnvelope& box) const {
     WKSEnvelope shown = source;
     if (arrived == 0 && !sourceTurn) shown.Intersect(reversed().targetHorizon());  // a full disk ends within its box
     std::vector<WKSPoint> inside = gridOf(shown, 3 * outlineSteps);
+    const double cut = intoTurn(oppositeMeridian(), source.xmin, sourceTurn), beside = sourceTurn * 1e-9;
+    if (cut - beside > source.xmin && cut + beside < source.xmax) {  // its two sides lie at opposite edges of the map
+        const std::vector<WKSPoint> sides = gridOf({cut - beside, source.ymin, cut + beside, source.ymax}, outlineSteps);
+        inside.insert(inside.end(), sides.begin(), sides.end());
+    }
     move(int32_t(inside.size()), inside.data());
     for (const WKSPoint& point : inside)
         if (contains(horizon, point)) include(box, point);
@@ -360,15 +365,15 @@ const WKSEnvelope& SystemDefinition::horizon() const {
             for (const WKSPoint& point : points)
                 if (isNear(point)) include(usable, point);
         };
-        WKSEnvelope world{-180, -90, 180, 90};
-        const double centre = centralMeridian - meridianLongitude;
-        if (text.find("Geostationary Satellite") != std::string::npos) world = {centre - 81, -81, centre + 81, 81};  // sees 81 degrees far
-        constexpr double half = 180 - 5e-8;  // to the edge of a map, but for a hair: on it both ends are one meridian
-        const WKSEnvelope whole{centre - half, -90, centre + half, 90};
+        // To the edge of a map, but for a hair: on it both ends are one meridian. A satellite sees 81 degrees far.
+        const double centre = std::isnan(centralMeridian) ? 0 : centralMeridian - meridianLongitude;
+        const bool isFromSpace = text.find("Geostationary Satellite") != std::string::npos;
+        const double across = isFromSpace ? 81 : 180 - 5e-8, along = isFromSpace ? 81 : 90;
+        const WKSEnvelope world{centre - across, -along, centre + across, along};
         const bool isOfTheWorld = areaOfUse.IsEmpty() || areaOfUse.ymax - areaOfUse.ymin >= 180;
         std::vector<WKSPoint> area = gridOf(areaOfUse.IsEmpty() ? world : areaOfUse, outlineSteps),
-                              all = isOfTheWorld ? gridOf(whole, 3 * outlineSteps) : std::vector<WKSPoint>(),
-                              equator{{whole.xmin, 0}, {whole.xmax, 0}};
+                              all = isOfTheWorld ? gridOf(world, 3 * outlineSteps) : std::vector<WKSPoint>(),
+                              equator{{world.xmin, 0}, {world.xmax, 0}};
         const Route* route = Route::between(*inDegrees, nullptr, *this, nullptr);
         if (!route) return;
         for (std::vector<WKSPoint>* points : {&area, &all, &equator}) route->move(int32_t(points->size()), points->data(), nullptr);

@@ -219,6 +219,7 @@ TEST(SpatialReference, MapsShowAllThatTheyReach) {
         {L"+proj=robin +lon_0=150 +datum=WGS84", world, -17005833, 17005833},
         {L"+proj=moll +lon_0=180 +datum=WGS84", world, -18040096, 18040096},
         {L"+proj=eqc +lon_0=11 +datum=WGS84", world, -20037508, 20037508},
+        {L"+proj=robin +datum=WGS84", {0, 10, 360, 60}, -16927606, 16927606},  // goes on at the other edge of the map
         {L"EPSG:3832", world, -20037508, 20037508},  // Mercator round 150 degrees, meant for the Pacific
         {L"EPSG:4527", {116, 39, 117, 40}, 39413373, 39500000},  // Beijing
         {L"EPSG:4647", {8, 50, 9, 51}, 32428333, 32500000}};
