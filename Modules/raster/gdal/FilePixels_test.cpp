@@ -298,6 +298,34 @@ TEST(FilePixels, GoMissingInSingleBandsOfPictures) {
     }
 }
 
+// Their value must come back, whatever quality was asked for.
+TEST(FilePixels, GoMissingInSingleBandsOfPicturesWithLowQuality) {
+    const TemporaryFolder folder;
+    const auto heightAt = [](int32_t column, int32_t row, int32_t band) {
+        return band == 0 && column % 9 == row % 7 ? NAN : double(column * row);
+    };
+    const RasterSpec heights{.columns = 40, .rows = 40, .bands = 2, .type = rstPixelS16, .value = heightAt};
+    const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    check(definition->put_CompressionQuality(50));
+    ComPtr<IRasterDataset> saved;
+    check(query<ISaveAs2>(makeRaster(heights))
+              ->SaveAsRasterDataset(L"a.jp2"_bstr, openFolder(folder.path()).get(), L"JP2"_bstr, definition.get(), &saved));
+    saved.reset();
+    EXPECT_EQ(pixels(openDataset(folder / "a.jp2").get()), pixels(makeDataset(heights).get()));
+}
+
+// A JPEG tells only what all bands lack.
+TEST(FilePixels, AreDarkInBandsOfAPhotoThatWereNotWritten) {
+    const TemporaryFolder folder;
+    auto dataset = makeCompressed(folder / "a.jpg", 4, 1, 3, rstPixelU8, L"JPEG");
+    ComPtr<IRasterBand> first;
+    check(query<IRasterBandCollection>(dataset)->Item(0, &first));
+    check(query<IRawPixels>(first)->Write(makePnt(0, 0).get(), makeBlock(1, 4, 1, rstPixelU8, {100, 100, 100, 100}).get()));
+    EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
+    dataset.reset(), first.reset();
+    EXPECT_EQ(pixels(openDataset(folder / "a.jpg").get()), "100 100 100 100 | 0 0 0 0 | 0 0 0 0");
+}
+
 TEST(FilePixels, OfStacksAreToldByTheNoDataValueOfOneBand) {
     const RasterSpec lower{.columns = 4, .rows = 1, .values = {4, 5, 6, 7}};
     for (const auto& [format, name] : {std::pair(L"TIFF", "a.tif"), {L"BIL", "a.bil"}, {L"IMAGINE Image", "a.img"}, {L"COG", "a.tif"},
@@ -337,6 +365,22 @@ TEST(FilePixels, AreMissingForOthersByTheValueOfEachBand) {
         dataset.reset();
         EXPECT_EQ(pixelsForOthers(folder / name), "-2 . 0 1 | -2 . 0 1") << name;
     }
+}
+
+// A raster has a value for each band: the one in place of none is no height.
+TEST(FilePixels, AreMissingForOthersInABandWithoutAValueOfItsOwn) {
+    const TemporaryFolder folder;
+    const auto heights = makeFile(folder / "a.tif", {.columns = 4, .rows = 1, .bands = 2, .type = rstPixelS16,
+                                                     .values = {-1, 1, 2, 3, -1, 5, NAN, 7}});
+    ComPtr<IRasterBand> first;
+    check(query<IRasterBandCollection>(heights)->Item(0, &first));
+    check(query<IRasterProps>(first)->put_NoDataValue(Variant(-1)));
+    check(query<IRasterDataset3>(heights)->RefreshRasterBlocks());
+    ComPtr<IDataset> saved;
+    check(query<ISaveAs>(fullRaster(openDataset(folder / "a.tif").get()))
+              ->SaveAs(L"b.tif"_bstr, openFolder(folder.path()).get(), L"TIFF"_bstr, &saved));
+    saved.reset();
+    EXPECT_EQ(pixelsForOthers(folder / "b.tif"), ". 1 2 3 | -1 5 . 7");
 }
 
 TEST(FilePixels, OfSignedBytesKeepTheirZerosInLevels) {

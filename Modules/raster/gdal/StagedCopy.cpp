@@ -98,7 +98,7 @@ GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_
         const GdalPixels pixels = gdalPixels(type);
         if (pixels.signedByte) options.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
         GDALDataset* const stage = driver.Create(path, columns, rows, bands, pixels.type, options.List());
-        for (int band = 0; stage && type == rstPixelU8 && bands >= 3 && band < 3; ++band)  // as a new TIFF has them
+        for (int band = 0; stage && type == rstPixelU8 && (bands == 3 || bands == 4) && band < 3; ++band)  // as a new TIFF has them
             stage->GetRasterBand(band + 1)->SetColorInterpretation(GDALColorInterp(GCI_RedBand + band));
         return stage;
     });
@@ -106,7 +106,7 @@ GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_
 
 bool StagedCopy::LosesNothing() const { return format.traits.copyLosesNothing && options.FetchBool("REVERSIBLE", true); }
 
-bool StagedCopy::KeepsValues() const { return !EQUAL(format.driver, "JPEG"); }
+bool StagedCopy::KeepsValues() const { return !changesNoData(format, {}); }
 
 bool StagedCopy::KeepsLevels() const { return format.traits.copyKeepsLevels; }
 
@@ -132,6 +132,7 @@ HRESULT StagedCopy::ChooseNoData(const std::vector<MaskedBand>& bands, FilePixel
     }
     if (isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR")))
         options.SetNameValue("COMPRESS", "DEFLATE");  // else it would not come back
+    if (EQUAL(format.driver, "JP2OpenJPEG")) options.SetNameValue("REVERSIBLE", "YES").SetNameValue("QUALITY", "100");
     pixels.isPhoto = false;
     return S_OK;
 }

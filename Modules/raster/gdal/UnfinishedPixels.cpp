@@ -262,10 +262,10 @@ HRESULT UnfinishedPixels::storeMasks(GDALDataset& dataset, const PixelWindow& ti
 }
 
 // It has the pixels that any band has. A value tells which bands lack them; without one the pixel stays as it was, unless all bands were
-// written since: then they are dark there.
+// written since, or the file is a new photo, where nothing was: then they are dark there.
 HRESULT UnfinishedPixels::storeOneMask(GDALDataset& dataset, const PixelWindow& tile) {
-    const Flags written = writtenInAll(tile), all(written.size(), 1);
-    Flags valid(written.size()), open(written.size());
+    const Flags all(size_t(tile.width) * size_t(tile.height), 1), written = isNew && pixels.isPhoto ? all : writtenInAll(tile);
+    Flags valid(all.size()), open(all.size());
     std::vector<Flags> has(bands.size());
     for (size_t band = 0; band < bands.size(); ++band) {
         RETURN_IF_FAILED(look(dataset, int32_t(band), tile, has[band]));
