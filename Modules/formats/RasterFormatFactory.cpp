@@ -6,6 +6,8 @@
 #include <unistd.h>
 #include <gdal_priv.h>
 #include <vrtdataset.h>
+#include "Modules/raster/gdal/BilHeader.h"
+#include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalGuards.h"
@@ -144,18 +146,24 @@ public:
             const GdalFormat* known = findGdalFormat(written);
             const auto opener = query<IRasterWorkspace>(workspace);
             BString sourcePath;
-            if (!query<IGdalDataset>(source) || !isFolder(workspace) || !known || !opener || source->get_CompleteName(&sourcePath) < 0
-                || hasOwnMasks(HostPath(sourcePath))) {
-                ComPtr<IRaster> raster;   // without a file there is nothing for GDAL to copy, and copies have one mask for all bands
+            const auto save = [&](BSTR to, IRasterDataset** saved) -> HRESULT {
+                ComPtr<IRaster> raster;
                 const auto full = query<IRasterDataset2>(source);
                 RETURN_IF_FAILED(full ? full->CreateFullRaster(&raster) : source->CreateDefaultRaster(&raster));
-                return Save(name, raster.get(), definition, workspace, dataset);
-            }
+                return Save(to, raster.get(), definition, workspace, saved);
+            };
+            if (!query<IGdalDataset>(source) || !isFolder(workspace) || !known || !opener || source->get_CompleteName(&sourcePath) < 0)
+                return save(name, dataset);   // without a file there is nothing for GDAL to copy
             String output = name && *name ? String(name) : temporaryName(written);
             if (FileSystemPath(output).GetExtension().IsEmpty()) output += extensionOf(written);
-            RETURN_IF_FAILED(copyFile(sourcePath, output, workspace, *known, definition));
             ComPtr<IRasterDataset> copy;
-            RETURN_IF_FAILED(opener->OpenRasterDataset(BString(output), &copy));
+            if (hasOwnMasks(HostPath(sourcePath))) {   // GDAL's copies have one mask for all bands
+                RETURN_IF_FAILED(save(BString(output), &copy));
+                CopyKeyProperties(query<IRasterKeyProperties>(source).get(), copy.get());
+            } else {
+                RETURN_IF_FAILED(copyFile(sourcePath, output, workspace, *known, definition));
+                RETURN_IF_FAILED(opener->OpenRasterDataset(BString(output), &copy));
+            }
             copyDocument(source, copy.get());
             *dataset = copy.detach();
             return S_OK;
@@ -229,7 +237,9 @@ private:
         if (!copy) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Failure(to);
         copy.reset();   // the last bytes are written here
         if (errors.Any()) return errors.WriteResult(to);
-
+        std::vector<std::optional<double>> noData;
+        for (GDALRasterBand* band : GDALDataset::FromHandle(source.get())->GetBands()) noData.push_back(readNoData(band));
+        if (EQUAL(known.driver, "EHdr") && !completeBilHeader(to, sharedNoData(noData, type))) return STG_E_WRITEFAULT;
         return GdalSideCar::CompleteCopy(*GDALDataset::FromHandle(source.get()), to, masked != nullptr);
     }
     static void copyDocument(IRasterDataset* source, IRasterDataset* copy) {

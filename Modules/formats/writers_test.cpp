@@ -96,6 +96,25 @@ TEST(RasterFormatWriter, CopiesIntoACloudOptimisedFileWithAllThatIsOurs) {
             << entry.path();
 }
 
+// The gaps of a single band become a NoData value of ten digits, which a BIL header must hold, too.
+TEST(RasterFormatWriter, CopiesKeepTheGapsOfSingleBandsWithAllThatIsOurs) {
+    const TemporaryFolder folder;
+    const auto workspace = openFolder(folder);
+    auto source = makeFile(folder / "source.tif",
+                           {.columns = 3, .rows = 1, .bands = 2, .type = rstPixelS32, .values = {NAN, 1, 2, 3, 4, 5}});
+    ASSERT_EQ(query<IRasterKeyProperties>(source)->SetProperty(L"Unit"_bstr, Variant(L"Amplitude")), S_OK);
+    for (const auto& [format, name] : {std::pair(L"COG", "copy.tif"), {L"BIL", "copy.bil"}}) {
+        ComPtr<IRasterDataset> copy;
+        ASSERT_EQ(writerOf(format)->Copy(source.get(), L"copy"_bstr, workspace.get(), nullptr, &copy), S_OK) << name;
+        copy.reset();
+        source = openDataset(folder / name);
+        EXPECT_EQ(pixels(source.get()), ". 1 2 | 3 4 5") << name;
+        Variant unit;
+        EXPECT_EQ(query<IRasterKeyProperties>(source)->GetProperty(L"Unit"_bstr, unit.Out()), S_OK);
+        EXPECT_EQ(unit, Variant(L"Amplitude")) << name;
+    }
+}
+
 // Compression turns a NoData value into others and others into it: a mask takes its place, and photos without gaps need none. Where the
 // value is 0, a dark pixel lacks a band. Without a value, bands that lack different pixels cannot share a mask.
 TEST(RasterFormatWriter, CompressedPhotosMissTheSamePixels) {
