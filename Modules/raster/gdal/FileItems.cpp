@@ -151,11 +151,13 @@ CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const
     asItem |= !forgetsItems(*band->GetDataset()) && ((has && !value) || band->GetMetadataItem("NoData", ownDomain));
     band->SetMetadataItem("NoData", !asItem ? nullptr : value ? CPLSPrintf(numberFormat, *value) : noneItem, ownDomain);
     takeNoDataBeside(band);
-    if (told) return band->SetNoDataValue(*told);
-    if (has) band->DeleteNoDataValue();
+    if (told && band->SetNoDataValue(*told) != CE_None) return CE_Failure;
+    if (has && !told) band->DeleteNoDataValue();
     const bool isToldElse = isMask(band->GetMaskFlags()) || GDALDataTypeIsFloating(band->GetRasterDataType());  // by NaN
     auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
-    return value && own && !isToldElse ? own->GDALPamRasterBand::SetNoDataValue(*value) : CE_None;
+    uint8_t element[16];
+    const bool isLeft = value && value != told && !isToldElse && NoDataAs(Variant(*value), pixelTypeOf(band), element);
+    return isLeft && own ? own->GDALPamRasterBand::SetNoDataValue(*value) : CE_None;
 }
 
 bool isSame(const std::optional<double>& one, const std::optional<double>& other, rstPixelType type) {
