@@ -61,7 +61,8 @@ void fitVelocities(std::vector<OrbitStateVector*>& vectors) {
     for (size_t i = 0; i < vectors.size(); ++i) {
         const auto& [x, y, z] = vectors[i]->GetPosition();
         const auto [vx, vy, vz] = first / squares + falls[i].speed;
-        delete std::exchange(vectors[i], OrbitStateVector::NewOrbitStateVector(vectors[i]->GetTimeMJD(), x, y, z, vx, vy, vz));
+        auto* const fitted = OrbitStateVector::NewOrbitStateVector(vectors[i]->GetTimeMJD(), x, y, z, vx, vy, vz);
+        if (fitted) delete std::exchange(vectors[i], fitted);  // no flight leads through vectors of one time
     }
 }
 

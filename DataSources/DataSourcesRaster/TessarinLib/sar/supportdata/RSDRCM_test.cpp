@@ -210,6 +210,12 @@ TEST(RSDRCM, refusesWhatBreaksTheFormat) {
         {{L"SAR_Product_LastLineUtcTime", L"2020-06-01T10:00:10"}},
     };
     for (const auto& changes : cases) EXPECT_FALSE(load(makeProduct(changes).get())) << &changes - cases;
+
+    const auto atOneTime = makeProduct();
+    const std::wstring vector = LR"({"time": "2020-06-01T10:00:00", "position": {"x": "7e6", "y": "0", "z": "0"},
+        "velocity": {"x": "0", "y": "0", "z": "7500"}})";
+    check(atOneTime->SetJSON(L"SAR_Product_OrbitStateVectors", (L"[" + vector + L"," + vector + L"," + vector + L"]").c_str()));
+    EXPECT_FALSE(load(atOneTime.get()));
 }
 
 TEST(RSDRCM, readsItsSource) {
