@@ -495,7 +495,7 @@ HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** co
         const String path = pathIn(target, copyName);
         const GdalFormat* const wanted = formatOfName(path);
         const bool isOther = wanted && wanted != formatOfName(completeName) && format != wanted->name && !slices;
-        if (isOther) return FileSystemPath(path).Exists() ? DATASET_E_EXISTS : SaveAs(copyName, target, BString(wanted->name), copy);
+        if (isOther) return FileSystemPath(path).Exists() ? DATASET_E_EXISTS : SaveAs(BString(path), nullptr, BString(wanted->name), copy);
         RETURN_IF_FAILED(file->CopyTo(path));
         takeStored();
         ComPtr<IRasterDataset> dataset;

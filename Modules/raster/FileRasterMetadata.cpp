@@ -227,13 +227,16 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
         const bool isUsual = pixelType == rstPixelU8 && !meanings.empty() && meanings[0].color == GCI_RedBand;  // said of any three bands
         for (size_t i = 0; i < std::min(meanings.size(), storedBands.size()); ++i) {
             const auto& [scale, offset, units, color] = meanings[i];
-            const auto put = [&](const wchar_t* key, const Variant& value) {
+            const auto put = [&](const wchar_t* key, const Variant& value, bool isNewest) {
                 ComPtr<IPropertySet> ofBand;
-                if (bandProperties(int32_t(i), ofBand, true) == S_OK) ofBand->SetProperty(BString(key), value);
+                Variant own;
+                if (bandProperties(int32_t(i), ofBand, true) == S_OK && (isNewest || ofBand->GetProperty(BString(key), own.Out()) != S_OK))
+                    ofBand->SetProperty(BString(key), value);
             };
-            if (scale != 1 || offset != 0) put(RasterDB::c_name_Scale, Variant(scale)), put(RasterDB::c_name_Offset, Variant(offset));
-            if (!units.IsEmpty()) put(RasterDB::c_name_Units, Variant(units));
-            if (isPrimary(color) && !isUsual) put(RasterDB::c_name_ColorInterpretation, Variant(int32_t(color)));
+            if (scale != 1 || offset != 0)
+                put(RasterDB::c_name_Scale, Variant(scale), true), put(RasterDB::c_name_Offset, Variant(offset), true);
+            if (!units.IsEmpty()) put(RasterDB::c_name_Units, Variant(units), false);  // those put on the raster are not told to GDAL
+            if (isPrimary(color) && !isUsual) put(RasterDB::c_name_ColorInterpretation, Variant(int32_t(color)), false);
         }
         return S_OK;
     };

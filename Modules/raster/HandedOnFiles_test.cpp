@@ -84,14 +84,15 @@ TEST(HandedOnFiles, TellWhichBandsAreRedGreenAndBlue) {
     const struct { rstPixelType type; std::string marks; bool areNamed; std::vector<int32_t> bands; std::string told;
     } cases[] = {{rstPixelU8, satellite, false, {0, 1, 2}, satellite}, {rstPixelU16, satellite, false, {0, 1, 2}, satellite},
                  {rstPixelU16, usual, false, {0, 1, 2}, usual},        {rstPixelU8, usual, true, {0, 1, 2}, satellite},
-                 {rstPixelU8, usual, false, {2, 1, 0}, usual},         {rstPixelU8, satellite, false, {2, 1, 0}, usual}};
+                 {rstPixelU8, usual, false, {2, 1, 0}, usual},         {rstPixelU8, satellite, false, {2, 1, 0}, usual},
+                 {rstPixelU8, "Undefined " + usual, false, {0, 1, 2, 3}, "Undefined " + usual}};
     for (const auto& [type, marks, areNamed, bands, told] : cases) {
         const TemporaryFolder folder;
-        makeFile(folder / "scene.tif", {.bands = 3, .type = type}).reset();
+        makeFile(folder / "scene.tif", {.bands = int32_t(bands.size()), .type = type}).reset();
         {
             const GDALDatasetUniquePtr scene(GDALDataset::Open((folder / "scene.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
             const CPLStringList colors(CSLTokenizeString(marks.c_str())), names(CSLTokenizeString(satellite.c_str()));
-            for (int i = 0; i < 3; ++i) {
+            for (int i = 0; i < colors.size(); ++i) {
                 scene->GetRasterBand(i + 1)->SetColorInterpretation(GDALGetColorInterpretationByName(colors[i]));
                 if (areNamed) scene->GetRasterBand(i + 1)->SetDescription(names[i]);
             }

@@ -563,7 +563,8 @@ TEST(StoredFiles, CopiesAreWhatTheirNameSays) {
     const TemporaryFolder folder;
     GDALAllRegister();
     const auto source = makeFile(folder / "a.tif");
-    for (const auto& [name, driver] : {std::pair("b.png", "PNG"), {"b.tiff", "GTiff"}, {"b.old", "GTiff"}})
+    std::filesystem::create_directory(folder / "sub");
+    for (const auto& [name, driver] : {std::pair("b.png", "PNG"), {"b.tiff", "GTiff"}, {"b.old", "GTiff"}, {"sub/b.png", "PNG"}})
         for (const HRESULT expected : {S_OK, DATASET_E_EXISTS}) {
             ComPtr<IDataset> copy;
             EXPECT_EQ(query<IDataset>(source)->Copy(BString(String(name)), openFolder(folder.path()).get(), &copy), expected) << name;
@@ -648,6 +649,31 @@ TEST(StoredFiles, KeepTheirValuesAndAllElseWithNewColours) {
         EXPECT_EQ(classesOf(again.get()), "water") << name;
         const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
         EXPECT_TRUE(file->GetRasterBand(1)->GetColorTable()) << name;
+    }
+}
+
+TEST(StoredFiles, KeepColoursThatTheirPictureHasNoPlaceFor) {
+    const TemporaryFolder folder;
+    const struct { const char* name; const wchar_t* format; int32_t bands; rstPixelType type; const wchar_t* options;
+    } cases[] = {{"pair.jp2", L"JP2", 2, rstPixelU8, L""}, {"wide.png", L"PNG", 1, rstPixelU16, L""},
+                 {"lossy.jp2", L"JP2", 1, rstPixelU8, L"QUALITY=10"}};
+    for (const auto& [name, format, bands, type, options] : cases) {
+        const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+        definition->put_CreationOptions(BString(options));
+        ComPtr<IRasterDataset> made;
+        check(query<IExtendedRasterWorkspace>(openFolder(folder.path()))
+                  ->CreateRasterDataset(BString(String(name)), BString(format), makePoint(0, 0).get(), 90, 70, 1, 1, bands, type, nullptr,
+                                        VARIANT_TRUE, definition.get(), L""_bstr, &made));
+        writePixels(made.get(), {.columns = 90, .rows = 70, .bands = bands, .type = type});
+        check(query<IRasterDataset3>(made)->RefreshRasterBlocks());
+        const std::string before = pixels(made.get());
+        check(query<IRasterDatasetEdit>(made)->AlterColormap(redMap().get()));
+        EXPECT_EQ(query<IRasterDataset3>(made)->RefreshRasterBlocks(), S_OK) << name;
+        const auto again = openDataset(folder / name);
+        ComPtr<IRasterColormap> colors;
+        check(bandOf(again.get())->get_Colormap(&colors));
+        EXPECT_EQ(secondColor(colors.get()), 0xFF0000FFu) << name;
+        EXPECT_TRUE(pixels(again.get()) == before) << name;
     }
 }
 
@@ -891,6 +917,12 @@ TEST(StoredFiles, PackedValuesKeepTheirMeaning) {
         check(CreateFunctionDataset(function, openDataset(folder / "plain.tif").get(), nullptr, &computed));
         EXPECT_EQ(packingOf(computed.get()), expected);
     }
+    {
+        const auto opened = openDataset(folder / "plain.tif");
+        check(query<IRasterKeyProperties>(opened)->SetBandProperty(L"units"_bstr, 0, Variant(L"C")));
+        check(query<IRasterDataset3>(opened)->RefreshRasterBlocks());
+    }
+    EXPECT_EQ(std::get<2>(packingOf(openDataset(folder / "plain.tif").get())), L"C");
 }
 
 TEST(StoredFiles, KnowTheTableThatWasWrittenForThem) {

@@ -257,7 +257,8 @@ void tellMeaning(GDALDataset& dataset) {
     bool isFlushed = false;
     for (GDALRasterBand* band : dataset.GetBands()) {
         const GDALColorInterp color = colors[size_t(band->GetBand()) - 1];
-        const bool isTold = band->GetDescription() == std::string_view("Alpha") || (isPicture && isPrimary(color));
+        const bool isTold = band->GetDescription() == std::string_view("Alpha")
+                            || (isPicture && (isPrimary(color) || isPrimary(band->GetColorInterpretation())));
         if (!isTold || band->GetColorInterpretation() == color) continue;
         if (!std::exchange(isFlushed, true)) dataset.FlushCache(false);
         band->SetColorInterpretation(color);

@@ -440,7 +440,8 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping
     std::optional<GdalSideCar::Lock> others;  // GDAL writes the side-car anew as it was when the file was opened
     const bool isInside = !wasOpen && isMadeHere && isUpdatable && keeping != Keeping::Beside;
     if (isInside && others.emplace(sideCar.file).IsHeld()) openWriter();  // unless another process is editing it
-    if (!wasOpen && keeping == Keeping::InPicture && staged && staged->LosesNothing()) {
+    const bool takesColors = staged && staged->LosesNothing() && pixels.bandCount == 1 && bytesPerPixel(pixels.type) == 1;
+    if (!wasOpen && keeping == Keeping::InPicture && takesColors) {
         const GDALDatasetUniquePtr stored = handles.Open();
         GDALDatasetUniquePtr stage = stored ? StagedCopy::MakeStageOf(*stored, pixels) : nullptr;
         if (!stage) return RASTER_E_OPEN;

@@ -310,7 +310,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         const bool lossy = isQualityPut || compression == norvCompressionJPEG || compression == norvCompressionJPEGYCbCr
                            || compression == norvCompressionJPEG2000;
         if (!lossy) quality = 100;
-        set("REVERSIBLE", quality >= 100 ? "YES" : "NO");
+        if (quality >= 100) set("REVERSIBLE", "YES");
     }
     if (!cog && !tiff) set("QUALITY", CPLSPrintf("%d", quality));
     if (cog) {

@@ -104,7 +104,10 @@ GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_
     });
 }
 
-bool StagedCopy::LosesNothing() const { return format.traits.copyLosesNothing && options.FetchBool("REVERSIBLE", true); }
+bool StagedCopy::LosesNothing() const {
+    return format.traits.copyLosesNothing && options.FetchBool("REVERSIBLE", true)
+           && CPLAtof(options.FetchNameValueDef("QUALITY", "100")) >= 100;
+}
 
 bool StagedCopy::KeepsValues() const { return !changesNoData(format, {}); }
 
