@@ -276,9 +276,11 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
         // New blocks go to the file at once: those of many saves would fill the cache. Old ones wait there, since the file may grow each
         // time that they are packed.
         if (!isTiff || !isBlock || !haveAll) continue;
+        std::vector<GDALRasterBand*> fresh;  // found before any goes: to ask later is to wait for the thread that packs it
         for (const BandPlane& source : bands)
-            if (GDALRasterBand& band = *dataset.GetRasterBand(source.band + 1); !isStored(band, column, row))
-                if (band.FlushBlock(column, row) != CE_None) return STG_E_WRITEFAULT;
+            if (GDALRasterBand* const band = dataset.GetRasterBand(source.band + 1); !isStored(*band, column, row)) fresh.push_back(band);
+        for (GDALRasterBand* band : fresh)
+            if (band->FlushBlock(column, row) != CE_None) return STG_E_WRITEFAULT;
     }
     return S_OK;
 }

@@ -23,10 +23,12 @@ inline namespace tessarin {
 namespace {
 
 constexpr int64_t blockBytes = 8 << 20;
+constexpr int64_t allBytes = 64 << 20;  // of all workers' blocks: wide rows of many bands make large ones
 constexpr int64_t cachedBytes = 64 << 20;  // whole rows of a file in strips that are still at hand for the block to the right
 
 struct Layout {
     int64_t width = 0, height = 0, columns = 0, rows = 0;   // of the pixels, of a block
+    int64_t pixelBytes = 1;
     int64_t across() const { return (width + columns - 1) / columns; }
     int64_t blocks() const { return across() * ((height + rows - 1) / rows); }
 };
@@ -56,7 +58,7 @@ HRESULT layOut(IRasterProps* properties, IRasterDataset* dataset, int32_t planes
     tileHeight = tileHeight > 0 ? std::min(tileHeight, 4096) : 256;
     const int64_t pixelBytes = std::max<int64_t>(1, int64_t(bytesPerPixel(type)) * planes),
                   pixels = std::max<int64_t>(blockBytes / pixelBytes, 1);
-    layout = {width, height, width, tileHeight};
+    layout = {width, height, width, tileHeight, pixelBytes};
     if (mayLieAskew(properties, dataset)) {
         int32_t bands = planes;  // files and functions read them all for one
         if (const auto collection = query<IRasterBandCollection>(dataset)) collection->get_Count(&bands);
@@ -104,7 +106,8 @@ template <class Source> HRESULT walk(const std::vector<ComPtr<Source>>& sources,
 
 // Reading files side by side pays when there is enough to read; other datasets may be computed by objects that serve one thread.
 size_t workersFor(IRasterDataset* dataset, const Layout& layout, int32_t workers) {
-    return query<IGdalDataset>(dataset) ? size_t(std::clamp<int64_t>(layout.blocks() / 2, 1, std::max(workers, 1))) : 1;
+    const int64_t most = std::min(layout.blocks() / 2, allBytes / (layout.columns * layout.rows * layout.pixelBytes));
+    return query<IGdalDataset>(dataset) ? size_t(std::clamp<int64_t>(most, 1, std::max(workers, 1))) : 1;
 }
 
 }

@@ -72,6 +72,23 @@ TEST(RasterStatsCalculator, CountsABandAtNativeSize) {
     EXPECT_EQ(calculator->Compute(band.get(), Variant(L"x"), -1, result.get()), E_INVALIDARG);
 }
 
+// Each thread that counts holds 49 MB of these rows.
+TEST(RasterStatsCalculator, CountsWideRowsOfManyBandsInLittleMemory) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    char sparse[] = "SPARSE_OK=YES";
+    char* options[] = {sparse, nullptr};
+    GDALClose(GDALCreate(GDALGetDriverByName("GTiff"), (folder / "a.tif").c_str(), 4000, 2048, 12, GDT_Float64, options));
+    const auto raster = fullRaster(openDataset(folder / "a.tif").get());
+    const auto results = create<IArray>(CLSID_ObjectArray);
+    for (int i = 0; i < 12; ++i) results->Add(create<IStatsHistogram>(CLSID_StatsHistogram).get());
+    rusage before{}, after{};
+    getrusage(RUSAGE_SELF, &before);
+    ASSERT_EQ(create<IRasterBandsStatsCalculator>(CLSID_StatsCalculator)->Compute(raster.get(), results.get()), S_OK);
+    getrusage(RUSAGE_SELF, &after);
+    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 300'000);  // KB
+}
+
 // A 16-bit band needs half a megabyte for each thread that counts.
 TEST(RasterStatsCalculator, CountsThousandsOfBandsInLittleMemory) {
     constexpr int32_t bands = 1100;

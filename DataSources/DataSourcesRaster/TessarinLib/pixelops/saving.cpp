@@ -104,6 +104,7 @@ HRESULT copyBlocks(IRasterCursor* cursor, IRasterEdit* target, const Grid& grid,
             if (const HRESULT hr = target->Write(topLeft.get(), block.get()); hr < 0) return RasterUtil::ChainError(hr, IRasterEdit::iid, L"SaveAs", L"IRasterEdit::Write()");
         if (mask) RETURN_IF_FAILED(addToMask(*mask, grid, topLeft.get(), block.get()));
 
+        block.reset();  // the next one may have another size, and need room of its own
         const HRESULT next = cursor->Next(0);
         if (next < 0) return RasterUtil::ChainError(next, IRasterCursor::iid, L"SaveAs", L"IRasterCursor::Next()");
         if (next != S_OK) return S_OK;
