@@ -28,6 +28,34 @@ CPLErr transfer(GDALRWFlag way, GDALRasterBand& band, const PixelWindow& window,
                          pixel, GSpacing(pixel) * plane.width, nullptr);
 }
 
+bool endsBlock(int32_t end, int32_t size, int32_t whole) { return end == whole || end % size == 0; }
+
+// Of one band each, in a plain TIFF: they pass through one small buffer, while GDAL would keep each in its cache. That is worth more where
+// blocks must be decoded.
+bool areWholeBlocks(GDALDataset& dataset, GDALRasterBand& band, const PixelWindow& window, GDALDataType buffer) {
+    int width = 0, height = 0;
+    band.GetBlockSize(&width, &height);
+    return window.x % width == 0 && window.y % height == 0 && endsBlock(window.x + window.width, width, band.GetXSize())
+           && endsBlock(window.y + window.height, height, band.GetYSize()) && band.GetRasterDataType() == buffer
+           && isOfDriver(dataset, "GTiff") && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+}
+
+CPLErr readWholeBlocks(GDALRasterBand& band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) {
+    int width = 0, height = 0;
+    band.GetBlockSize(&width, &height);
+    const size_t pixel = size_t(bytesPerPixel(plane.type)), line = size_t(width) * pixel;
+    std::vector<uint8_t> block(line * size_t(height));
+    for (int32_t top = 0; top < window.height; top += height)
+        for (int32_t left = 0; left < window.width; left += width) {
+            const CPLErr done = band.ReadBlock((window.x + left) / width, (window.y + top) / height, block.data());
+            if (done != CE_None) return done;
+            for (int32_t row = 0; row < std::min(height, window.height - top); ++row)
+                std::memcpy(pixelAt(plane, x + left, y + top + row), &block[size_t(row) * line],
+                            size_t(std::min(width, window.width - left)) * pixel);
+        }
+    return CE_None;
+}
+
 // A copy of a window in which missing pixels have a value. (x, y) is the plane's pixel for its first.
 PixelPlane fillGaps(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window, const uint8_t* value,
                     std::vector<uint8_t>& copy) {
@@ -210,7 +238,11 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
     constexpr int64_t few = 4 << 20;  // bytes
     const int64_t size = int64_t(block.width) * block.height * bandCount * bytesPerPixel(type);
     const int64_t blocks = dataset.GetAccess() == GA_Update ? 1 : size == 0 ? INT32_MAX : std::max<int64_t>(few / size, 1);
-    for (const PixelWindow& part : partsOf(*sources[0], window, blocks))
+    const bool isDirect = bandInterleaved && dataset.GetAccess() != GA_Update  // what was written may still be in GDAL's cache
+                          && areWholeBlocks(dataset, *sources[0], window, gdalPixels(type).type);
+    for (size_t i = 0; isDirect && i < bands.size(); ++i)
+        if (readWholeBlocks(*sources[i], window, bands[i].plane, x, y) != CE_None) return E_FAIL;
+    for (const PixelWindow& part : isDirect ? std::vector<PixelWindow>() : partsOf(*sources[0], window, blocks))
         for (size_t i = 0; i < bands.size(); ++i)
             if (transfer(GF_Read, *sources[i], part, bands[i].plane, x + part.x - window.x, y + part.y - window.y, gdalPixels(type).type)
                 != CE_None)
