@@ -26,7 +26,7 @@ struct FieldInfo {
 using FieldInfos = std::vector<FieldInfo>;
 
 // Real numbers of this size skip whole ones. Smaller ones are given as what their field says: queries divide integers without a fraction.
-inline bool isBeyondReal(int64_t value) { return std::fabs(double(value)) > 0x1p53; }
+inline bool isBeyondReal(int64_t value) { return std::fabs(double(value)) >= 0x1p53; }
 
 FieldInfo describe(IField* field);  // with copies of the two definitions
 FieldInfos describe(IFields* fields);

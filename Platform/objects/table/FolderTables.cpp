@@ -293,6 +293,7 @@ HRESULT FolderTables::importText(const std::string& file, TableSchema& schema) {
             case OFTInteger: field.type = norvFieldInteger; break;
             case OFTInteger64: case OFTReal: field.type = norvFieldDouble; break;
             case OFTDate: case OFTDateTime: field.type = norvFieldDate; break;
+            case OFTTime: field.length = 12; break;  // with milliseconds
             default: field.length = std::max(OGR_Fld_GetWidth(column), 1);
         }
         schema.fields.push_back(std::move(field));

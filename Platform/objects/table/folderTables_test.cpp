@@ -146,6 +146,7 @@ TEST(DbaseColumns, KeepNumbersAndDatesForOtherPrograms) {
     const struct { OGRFieldType type; int width, decimals; const char* first; Variant value; const char* expected;  // null: refused
     } cases[] = {{OFTInteger64, 18, 0, "123456789012345678", Variant(100000), "100000"},
                  {OFTInteger64, 18, 0, "1", Variant(int64_t(123456789012345678)), "123456789012345678"},
+                 {OFTInteger64, 18, 0, "9007199254740993", Variant(int64_t(-9007199254740993)), "-9007199254740993"},
                  {OFTInteger64, 18, 0, "2", Variant(2.7), "3"},
                  {OFTInteger64, 10, 0, "5000000000", Variant(int64_t(9876543210)), "9876543210"},
                  {OFTReal, 6, 2, "999.99", Variant(1234567.25), nullptr},
@@ -326,6 +327,20 @@ TEST(TextTables, KeepLongNumbersAndTimesWithZones) {
     const auto table = open(openWorkspace(CLSID_TextFileWorkspaceFactory, folder.path()), L"a.csv");
     EXPECT_EQ(rows(table.get(), {L"Id"}, L"Seen = timestamp '2024-02-29 10:30:15'"), "1234567890123456781 / 2 / 3 / 4");
     EXPECT_EQ(rows(table.get(), {L"Id"}, L"Id / 2 = 1.5"), "3");
+}
+
+TEST(TextTables, KeepTimesOfDayInDbaseCopies) {
+    const TemporaryFolder folder;
+    std::ofstream(folder / "a.csv") << "Id,At\n1,12:41:00\n2,07:05:59.125\n";
+    const auto source = open(openWorkspace(CLSID_TextFileWorkspaceFactory, folder.path()), L"a.csv");
+    ComPtr<IFields> fields;
+    ComPtr<ITable> copy;
+    ComPtr<IRowLoader> loader;
+    source->get_Fields(&fields);
+    query<ITableWorkspace>(openTableFolder(folder.path()))->CreateTable(L"b"_bstr, fields.get(), nullptr, nullptr, L""_bstr, &copy);
+    HxCreateInstance(CLSID_RowLoader, loader);
+    EXPECT_EQ(loader->Load(source.get(), copy.get()), S_OK);
+    EXPECT_EQ(rows(copy.get(), {L"At"}), "12:41:00 / 07:05:59.125");
 }
 
 // GDAL's drivers must not be registered on two threads at once: each process begins with eight.
