@@ -573,6 +573,22 @@ TEST(StoredFiles, CopiesAreWhatTheirNameSays) {
         }
 }
 
+TEST(StoredFiles, CopiesOfPartsAreWhatTheirNameSays) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.nc", {.noData = 11, .left = 5, .wkid = 32632}, L"NetCDF").reset();
+    const auto source = openDataset("NETCDF:\"" + (folder / "a.nc").string() + "\":Band1");
+    for (const auto& [name, driver] : {std::pair("b.tif", "GTiff"), {"b.img", "HFA"}, {"b.png", "PNG"}, {"b.nc", "netCDF"}}) {
+        ComPtr<IDataset> copy;
+        ComPtr<IEnvelope> extent;
+        ASSERT_EQ(query<IDataset>(source)->Copy(BString(String(name)), openFolder(folder.path()).get(), &copy), S_OK) << name;
+        EXPECT_EQ(pixels(copy.get()), pixels(source.get())) << name;
+        query<IGeoDataset>(copy)->get_Extent(&extent);
+        EXPECT_EQ(extentText(extent.get()), "5 0 9 3") << name;
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
+        EXPECT_STREQ(file->GetDriver()->GetDescription(), driver) << name;
+    }
+}
+
 // Data on another disk are often linked into the folder of a picture.
 TEST(StoredFiles, GoWithoutWhatTheyLinkTo) {
     const TemporaryFolder folder;
