@@ -133,7 +133,7 @@ TEST(FileRasterSlices, LieOnAxesThatAreNearlyEven) {
 
 // Such files often name no reference. One image without dates is no slice, but lies in the same place.
 TEST(FileRasterSlices, LieInDegreesWhereTheirRowsSaySo) {
-    for (const auto& [unit, expected] : {std::pair("degrees_north", 4326), {"m", 0}})
+    for (const auto& [unit, expected] : {std::pair("degrees_north", 4326), {"degreeN", 4326}, {"m", 0}})
         for (const bool hasTime : {true, false}) {
             const TemporaryFolder folder;
             GDALAllRegister();
@@ -182,7 +182,12 @@ TEST(FileRasterSlices, HaveTheNorthOnTopWithoutAPlace) {
 }
 
 TEST(FileRasterSlices, LackWhatWasNeverWrittenOrIsNotValid) {
-    const struct { GDALDataType type; const char* attribute; std::vector<double> values; const char* expected; } cases[] = {
+    const struct {
+        GDALDataType type;
+        const char* attribute;
+        std::vector<double> values;
+        const char *expected, *turned = nullptr;  // as bands: without latitudes GDAL begins at the other end
+    } cases[] = {
         {GDT_Float32, "", {}, "0 2 3 / . . ."},
         {GDT_Int16, "", {}, "0 2 3 / . . ."},
         {GDT_Byte, "", {}, "0 2 3 / 255 255 255"},
@@ -190,8 +195,11 @@ TEST(FileRasterSlices, LackWhatWasNeverWrittenOrIsNotValid) {
         {GDT_Int16, "valid_range", {2, 3}, ". 2 3 / . . ."},
         {GDT_Int16, "valid_min", {2}, ". 2 3 / . . ."},
         {GDT_Byte, "valid_max", {2}, "0 2 . / . . ."},
-        {GDT_Int16, "valid_range", {271.5, 300.5}, "0 2 3 / . . ."}};  // of what packed values stand for
-    for (const auto& [type, attribute, values, expected] : cases) {
+        {GDT_Int16, "valid_range", {271.5, 300.5}, "0 2 3 / . . ."},  // of what packed values stand for
+        {GDT_Int16, "missing_value", {2}, "0 . 3 / . . .", ". . . / 0 . 3"},
+        {GDT_Float32, "missing_value", {2, 3}, "0 . . / . . .", ". . . / 0 . ."},
+        {GDT_Int16, "missing_value", {0.5}, "0 2 3 / . . ."}};
+    for (const auto& [type, attribute, values, expected, turned] : cases) {
         const TemporaryFolder folder;
         GDALAllRegister();
         {
@@ -215,7 +223,28 @@ TEST(FileRasterSlices, LackWhatWasNeverWrittenOrIsNotValid) {
             array->Write(start, count, nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), row);
         }
         EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), expected) << type << attribute;
+        const std::string variable = "NETCDF:\"" + (folder / "a.nc").string() + "\":v";
+        EXPECT_TRUE(!turned || pixels(openDataset(variable).get()) == turned) << type << attribute;
     }
+}
+
+// One image without dates is no slice, and may have levels.
+TEST(FileRasterSlices, MixNoMissingValuesIntoLevels) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    {
+        const GDALDatasetUniquePtr file(
+            GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "a.nc").c_str(), nullptr, nullptr));
+        const auto root = file->GetRootGroup();
+        const Dimensions grid = {root->CreateDimension("y", "", "", 64, nullptr), root->CreateDimension("x", "", "", 64, nullptr)};
+        makeVariable(*root, "v", grid, GDT_Int16, 0, -1);
+        root->OpenMDArray("v")->CreateAttribute("missing_value", {}, GDALExtendedDataType::Create(GDT_Int16), nullptr)->Write(0.0);
+    }
+    ASSERT_EQ(query<IRasterPyramid3>(openDataset(folder / "a.nc"))->BuildPyramid(1, rstResampleAverage), S_OK);
+    const auto raster = fullRaster(openDataset(folder / "a.nc").get());
+    query<IRasterProps>(raster)->put_Width(32);
+    query<IRasterProps>(raster)->put_Height(32);
+    EXPECT_EQ(pixels(raster.get(), 0, 31, 1, 1), "43");  // of 1, 64 and 65
 }
 
 TEST(FileRasterSlices, AreReadWhileTheirFileIsRenamed) {

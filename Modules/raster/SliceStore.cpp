@@ -129,9 +129,7 @@ bool findPlace(const GDALMDArray& array, size_t x, size_t y, FileAxes& axes, dou
 }
 
 bool areLatitudes(const GDALMDArray& array) {
-    const char* const units[] = {"degrees_north", "degree_north", "degrees_N", "degree_N", "degreesN", "degreeN"};
-    return array.GetDataType().GetClass() == GEDTC_NUMERIC
-           && std::ranges::any_of(units, [&](const char* unit) { return EQUAL(array.GetUnit().c_str(), unit); });
+    return array.GetDataType().GetClass() == GEDTC_NUMERIC && isLatitudeUnit(array.GetUnit().c_str());
 }
 
 // Whether the first row lies in the south. Where each pixel has a latitude, the middle column tells: corners may lie beside the globe.
@@ -315,7 +313,12 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
     variable.name = BString(String(nameOf(*array).c_str()));
     variable.properties = propertiesOf(*array);
     bool has = false;
-    if (const double value = array->GetNoDataValueAsDouble(&has); has) variable.noData = Variant(value);
+    const double value = array->GetNoDataValueAsDouble(&has);
+    if (has) variable.noData = Variant(value);
+    const auto listed = array->GetAttribute("missing_value");
+    const bool hasFillValue = format != "netCDF" || array->GetAttribute("_FillValue") || array->GetAttribute("_Unsigned");
+    variable.otherNoData = otherNoData(listed ? listed->ReadAsStringArray() : CPLStringList(), array->GetDataType().GetNumericDataType(),
+                                       hasFillValue, has ? std::optional(value) : std::nullopt);
     const auto limitOf = [&](const char* name, size_t end, double none) {
         const std::vector<double> own = valuesOf(*array, name), range = valuesOf(*array, "valid_range");
         return !own.empty() ? own[0] : range.size() == 2 && range[0] <= range[1] ? range[end] : none;
@@ -400,6 +403,7 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
         }
     if (noData.IsEmpty() && !variable.noData.IsEmpty())  // else the dataset looks
         Mask(plane.mask, plane.data, plane.type, variable.noData, int32_t(plane.count()));
+    for (const double other : variable.otherNoData) Mask(plane.mask, plane.data, plane.type, Variant(other), int32_t(plane.count()));
     if (std::isinf(variable.least) && std::isinf(variable.most)) return S_OK;
     visitElementType(plane.type, [&](auto element) {
         maskOutside(plane.as<decltype(element)>(), plane.mask, plane.count(), variable.least, variable.most);

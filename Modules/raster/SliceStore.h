@@ -45,6 +45,7 @@ private:
         size_t x = 0, y = 0;
         bool isUpwards = false;  // the first row is the lowest
         Variant noData;
+        std::vector<double> otherNoData;
         double least = 0, most = 0;  // of what counts as data
         int32_t firstSlice = 0, slices = 1;
         ComPtr<IPropertySet> properties;

@@ -272,6 +272,33 @@ std::optional<double> readNoData(GDALRasterBand* band) {
     return has ? std::optional(value) : std::nullopt;
 }
 
+std::vector<double> readOtherNoData(GDALRasterBand* band) {
+    if (!band->GetDataset() || !isOfDriver(*band->GetDataset(), "netCDF")) return {};
+    const CPLStringList listed(CSLTokenizeString2(band->GetMetadataItem("missing_value"), "{,}", 0));
+    const bool hasFillValue = band->GetMetadataItem("_FillValue") || band->GetMetadataItem("_Unsigned");
+    return otherNoData(listed, band->GetRasterDataType(), hasFillValue, band->GetNoDataValue());
+}
+
+std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, bool hasFillValue, std::optional<double> known) {
+    std::vector<double> values;
+    for (int i = 0; i < listed.size(); ++i) {
+        const double value = CPLAtof(listed[i]);
+        const bool isStored = GDALDataTypeIsFloating(type) || value == std::floor(value);
+        if (isStored && CPLGetValueType(listed[i]) != CPL_VALUE_STRING) values.push_back(type == GDT_Float32 ? float(value) : value);
+    }
+    if (!hasFillValue)
+        switch (type) {
+        case GDT_Int16: values.push_back(-32767); break;
+        case GDT_UInt16: values.push_back(65535); break;
+        case GDT_Int32: values.push_back(-2147483647); break;
+        case GDT_UInt32: values.push_back(4294967295); break;
+        case GDT_Float32: case GDT_Float64: values.push_back(0x1.ep+122); break;
+        default: break;  // bytes have none
+        }
+    if (known) std::erase(values, *known);
+    return values;
+}
+
 double inFull(double noData) {
     const double largest = std::fabs(noData) < 1e39 ? FLT_MAX : DBL_MAX;
     return std::fabs(noData) > 0.99999 * largest ? std::copysign(largest, noData) : noData;

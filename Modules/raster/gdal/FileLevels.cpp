@@ -28,6 +28,7 @@ public:
         nRasterXSize = source.GetRasterXSize();
         nRasterYSize = source.GetRasterYSize();
         eAccess = GA_Update;  // the levels of a mask go into its file
+        poDriver = source.GetDriver();
         SetDescription(name.c_str());
         for (int i = 1; i <= source.GetRasterCount(); ++i) SetBand(i, new Band(this, i, source.GetRasterBand(i)));
         oOvManager.Initialize(this, name.c_str());

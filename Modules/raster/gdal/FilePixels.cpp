@@ -173,6 +173,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
     GDALRasterBand* band = dataset.GetRasterBand(1);
     type = pixelTypeOf(band);
     for (int32_t i = 2; i <= bandCount; ++i) type = MaxPixelType(type, pixelTypeOf(dataset.GetRasterBand(i)));
+    otherNoData = readOtherNoData(band);
     keepsNaN = true;
     for (int32_t i = 0; i < bandCount; ++i) {
         const GDALDataType stored = dataset.GetRasterBand(i + 1)->GetRasterDataType();
@@ -258,6 +259,7 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
             }
             showFlags(flags, window, plane, x, y);
         }
+        for (const double other : otherNoData) Mask(plane.mask, plane.data, plane.type, Variant(other), int32_t(plane.count()));
         const std::optional<double>& value = noData[size_t(bands[i].band)];
         if (value && inFull(*value) != value) Mask(plane.mask, plane.data, plane.type, Variant(inFull(*value)), int32_t(plane.count()));
         if (value && window.level > 0 && type != rstPixelS8) {

@@ -25,6 +25,7 @@ struct FilePixels {
     StorageBlock block;
     bool keepsEachNoData = false;  // else other programs see one value for all bands
     std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as
+    std::vector<double> otherNoData;  // in all bands: further values that missing pixels have
     std::vector<std::optional<double>> photoNoData;  // of bands that have none any more: what still comes for missing pixels
 
     void Describe(GDALDataset& dataset);  // takes all but the NoData values from it

@@ -25,9 +25,11 @@ std::optional<double> missingValue(GDALRasterBand& band) {
 struct Mask final : GDALRasterBand {
     GDALRasterBand& pixels;
     const std::optional<double> missing;
+    const std::vector<double> others;
     std::vector<double> values;  // of one block
 
-    Mask(GDALRasterBand& pixels, const std::optional<double>& missing) : pixels(pixels), missing(missing) {
+    Mask(GDALRasterBand& pixels, const std::optional<double>& missing)
+        : pixels(pixels), missing(missing), others(readOtherNoData(&pixels)) {
         eDataType = GDT_Byte;
         nRasterXSize = pixels.GetXSize();
         nRasterYSize = pixels.GetYSize();
@@ -48,6 +50,9 @@ struct Mask final : GDALRasterBand {
         const double full = missing ? inFull(*missing) : NAN;
         for (size_t i = 0; i < values.size(); ++i)
             if (std::isnan(values[i]) || values[i] == missing || values[i] == full) flags[i] = 0;
+        for (const double other : others)
+            for (size_t i = 0; i < values.size(); ++i)
+                if (values[i] == other) flags[i] = 0;
         return done;
     }
 };
@@ -187,7 +192,7 @@ bool needOwnLevels(GDALDataset& dataset, const std::string& method) {
         if (isMixed && (isOdd || type != dataset.GetRasterBand(1)->GetRasterDataType())) return false;
         const std::optional<double> missing = isNearest ? std::nullopt : missingValue(*band);
         const bool hasValue = band->GetMaskFlags() & GMF_NODATA;
-        need |= isMask(band->GetMaskFlags()) || (!isNearest && isFloating(*band))
+        need |= isMask(band->GetMaskFlags()) || (!isNearest && (isFloating(*band) || !readOtherNoData(band).empty()))
                 || (!isMixed && GDALDataTypeUnion(type, GDT_Float32) != GDT_Float32)
                 || (missing ? !hasValue || band->GetNoDataValue() != missing : hasValue && !isNearest);
     }

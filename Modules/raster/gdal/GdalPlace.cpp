@@ -199,6 +199,11 @@ HRESULT storedXform(GDALDataset& dataset, ComPtr<IGeodataXform>& xform) {
 
 }
 
+bool isLatitudeUnit(const char* unit) {
+    const char* const units[] = {"degrees_north", "degree_north", "degrees_N", "degree_N", "degreesN", "degreeN"};
+    return std::ranges::any_of(units, [&](const char* known) { return EQUAL(unit, known); });
+}
+
 ComPtr<ISpatialReference> referenceOf(const OGRSpatialReference* reference) {
     ComPtr<ISpatialReference> result;
     ComPtr<ISpatialReferenceFactory2> factory;
@@ -230,7 +235,8 @@ bool isInDegrees(GDALDataset& dataset) {
     if (std::fabs(geo[3]) > 90 + std::fabs(geo[5])) return false;  // the columns do, or the picture was put elsewhere
     char** const items = dataset.GetMetadata();
     return std::any_of(items, items + CSLCount(items), [](const char* item) {
-        return std::string_view(item).ends_with("#units=degrees_north");
+        const char* const unit = std::strstr(item, "#units=");
+        return unit && isLatitudeUnit(unit + std::strlen("#units="));
     });
 }
 

@@ -31,6 +31,8 @@ using GeoTransform = std::array<double, 6>;
 GeoTransform placeByWorldFile(const std::string& picture, const std::string& driver);
 bool keepPlace(const std::string& picture, const std::string& driver, const GeoTransform& place);
 
+bool isLatitudeUnit(const char* unit);  // of degrees to the north, as climate data spell it
+
 ComPtr<ISpatialReference> referenceOf(const OGRSpatialReference* reference);  // an unknown coordinate system for null
 std::string textOf(ISpatialReference* reference);  // WKT; empty for unknown ones
 
