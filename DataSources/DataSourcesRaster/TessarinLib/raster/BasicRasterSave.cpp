@@ -186,6 +186,21 @@ private:
     RasterUtil::AutoLock lock;
 };
 
+// Where a workspace is given, a name's own folder does not count: what lies in that one under the rest of the name was not meant.
+HRESULT refuseOthers(IWorkspace* workspace, const String& file, String name) {
+    BString folder;
+    if (FAILED(workspace->get_PathName(&folder)) || folder.IsEmpty()) return S_OK;
+    RemoveTrailingSlash(name);
+    std::error_code none;
+    const String target = AppendFile(folder, file);
+    const auto isThere = [&](const String& path) {
+        return std::filesystem::equivalent(std::filesystem::path(ExactHostPath(path)).parent_path(), ExactHostPath(folder), none);
+    };
+    if (!std::filesystem::exists(ExactHostPath(target), none) || isThere(AppendFile(folder, name)) || isThere(name)) return S_OK;
+    return RasterUtil::ChainError(DATASET_E_EXISTS, IRaster::iid, L"BasicRaster",
+                                  L"The folder in the name does not count, and there is a dataset already", target);
+}
+
 // The steps tell what failed; this adds where the raster was to go.
 HRESULT addTarget(HRESULT hr, IWorkspace* workspace, BSTR name) {
     ComPtr<IErrorInfo> last;
@@ -335,6 +350,7 @@ HRESULT BasicRaster::SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRas
         RETURN_IF_FAILED(factory->OpenFromFile(BString(GetFolderPath(RasterUtil::GetAbsolutePath(name, nullptr))), 0, &target.workspace));
         if (!target.workspace) return E_FAIL;
     }
+    RETURN_IF_FAILED(refuseOthers(target.workspace.get(), target.name, name));
     const bool withMask = target.isFormat(L"TIFF+");
     if (withMask) target.format = L"TIFF";
 

@@ -138,6 +138,18 @@ TEST_F(BasicRasterSave, KeepsTheOldFileUntilTheNewOneIsWhole) {
     }
 }
 
+// The folder in a name does not count where a workspace is given.
+TEST_F(BasicRasterSave, ReplacesOnlyWhatTheNameMeans) {
+    const String here = String(folder.path().c_str()) + L"/";
+    for (const auto& [name, format] : {std::pair{L"a.tif", L"TIFF"}, {L"a.png", L"PNG"}, {L"a.tif", L"COG"}})
+        for (const auto& [place, result] : {std::pair(String(L"sub/"), DATASET_E_EXISTS), {here + L"sub/", DATASET_E_EXISTS},
+                                            {L"", S_OK}, {here, S_OK}, {L"./", S_OK}}) {
+            ASSERT_EQ(save(makeRaster({.columns = 2, .rows = 1}), name, format), S_OK);
+            EXPECT_EQ(save(makeRaster({.columns = 3, .rows = 1}), place + name, format), result) << place.ToUtf8();
+            EXPECT_EQ(pixels(openDataset(folder.path() / name).get()), result == S_OK ? "0 1 2" : "0 1");
+        }
+}
+
 TEST_F(BasicRasterSave, MakesCloudOptimizedFilesOfAnySize) {
     ComPtr<IDataset> dataset;
     const auto raster = makeRaster(
