@@ -417,8 +417,10 @@ HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32
     return guarded([&]() -> HRESULT {
         if (!file) return E_PENDING;
         if (slices || (format == L"NetCDF" && !file->IsOnDisk())) return E_NOTIMPL;  // it would not be found again
-        if (level < 0)
+        if (level < 0) {
             for (level = 0; levelSize(width, level) > 256 || levelSize(height, level) > 256;) ++level;
+            if (level == 0 && file->LevelCount() > 0) return S_OK;  // it needs none, and keeps those that it has
+        }
         if (level > 30) return E_INVALIDARG;
         const bool thematic = std::any_of(storedBands.begin(), storedBands.end(),
                                           [](StoredRasterBand* band) { return band->IsThematic(); });
