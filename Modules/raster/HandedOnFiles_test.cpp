@@ -77,6 +77,30 @@ TEST(HandedOnFiles, TellWhichBandIsTransparencyHoweverLargeTheyAre) {
     EXPECT_EQ(file->GetRasterBand(4)->GetColorInterpretation(), GCI_AlphaBand);
 }
 
+// A band that is only called "alpha" may hold angles. GDAL takes any fourth one of an MRF, and of a new TIFF, for transparency.
+TEST(HandedOnFiles, TellWhichBandIsTransparencyWhateverItIsCalled) {
+    GDALAllRegister();
+    for (const auto& [bandName, isMarked, isTold] : {std::tuple("alpha", true, true), {"alpha", false, false}, {"nir", true, false}}) {
+        const TemporaryFolder folder;
+        makeFile(folder / "photo.tif", {.bands = 4}).reset();
+        {
+            const GDALDatasetUniquePtr photo(GDALDataset::Open((folder / "photo.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+            photo->GetRasterBand(4)->SetDescription(bandName);
+            if (isMarked) photo->GetRasterBand(4)->SetColorInterpretation(GCI_AlphaBand);
+        }
+        const auto copy = [&](const char* from, const char* to, const wchar_t* format) {
+            save(fullRaster(openDataset(folder / from).get()).get(), folder / to, format);
+        };
+        copy("photo.tif", "photo.mrf", L"MRF");
+        for (const char* source : {"photo.tif", "photo.mrf"})
+            for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"b.tif", L"COG"}, {"a.jp2", L"JP2"}}) {
+                copy(source, name, format);
+                const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
+                EXPECT_EQ(file->GetRasterBand(4)->GetColorInterpretation() == GCI_AlphaBand, isTold) << bandName << source << name;
+            }
+    }
+}
+
 // GDAL calls any three bands of bytes red, green and blue: only other marks tell something, and names.
 TEST(HandedOnFiles, TellWhichBandsAreRedGreenAndBlue) {
     GDALAllRegister();

@@ -379,13 +379,14 @@ TEST(OpenedFiles, CanBeCopiedElsewhere) {
     }
 }
 
-// Each keeps its own beside the file. A page of a TIFF has no place there.
+// Each keeps its own beside the file, as do formats that never look there. A page of a TIFF has no place there.
 TEST(OpenedFiles, ImagesInsideKeepWhatIsPutOnThem) {
     const TemporaryFolder folder;
     const std::string path = folder / "";
     makeFile(folder / "a.tif", {.columns = 8, .rows = 8, .bands = 2}).reset();
     const GDALDatasetUniquePtr source(GDALDataset::Open((folder / "a.tif").c_str()));
-    for (const auto& [driver, file, table] : {std::tuple("netCDF", "a.nc", ""), {"GPKG", "a.gpkg", "one"}, {"GPKG", "a.gpkg", "two"}}) {
+    for (const auto& [driver, file, table] : {std::tuple("netCDF", "a.nc", ""), {"GPKG", "a.gpkg", "one"}, {"GPKG", "a.gpkg", "two"},
+                                              {"RRASTER", "a.grd", ""}}) {
         CPLStringList options;
         options.SetNameValue("RASTER_TABLE", table);
         options.SetNameValue("APPEND_SUBDATASET", std::filesystem::exists(folder / file) ? "YES" : "NO");
@@ -394,7 +395,8 @@ TEST(OpenedFiles, ImagesInsideKeepWhatIsPutOnThem) {
     }
     for (const auto& [image, first] : {std::pair("NETCDF:\"" + path + "a.nc\":Band1", "5, 4 . 6"),
                                        {"NETCDF:\"" + path + "a.nc\":Band2", "5, 104 1"},
-                                       {"GPKG:" + path + "a.gpkg:one", "5, 4 . 6"}, {"GPKG:" + path + "a.gpkg:two", "5, 4 . 6"}})
+                                       {"GPKG:" + path + "a.gpkg:one", "5, 4 . 6"}, {"GPKG:" + path + "a.gpkg:two", "5, 4 . 6"},
+                                       {path + "a.grd", "5, 4 . 6"}})
         for (const Property& property : properties) {
             if (property.name == std::string_view("metadata") || property.name == std::string_view("table")) continue;
             EXPECT_EQ(property.put(openDataset(image).get()), S_OK) << image << ' ' << property.name;

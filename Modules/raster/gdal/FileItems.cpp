@@ -129,11 +129,33 @@ void writeColormap(GDALRasterBand* band, IRasterColormap* colormap, rstPixelType
         band->SetMetadataItem("Colormap", whole ? nullptr : colormap ? saveToText(colormap).c_str() : noneItem, ownDomain);
 }
 
+// GDAL finds the levels of an IMG by the name that their band had when they were built, in any letter case: no other one may get it.
+std::string nameInside(GDALRasterBand* band, const std::string& name) {
+    GDALDataset& dataset = *band->GetDataset();
+    if (!traitsOf(dataset).findsLevelsByName || name == band->GetDescription()) return name;
+    const bool hasLevels = band->GetOverviewCount() > 0;
+    const auto formerNames = [](GDALRasterBand* one) -> CPLString {
+        const char* const names = one->GetMetadataItem("FormerNames", ownDomain);
+        return names ? names : "|";
+    };
+    const auto isFree = [&](const std::string& text) {
+        for (GDALRasterBand* other : dataset.GetBands()) {
+            const bool hadIt = hasLevels && formerNames(other).ifind(CPLSPrintf("|%.63s|", text.c_str())) != std::string::npos;
+            if (other != band && (hadIt || EQUALN(other->GetDescription(), text.c_str(), 63))) return false;  // the rest is cut off
+        }
+        return true;
+    };
+    if (hasLevels) band->SetMetadataItem("FormerNames", CPLSPrintf("%s%s|", formerNames(band).c_str(), band->GetDescription()), ownDomain);
+    const std::string number = CPLSPrintf("_%d", band->GetBand()), numbered = name.substr(0, 63 - number.size()) + number;
+    return isFree(name) ? name : isFree(numbered) ? numbered : band->GetDescription();
+}
+
 void writeName(GDALRasterBand* band, const String& name) {
     const std::string text = name.ToUtf8();
     const bool updates = band->GetDataset()->GetAccess() == GA_Update;
-    band->SetDescription(text.c_str());
-    if (!updates || band->GetMetadataItem("Name", ownDomain)) band->SetMetadataItem("Name", updates ? nullptr : text.c_str(), ownDomain);
+    band->SetDescription(nameInside(band, text).c_str());
+    const bool isWhole = updates && band->GetDescription() == text;
+    if (!isWhole || band->GetMetadataItem("Name", ownDomain)) band->SetMetadataItem("Name", isWhole ? nullptr : text.c_str(), ownDomain);
     if (!updates && name == L"Alpha") band->SetColorInterpretation(GCI_AlphaBand);
 }
 
@@ -243,6 +265,7 @@ void tellMeaning(GDALDataset& dataset) {
     std::vector<GDALColorInterp> colors;  // a name counts first: many programs call any three bands red, green and blue
     for (GDALRasterBand* band : dataset.GetBands()) {
         GDALColorInterp& color = colors.emplace_back(GDALGetColorInterpretationByName(band->GetDescription()));
+        if (color == GCI_AlphaBand && band->GetDescription() != std::string_view("Alpha")) color = GCI_Undefined;  // angles, maybe
         const auto own = propertiesOfBand(properties.get(), band->GetBand() - 1, false);
         if (!own) continue;
         Variant told, units;
@@ -258,6 +281,7 @@ void tellMeaning(GDALDataset& dataset) {
     for (GDALRasterBand* band : dataset.GetBands()) {
         const GDALColorInterp color = colors[size_t(band->GetBand()) - 1];
         const bool isTold = band->GetDescription() == std::string_view("Alpha")
+                            || (color == GCI_AlphaBand && isThereOnce(color) && colors.size() > 1)
                             || (isPicture && (isPrimary(color) || isPrimary(band->GetColorInterpretation())));
         if (!isTold || band->GetColorInterpretation() == color) continue;
         if (!std::exchange(isFlushed, true)) dataset.FlushCache(false);

@@ -21,8 +21,8 @@ std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, 
 double inFull(double noData);  // the largest number where a header names it with a few digits: pixels hold that one, too
 std::optional<double> takeNoDataBeside(GDALRasterBand* band);  // away: bands have it there where their values differ, and it counts first
 
-// Other programs mask with a band called "Alpha", draw with red, green and blue, and show units. A file that is written learns these last:
-// a TIFF takes colours only after a flush, and in JPEG that spoils pixels that follow.
+// Other programs mask with alpha, draw with red, green and blue, and show units. A file that is written learns these last: a TIFF takes
+// colours only after a flush, and in JPEG that spoils pixels that follow.
 void tellMeaning(GDALDataset& dataset);
 bool isPrimary(GDALColorInterp color);  // red, green or blue
 

@@ -97,6 +97,44 @@ TEST(FileLevels, ThatGdalBuiltLackTheSamePixels) {
     }
 }
 
+// In an IMG, GDAL finds them by their band's name, in any letter case.
+TEST(FileLevels, BelongToTheirBandsWhateverTheseAreCalled) {
+    GDALAllRegister();
+    const struct { std::vector<const wchar_t*> first, later; const char* inside; } cases[] = {
+        {{L"near", L"Near", L"near"}, {}, "near Near_2 near_3 "},
+        {{L"red", L"green", L"blue"}, {L"blue", L"green", L"red"}, "blue_1 green red_3 "},
+        {{}, {L"red", L"green", L"blue"}, "red green blue "}};
+    for (const auto& [first, later, inside] : cases) {
+        const TemporaryFolder folder;
+        const auto dataset = makeFile(folder / "a.img", {.columns = 64, .rows = 64, .bands = 3, .value = [](auto, auto, int32_t band) {
+                                                             return band;
+                                                         }}, L"IMAGINE Image");
+        const auto put = [&](const std::vector<const wchar_t*>& names) {
+            for (size_t i = 0; i < names.size(); ++i)
+                check(query<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, int32_t(i), Variant(names[i])));
+            check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+        };
+        put(first);
+        check(query<IRasterPyramid3>(dataset)->BuildPyramid(2, rstResampleNearest));
+        put(later);
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.img").c_str(), GDAL_OF_RASTER));
+        std::string names, values;
+        for (GDALRasterBand* band : file->GetBands()) {
+            uint8_t value = 9;
+            EXPECT_EQ(band->GetOverview(0)->RasterIO(GF_Read, 0, 0, 1, 1, &value, 1, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+            names += band->GetDescription() + std::string(" ");
+            values += std::to_string(value);
+        }
+        EXPECT_EQ(names, inside);
+        EXPECT_EQ(values, "012") << inside;
+        BString name;
+        ComPtr<IRasterBand> band;
+        check(query<IRasterBandCollection>(openDataset(folder / "a.img"))->Item(1, &band));
+        check(band->get_Bandname(&name));
+        EXPECT_EQ(String(name), String(later.empty() ? first[1] : later[1]));
+    }
+}
+
 TEST(FileLevels, LeaveAMaskThatIsYoungerThanThey) {
     constexpr int32_t size = 64;
     for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}}) {
@@ -562,6 +600,15 @@ TEST(FileLevels, EndWhereNothingIsLeftToHalve) {
         makeFile(folder / name, {.columns = columns, .rows = rows, .value = [](int32_t, int32_t, int32_t) { return 7; }}, L"PNG").reset();
         EXPECT_EQ(buildPyramid(folder / name, 13), S_OK) << name;
         EXPECT_EQ(hasPyramid(folder / name), columns > 1) << name;
+    }
+}
+
+TEST(FileLevels, StayWhenASmallRasterIsToGetWhatItNeeds) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 64, .rows = 64}).reset();
+    for (const auto& [levels, areThere] : {std::pair(-1, false), {2, true}, {-1, true}, {0, false}}) {
+        EXPECT_EQ(buildPyramid(folder / "a.tif", levels), S_OK);
+        EXPECT_EQ(hasPyramid(folder / "a.tif"), areThere) << levels;
     }
 }
 

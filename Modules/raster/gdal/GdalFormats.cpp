@@ -20,10 +20,11 @@ constexpr GdalFormat formats[] = {
     {L"IMAGINE Image", "HFA", L"*.img", GdalFormat::InPlace,
      {.headers = {"ige"},  // pixels of a large one
       .parts = {"ige"},  // a copy by hand names that of the original
-      .keepsEachNoData = true, .keepsLevelsInside = true, .bringsItemsBack = true, .keepsReference = true}},
+      .keepsEachNoData = true, .keepsLevelsInside = true, .findsLevelsByName = true, .bringsItemsBack = true, .keepsReference = true}},
     {L"BMP", "BMP", L"*.bmp", GdalFormat::InPlace, {.mostBands = 3, .putsWorldFileFirst = true}},
     {L"PNG", "PNG", L"*.png", GdalFormat::ByCopy,
-     {.isOnePicture = true, .mostBands = 4, .compression = L"DEFLATE", .copyLosesNothing = true, .putsWorldFileFirst = true}},
+     {.isOnePicture = true, .mostBands = 4, .compression = L"DEFLATE", .copyLosesNothing = true, .guessesAlpha = true,
+      .putsWorldFileFirst = true}},
     {L"GIF", "GIF", L"*.gif", GdalFormat::ByCopy,
      {.isOnePicture = true, .mostBands = 1, .compression = L"LZW", .copyLosesNothing = true, .putsWorldFileFirst = true}},
     {L"JPEG", "JPEG", L"*.jpg;*.jpeg;*.jpe", GdalFormat::ByCopy,
@@ -34,7 +35,8 @@ constexpr GdalFormat formats[] = {
      {.headers = {"hdr", "prj"}, .endsWithLastRow = true, .bringsItemsBack = true}},
     {L"ENVI", "ENVI", L"*.dat", GdalFormat::InPlace, {.headers = {"hdr"}, .bringsItemsBack = true, .losesColors = true}},
     {L"MRF", "MRF", L"*.mrf", GdalFormat::ByCopy,
-     {.parts = {"idx", "ppg", "pjg", "pzp", "psz", "til", "lrc"}, .spoilsMaskedJpeg = true, .lossless = {"COMPRESS=DEFLATE"}}},
+     {.parts = {"idx", "ppg", "pjg", "pzp", "psz", "til", "lrc"},
+      .spoilsMaskedJpeg = true, .lossless = {"COMPRESS=DEFLATE"}, .guessesAlpha = true}},
     {L"NITF", "NITF", L"*.ntf;*.nitf;*.nsf", GdalFormat::InPlace},
     {L"DTED", "DTED", L"*.dt0;*.dt1;*.dt2", GdalFormat::Never},
     {L"RPFTOC", "RPFTOC", L"*.toc", GdalFormat::Never},
@@ -50,6 +52,8 @@ constexpr struct { const char* driver; FormatTraits traits; } others[] = {
     {"MEM", {.keepsTurnedPlace = true}},
     {"GPKG", {.readsSideCarInPart = true}},
     {"MBTiles", {.readsSideCarInPart = true}},
+    {"RRASTER", {.readsSideCarInPart = true}},
+    {"VICAR", {.readsSideCarInPart = true}},
 };
 
 std::string metadataItem(const GdalFormat& format, const char* name) {

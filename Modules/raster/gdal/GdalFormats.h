@@ -29,6 +29,7 @@ struct FormatTraits {
     bool needsFillValue = false;  // that no pixel has: else missing ones get the format's own
     bool keepsEachNoData = false;  // else other programs see one value for all bands
     bool keepsLevelsInside = false;
+    bool findsLevelsByName = false;  // of their band
     bool endsWithLastRow = false;  // that was written: where more should follow, the file is not read
     bool growsWithEdits = false;  // changed blocks go behind its end: without room for them it is lost
     bool spoilsMaskedJpeg = false;  // all pixels, where a mask tells that some are missing
@@ -44,6 +45,7 @@ struct FormatTraits {
     bool bringsItemsBack = false;  // what was taken away is there again when the file is opened
     bool keepsReference = false;  // GDAL fails to take it away
     bool losesColors = false;  // takes a colormap, and writes none
+    bool guessesAlpha = false;  // calls the last of two or four bands so, whatever it holds
     bool keepsTurnedPlace = false;  // others take a turned geotransform and forget it, or look for none beside the file
     bool putsWorldFileFirst = false;  // before all else that tells the place
     bool readsSideCarInPart = false;

@@ -71,7 +71,7 @@ inline constexpr const wchar_t*
 // Of packed values: the stored one times the scale, plus the offset, is the measured one. For bands and variables.
 inline constexpr const wchar_t *c_name_Scale = L"Scale", *c_name_Offset = L"Offset", *c_name_Units = L"units";
 
-// Of a band: 3 red, 4 green, 5 blue, where a file says so on purpose.
+// Of a band: 3 red, 4 green, 5 blue, 6 transparency, where a file says so on purpose.
 inline constexpr const wchar_t* c_name_ColorInterpretation = L"ColorInterpretation";
 
 inline constexpr const wchar_t* c_names_WellKnownBandNames[]{L"Red",
