@@ -82,7 +82,7 @@ bool Geoid::read(const char* path) {
 bool Geoid::find(double longitude, double latitude, Cell& cell) const {
     if (!(std::abs(latitude) <= 90) || !std::isfinite(longitude)) return false;
     const double y = (latitude + 90) / step;
-    double x = (longitude - west) / step;
+    double x = (std::remainder(longitude, 360) - west) / step;
     x -= std::floor(x / columns) * columns;
     cell.row = std::min(int(y), rows - 2);
     cell.column = std::min(int(x), columns - 1);

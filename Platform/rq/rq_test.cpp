@@ -37,16 +37,17 @@ TEST(Geocentric, StaysFiniteInTheMiddle) {
 TEST(Geoid, AgreesWithProj) {
     rq_object* const geoid = rq_factory_verttran(110007);
     EXPECT_EQ(rq_verttran_p(geoid), 0);
-    double heights[] = {100, 100, 100, 100};
-    const double places[] = {9.7, 47.5, 369.7, 47.5, -179.99, -90, 5, 91};
-    EXPECT_EQ(rq_vert2_to_vert1(geoid, 4, places, heights), 0);
+    double heights[] = {100, 100, 100, 100, 100};
+    const double places[] = {9.7, 47.5, 369.7, 47.5, -179.99, -90, 5, 91, 5e100, 47.5};
+    EXPECT_EQ(rq_vert2_to_vert1(geoid, 5, places, heights), 0);
     EXPECT_EQ(heights[0], 100);
     ASSERT_EQ(rq_verttran_load_constants(geoid, 1), 1);
-    EXPECT_EQ(rq_vert2_to_vert1(geoid, 4, places, heights), 1);
+    EXPECT_EQ(rq_vert2_to_vert1(geoid, 5, places, heights), 1);
     EXPECT_NEAR(heights[0], 146.508681, 1e-5);
     EXPECT_NEAR(heights[1], heights[0], 1e-9);
     EXPECT_NEAR(heights[2], 100 - 29.534, 0.001);
     EXPECT_TRUE(std::isnan(heights[3]));
+    EXPECT_NEAR(heights[4], 100, 107);  // somewhere on the globe
     EXPECT_EQ(rq_vert1_to_vert2(geoid, 1, places, heights), 1);
     EXPECT_NEAR(heights[0], 100, 1e-9);
 

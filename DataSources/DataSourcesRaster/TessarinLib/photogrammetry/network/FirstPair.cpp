@@ -2,6 +2,7 @@
 #include <cmath>
 #include <opencv2/calib3d.hpp>
 #include "photogrammetry/network/FreeNetworkBuilder.h"
+#include "photogrammetry/network/Projection.h"
 #include "photogrammetry/network/RandomIndex.h"
 #include "photogrammetry/network/Rotation.h"
 
@@ -60,8 +61,9 @@ void FreeNetworkBuilder::choosePoseOverPlane(int a, int b, PairPose& pose) {
     shared[a] = shared[b] = 0;
     const int third = int(std::max_element(shared.begin(), shared.end()) - shared.begin());
     if (shared[third] < 8) return;
-    const InteriorOrientation cameraA = pairCamera(a), cameraB = pairCamera(b);
-    const auto misfit = [&](PairPose& tried) {
+    const InteriorOrientation cameraA = pairCamera(a), cameraB = pairCamera(b), cameraOfThird = pairCamera(third);
+    // Counts all that fit within 6 pixels, the nearer the more: the mean error of a few that fit would tell nothing.
+    const auto support = [&](PairPose& tried) {
         const auto [first, second] = tried.Orientations();
         std::vector<Obs> seen;
         std::vector<Point3D> points;
@@ -76,20 +78,28 @@ void FreeNetworkBuilder::choosePoseOverPlane(int a, int b, PairPose& pose) {
             seen.push_back(obs[tiePointObs[t][found - tiePointImages[t].begin()]]);
             points.push_back(point);
         }
-        double unused[10];
-        return resectCamera(seen, points, unused, pairCamera(third));
+        double pose[10]{}, sum = 0;
+        resectCamera(seen, points, pose, cameraOfThird);
+        ExteriorOrientation resected;
+        std::copy_n(pose, 3, resected.translation);
+        setRotationFromVector(resected, pose[3], pose[4], pose[5]);
+        for (size_t i = 0; i < seen.size(); ++i) {
+            const Projected at = project(cameraOfThird, resected, points[i]);
+            sum += std::max(0.0, 6 - std::hypot(at.u - seen[i].x, at.v - seen[i].y));
+        }
+        return sum;
     };
     std::vector<cv::Mat> rotations, translations, normals;
     const auto scale = [](double factor) { return cv::Matx33d::diag({factor, factor, 1}); };
     cv::decomposeHomographyMat(scale(1 / cameraB.focalLength) * cv::Matx33d(plane) * scale(cameraA.focalLength), cv::Matx33d::eye(),
                                rotations, translations, normals);
-    double least = misfit(pose);
+    double most = support(pose);
     for (size_t i = 0; i < rotations.size(); ++i) {
         PairPose other = pose;
         std::copy_n(rotations[i].ptr<double>(), 9, other.rotation);
         cv::normalize(translations[i], cv::Mat(3, 1, CV_64F, other.translation));
-        if (const double result = misfit(other); result < least) {
-            least = result;
+        if (const double result = support(other); result > most) {
+            most = result;
             pose = other;
         }
     }

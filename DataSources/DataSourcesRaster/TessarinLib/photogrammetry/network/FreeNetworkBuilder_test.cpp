@@ -32,6 +32,10 @@ struct FreeNetworkBuilderTest {  // a friend: some rules show only inside
         std::vector<int> tiePoints;
         return builder.computeEssential(a, b, focal, focal, rotation, translation, inA, inB, tiePoints);
     }
+    static int orientPair(FreeNetworkBuilder& builder, int first, int second) {
+        builder.initializeNetwork();
+        return builder.InitializeFirstPair(first, second);
+    }
     static double resect(FreeNetworkBuilder& builder, std::vector<Obs> obs, std::vector<Point3D> points, double* pose, double focalLength) {
         return builder.resectCamera(obs, points, pose, focalLength);
     }
@@ -235,6 +239,23 @@ TEST(RelativeOrientation, FindsASidewaysBaseline) {  // whose essential matrix e
                       / length;
     for (int i = 0; i < 3; ++i) EXPECT_NEAR(t[i], baseline[i], 1e-3);
     for (int i = 0; i < 9; ++i) EXPECT_NEAR(r[i], i % 4 == 0, 1e-3);
+}
+
+// Over hills some plane holds a third of the points by chance, and what it says of the cameras is wrong.
+TEST(FirstPair, LooksWhereItLookedOverHills) {
+    for (unsigned seed = 9; seed <= 11; ++seed) {
+        const SyntheticBlock block({.strips = 1, .perStrip = 6, .forward = 100, .pointSpacing = 80, .noise = 0.8, .wrong = 0.1,
+                                    .ahead = 0.6, .relief = 50, .seed = seed});
+        FreeNetworkBuilder builder = builderOf(block);
+        for (int i = 0; i + 1 < block.numImages(); ++i) {
+            ASSERT_GT(Inside::orientPair(builder, i, i + 1), 0);
+            const ExteriorOrientation found = builder.returnImages()[1];  // in the frame of the first
+            const double *const first = block.images[i].rotation, *const truth = block.images[i + 1].rotation + 6;
+            double cosine = 0;
+            for (int k = 0; k < 3; ++k) cosine += found.rotation[6 + k] * std::inner_product(truth, truth + 3, first + 3 * k, 0.0);
+            EXPECT_GT(cosine, 0.999) << "seed " << seed << ", image " << i;  // 2.6 degrees
+        }
+    }
 }
 
 TEST(AbsoluteOrientation, MeanScaleAndLines) {
@@ -473,6 +494,23 @@ TEST(FreeNetworkBuilder, KnownPositionsHoldWithoutTheImageThatFellOut) {
     RasterStatusHelper status;
     ASSERT_EQ(builder.BuildNetwork(block.centres, block.numImages(), nullptr, status, false), block.numImages());
     EXPECT_LT(farthestFrom(block.centres, builder), 15);
+}
+
+// A few of many matches agree on some place by chance.
+TEST(FreeNetworkBuilder, LeavesOutTheImageThatATenthOfItsMatchesPutElsewhere) {
+    constexpr int stranger = 7;
+    SyntheticBlock block({.strips = 3, .perStrip = 5, .pointSpacing = 100, .stranger = stranger});
+    ExteriorOrientation elsewhere = block.images[stranger];
+    setCentre(elsewhere, {block.centres[stranger].x + 150, block.centres[stranger].y, block.centres[stranger].z});
+    for (int o = 0, seen = 0; o < block.numObs(); ++o)
+        if (block.obsImage[o] == stranger && seen++ % 10 == 0) {
+            const Projected at = project(block.cameras[0], elsewhere, block.points[block.obsTiePoint[o]]);
+            block.obs[o] = {float(at.u), float(at.v)};
+        }
+    FreeNetworkBuilder builder = builderOf(block);
+    RasterStatusHelper status;
+    EXPECT_EQ(builder.BuildNetwork(block.centres, block.numImages(), nullptr, status, false), block.numImages() - 1);
+    EXPECT_LT(farthestFrom(block.centres, builder), 5);
 }
 
 // The errors of the positions make out up to a quarter of the distance between neighbours.

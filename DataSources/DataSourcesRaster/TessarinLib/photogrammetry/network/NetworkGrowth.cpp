@@ -59,7 +59,11 @@ std::vector<uint8_t> FreeNetworkBuilder::forsaken() const {
     std::vector<size_t> held(imageInNetwork.size());
     for (const int slot : adjustObsImage) ++held[size_t(slot)];
     std::vector<uint8_t> lost;
-    for (size_t i = 0; i < held.size(); ++i) lost.push_back(held[i] < std::max<size_t>(7, imageObs[imageInNetwork[i]].size() / 30));
+    for (size_t i = 0; i < held.size(); ++i) {
+        const std::vector<int>& seen = imageObs[imageInNetwork[i]];
+        const auto onPoints = std::count_if(seen.begin(), seen.end(), [&](int o) { return tiePointPoint[obsTiePoint[o]] >= 0; });
+        lost.push_back(held[i] < std::max<size_t>(7, size_t(onPoints) / 7));  // over water and forest four of five matches are wrong
+    }
     return lost;
 }
 
