@@ -57,6 +57,7 @@ private:
     HRESULT prepareXform(IGeodataXform* current);
     double longestStep();
     void place(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions);
+    void placeParts(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions);
     bool evaluate(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions);
     void toImage(WKSPoint* points, int32_t count);
     HRESULT readNative(const AskingRaster& grid, const Native& native, int32_t column, int32_t row, int32_t level, IPixelBlock* block);
@@ -236,6 +237,8 @@ double RasterXformer::longestStep() {
     return width > 0 ? width / 4 : INFINITY;
 }
 
+constexpr int32_t largestPart = 64;  // pixels a side, of blocks on the edge of the world
+
 void RasterXformer::place(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions) {
     const double longest = longestStep() / grid.CellWidth();
     int32_t step = 64;
@@ -243,6 +246,7 @@ void RasterXformer::place(const AskingRaster& grid, const Native& native, double
     positions.Resize(tolerance > 0 ? step : 1);
     bool smooth = evaluate(grid, native, column, row, positions);
     while (positions.step > 1) {
+        if (!smooth && std::max(positions.width, positions.height) > largestPart) return placeParts(grid, native, column, row, positions);
         PositionGrid finer = positions;
         finer.Resize(smooth ? positions.step / 2 : 1);
         smooth = evaluate(grid, native, column, row, finer);
@@ -254,8 +258,25 @@ void RasterXformer::place(const AskingRaster& grid, const Native& native, double
                 error = std::max({error, std::fabs(guess.x - exact.x), std::fabs(guess.y - exact.y)});
             }
         positions = std::move(finer);
-        if (smooth && error <= tolerance) return;
+        const bool mayHideSome = positions.step > 8 && std::isnan(positions.nodes[0].x);  // a tip of the world between lost nodes
+        if (smooth && error <= tolerance && !mayHideSome) return;
+        smooth &= error < native.width / 4.0;  // else neighbours lie at opposite edges of the world
     }
+}
+
+// Only pixels beside the edge of the world are transformed one by one.
+void RasterXformer::placeParts(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions) {
+    positions.Resize(1);
+    for (int32_t top = 0; top < positions.height; top += largestPart)
+        for (int32_t left = 0; left < positions.width; left += largestPart) {
+            PositionGrid part;
+            part.width = std::min(largestPart, positions.width - left);
+            part.height = std::min(largestPart, positions.height - top);
+            place(grid, native, column + left, row + top, part);
+            for (int32_t j = 0; j < part.height; ++j)
+                for (int32_t i = 0; i < part.width; ++i)
+                    positions.nodes[size_t(top + j) * size_t(positions.width) + size_t(left + i)] = part.At(i, j);
+        }
 }
 
 HRESULT RasterXformer::readNative(const AskingRaster& grid, const Native& native, int32_t column, int32_t row, int32_t level,

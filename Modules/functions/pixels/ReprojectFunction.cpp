@@ -16,7 +16,7 @@ protected:
     HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override;
 };
 
-// No more than a side of the outline lies on the Earth: what is left of it tells too little of what lies within.
+// No more than half of the outline lies on the Earth: what is left of it tells too little of what lies within.
 bool isOutlineLost(IEnvelope* extent, ISpatialReference* map, ISpatialReference* degrees) {
     constexpr int32_t side = 16;  // points
     WKSEnvelope box;
@@ -29,7 +29,7 @@ bool isOutlineLost(IEnvelope* extent, ISpatialReference* map, ISpatialReference*
     int32_t arrived = 0;
     const auto projector = createObject<IPointProjector>(CLSID_PointProjector);
     if (projector) projector->Project(4 * side, outline.data(), map, degrees, &arrived, norvTransformForward, nullptr, 4, VARIANT_FALSE);
-    return arrived <= side;
+    return arrived <= 2 * side;
 }
 
 double shorterSide(IRasterProps* raster) {  // of its cells
@@ -55,14 +55,12 @@ HRESULT ReprojectFunction::openInput(RasterFunctionArguments& values, ComPtr<IRa
     if (!IsValidSpatialReference(own.get()) || !IsValidSpatialReference(target.get()) || IsSameSpatialReference(own.get(), target.get()))
         return S_OK;
     ProjectCellSize(atEquator, height, own.get(), target.get(), nullptr);
-    // Between two maps units tell too little: Mercator's metres grow shorter towards the poles.
-    const bool areMaps = query<IProjectedCoordinateSystem>(own) && query<IProjectedCoordinateSystem>(target);
-    const HRESULT sampled = areMaps ? ProjectCellSize2(norvCellSizeByArea, extent.get(), target.get(), cell, height)
-                                    : ProjectCellSize(cell, height, own.get(), target.get(), extent.get());
-    // An outline that ends in a point on the target, or hardly lies on the Earth, tells too little: as many columns or rows will do.
+    const bool intoDegrees = bool(query<IGeographicCoordinateSystem>(target));
+    const HRESULT sampled = intoDegrees ? ProjectCellSize(cell, height, own.get(), target.get(), extent.get())
+                                        : ProjectCellSize2(norvCellSizeByArea, extent.get(), target.get(), cell, height);
+    // What hardly lies on the target, or has an outline that hardly lies on the Earth, tells too little: as many columns or rows will do.
     const double kept = shorterSide(raster.get());
-    if (sampled != S_OK || cell < kept / 3
-        || (cell < atEquator && query<IGeographicCoordinateSystem>(target) && isOutlineLost(extent.get(), own.get(), target.get())))
+    if (sampled != S_OK || cell < kept / 3 || (cell < atEquator && intoDegrees && isOutlineLost(extent.get(), own.get(), target.get())))
         cell = std::min(kept, atEquator);
     return FAILED(putSquareCells(raster.get(), cell)) ? invalid(L"SpatialReference") : S_OK;
 }

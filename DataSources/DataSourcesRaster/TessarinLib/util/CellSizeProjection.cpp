@@ -1,7 +1,9 @@
 #include "util/CellSizeProjection.h"
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include "frame/ScopedHelpers.h"
+#include "util/GeometryTransforms.h"
 
 inline namespace tessarin {
 
@@ -78,24 +80,47 @@ HRESULT meanNeighbourDistance(IEnvelope* area, ISpatialReference* from, ISpatial
     return S_OK;
 }
 
-HRESULT scaleByRectangle(IEnvelope* area, ISpatialReference* from, ISpatialReference* to, double& cellX, double& cellY) {
-    const auto shape = createObject<IRectangleShape>(CLSID_Polygon);
-    const auto polygon = query<IDatumProjection2>(shape);
-    const auto geometry = query<IGeometry>(shape);
-    if (!geometry || !polygon) return E_FAIL;
-    geometry->putref_SpatialReference(from);
-    shape->SetRectangle(area);
-    double tolerance = 0;
-    const bool unset = SUCCEEDED(to->get_XYTolerance(&tolerance)) && std::isnan(tolerance);
-    if (unset) to->SetDefaultXYTolerance();
-    const HRESULT hr = polygon->ProjectFlagged(to, norvProjectDensified);
-    if (unset) to->put_XYTolerance(tolerance);
-    RETURN_IF_FAILED(hr);
-    VARIANT_BOOL empty = VARIANT_TRUE;
-    geometry->get_IsEmpty(&empty);
-    const double projected = areaOf(shape.get()), original = areaOf(area);
-    if (empty || projected == 0 || original == 0) return E_FAIL;
-    cellX = cellY = std::sqrt(projected / original) * cellX;
+constexpr int32_t squares = 100;  // along each side of an area
+
+// Their corners on the target, no farther than its horizon.
+HRESULT projectCorners(const WKSEnvelope& box, ISpatialReference* from, ISpatialReference* to, std::vector<WKSPoint>& corners) {
+    const auto projector = createObject<IPointProjector>(CLSID_PointProjector);
+    ComPtr<IEnvelope> horizon;
+    WKSEnvelope shown;
+    if (!projector) return E_FAIL;
+    RETURN_IF_FAILED(GetHorizon(to, &horizon));
+    RETURN_IF_FAILED(horizon->QueryWKSEnvelope(&shown));
+    for (int32_t j = 0; j <= squares; ++j)
+        for (int32_t i = 0; i <= squares; ++i)
+            corners.push_back({std::lerp(box.xmin, box.xmax, double(i) / squares), std::lerp(box.ymin, box.ymax, double(j) / squares)});
+    RETURN_IF_FAILED(projector->Project(int32_t(corners.size()), corners.data(), from, to, nullptr, norvTransformForward, nullptr, 4,
+                                        VARIANT_FALSE));
+    for (WKSPoint& corner : corners)
+        corner = {std::clamp(corner.x, shown.xmin, shown.xmax), std::clamp(corner.y, shown.ymin, shown.ymax)};
+    return S_OK;
+}
+
+// An outline would lose parts where the edge of the world cuts it. Squares that the target tears apart lie the other way round, and tell
+// nothing; those that it does not show have no area.
+HRESULT scaleBySquares(IEnvelope* area, ISpatialReference* from, ISpatialReference* to, double& cellX, double& cellY) {
+    WKSEnvelope box;
+    std::vector<WKSPoint> corners;
+    RETURN_IF_FAILED(area->QueryWKSEnvelope(&box));
+    RETURN_IF_FAILED(projectCorners(box, from, to, corners));
+    struct { double area = 0; int32_t count = 0; } whole, torn;
+    for (size_t i = 0; i + squares + 2 < corners.size(); ++i) {
+        if (i % (squares + 1) == squares) continue;  // the last corner of a row
+        const WKSPoint *lower = &corners[i], *upper = lower + squares + 1;
+        const double twice = (upper[1].x - lower[0].x) * (upper[0].y - lower[1].y) - (upper[0].x - lower[1].x) * (upper[1].y - lower[0].y);
+        if (!std::isfinite(twice) || twice == 0) continue;
+        auto& way = twice > 0 ? whole : torn;
+        way.area += std::fabs(twice) / 2;
+        ++way.count;
+    }
+    if (torn.count > whole.count) std::swap(whole, torn);  // the target counts southwards or westwards
+    const double original = areaOf(area) * (1 - double(torn.count) / (squares * squares));
+    if (!(whole.area > 0) || !(original > 0)) return E_FAIL;
+    cellX = cellY = std::sqrt(whole.area / original) * cellX;
     return S_OK;
 }
 
@@ -140,7 +165,7 @@ HRESULT ProjectCellSize2(norvRasterCellSizeProjectionEnum method, IEnvelope* ext
     area->get_Height(&height);
     if (width == 0 || height == 0) area->Expand(width == 0 ? cellX / 2 : 0, height == 0 ? cellY / 2 : 0, VARIANT_FALSE);  // one cell
     return int32_t(method) == 3 ? meanNeighbourDistance(area.get(), from.get(), to, cellX, cellY)
-                                : scaleByRectangle(area.get(), from.get(), to, cellX, cellY);
+                                : scaleBySquares(area.get(), from.get(), to, cellX, cellY);
 }
 
 }
