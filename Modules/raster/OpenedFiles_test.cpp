@@ -474,4 +474,39 @@ TEST(OpenedFiles, KeepWhatOthersPutBesideThem) {
     EXPECT_NE(contentsOf(folder.path())["a.png.aux.xml"].find("kept"), std::string::npos);
 }
 
+// Whoever shows what was there before. Some libraries know open files by their names, others by their place on the disk.
+TEST(OpenedFiles, ShowWhatIsThereNow) {
+    const TemporaryFolder folder;
+    const auto make = [&](const std::filesystem::path& path, const char* driver, int32_t value) {
+        makeFile(folder / "source.tif", {.bands = 2, .value = [&](int32_t, int32_t, int32_t) { return value; }}).reset();
+        const GDALDatasetUniquePtr source(GDALDataset::Open((folder / "source.tif").c_str()));
+        CPLStringList options;
+        if (driver == std::string_view("netCDF")) options.SetNameValue("FORMAT", "NC4");
+        GDALClose(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(path.c_str(), source.get(), FALSE, options.List(), nullptr,
+                                                                              nullptr));
+    };
+    const auto shown = [](const ComPtr<IRasterDataset>& dataset) { return readPixels(fullRaster(dataset.get()).get())[0]; };
+    for (const auto& [driver, file, start, end, other] : {std::tuple("netCDF", "a.nc", "", "", ""),
+                                                          {"netCDF", "parts.nc", "NETCDF:\"", "\":Band1", "\":Band2"},
+                                                          {"netCDF", "a.h5", "HDF5:\"", "\"://Band1", "\"://Band2"},
+                                                          {"HDF4Image", "a.hdf", "", "", ""},
+                                                          {"Zarr", "a.zarr", "", "", ""}})
+        for (const bool isInPlace : {false, true}) {
+            SCOPED_TRACE(std::string(file) + (isInPlace ? " rewritten" : " replaced"));
+            const auto path = folder / file, next = folder / (std::string("next ") + file);
+            std::filesystem::remove_all(path);
+            make(path, driver, 1);
+            make(next, driver, 2);
+            const auto old = openDataset(start + path.string() + end), beside = openDataset(start + path.string() + other);
+            EXPECT_EQ(shown(old) + shown(beside), 2);
+            using enum std::filesystem::copy_options;
+            if (isInPlace) std::filesystem::copy(next, path, recursive | overwrite_existing);
+            else std::filesystem::rename(path, folder / ("old " + std::string(file))), std::filesystem::rename(next, path);
+            EXPECT_EQ(shown(openDataset(start + path.string() + end)), 2);
+            EXPECT_EQ(shown(openDataset(start + path.string() + other)), 2);
+            EXPECT_TRUE(isInPlace || shown(old) == 1);
+            std::filesystem::remove_all(next);
+        }
+}
+
 }

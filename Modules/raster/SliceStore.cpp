@@ -205,13 +205,12 @@ void SliceStore::collect(const GDALGroup& group, std::vector<std::shared_ptr<GDA
 
 HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<SliceStore>& store) {
     const GdalErrors quiet;
-    const auto visitor = file->Visit();
+    auto visitor = file->Visit();
     auto opened = std::make_shared<SliceStore>();
     opened->file = file;
-    auto handle = opened->takeHandle(visitor.Name());
-    const auto root = handle ? handle->dataset->GetRootGroup() : nullptr;
+    const auto root = visitor.Dataset() ? visitor.Dataset()->GetRootGroup() : nullptr;
     if (!root) return S_FALSE;
-    if (const GDALDriver* driver = handle->dataset->GetDriver()) opened->format = driver->GetDescription();
+    if (const GDALDriver* driver = visitor.Dataset()->GetDriver()) opened->format = driver->GetDescription();
     std::vector<std::shared_ptr<GDALMDArray>> arrays;
     opened->collect(*root, arrays);
     if (traitsOf(opened->format).isFolder)  // folders have no order
@@ -241,7 +240,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<
     if (opened->variables.empty() || (images == 1 && opened->variables[0].dimensions.empty())) return S_FALSE;
     for (const Variable& variable : opened->variables)
         if (variable.noData != opened->noData) opened->noData.Clear();
-    opened->idle.push_back(std::move(handle));
+    visitor.Keep();
     store = std::move(opened);
     return S_OK;
 }
@@ -332,22 +331,6 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
     return S_OK;
 }
 
-std::unique_ptr<SliceStore::Handle> SliceStore::takeHandle(const std::string& path) {
-    {
-        std::lock_guard guard(mutex);
-        std::erase_if(idle, [&](const auto& handle) { return handle->path != path; });
-        if (!idle.empty()) {
-            auto handle = std::move(idle.back());
-            idle.pop_back();
-            return handle;
-        }
-    }
-    auto handle = std::make_unique<Handle>(path);
-    handle->dataset.reset(
-        GDALDataset::FromHandle(GDALOpenEx(path.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_VERBOSE_ERROR, nullptr, nullptr, nullptr)));
-    return handle->dataset ? std::move(handle) : nullptr;
-}
-
 HRESULT SliceStore::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     const auto variable = std::find_if(variables.begin(), variables.end(), [&](const Variable& one) {
         return window.slice >= one.firstSlice && window.slice < one.firstSlice + one.slices;
@@ -360,16 +343,13 @@ HRESULT SliceStore::Read(const PixelWindow& window, std::span<const BandPlane> b
                 for (int32_t column = x; column < x + window.width; ++column) mask.SetInvalid(row, column);
     }
     if (variable == variables.end()) return S_OK;
-    const auto visitor = file->Visit();
-    auto handle = takeHandle(visitor.Name());
-    if (!handle) return E_FAIL;
-    auto& array = handle->arrays[&*variable];
-    if (!array) array = handle->dataset->GetRootGroup()->OpenMDArrayFromFullname(variable->path);
+    auto visitor = file->Visit();
+    if (!visitor.Dataset()) return E_FAIL;
+    visitor.Keep();
+    GDALMDArray* const array = visitor.Array(variable->path);
     HRESULT result = array ? S_OK : E_FAIL;
     for (const BandPlane& band : bands)
         if (SUCCEEDED(result)) result = readPlane(*array, *variable, window, band.plane, x, y);
-    std::lock_guard guard(mutex);
-    idle.push_back(std::move(handle));
     return result;
 }
 

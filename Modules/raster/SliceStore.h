@@ -1,7 +1,5 @@
 #pragma once
-#include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 #include <gdal_priv.h>
@@ -50,14 +48,7 @@ private:
         int32_t firstSlice = 0, slices = 1;
         ComPtr<IPropertySet> properties;
     };
-    // GDAL's arrays serve one thread at a time.
-    struct Handle {
-        std::string path;
-        GDALDatasetUniquePtr dataset;
-        std::map<const Variable*, std::shared_ptr<GDALMDArray>> arrays;
-    };
 
-    std::unique_ptr<Handle> takeHandle(const std::string& path);
     void collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const;
     HRESULT add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes);
     HRESULT readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x,
@@ -66,8 +57,6 @@ private:
     std::shared_ptr<GdalFile> file;
     std::string format;
     std::vector<Variable> variables;
-    std::mutex mutex;
-    std::vector<std::unique_ptr<Handle>> idle;  // those with an earlier name of the file are of no use any more
 };
 
 }

@@ -59,6 +59,7 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
     const cloud::StoreSettingsPtr store = cloud::StoreScope::Current();
     if (store) key += "\n" + store->Identity();
     file = OpenFiles::Get().Find(key, [&] { return std::shared_ptr<GdalFile>(new GdalFile(disk, key, options, store)); });
+    OpenFiles::Get().RenewParts(key);
     file->LetUsersStore(nullptr);
     return file->open(reason);
 }
@@ -66,8 +67,7 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
 HRESULT GdalFile::open(std::string& reason) {
     const GdalHandles::Alone alone(handles);
     if (isOpen) {
-        const bool isWritten = handles.CountWritesOfOthers() != handles.WritesSeen();
-        if (isWritten) handles.CloseIdle(), reopen();
+        if (handles.IsRewritten() || (handles.IsFolder() && !handles.Writer())) handles.CloseIdle(), reopen();
         return S_OK;
     }
     handles.RememberIdentity();

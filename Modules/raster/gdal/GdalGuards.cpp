@@ -326,10 +326,58 @@ bool areBelow(const std::string& header, const std::vector<std::string>& files) 
     return std::all_of(files.begin(), files.end(), [&](const std::string& file) { return liesBelow(header, file); });
 }
 
+// GDAL finds netCDF files that are open by their names, as the library of HDF4 does, and goes on with these. Each file that has taken the
+// place of another since the last opening gets a way that was never taken before: "/data/././a.nc".
+std::string detourTo(const std::string& file) {
+    static auto& mutex = *new std::mutex;
+    static auto& known = *new std::map<std::string, std::pair<std::pair<dev_t, ino_t>, int>>;
+    struct stat status{};
+    stat(file.c_str(), &status);
+    const std::pair now(status.st_dev, status.st_ino);
+    const std::lock_guard guard(mutex);
+    auto& [last, replacements] = known.try_emplace(file, now, 0).first->second;
+    if (std::exchange(last, now) != now) ++replacements;
+    std::string detour;
+    for (int rest = replacements; rest > 0; rest /= 2) detour += rest % 2 ? "./" : ".//";
+    return detour;
+}
+
+struct Levels : GDALDataset {  // which only datasets can reach
+    static void LieBeside(GDALDataset& dataset, const std::string& file) {
+        (dataset.*&Levels::oOvManager).Initialize(&dataset, file.c_str());
+    }
+};
+
+GDALDataset* openAsItIs(GDALOpenInfo* info, const std::string& file, const std::function<GDALDataset*(GDALOpenInfo*)>& open) {
+    const std::string detour = detourTo(file);
+    if (detour.empty()) return open(info);
+    const size_t start = file.rfind('/') + 1;
+    const std::string path = std::string(file).insert(start, detour);
+    std::string name = info->pszFilename;
+    GDALOpenInfo other(name.replace(name.find(file), file.size(), path).c_str(), int(info->nOpenFlags));
+    other.papszOpenOptions = info->papszOpenOptions;
+    GDALDataset* const dataset = open(&other);
+    if (!dataset) return nullptr;
+    // All that GDAL has made of the name
+    const auto straighten = [&](char* text) {
+        char* const at = text ? std::strstr(text, path.c_str()) : nullptr;
+        if (at) std::memmove(at + start, at + start + detour.size(), std::strlen(at + start + detour.size()) + 1);
+    };
+    dataset->SetDescription(info->pszFilename);
+    for (char** part = dataset->GetMetadata("SUBDATASETS"); part && *part; ++part) straighten(*part);
+    auto* const kept = dynamic_cast<GDALPamDataset*>(dataset);
+    GDALDatasetPamInfo* const beside = kept ? kept->GetPamInfo() : nullptr;
+    if (!beside) return dataset;
+    straighten(beside->pszPamFilename);
+    if (!beside->osPhysicalFilename.empty()) beside->osPhysicalFilename = file;
+    else if (dataset->GetRasterCount()) Levels::LieBeside(*dataset, file);
+    return dataset;
+}
+
 GDALDataset* openHdf4(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
     if (info->bStatOK && !isOneOf(endingOf(info->pszFilename), guard.endings)) return nullptr;  // damaged files bring its library down
     const std::string file = fileOf(*info, 2);
-    return areBelow(file, externalFilesOfHdf4(file.c_str())) ? own(info) : refuse(info->pszFilename, foreignPixels);
+    return areBelow(file, externalFilesOfHdf4(file.c_str())) ? openAsItIs(info, file, own) : refuse(info->pszFilename, foreignPixels);
 }
 
 GDALDataset* openHdf5(GDALOpenInfo* info, const Opener& own, const Guard&) {
@@ -359,8 +407,9 @@ GDALDataset* openNetcdf(GDALOpenInfo* info, const Opener& own, const Guard& guar
     const bool isAddress = std::strstr(info->pszFilename, "://") && !fileOf(*info, 1).starts_with('/');
     if (followsWorkingFolder() && isAddress)
         return refuse("netCDF", "its library would follow a .ncrc, .daprc or .dodsrc from outside the home folder");
-    return hasWholeNetcdfHeader(fileOf(*info, 1).c_str()) ? openHdf5(info, own, guard)
-                                                          : refuse(info->pszFilename, "the file ends within its header");
+    const std::string file = fileOf(*info, 1);
+    if (!hasWholeNetcdfHeader(file.c_str())) return refuse(info->pszFilename, "the file ends within its header");
+    return openAsItIs(info, file, [&](GDALOpenInfo* now) { return openHdf5(now, own, guard); });
 }
 
 GDALDataset* openJpeg(GDALOpenInfo* info, const Opener& own, const Guard&) {

@@ -11,6 +11,7 @@
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/gdal/ListedFolder.h"
 #include "Modules/raster/gdal/OpenFiles.h"
+#include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "os/fileLocks.h"
 
@@ -88,22 +89,45 @@ GdalHandles::Visitor::Visitor(GdalHandles& handles) : handles(handles) {
     handles.changed.wait(guard, [&] { return !handles.isTaken && !handles.waiting; });
     guarded.emplace(handles.name, handles.store);
     ++handles.reading;
+    if (handles.idleArrays.empty()) return;
+    own = std::move(handles.idleArrays.back());
+    handles.idleArrays.pop_back();
 }
 
 GdalHandles::Visitor::~Visitor() {
+    if (!isKept) own.reset();
     {
         std::lock_guard guard(handles.mutex);
         --handles.reading;
+        try { if (own) handles.idleArrays.push_back(std::move(own)); }
+        catch (const std::bad_alloc&) {}  // they are closed, then
     }
     handles.changed.notify_all();
 }
 
+GDALDataset* GdalHandles::Visitor::Dataset() {
+    if (!own->dataset && !handles.IsReplaced())
+        own->dataset.reset(GDALDataset::Open(handles.name.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_VERBOSE_ERROR));
+    return own->dataset.get();
+}
+
+GDALMDArray* GdalHandles::Visitor::Array(const std::string& path) {
+    auto& array = own->byPath[path];
+    if (!array) array = own->dataset->GetRootGroup()->OpenMDArrayFromFullname(path);
+    return array.get();
+}
+
 // Which file
+
+static bool look(const std::string& name, struct stat& status) {
+    if (!RasterFiles::IsLocal(name)) return false;
+    const bool isThere = stat(name.c_str(), &status) == 0 || stat(fileAround(name).c_str(), &status) == 0;
+    return isThere && (S_ISREG(status.st_mode) || S_ISDIR(status.st_mode));
+}
 
 GdalHandles::Identity GdalHandles::identityOf(const std::string& name) {
     struct stat status{};
-    const bool isPlain = RasterFiles::IsLocal(name) && stat(name.c_str(), &status) == 0 && S_ISREG(status.st_mode);
-    return isPlain ? Identity{status.st_dev, status.st_ino} : Identity{};
+    return look(name, status) ? Identity{status.st_dev, status.st_ino, S_ISDIR(status.st_mode)} : Identity{};
 }
 
 std::string GdalHandles::Name() const {
@@ -124,8 +148,7 @@ void GdalHandles::RememberIdentity() {
 
 GdalHandles::Content GdalHandles::contentOf(const std::string& name) {
     struct stat status{};
-    const bool isPlain = RasterFiles::IsLocal(name) && stat(name.c_str(), &status) == 0 && S_ISREG(status.st_mode);
-    return isPlain ? Content{status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec} : Content{};
+    return look(name, status) ? Content{status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec} : Content{};
 }
 
 int64_t GdalHandles::WritesSeen() const {
@@ -136,6 +159,11 @@ int64_t GdalHandles::WritesSeen() const {
 int64_t GdalHandles::CountWritesOfOthers() const {
     const bool isKnown = !writer && content != Content{};  // else this process is writing
     return writesSeen + (isKnown && contentOf(name) != content);
+}
+
+bool GdalHandles::IsRewritten() const {
+    std::lock_guard guard(mutex);
+    return CountWritesOfOthers() != writesSeen;
 }
 
 // One that was changed where it lies stays the same.
@@ -198,7 +226,9 @@ size_t GdalHandles::CountIdle(int64_t& last) const {
 }
 
 std::vector<GDALDatasetUniquePtr> GdalHandles::TakeIdle() {
+    std::vector<std::unique_ptr<Arrays>> closed;  // after the lock is gone
     std::lock_guard guard(mutex);
+    closed.swap(idleArrays);
     return std::exchange(idle, {});
 }
 

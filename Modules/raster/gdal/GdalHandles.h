@@ -1,6 +1,7 @@
 // The GDAL datasets that are open on one file, and who may use them: many readers, or one thread alone.
 #pragma once
 #include <condition_variable>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -28,6 +29,8 @@ public:
 
     std::string Name() const;
     bool IsReplaced() const;  // another program has put another file in its place
+    bool IsRewritten() const;  // by others, since it was last opened
+    bool IsFolder() const { return identity.isFolder; }  // whose files may be rewritten without a sign
     static constexpr const char* replaced = "another program replaced the file; open it again";
     bool HasWriter() const;
     int64_t WritesSeen() const;  // of other processes and programs, by whoever reads now
@@ -53,8 +56,13 @@ public:
     std::vector<GDALDatasetUniquePtr> TakeIdle();
 
 private:
+    struct Arrays {  // of a multidimensional file. They serve one thread at a time.
+        GDALDatasetUniquePtr dataset;
+        std::map<std::string, std::shared_ptr<GDALMDArray>> byPath;
+    };
     struct Identity {  // which file a name leads to; number 0: no plain file
         uint64_t device = 0, number = 0;
+        bool isFolder = false;
         bool operator==(const Identity&) const = default;
     };
     struct Content {  // tells a write from none
@@ -71,6 +79,7 @@ private:
     mutable std::mutex mutex;  // never held while GDAL works
     std::condition_variable changed;
     std::vector<GDALDatasetUniquePtr> idle;
+    std::vector<std::unique_ptr<Arrays>> idleArrays;
     GDALDatasetUniquePtr writer;
     int32_t reading = 0, waiting = 0;
     bool isTaken = false;  // by one thread alone
@@ -113,17 +122,21 @@ private:
     std::optional<GuardedFile> guarded;
 };
 
-// For reading the file with a handle of one's own: no thread is alone meanwhile, and the file keeps its name.
+// A handle to read arrays with, for the time of the scope. No thread is alone meanwhile.
 class GdalHandles::Visitor {
 public:
     explicit Visitor(GdalHandles& handles);
     ~Visitor();
     Visitor(const Visitor&) = delete;
     Visitor& operator=(const Visitor&) = delete;
-    const std::string& Name() const { return handles.name; }
+    GDALDataset* Dataset();  // null: the file has none, or another one is in its place
+    GDALMDArray* Array(const std::string& path);
+    void Keep() { isKept = true; }  // for the next visitor
 private:
     GdalHandles& handles;
     std::optional<GuardedFile> guarded;
+    std::unique_ptr<Arrays> own = std::make_unique<Arrays>();
+    bool isKept = false;
 };
 
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <sys/resource.h>
 #include "Modules/raster/gdal/GdalFile.h"
+#include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 
 inline namespace tessarin {
@@ -20,6 +21,7 @@ std::string OpenFiles::KeyOf(const std::string& name) {
         return text;
     };
     if (const std::string whole = canonical(name); !whole.empty()) return whole;
+    if (const std::string around = fileAround(name); around.starts_with('/')) return canonical(around) + "\n" + name;
     const size_t slash = name.rfind('/');
     const std::string folder = canonical(slash == std::string::npos ? "." : slash == 0 ? "/" : name.substr(0, slash));
     return folder.empty() ? name : folder + "/" + (slash == std::string::npos ? name : name.substr(slash + 1));
@@ -46,6 +48,30 @@ std::shared_ptr<GdalFile> OpenFiles::Find(const std::string& key, const Make& ma
         }
     }
     return file;
+}
+
+void OpenFiles::RenewParts(const std::string& key) {
+    const std::string file = key.substr(0, key.find('\n'));
+    std::vector<std::shared_ptr<GdalFile>> parts;
+    {
+        std::lock_guard guard(mutex);
+        for (auto entry = files.lower_bound(file); entry != files.end() && (entry->first + '\n').starts_with(file + '\n'); ++entry)
+            if (auto part = entry->second.lock()) parts.push_back(std::move(part));
+    }
+    if (parts.size() < 2) return;
+    std::erase_if(parts, [](const auto& part) { return part->handles.IsReplaced(); });  // these keep what they have open
+    if (std::ranges::none_of(parts, [](const auto& part) { return part->handles.IsRewritten(); })) return;
+    closeTogether(parts);
+    std::string ignored;
+    for (const auto& part : parts)
+        if (part->handles.IsRewritten()) part->open(ignored);
+}
+
+void OpenFiles::closeTogether(std::span<const std::shared_ptr<GdalFile>> parts) {
+    if (parts.empty()) return;
+    const GdalHandles::Alone alone(parts[0]->handles);
+    parts[0]->handles.TakeIdle();
+    closeTogether(parts.subspan(1));
 }
 
 std::shared_ptr<GdalFile> OpenFiles::Create(const std::string& key, const Make& make) {

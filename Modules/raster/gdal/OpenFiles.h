@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <set>
+#include <span>
 #include <string>
 
 inline namespace tessarin {
@@ -19,10 +20,13 @@ public:
     using Make = std::function<std::shared_ptr<GdalFile>()>;
 
     static OpenFiles& Get();
-    static std::string KeyOf(const std::string& name);  // one text for one file, whatever way leads to it
+    static std::string KeyOf(const std::string& name);  // one text for one file, whatever way leads to it; those of its parts follow it
 
     // The open file of this key, else a new one. One that another program has replaced gives way: its users keep what they have open.
     std::shared_ptr<GdalFile> Find(const std::string& key, const Make& make);
+    // Opens all parts of this key's file anew, if it was rewritten where it lies: some libraries go on with what they know of it as long as
+    // one of them is open.
+    void RenewParts(const std::string& key);
     std::shared_ptr<GdalFile> Create(const std::string& key, const Make& make);  // null when it is open
     bool IsOpen(const std::string& name);
     void Rename(GdalFile& file, const std::string& newName);
@@ -33,6 +37,7 @@ public:
     void CloseForgotten();
 
 private:
+    static void closeTogether(std::span<const std::shared_ptr<GdalFile>> parts);
     void enter(const std::string& key, const Make& make, std::shared_ptr<GdalFile>& file);
 
     std::mutex mutex;

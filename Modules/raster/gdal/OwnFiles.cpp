@@ -4,6 +4,7 @@
 #include <string_view>
 #include <cpl_conv.h>
 #include <cpl_string.h>
+#include <unistd.h>
 
 inline namespace tessarin {
 
@@ -62,6 +63,13 @@ std::string_view fileIn(std::string_view name) {
 std::string folderOf(const std::string& path) {
     const size_t slash = path.rfind('/');
     return slash == std::string::npos ? "." : path.substr(0, std::max<size_t>(slash, 1));
+}
+
+std::string fileAround(const std::string& part) {
+    std::string file(fileIn(part));
+    if (file == part) return "";
+    while (!file.empty() && access(file.c_str(), F_OK) != 0) file.resize(file.find(':') == file.npos ? 0 : file.rfind(':'));
+    return file;
 }
 
 bool isProxy(const std::string& file) {

@@ -7,6 +7,9 @@ inline namespace tessarin {
 
 std::string folderOf(const std::string& path);
 
+// The file that a name calls a part of: HDF5:"/data/a.h5"://height, GPKG:/data/a.gpkg:height. Empty when there is none.
+std::string fileAround(const std::string& part);
+
 // The path as it is written, or with its links followed: people keep pixels and pyramids on other disks. Either name may call a part of a
 // file, as HDF5:"/data/a.h5"://height does. No server is asked.
 bool isOwnFile(const std::string& picture, const std::string& name);
