@@ -95,6 +95,36 @@ TEST(FileRasterFaults, AFullDiskIsReported) {
     std::signal(SIGXFSZ, previous);
 }
 
+// GDAL drops what it held back of earlier pixels when the disk refuses it.
+TEST(FileRasterFaults, PixelsThatAFullDiskTookAreMissedAlthoughThereIsRoomAgain) {
+    constexpr int32_t size = 1200, part = 300;
+    rlimit old;
+    getrlimit(RLIMIT_FSIZE, &old);
+    const auto previous = std::signal(SIGXFSZ, SIG_IGN);
+    const auto definition = tessarin::create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    check(definition->put_CompressionType(norvCompressionNone));
+    check(definition->put_Tiled(VARIANT_TRUE));
+    const auto tile = makeBlock(1, part, part, rstPixelU8);
+    for (const rlim_t room : {100000, 170000, 310000, 380000, 450000}) {
+        const TemporaryFolder folder;
+        const auto made = tessarin::create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+        check(made->Create(nullptr, BString(String((folder / "a.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), size, size, 1, 1, 1,
+                           rstPixelU8, nullptr, VARIANT_TRUE, definition.get()));
+        const auto dataset = query<IRasterDataset>(made);
+        const rlimit small{room, old.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &small);
+        for (int32_t row = 0; row < size; row += part)
+            for (int32_t column = 0; column < size; column += part) {
+                if (write(dataset.get(), column, row, tile.get()) == S_OK) continue;
+                setrlimit(RLIMIT_FSIZE, &old);
+                write(dataset.get(), column, row, tile.get());
+            }
+        setrlimit(RLIMIT_FSIZE, &old);
+        EXPECT_LT(refresh(dataset.get()), 0) << room;
+    }
+    std::signal(SIGXFSZ, previous);
+}
+
 // Whoever opens the file has it closed first, and the disk may take no more.
 TEST(FileRasterFaults, LostPixelsAreToldAlthoughAnotherHasOpenedTheFile) {
     const TemporaryFolder folder;

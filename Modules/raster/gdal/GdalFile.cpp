@@ -7,7 +7,6 @@
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/OpenFiles.h"
 #include "Modules/raster/gdal/OwnFiles.h"
-#include "Modules/raster/gdal/WrittenFile.h"
 #include "pixelops/noData.h"
 
 inline namespace tessarin {
@@ -218,7 +217,6 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     const GdalHandles::Alone alone(handles);
     if (FAILED(pendingFailure)) return pendingFailure.exchange(S_OK);
     RETURN_IF_FAILED(openWriter());
-    const WrittenFile::Trial trial;
     GdalErrors errors;
     if (room) RETURN_IF_FAILED(room->ForPixels(window, bands, x, y));
     const HRESULT written = unfinished->Write(*handles.Writer(), window, bands, x, y);

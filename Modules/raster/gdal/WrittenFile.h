@@ -7,10 +7,9 @@ inline namespace tessarin {
 
 // A file that GDAL writes. Once the disk has refused a part of it, it takes no more, and nothing can be read from it. So an edited TIFF
 // keeps the directory that it had; and GDAL does not take pixels for the way to one that never came, which it would follow for ever.
+// Writing the part again would not help: GDAL has dropped others with it, which it had held back.
 class WrittenFile final : public VSIVirtualHandle {
 public:
-    class Trial;
-
     explicit WrittenFile(VSIVirtualHandle* own) : own(own) {}
 
     size_t Write(const void* bytes, size_t size, size_t count) override {
@@ -34,30 +33,13 @@ public:
 private:
     int heed(int failure) {
         const bool isRefused = failure && errno != EINVAL;  // that is said of places that no file has: damaged ones may lead there
-        if (isRefused && !isCut()) {
-            reason = errno ? errno : EIO;
-            isFinal = !trial;
-            during = trial;
-        }
+        if (isRefused && !reason) reason = errno ? errno : EIO;
         return failure;
     }
-    bool isCut() const { return reason && (isFinal || !during.expired()) && (errno = reason); }  // it tells GDAL's complaints apart
+    bool isCut() const { return reason && (errno = reason); }  // it tells GDAL's complaints apart
 
     const std::unique_ptr<VSIVirtualHandle> own;
     int reason = 0;  // why the disk refused
-    bool isFinal = false;
-    std::weak_ptr<const void> during;  // the trial in which it did
-
-    static inline thread_local std::shared_ptr<const void> trial;
-};
-
-// What the disk refuses this thread within the scope may be written again after it: the caller hears of it, and may make room.
-class WrittenFile::Trial {
-public:
-    Trial() { trial = std::make_shared<char>(); }
-    ~Trial() { trial.reset(); }
-    Trial(const Trial&) = delete;
-    Trial& operator=(const Trial&) = delete;
 };
 
 }
