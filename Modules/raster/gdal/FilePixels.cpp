@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <memory>
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
@@ -86,7 +87,41 @@ std::vector<PixelWindow> partsOf(GDALRasterBand& band, const PixelWindow& window
     return parts;
 }
 
+// GDAL's lock on a dataset. Any thread that makes room in its cache takes it to store blocks, and to queue them for those that pack them.
+// This one waits for all that are about to.
+class StoringLock {
+public:
+    explicit StoringLock(GDALRasterBand& band) : band(band), isTaken((band.*Own::enter)(GF_Read)) {}
+    ~StoringLock() { if (isTaken) (band.*Own::leave)(); }
+    StoringLock(const StoringLock&) = delete;
+    StoringLock& operator=(const StoringLock&) = delete;
+private:
+    struct Own : GDALRasterBand {  // GDAL keeps them for its bands
+        static constexpr auto enter = &Own::EnterReadWrite;
+        static constexpr auto leave = &Own::LeaveReadWrite;
+    };
+    GDALRasterBand& band;
+    const bool isTaken;
+};
+
+// What GDAL's cache has of a storage block stays there while a part of it is written. Else another thread may store it meanwhile, and GDAL,
+// which does not wait for that while it writes, reads the rest of the block as it was before.
+class HeldBlock {
+public:
+    bool Hold(auto&& bands, int column, int row) {  // false: the cache lacks it in some
+        GDALRasterBand* lost = nullptr;
+        for (GDALRasterBand* band : bands)
+            if (!held.emplace_back(band->TryGetLockedBlockRef(column, row))) lost = band;
+        if (lost) StoringLock{*lost};  // another thread may be storing it
+        return !lost;
+    }
+private:
+    struct LetGo { void operator()(GDALRasterBlock* block) const { block->DropLock(); } };
+    std::vector<std::unique_ptr<GDALRasterBlock, LetGo>> held;
+};
+
 bool isStored(GDALRasterBand& band, int column, int row) {  // a storage block of a TIFF
+    const StoringLock lock(band);
     return band.GetMetadataItem(CPLSPrintf("BLOCK_OFFSET_%d_%d", column, row), "TIFF");
 }
 
@@ -150,6 +185,13 @@ bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& w
 
 CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags) {
     flags.resize(countOf(window));
+    int width = 0, height = 0;
+    mask->GetBlockSize(&width, &height);
+    const auto isLost = [&](const PixelWindow& part) {
+        return !HeldBlock().Hold(std::span(&mask, 1), part.x / width, part.y / height);
+    };
+    // Only this waits for other threads that are storing blocks of a mask.
+    if (mask->GetAccess() == GA_Update && std::ranges::any_of(partsOf(*mask, window, 1), isLost)) mask->FlushCache(false);
     return mask->RasterIO(way, window.x, window.y, window.width, window.height, flags.data(), window.width, window.height, GDT_Byte, 0, 0,
                           nullptr);
 }
@@ -295,7 +337,10 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
         const bool isBlock = part.width == columns && part.height == rows;
         // The rest of a storage block comes later. If GDAL's cache has lost it by then, it is packed anew, and the file grows.
         if (!isBlock) makeRoomFor(int64_t(std::max(window.height, blockHeight)) * width * bandCount * bytesPerPixel(type));
+        HeldBlock held;
+        if (!isBlock) held.Hold(dataset.GetBands(), column, row);
         for (const BandPlane& source : bands) {
+            GDALRasterBand* const band = dataset.GetRasterBand(source.band + 1);
             PixelPlane plane = source.plane;
             int32_t left = x + part.x - window.x, top = y + part.y - window.y;
             if (!isWhole(plane, left, top, part)) {
@@ -304,8 +349,8 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
                 plane = fillGaps(plane, left, top, part, missing, copy);
                 left = top = 0;
             }
-            if (transfer(GF_Write, *dataset.GetRasterBand(source.band + 1), part, plane, left, top, gdalPixels(type).type) != CE_None)
-                return STG_E_WRITEFAULT;
+            if (transfer(GF_Write, *band, part, plane, left, top, gdalPixels(type).type) != CE_None) return STG_E_WRITEFAULT;
+            if (!isBlock) held.Hold(std::span(&band, 1), column, row);
         }
         // New blocks go to the file at once: those of many saves would fill the cache. Old ones wait there, since the file may grow each
         // time that they are packed.

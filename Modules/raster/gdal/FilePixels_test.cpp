@@ -1,3 +1,4 @@
+#include <atomic>
 #include <cmath>
 #include <random>
 #include <thread>
@@ -106,6 +107,26 @@ TEST(FilePixels, AreSavedByManyThreadsThroughASmallCache) {
     for (const wchar_t* name : names) EXPECT_EQ(std::filesystem::file_size(folder / name), alone) << std::filesystem::path(name);
     const auto copy = openDataset(folder / "3.tif");
     EXPECT_EQ(readPixels(fullRaster(copy.get()).get()), readPixels(fullRaster(dataset.get()).get()));
+}
+
+// As threads do that need room for other files. They may store a block, or its mask, that is written in part or about to be closed.
+TEST(FilePixels, StayWhileAnotherThreadStoresWhatTheCacheHolds) {
+    constexpr int32_t size = 600, part = 30;
+    const TemporaryFolder folder;
+    std::vector<double> values(3 * part * part, 7);
+    values[0] = values[part * part] = values[2 * part * part] = NAN;
+    const auto block = makeBlock(3, part, part, rstPixelU8, values);
+    std::atomic<bool> isDone = false;
+    std::jthread other([&] { while (!isDone) GDALRasterBlock::FlushDirtyBlocks(); });
+    for (int i = 0; i < 6; ++i) {
+        const auto dataset = makeCompressed(folder / (std::to_string(i) + ".tif"), size, size, 3, rstPixelU8);
+        const auto edit = query<IRasterEdit>(fullRaster(dataset.get()));
+        for (int32_t row = 0; row < size; row += part)
+            for (int32_t column = 0; column < size; column += part) EXPECT_EQ(edit->Write(makePnt(column, row).get(), block.get()), S_OK);
+        EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
+        EXPECT_EQ(std::ranges::count(readPixels(fullRaster(dataset.get()).get()), 7), 3 * (size * size - 400)) << i;
+    }
+    isDone = true;
 }
 
 // A row of these windows is more than GDAL's cache usually holds, and each strip reaches through all of them.

@@ -254,6 +254,9 @@ HRESULT GdalFile::makeWhole() {
     keep(staged ? staged->Write(writer, pixels, name, copy) : levels.RefreshInside(writer, name, pixels));
     {
         const GdalErrors errors;
+        // GDAL ends the threads that pack blocks before it stores masks, and another thread may be storing one by then.
+        for (GDALRasterBand* band : writer.GetBands())
+            if (bandHasMask(writer, band->GetBand())) band->GetMaskBand()->FlushCache(false);
         handles.CloseWriter();
         keep(errors.WriteResult(name));
         keep(levels.DeleteUnwanted(name, errors.Any()));
