@@ -55,8 +55,13 @@ bool lacksPixels(GDALDataset& photo) {  // in all bands
 // with a mask if it misses pixels. Null: the photo itself, maybe with another compression.
 GDALDatasetUniquePtr maskNoData(GDALDataset& source, const GdalFormat& format, CPLStringList& options) {
     if (!changesNoData(format, options)) return nullptr;
-    for (GDALRasterBand* band : source.GetBands())
-        if (!(band->GetMaskFlags() & GMF_NODATA)) return nullptr;
+    bool hasValue = false;
+    for (GDALRasterBand* band : source.GetBands()) {
+        const int flags = band->GetMaskFlags();
+        if (!(flags & (GMF_NODATA | GMF_ALL_VALID))) return nullptr;
+        hasValue |= flags & GMF_NODATA;
+    }
+    if (!hasValue) return nullptr;
     GDALDatasetUniquePtr masked(GetGDALDriverManager()->GetDriverByName("VRT")->CreateCopy("", &source, FALSE, nullptr, nullptr, nullptr));
     if (!masked) return nullptr;
     for (const char* domain : {"COLOR_PROFILE", "xml:XMP"}) masked->SetMetadata(source.GetMetadata(domain), domain);  // these stay behind
@@ -233,12 +238,22 @@ private:
         if (masked) inside.emplace("GDAL_TIFF_INTERNAL_MASK", "YES");
         const GdalErrors errors;
         const GDALDatasetH copied = masked ? masked.get() : source.get();
+        // A TIFF and its levels know one NoData value. GDAL would take the first band's, also when that belongs beside the file.
+        const bool isTiff = formatOfDriver(known.driver) == L"TIFF" && !masked;
+        std::vector<std::optional<double>> noData, beside;
+        for (GDALRasterBand* band : GDALDataset::FromHandle(source.get())->GetBands()) {
+            noData.push_back(readNoData(band));
+            beside.push_back(isTiff ? takeNoDataBeside(band) : std::nullopt);
+        }
+        if (auto* const own = dynamic_cast<GDALPamDataset*>(opened)) own->SetPamFlags(own->GetPamFlags() & ~GPF_DIRTY);
         DatasetHandle copy(GDALCreateCopy(driver, to, copied, FALSE, options.List(), goOn, nullptr), GDALClose);
         if (!copy) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Failure(to);
+        for (size_t i = 0; i < beside.size(); ++i)
+            if (beside[i])
+                static_cast<GDALPamRasterBand*>(GDALDataset::FromHandle(copy.get())->GetRasterBand(int(i) + 1))
+                    ->GDALPamRasterBand::SetNoDataValue(*beside[i]);
         copy.reset();   // the last bytes are written here
         if (errors.Any()) return errors.WriteResult(to);
-        std::vector<std::optional<double>> noData;
-        for (GDALRasterBand* band : GDALDataset::FromHandle(source.get())->GetBands()) noData.push_back(readNoData(band));
         if (EQUAL(known.driver, "EHdr") && !completeBilHeader(to, sharedNoData(noData, type))) return STG_E_WRITEFAULT;
         return GdalSideCar::CompleteCopy(*GDALDataset::FromHandle(source.get()), to, masked != nullptr);
     }

@@ -73,7 +73,7 @@ private:
         }
         Variant ofBands;
         VARTYPE type = VT_EMPTY;
-        MakeNoData(noData, type, *ofBands.Out());
+        MakeNoData(noData, type, *ofBands.Out(), info.pixelType);
         if (!query<IRasterProps>(object)) info.noData = ofBands;
         else if (query<IRaster>(object) && CompareNoData(info.noData, ofBands) != S_OK) info.ClearStatsHistograms();  // of other pixels
         if (const auto raster = query<IRaster2>(object)) {

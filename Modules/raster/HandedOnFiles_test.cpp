@@ -29,8 +29,9 @@ struct SmallCache {
 };
 
 // "10 to 16 without 200, ..." of each band; NaN: no such value
-std::string valuesOf(const std::filesystem::path& path) {
-    const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER));
+std::string valuesOf(const std::filesystem::path& path, const char* option = nullptr) {
+    const char* const options[] = {option, nullptr};
+    const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER, nullptr, options));
     std::string text;
     for (GDALRasterBand* band : file->GetBands()) {
         int has = FALSE;
@@ -191,9 +192,29 @@ TEST(HandedOnFiles, TellWhichPixelsAStackLacks) {
                     check(query<IRasterBandCollection>(stack)->AppendBands(query<IRasterBandCollection>(one).get()));
                 save(stack.get(), folder / name, format);
                 EXPECT_EQ(pixels(openDataset(folder / name).get()), pixels(stack.get())) << name << type << areTurned;
-                const std::string low = "10 to 16 without -9999, ", high = "20 to 27 without -9999, ";
+                const std::string low = "10 to 16 without -9999, ", high = type == rstPixelS16 ? "20 to 27 without -9999, "
+                                                                                                 : "20 to 27 without nan, ";
                 EXPECT_EQ(valuesOf(folder / name), areTurned ? high + low : low + high) << name << type;
             }
+}
+
+// Classes have a NoData value, and heights have none. Alone, a TIFF has one value for all bands.
+TEST(HandedOnFiles, ShowTheSeaBesideClasses) {
+    GDALAllRegister();
+    const TemporaryFolder folder;
+    makeFile(folder / "classes.tif", {.columns = 3, .rows = 1, .values = {0, 1, 2}, .noData = 0});
+    makeFile(folder / "heights.tif", {.columns = 3, .rows = 1, .type = rstPixelS16, .values = {0, 32767, 256}});
+    const auto stack = fullRaster(openDataset(folder / "heights.tif").get());
+    check(query<IRasterBandCollection>(stack)->AppendBands(query<IRasterBandCollection>(openDataset(folder / "classes.tif")).get()));
+    for (const auto& [name, format, alone] : {std::tuple("a.tif", L"TIFF", "256 to 32767 without 0, 1 to 2 without 0, "),
+                                              {"b.tif", L"COG", "256 to 32767 without 0, 1 to 2 without 0, "},
+                                              {"a.img", L"IMAGINE Image", "0 to 32767 without 2.14748e+09, 1 to 2 without 0, "}}) {
+        save(stack.get(), folder / name, format);
+        EXPECT_EQ(pixels(openDataset(folder / name).get()), "0 32767 256 | . 1 2") << name;
+        EXPECT_EQ(valuesOf(folder / name).substr(0, 11), "0 to 32767 ") << name;
+        std::filesystem::remove(folder / (std::string(name) + ".aux.xml"));
+        EXPECT_EQ(valuesOf(folder / name), alone) << name;
+    }
 }
 
 TEST(HandedOnFiles, ShowNoHoleAsAHeight) {
@@ -201,7 +222,7 @@ TEST(HandedOnFiles, ShowNoHoleAsAHeight) {
     const TemporaryFolder folder;
     const auto path = folder / "a.tif";
     {
-        const auto made = makeFile(path, {.columns = 3, .rows = 1, .bands = 2, .type = rstPixelF32, .values = {1, 2, 3, 4, 5, 6}});
+        const auto made = makeFile(path, {.columns = 4, .rows = 4, .bands = 2, .type = rstPixelF32});
         for (const auto& [index, noData] : {std::pair(0, -1.0), {1, -9999.0}}) {
             ComPtr<IRasterBand> band;
             check(query<IRasterBandCollection>(made)->Item(index, &band));
@@ -209,8 +230,10 @@ TEST(HandedOnFiles, ShowNoHoleAsAHeight) {
         }
     }
     check(query<IRasterEdit>(fullRaster(openDataset(path).get()))
-              ->Write(makePnt(1, 0).get(), makeBlock(2, 1, 1, rstPixelF32, {NAN, NAN}).get()));
-    EXPECT_EQ(valuesOf(path), "1 to 3 without nan, 4 to 6 without nan, ");
+              ->Write(makePnt(0, 0).get(), makeBlock(2, 2, 2, rstPixelF32, std::vector<double>(8, NAN)).get()));
+    EXPECT_EQ(valuesOf(path), "2 to 33 without nan, 102 to 133 without nan, ");
+    check(query<IRasterPyramid3>(openDataset(path))->BuildPyramid(1, rstResampleAverage));
+    EXPECT_EQ(valuesOf(path, "OVERVIEW_LEVEL=0"), "7.5 to 27.5 without nan, 107.5 to 127.5 without nan, ");
 }
 
 TEST(HandedOnFiles, OpenEveryTimeWhileTheirMakerStores) {

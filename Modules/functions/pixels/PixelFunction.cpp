@@ -166,7 +166,9 @@ HRESULT chooseBands(IRaster* raster, std::span<const double> indexes, ComPtr<IRa
     for (; count > 0; --count) RETURN_IF_FAILED(bands->Remove(count - 1));
     Variant noData;
     VARTYPE type = VT_EMPTY;
-    RETURN_IF_FAILED(MakeNoData(noDataValues, type, *noData.Out()));
+    rstPixelType pixelType = rstPixelUnknown;
+    RETURN_IF_FAILED(props->get_PixelType(&pixelType));
+    RETURN_IF_FAILED(MakeNoData(noDataValues, type, *noData.Out(), pixelType));
     return props->put_NoDataValue(noData);
 }
 

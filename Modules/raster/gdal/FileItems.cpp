@@ -166,6 +166,12 @@ void writePacking(GDALRasterBand* band, const std::pair<double, double>& packing
     band->SetOffset(packing.second);
 }
 
+bool isSame(const std::optional<double>& one, const std::optional<double>& other, rstPixelType type) {
+    if (!one || !other) return one == other;
+    Variant first(*one), second(*other);
+    return IsSameNoData(first, second, type);
+}
+
 // told: to other programs
 CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const std::optional<double>& told, bool asItem) {
     int has = FALSE;
@@ -175,17 +181,10 @@ CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const
     takeNoDataBeside(band);
     if (told && band->SetNoDataValue(*told) != CE_None) return CE_Failure;
     if (has && !told) band->DeleteNoDataValue();
-    const bool isToldElse = isMask(band->GetMaskFlags()) || GDALDataTypeIsFloating(band->GetRasterDataType());  // by NaN
+    const bool isFloating = GDALDataTypeIsFloating(band->GetRasterDataType());  // its missing pixels are NaN
     auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
-    uint8_t element[16];
-    const bool isLeft = value && value != told && !isToldElse && NoDataAs(Variant(*value), pixelTypeOf(band), element);
-    return isLeft && own ? own->GDALPamRasterBand::SetNoDataValue(*value) : CE_None;
-}
-
-bool isSame(const std::optional<double>& one, const std::optional<double>& other, rstPixelType type) {
-    if (!one || !other) return one == other;
-    Variant first(*one), second(*other);
-    return IsSameNoData(first, second, type);
+    if (!own || isSame(value, told, pixelTypeOf(band)) || isMask(band->GetMaskFlags()) || (isFloating && !told)) return CE_None;
+    return own->GDALPamRasterBand::SetNoDataValue(isFloating ? NAN : value.value_or(DBL_MAX));  // else the file's would count
 }
 
 }

@@ -30,6 +30,9 @@ public:
         eAccess = GA_Update;  // the levels of a mask go into its file
         poDriver = source.GetDriver();
         SetDescription(name.c_str());
+        std::vector<std::optional<double>> values;
+        for (GDALRasterBand* band : source.GetBands()) values.push_back(readNoData(band));
+        if (!values.empty()) noData = sharedNoData(values, pixelTypeOf(source.GetRasterBand(1)));
         for (int i = 1; i <= source.GetRasterCount(); ++i) SetBand(i, new Band(this, i, source.GetRasterBand(i)));
         oOvManager.Initialize(this, name.c_str());
     }
@@ -48,6 +51,14 @@ private:
             nRasterYSize = source->GetYSize();
             source->GetBlockSize(&nBlockXSize, &nBlockYSize);
         }
+        double GetNoDataValue(int* has) override {  // the file of the levels has room for one, and would take the last that lies beside
+            const std::optional<double>& shared = static_cast<Renamed*>(poDS)->noData;
+            auto* const own = dynamic_cast<GDALPamRasterBand*>(source);
+            int isBeside = FALSE;
+            if (own && shared) own->GDALPamRasterBand::GetNoDataValue(&isBeside);
+            if (isBeside && has) *has = TRUE;
+            return isBeside ? *shared : GDALProxyRasterBand::GetNoDataValue(has);
+        }
         int GetOverviewCount() override { return GDALRasterBand::GetOverviewCount(); }
         GDALRasterBand* GetOverview(int level) override { return GDALRasterBand::GetOverview(level); }
         GDALRasterBand* GetMaskBand() override {  // levels find theirs in the same file
@@ -60,6 +71,7 @@ private:
         GDALRasterBand* const source;
     };
     GDALDataset& source;
+    std::optional<double> noData;  // on which the bands agree
 };
 
 // What belongs to an unfinished pyramid: gone with the object, unless it has taken its place.

@@ -66,11 +66,11 @@ public:
         nRasterYSize = pixels.GetYSize();
         pixels.GetBlockSize(&nBlockXSize, &nBlockYSize);
     }
-    // What a pixel becomes that has none to be mixed from. GDAL makes a float of it first.
+    // What a pixel becomes that has none to be mixed from. GDAL makes a float of it first; other programs know the file's value and NaN.
     double GetNoDataValue(int* has) override {
         if (has) *has = mask.missing.has_value();
         const double value = mask.missing.value_or(0);
-        return isFloating(pixels) && float(value) != value ? NAN : value;
+        return isFloating(pixels) && float(pixels.GetNoDataValue()) != value ? NAN : value;
     }
     int GetMaskFlags() override { return GMF_PER_DATASET; }
     GDALRasterBand* GetMaskBand() override { return &mask; }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
@@ -243,8 +244,11 @@ HRESULT UnfinishedPixels::tellMissing(GDALDataset& dataset, const std::string& f
     }
     if (values > 0 && !pixels.isPhoto) RETURN_IF_FAILED(fillAll(dataset));
     if (isTold) return S_OK;
+    const std::optional<double> ofOthers = sharedNoData(pixels.noData, pixels.type);
     for (int32_t band = 0; band < pixels.bandCount && !pixels.isPhoto; ++band)  // others look at the mask alone
         if (const auto& value = pixels.MissingValue(band)) RETURN_IF_FAILED(loseValue(dataset, band, *value));
+        else if (takeNoDataBeside(masked[size_t(band)].pixels) && ofOthers)  // or at the value alone: missing pixels hold this one
+            masked[size_t(band)].pixels->SetNoDataValue(*ofOthers);
     const bool lackTheSame = std::ranges::all_of(bands, [&](const Band& band) { return band.there == bands[0].there; });
     const bool isDark = pixels.isPhoto && (values == pixels.bandCount || (copy && !copy->KeepsValues()));  // where others have pixels
     if (lackTheSame || isDark) return pixels.MakeMasks(dataset, false, !isNew);

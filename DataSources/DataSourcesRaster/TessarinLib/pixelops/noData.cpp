@@ -49,6 +49,11 @@ int32_t countOf(SAFEARRAY* array) {
     return high - low + 1;
 }
 
+// The type itself, or a wider one where its pixels can have its default
+rstPixelType typeOfNone(rstPixelType type) {
+    return type == rstPixelS16 ? rstPixelS32 : type == rstPixelU32 || type == rstPixelS32 ? rstPixelF64 : type;
+}
+
 int32_t bandCountOf(const VARIANT& noData) { return noData.vt & VT_ARRAY ? countOf(arrayOf(noData)) : 1; }
 
 bool readNumber(const VARIANT& value, double& number) {
@@ -112,7 +117,7 @@ HRESULT MakeNoData(double value, rstPixelType type, VARIANT& noData) {
     return S_OK;
 }
 
-HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData) {
+HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData, rstPixelType pixels) {
     VariantClear(&noData);
     noData = VARIANT{};
     if (values.Count() == 0) return S_OK;
@@ -127,7 +132,8 @@ HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData) {
         }
         if (widest == rstPixelUnknown) return S_OK;
         if (gaps) {
-            GetNoDataValue(widest, &missing);
+            GetNoDataValue(widest, &missing);  // which it keeps for raw pixels
+            GetNoDataValue(typeOfNone(MaxPixelType(pixels, widest)), &missing);
             widest = MaxPixelType(widest, VTToPixelType(missing.vt));
         }
         type = VariantTypeOf(widest);  // holds all of them, whatever their signs

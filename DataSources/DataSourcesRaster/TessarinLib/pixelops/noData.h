@@ -16,9 +16,9 @@ TESSARIN_API HRESULT ComputeNoDataValue(rstPixelType type, double minimum, doubl
 // in the smallest fitting integer type, or as floating point
 TESSARIN_API HRESULT MakeNoData(double value, rstPixelType type, VARIANT& noData);
 
-// One array from the values of all bands, of a type that holds all of them when type is VT_EMPTY. Bands without a value get that type's
-// default.
-TESSARIN_API HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData);
+// One array from the values of all bands, of a type that holds all of them when type is VT_EMPTY. Bands without a value then get one that
+// no pixel of the raster has, whose type is told by pixels. Of floating-point numbers it is the default.
+TESSARIN_API HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData, rstPixelType pixels = rstPixelUnknown);
 
 // Converts value to what carries the pixel type. E_FAIL, and an unchanged value, when an integer type cannot hold it. For floating
 // types the answer is S_OK even then: to read value as the pixel type, ask NoDataAs instead.

@@ -88,7 +88,7 @@ HRESULT RasterBandCollection::GetNoDataValue(VARIANT* value) {
     if (noDataValues.Count() < bands.Count()) RETURN_IF_FAILED(ComputeNoDataValue());
     BaseArray<VARIANT> values(noDataValues.Data(), noDataValues.Count(), noDataValues.Count());  // the same values, lent
     VARTYPE type = VT_EMPTY;
-    return MakeNoData(values, type, *value);
+    return MakeNoData(values, type, *value, pixelType);
 }
 
 HRESULT RasterBandCollection::PutNoDataValue(VARIANT value) {
