@@ -192,8 +192,8 @@ TEST(HandedOnFiles, TellWhichPixelsAStackLacks) {
                     check(query<IRasterBandCollection>(stack)->AppendBands(query<IRasterBandCollection>(one).get()));
                 save(stack.get(), folder / name, format);
                 EXPECT_EQ(pixels(openDataset(folder / name).get()), pixels(stack.get())) << name << type << areTurned;
-                const std::string low = "10 to 16 without -9999, ", high = type == rstPixelS16 ? "20 to 27 without -9999, "
-                                                                                                 : "20 to 27 without nan, ";
+                const bool hasOne = type == rstPixelS16 || format == std::wstring_view(L"BIL");  // whose header counts first
+                const std::string low = "10 to 16 without -9999, ", high = hasOne ? "20 to 27 without -9999, " : "20 to 27 without nan, ";
                 EXPECT_EQ(valuesOf(folder / name), areTurned ? high + low : low + high) << name << type;
             }
 }

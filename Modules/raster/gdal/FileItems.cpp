@@ -184,7 +184,7 @@ CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const
     const bool isFloating = GDALDataTypeIsFloating(band->GetRasterDataType());  // its missing pixels are NaN
     auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
     if (!own || isSame(value, told, pixelTypeOf(band)) || isMask(band->GetMaskFlags()) || (isFloating && !told)) return CE_None;
-    return own->GDALPamRasterBand::SetNoDataValue(isFloating ? NAN : value.value_or(DBL_MAX));  // else the file's would count
+    return own->GDALPamRasterBand::SetNoDataValue(isFloating ? NAN : value.value_or(4294967296.0));  // no pixel's, else the file's counts
 }
 
 }

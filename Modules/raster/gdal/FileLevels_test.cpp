@@ -305,6 +305,17 @@ TEST(FileLevels, AreMixedFromThePixelsThatAreThere) {
             }
 }
 
+// GDAL never ends with them.
+TEST(FileLevels, AreMixedWhereNoDataValuesAreTooLargeForThePixels) {
+    for (const double noData : {-3.4e38, 1.79e308}) {
+        const TemporaryFolder folder;
+        const auto value = [](int32_t column, int32_t, int32_t) { return column < 3 ? 0 : 8; };
+        makeFile(folder / "a.tif", {.columns = 16, .rows = 16, .type = rstPixelS32, .noData = noData, .value = value}).reset();
+        EXPECT_EQ(buildPyramid(folder / "a.tif", 1, rstResampleAverage), S_OK);
+        EXPECT_EQ(pixelsAtHalf(folder / "a.tif", 16, 0, 3), "0 4 8") << noData;
+    }
+}
+
 TEST(FileLevels, ShowNoPixelThatIsMissing) {
     for (const auto& [method, type] : {std::pair(rstResampleNearest, rstPixelS16), {rstResampleAverage, rstPixelS16},
                                        {rstResampleBilinear, rstPixelS16}, {rstResampleMajority, rstPixelU8}})

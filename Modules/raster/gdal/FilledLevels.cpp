@@ -18,7 +18,9 @@ bool isFloating(GDALRasterBand& band) { return GDALDataTypeIsFloating(band.GetRa
 std::optional<double> missingValue(GDALRasterBand& band) {
     if (band.GetColorInterpretation() == GCI_AlphaBand) return {};  // transparent pixels are there
     const std::optional<double> value = readNoData(&band);
-    if (value && band.GetRasterDataType() == GDT_Float32) return float(*value);
+    const GDALDataType type = band.GetRasterDataType();
+    if (value && (type == GDT_Int32 || type == GDT_UInt32)) return std::clamp(*value, -0x1p32, 0x1p32);  // GDAL never ends with larger ones
+    if (value && type == GDT_Float32) return float(*value);
     return value || !isFloating(band) ? value : NAN;
 }
 

@@ -49,9 +49,10 @@ int32_t countOf(SAFEARRAY* array) {
     return high - low + 1;
 }
 
-// The type itself, or a wider one where its pixels can have its default
-rstPixelType typeOfNone(rstPixelType type) {
-    return type == rstPixelS16 ? rstPixelS32 : type == rstPixelU32 || type == rstPixelS32 ? rstPixelF64 : type;
+// One that no pixel of the type has. With a much larger one, GDAL never ends averaging 32-bit integers.
+void getNone(rstPixelType type, VARIANT* value) {
+    if (type == rstPixelU32 || type == rstPixelS32) put(value, VT_R8, 4294967296.0);
+    else GetNoDataValue(type == rstPixelS16 ? rstPixelS32 : type, value);
 }
 
 int32_t bandCountOf(const VARIANT& noData) { return noData.vt & VT_ARRAY ? countOf(arrayOf(noData)) : 1; }
@@ -133,7 +134,7 @@ HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData, r
         if (widest == rstPixelUnknown) return S_OK;
         if (gaps) {
             GetNoDataValue(widest, &missing);  // which it keeps for raw pixels
-            GetNoDataValue(typeOfNone(MaxPixelType(pixels, widest)), &missing);
+            getNone(pixels < 0 ? widest : pixels, &missing);
             widest = MaxPixelType(widest, VTToPixelType(missing.vt));
         }
         type = VariantTypeOf(widest);  // holds all of them, whatever their signs

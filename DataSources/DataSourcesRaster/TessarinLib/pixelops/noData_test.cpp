@@ -45,14 +45,14 @@ TEST(NoData, makesOneArrayForAllBands) {
     const struct { std::vector<Variant> values; VARTYPE type; std::vector<double> expected; rstPixelType pixels = rstPixelU8; } cases[] = {
         {{value(VT_UI1, uint8_t(7)), Variant()}, VT_UI2, {7, 256}},
         {{value(VT_UI1, uint8_t(7)), Variant()}, VT_UI4, {7, 65536}, rstPixelU16},
-        {{value(VT_UI1, uint8_t(7)), Variant()}, VT_R8, {7, 1.79e308}, rstPixelS32},
+        {{value(VT_UI1, uint8_t(7)), Variant()}, VT_R8, {7, 4294967296.0}, rstPixelS32},
         {{value(VT_UI1, uint8_t(7)), Variant()}, VT_R4, {7, 3.4e38f}, rstPixelF32},
-        {{value(VT_UI1, uint8_t(3)), Variant(), value(VT_I2, int16_t(-5))}, VT_I4, {3, 2147483647, -5}},
+        {{value(VT_UI1, uint8_t(3)), Variant(), value(VT_I2, int16_t(-5))}, VT_I4, {3, 2147483647, -5}, rstPixelS16},
         {{value(VT_I1, int8_t(-5)), value(VT_I1, int8_t(4))}, VT_I1, {-5, 4}},
         {{value(VT_UI4, uint32_t(4294967295))}, VT_UI4, {4294967295.0}},
         {{value(VT_UI2, uint16_t(65535)), value(VT_I2, int16_t(-32768))}, VT_I4, {65535, -32768}},
         {{value(VT_I4, int32_t(-1)), value(VT_UI4, uint32_t(4294967295))}, VT_R8, {-1, 4294967295.0}},
-        {{value(VT_UI4, uint32_t(4294967295)), Variant()}, VT_R8, {4294967295.0, 1.79e308}}};
+        {{value(VT_UI4, uint32_t(4294967295)), Variant()}, VT_R8, {4294967295.0, 4294967296.0}, rstPixelU32}};
     for (const auto& [values, expectedType, expected, pixels] : cases) {
         BaseArray<VARIANT> list;
         for (const Variant& each : values) list.Append(each);
