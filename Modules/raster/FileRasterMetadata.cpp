@@ -217,9 +217,7 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
     std::string stored;
     struct Meaning { double scale, offset; String units; GDALColorInterp color; };
     std::vector<Meaning> meanings;  // of the bands
-    bool isAlphaGuessed = false;
     look([&](GDALDataset& dataset) {
-        isAlphaGuessed = traitsOf(dataset).guessesAlpha;
         const char* text = dataset.GetMetadataItem("KeyProperties", ownDomain);
         for (GDALRasterBand* band : dataset.GetBands())
             meanings.push_back({band->GetScale(), band->GetOffset(), String(band->GetUnitType()), band->GetColorInterpretation()});
@@ -238,11 +236,7 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
             if (scale != 1 || offset != 0)
                 put(RasterDB::c_name_Scale, Variant(scale), true), put(RasterDB::c_name_Offset, Variant(offset), true);
             if (!units.IsEmpty()) put(RasterDB::c_name_Units, Variant(units), false);  // those put on the raster are not told to GDAL
-            BString bandName;
-            storedBands[i]->get_Bandname(&bandName);
-            const String text(bandName);  // GDAL calls the fourth band of any new TIFF alpha
-            const bool isInfrared = text.FindNoCase(L"nir") >= 0 || text.FindNoCase(L"infrared") >= 0;
-            if (color == GCI_AlphaBand ? !isAlphaGuessed && !isInfrared : isPrimary(color) && !isUsual)
+            if (color == GCI_AlphaBand || (isPrimary(color) && !isUsual))
                 put(RasterDB::c_name_ColorInterpretation, Variant(int32_t(color)), false);
         }
         return S_OK;

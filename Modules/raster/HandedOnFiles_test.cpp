@@ -78,27 +78,25 @@ TEST(HandedOnFiles, TellWhichBandIsTransparencyHoweverLargeTheyAre) {
     EXPECT_EQ(file->GetRasterBand(4)->GetColorInterpretation(), GCI_AlphaBand);
 }
 
-// A band that is only called "alpha" may hold angles. GDAL takes any fourth one of an MRF, and of a new TIFF, for transparency.
+// GDAL takes the fourth band of any new TIFF for transparency. One that is only called "alpha" may hold angles.
 TEST(HandedOnFiles, TellWhichBandIsTransparencyWhateverItIsCalled) {
     GDALAllRegister();
-    for (const auto& [bandName, isMarked, isTold] : {std::tuple("alpha", true, true), {"alpha", false, false}, {"nir", true, false}}) {
+    for (const auto& [bandName, isMarked, isInfrared] :
+         {std::tuple("alpha", true, false), {"Band_4", true, false}, {"alpha", false, false}, {"B08", true, true}}) {
         const TemporaryFolder folder;
-        makeFile(folder / "photo.tif", {.bands = 4}).reset();
+        makeFile(folder / "photo.tif", {.columns = 40, .rows = 40, .bands = 4, .value = [&](int32_t column, int32_t row, int32_t band) {
+                                            return band < 3 || isInfrared ? column + row : column > 9 ? 255 : 0;
+                                        }}).reset();
         {
             const GDALDatasetUniquePtr photo(GDALDataset::Open((folder / "photo.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
             photo->GetRasterBand(4)->SetDescription(bandName);
             if (isMarked) photo->GetRasterBand(4)->SetColorInterpretation(GCI_AlphaBand);
         }
-        const auto copy = [&](const char* from, const char* to, const wchar_t* format) {
-            save(fullRaster(openDataset(folder / from).get()).get(), folder / to, format);
-        };
-        copy("photo.tif", "photo.mrf", L"MRF");
-        for (const char* source : {"photo.tif", "photo.mrf"})
-            for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"b.tif", L"COG"}, {"a.jp2", L"JP2"}}) {
-                copy(source, name, format);
-                const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
-                EXPECT_EQ(file->GetRasterBand(4)->GetColorInterpretation() == GCI_AlphaBand, isTold) << bandName << source << name;
-            }
+        for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"b.tif", L"COG"}, {"a.jp2", L"JP2"}}) {
+            save(fullRaster(openDataset(folder / "photo.tif").get()).get(), folder / name, format);
+            const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
+            EXPECT_EQ(file->GetRasterBand(4)->GetColorInterpretation() == GCI_AlphaBand, isMarked && !isInfrared) << bandName << name;
+        }
     }
 }
 

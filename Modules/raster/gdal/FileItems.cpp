@@ -259,6 +259,19 @@ ComPtr<IRasterColormap> readColormap(GDALRasterBand* band) {
 
 bool isPrimary(GDALColorInterp color) { return color >= GCI_RedBand && color <= GCI_BlueBand; }
 
+// Files call many a fourth band alpha that is infrared. Of transparency, most of what can be seen is opaque.
+static bool holdsTransparency(GDALRasterBand& band) {
+    constexpr int side = 16;
+    std::vector<double> values(side * side);
+    for (int i = 0; i < side * side; ++i) {
+        const int x = int((i % side + 0.5) / side * band.GetXSize()), y = int((i / side + 0.5) / side * band.GetYSize());
+        if (band.RasterIO(GF_Read, x, y, 1, 1, &values[size_t(i)], 1, 1, GDT_Float64, 0, 0, nullptr) != CE_None) return false;
+    }
+    std::erase(values, 0);
+    const auto opaque = values.empty() ? 0 : std::ranges::count(values, std::ranges::max(values));
+    return opaque > 3 && 2 * size_t(opaque) >= values.size();
+}
+
 void tellMeaning(GDALDataset& dataset) {
     const auto properties = query<IPropertySet>(loadFromText(dataset.GetMetadataItem("KeyProperties", ownDomain)));
     std::vector<GDALColorInterp> colors;  // a name counts first: many programs call any three bands red, green and blue
@@ -280,7 +293,7 @@ void tellMeaning(GDALDataset& dataset) {
     for (GDALRasterBand* band : dataset.GetBands()) {
         const GDALColorInterp color = colors[size_t(band->GetBand()) - 1];
         const bool isTold = band->GetDescription() == std::string_view("Alpha")
-                            || (color == GCI_AlphaBand && isThereOnce(color) && colors.size() > 1)
+                            || (color == GCI_AlphaBand && isThereOnce(color) && colors.size() > 1 && holdsTransparency(*band))
                             || (isPicture && (isPrimary(color) || isPrimary(band->GetColorInterpretation())));
         if (!isTold || band->GetColorInterpretation() == color) continue;
         if (!std::exchange(isFlushed, true)) dataset.FlushCache(false);

@@ -45,7 +45,6 @@ struct FormatTraits {
     bool bringsItemsBack = false;  // what was taken away is there again when the file is opened
     bool keepsReference = false;  // GDAL fails to take it away
     bool losesColors = false;  // takes a colormap, and writes none
-    bool guessesAlpha = false;  // calls the last of two or four bands so, whatever it holds
     bool keepsTurnedPlace = false;  // others take a turned geotransform and forget it, or look for none beside the file
     bool putsWorldFileFirst = false;  // before all else that tells the place
     bool readsSideCarInPart = false;

@@ -149,8 +149,6 @@ HRESULT BasicFunction::GetBandProperty(BSTR name, int32_t band, VARIANT* value) 
         return !isFound && isBandName(name) && nameOfBand(input.get(), band, found) == S_OK ? S_OK : hr;
     };
     const HRESULT hr = look();
-    const bool isAlpha = hr == S_OK && CompareNoCase(name, RasterDB::c_name_ColorInterpretation) == 0 && found == Variant(6);
-    if (isAlpha && !m_invalidKeyProperties.empty()) found = Variant();  // new values tell nothing of transparency
     if (hr == S_OK) *value = found.Detach();
     return hr;
 }

@@ -214,20 +214,6 @@ TEST(BasicFunction, NamesTheBandsOfItsInput) {
     EXPECT_EQ(name.Text(), L"Band_2");
 }
 
-TEST(BasicFunction, TellsOfTransparencyOnlyWithItsValues) {
-    const auto dataset = makeDataset({.bands = 2});
-    check(query<IRasterKeyProperties>(dataset)->SetBandProperty(L"ColorInterpretation"_bstr, 1, Variant(6)));
-    const auto function = makeObject<MeanFunction>();
-    function->Bind(fullRaster(dataset.get()).get());
-    function->m_keyPropertySource = 1;
-    for (const bool keepsValues : {false, true}) {
-        if (keepsValues) function->m_invalidKeyProperties.clear();
-        Variant told;
-        ASSERT_EQ(function->GetBandProperty(L"ColorInterpretation"_bstr, 1, told.Out()), S_OK);
-        EXPECT_EQ(told.IsEmpty(), !keepsValues);
-    }
-}
-
 TEST(BasicFunction, AddsToACopyOfTheHistory) {
     const auto dataset = makeDataset();
     const auto inherited = createObject<IPropertySet>(CLSID_PropertySet), entry = createObject<IPropertySet>(CLSID_PropertySet);
