@@ -245,8 +245,9 @@ void RasterXformer::place(const AskingRaster& grid, const Native& native, double
     while (step > 1 && (step / 2 >= std::max(positions.width, positions.height) || step > longest)) step /= 2;
     positions.Resize(tolerance > 0 ? step : 1);
     bool smooth = evaluate(grid, native, column, row, positions);
+    const bool hasParts = step > 8 && std::max(positions.width, positions.height) > largestPart;  // a world of few pixels needs none
     while (positions.step > 1) {
-        if (!smooth && std::max(positions.width, positions.height) > largestPart) return placeParts(grid, native, column, row, positions);
+        if (!smooth && hasParts) return placeParts(grid, native, column, row, positions);
         PositionGrid finer = positions;
         finer.Resize(smooth ? positions.step / 2 : 1);
         smooth = evaluate(grid, native, column, row, finer);

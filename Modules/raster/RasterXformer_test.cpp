@@ -1,7 +1,9 @@
 // Projected reads against GDAL's own warper.
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cmath>
+#include <ctime>
 #include <thread>
 #include <gdal_priv.h>
 #include <gdalwarper.h>
@@ -145,6 +147,22 @@ TEST(RasterXformer, ShowsAGridFrom0To360OnEveryMapOfTheWorld) {
 
     const auto named = worldMap(makeLongitudes(0, 360, 10, 0).get(), 4326, 180, 90, 36);  // many files leave the coordinate system out
     EXPECT_THAT(readPixels(named.get(), 0, 0, 2, 1), testing::ElementsAre(185, 195));
+}
+
+// A world of few pixels, and nothing round it.
+TEST(RasterXformer, ShowsTheWorldFromAfarWithoutDelay) {
+    const auto raster = worldMap(makeLongitudes(-180, 180, 10).get(), 3035, 3e8, 2e8, 300);
+    check(need<IRasterProps>(raster)->put_Height(200));
+    const auto measure = [&] {
+        const std::clock_t start = std::clock();
+        readPixels(raster.get());
+        return std::clock() - start;
+    };
+    const std::clock_t usual = std::min(measure(), measure());
+    ComPtr<IRasterXformer> xformer;
+    check(need<IRaster2>(raster)->get_RasterXformer(&xformer));
+    check(xformer->put_ApproximationTolerance(0));
+    EXPECT_LT(usual, 4 * measure());  // each pixel on its own
 }
 
 // Seen from maps whose longitudes begin elsewhere: a whole row of pixels, and single ones at both of its ends.
