@@ -268,6 +268,21 @@ TEST(FileRasterSlices, AreReadWhileTheirFileIsRenamed) {
     }
 }
 
+TEST(FileRasterSlices, AreNotReadFromAnImageThatTookTheirPlace) {
+    const TemporaryFolder folder;
+    makeFile("netCDF", folder / "a.nc");
+    const auto raster = fullRaster(openDataset(folder / "a.nc").get());
+    {
+        const GDALDatasetUniquePtr image(
+            GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "b.nc").c_str(), nullptr, nullptr));
+        const auto root = image->GetRootGroup();
+        makeVariable(*root, "ice", makeAxes(*root, {{"lat", "", "", {10, 20}}, {"lon", "", "", {5, 15, 25}}}), GDT_Float32, 1, 0);
+    }
+    std::filesystem::copy_file(folder / "b.nc", folder / "a.nc", std::filesystem::copy_options::overwrite_existing);
+    openDataset(folder / "a.nc");
+    EXPECT_THROW(readPixels(raster.get()), ComError);
+}
+
 TEST(FileRasterSlices, AreNotSavedWhenNoneMatches) {
     const TemporaryFolder folder;
     makeFile("netCDF", folder / "a.nc");

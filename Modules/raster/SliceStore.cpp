@@ -347,7 +347,8 @@ HRESULT SliceStore::Read(const PixelWindow& window, std::span<const BandPlane> b
     if (!visitor.Dataset()) return E_FAIL;
     visitor.Keep();
     GDALMDArray* const array = visitor.Array(variable->path);
-    HRESULT result = array ? S_OK : E_FAIL;
+    const bool isSame = array && array->GetDimensionCount() == variable->dimensions.size() + 2;  // others may have rewritten the file
+    HRESULT result = isSame ? S_OK : E_FAIL;
     for (const BandPlane& band : bands)
         if (SUCCEEDED(result)) result = readPlane(*array, *variable, window, band.plane, x, y);
     return result;

@@ -350,11 +350,11 @@ struct Levels : GDALDataset {  // which only datasets can reach
 
 GDALDataset* openAsItIs(GDALOpenInfo* info, const std::string& file, const std::function<GDALDataset*(GDALOpenInfo*)>& open) {
     const std::string detour = detourTo(file);
-    if (detour.empty()) return open(info);
-    const size_t start = file.rfind('/') + 1;
-    const std::string path = std::string(file).insert(start, detour);
     std::string name = info->pszFilename;
-    GDALOpenInfo other(name.replace(name.find(file), file.size(), path).c_str(), int(info->nOpenFlags));
+    const size_t at = name.find(file), start = file.rfind('/') + 1;
+    if (detour.empty() || at == std::string::npos) return open(info);  // a name may hold a file's with escaped quotes
+    const std::string path = std::string(file).insert(start, detour);
+    GDALOpenInfo other(name.replace(at, file.size(), path).c_str(), int(info->nOpenFlags));
     other.papszOpenOptions = info->papszOpenOptions;
     GDALDataset* const dataset = open(&other);
     if (!dataset) return nullptr;

@@ -1,5 +1,6 @@
 #include "Modules/raster/gdal/OpenFiles.h"
 #include <algorithm>
+#include <forward_list>
 #include <sys/resource.h>
 #include "Modules/raster/gdal/GdalFile.h"
 #include "Modules/raster/gdal/OwnFiles.h"
@@ -61,17 +62,13 @@ void OpenFiles::RenewParts(const std::string& key) {
     if (parts.size() < 2) return;
     std::erase_if(parts, [](const auto& part) { return part->handles.IsReplaced(); });  // these keep what they have open
     if (std::ranges::none_of(parts, [](const auto& part) { return part->handles.IsRewritten(); })) return;
-    closeTogether(parts);
+    {
+        std::forward_list<GdalHandles::Alone> alone;  // the last one ends first
+        for (const auto& part : parts) alone.emplace_front(part->handles), part->handles.TakeIdle();
+    }
     std::string ignored;
     for (const auto& part : parts)
         if (part->handles.IsRewritten()) part->open(ignored);
-}
-
-void OpenFiles::closeTogether(std::span<const std::shared_ptr<GdalFile>> parts) {
-    if (parts.empty()) return;
-    const GdalHandles::Alone alone(parts[0]->handles);
-    parts[0]->handles.TakeIdle();
-    closeTogether(parts.subspan(1));
 }
 
 std::shared_ptr<GdalFile> OpenFiles::Create(const std::string& key, const Make& make) {

@@ -6,7 +6,6 @@
 #include <memory>
 #include <mutex>
 #include <set>
-#include <span>
 #include <string>
 
 inline namespace tessarin {
@@ -37,7 +36,6 @@ public:
     void CloseForgotten();
 
 private:
-    static void closeTogether(std::span<const std::shared_ptr<GdalFile>> parts);
     void enter(const std::string& key, const Make& make, std::shared_ptr<GdalFile>& file);
 
     std::mutex mutex;
