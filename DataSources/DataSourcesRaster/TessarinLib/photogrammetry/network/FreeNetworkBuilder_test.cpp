@@ -513,6 +513,19 @@ TEST(FreeNetworkBuilder, LeavesOutTheImageThatATenthOfItsMatchesPutElsewhere) {
     EXPECT_LT(farthestFrom(block.centres, builder), 5);
 }
 
+TEST(FreeNetworkBuilder, PlacesNoPairByThreePercentOfItsObservations) {
+    SyntheticBlock block({.strips = 1, .perStrip = 2, .pointSpacing = 300});  // nine points
+    RasterStatusHelper status;
+    EXPECT_EQ(builderOf(block).BuildNetwork(block.centres, 2, nullptr, status, false), 2);
+    for (int i = 0; i < 600; ++i) {  // that only one of them sees
+        block.obs.push_back({float(i), 0});
+        block.obsImage.push_back(i % 2);
+        block.obsTiePoint.push_back(block.numPoints());
+        block.points.push_back({});
+    }
+    EXPECT_EQ(builderOf(block).BuildNetwork(block.centres, 2, nullptr, status, false), 0);
+}
+
 // The errors of the positions make out up to a quarter of the distance between neighbours.
 TEST(FreeNetworkBuilder, IsAsGoodAsThePositions) {
     struct Case { SyntheticBlock::Options options; double error, within; };

@@ -62,7 +62,8 @@ std::vector<uint8_t> FreeNetworkBuilder::forsaken() const {
     for (size_t i = 0; i < held.size(); ++i) {
         const std::vector<int>& seen = imageObs[imageInNetwork[i]];
         const auto onPoints = std::count_if(seen.begin(), seen.end(), [&](int o) { return tiePointPoint[obsTiePoint[o]] >= 0; });
-        lost.push_back(held[i] < std::max<size_t>(7, size_t(onPoints) / 7));  // over water and forest four of five matches are wrong
+        // Over water and forest four of five matches are wrong. Of many, some agree by chance, though a small network has few points.
+        lost.push_back(held[i] < std::max({size_t(7), seen.size() / 30, size_t(onPoints) / 7}));
     }
     return lost;
 }
