@@ -81,11 +81,11 @@ TEST(HandedOnFiles, TellWhichBandIsTransparencyHoweverLargeTheyAre) {
 // GDAL takes the fourth band of any new TIFF for transparency. One that is only called "alpha" may hold angles.
 TEST(HandedOnFiles, TellWhichBandIsTransparencyWhateverItIsCalled) {
     GDALAllRegister();
-    for (const auto& [bandName, isMarked, isInfrared] :
-         {std::tuple("alpha", true, false), {"Band_4", true, false}, {"alpha", false, false}, {"B08", true, true}}) {
+    for (const auto& [bandName, isMarked, most] :  // 0: infrared
+         {std::tuple("alpha", true, 255), {"Band_4", true, 255}, {"alpha", false, 255}, {"B08", true, 0}, {"forest", true, 1}}) {
         const TemporaryFolder folder;
         makeFile(folder / "photo.tif", {.columns = 40, .rows = 40, .bands = 4, .value = [&](int32_t column, int32_t row, int32_t band) {
-                                            return band < 3 || isInfrared ? column + row : column > 9 ? 255 : 0;
+                                            return band < 3 || !most ? column + row : column > 9 ? most : 0;
                                         }}).reset();
         {
             const GDALDatasetUniquePtr photo(GDALDataset::Open((folder / "photo.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
@@ -95,7 +95,7 @@ TEST(HandedOnFiles, TellWhichBandIsTransparencyWhateverItIsCalled) {
         for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"b.tif", L"COG"}, {"a.jp2", L"JP2"}}) {
             save(fullRaster(openDataset(folder / "photo.tif").get()).get(), folder / name, format);
             const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
-            EXPECT_EQ(file->GetRasterBand(4)->GetColorInterpretation() == GCI_AlphaBand, isMarked && !isInfrared) << bandName << name;
+            EXPECT_EQ(file->GetRasterBand(4)->GetColorInterpretation() == GCI_AlphaBand, isMarked && most == 255) << bandName << name;
         }
     }
 }

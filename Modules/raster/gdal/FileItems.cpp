@@ -259,7 +259,7 @@ ComPtr<IRasterColormap> readColormap(GDALRasterBand* band) {
 
 bool isPrimary(GDALColorInterp color) { return color >= GCI_RedBand && color <= GCI_BlueBand; }
 
-// Files call many a fourth band alpha that is infrared. Of transparency, most of what can be seen is opaque.
+// Files call many a fourth band alpha that is infrared, or a class. Of transparency, most of what can be seen is opaque.
 static bool holdsTransparency(GDALRasterBand& band) {
     constexpr int side = 16;
     std::vector<double> values(side * side);
@@ -268,7 +268,7 @@ static bool holdsTransparency(GDALRasterBand& band) {
         if (band.RasterIO(GF_Read, x, y, 1, 1, &values[size_t(i)], 1, 1, GDT_Float64, 0, 0, nullptr) != CE_None) return false;
     }
     std::erase(values, 0);
-    const auto opaque = values.empty() ? 0 : std::ranges::count(values, std::ranges::max(values));
+    const auto opaque = std::ranges::count(values, band.GetRasterDataType() == GDT_Byte ? 255 : 65535);
     return opaque > 3 && 2 * size_t(opaque) >= values.size();
 }
 
