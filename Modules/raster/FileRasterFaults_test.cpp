@@ -125,6 +125,27 @@ TEST(FileRasterFaults, PixelsThatAFullDiskTookAreMissedAlthoughThereIsRoomAgain)
     std::signal(SIGXFSZ, previous);
 }
 
+// GDAL would flush what was refused once more, after it has closed the file.
+TEST(FileRasterFaults, RawFilesLiveThroughAFullDisk) {
+    constexpr int32_t size = 300, bands = 3;
+    rlimit old;
+    getrlimit(RLIMIT_FSIZE, &old);
+    const auto previous = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit small{size * size, old.rlim_max};
+    const auto definition = tessarin::create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    check(definition->put_CreationOptions(L"INTERLEAVE=BIP"_bstr));
+    const TemporaryFolder folder;
+    const auto made = tessarin::create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+    check(made->Create(nullptr, BString(String((folder / "a.dat").c_str())), L"ENVI"_bstr, makePoint(0, 0).get(), size, size, 1, 1, bands,
+                       rstPixelU8, nullptr, VARIANT_TRUE, definition.get()));
+    const auto dataset = query<IRasterDataset>(made);
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_EQ(write(dataset.get(), 0, 0, makeBlock(bands, size, size, rstPixelU8).get()), S_OK);
+    EXPECT_EQ(refresh(dataset.get()), STG_E_MEDIUMFULL);
+    setrlimit(RLIMIT_FSIZE, &old);
+    std::signal(SIGXFSZ, previous);
+}
+
 // Whoever opens the file has it closed first, and the disk may take no more.
 TEST(FileRasterFaults, LostPixelsAreToldAlthoughAnotherHasOpenedTheFile) {
     const TemporaryFolder folder;
