@@ -121,6 +121,10 @@ TEST(FileRasterFaults, PixelsThatAFullDiskTookAreMissedAlthoughThereIsRoomAgain)
             }
         setrlimit(RLIMIT_FSIZE, &old);
         EXPECT_LT(refresh(dataset.get()), 0) << room;
+        EXPECT_LT(refresh(dataset.get()), 0) << room;  // trying again does not bring them back
+        for (int32_t row = 0; row < size; row += part)
+            for (int32_t column = 0; column < size; column += part) EXPECT_EQ(write(dataset.get(), column, row, tile.get()), S_OK) << room;
+        EXPECT_EQ(refresh(dataset.get()), S_OK) << room;
     }
     std::signal(SIGXFSZ, previous);
 }

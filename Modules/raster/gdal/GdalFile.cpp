@@ -222,6 +222,7 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     const HRESULT written = unfinished->Write(*handles.Writer(), window, bands, x, y);
     if (FAILED(written) && !(written == STG_E_WRITEFAULT && errors.Any())) return written;
     levels.PixelsChanged();
+    lost = S_OK;
     return errors.WriteResult(handles.Name());
 }
 
@@ -278,7 +279,8 @@ HRESULT GdalFile::closeWriter() {
     const HRESULT earlier = pendingFailure.exchange(S_OK);
     if (!handles.Writer()) return earlier;
     const HRESULT closed = makeWhole(), refreshed = refreshLevels();
-    return FAILED(earlier) ? earlier : FAILED(closed) ? closed : refreshed;
+    if (SUCCEEDED(lost)) lost = FAILED(earlier) ? earlier : closed;
+    return FAILED(lost) ? lost : refreshed;
 }
 
 HRESULT GdalFile::storePixels() {
@@ -301,10 +303,12 @@ void GdalFile::ForgetRefused() {
 HRESULT GdalFile::Flush() {
     const GdalHandles::Alone alone(handles);
     if (unfinished || handles.Writer()) return storePixels();
+    if (handles.IsRewritten()) lost = S_OK;
     handles.CloseIdle();  // another process may have written
     reopen();  // it may have levels now, or a mask
-    const HRESULT result = pendingFailure.exchange(S_OK), refreshed = refreshLevels();
-    return FAILED(result) ? result : refreshed;
+    pendingFailure = S_OK;
+    const HRESULT refreshed = refreshLevels();
+    return FAILED(lost) ? lost : refreshed;
 }
 
 // Those that could not follow while the file was open. On a full disk they go, but stay due, and the next flush tries again.

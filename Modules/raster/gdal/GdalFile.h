@@ -139,6 +139,7 @@ private:
     std::atomic<bool> permanent = true;
     std::vector<const char*> headers;  // of a file that was made here
     std::atomic<HRESULT> pendingFailure = S_OK;  // of earlier writes: who flushes or closes hears of it
+    HRESULT lost = S_OK;  // why pixels did not get into the file, until somebody writes some again: each flush says so
 
     std::recursive_mutex usersMutex;
     std::vector<User*> users;
