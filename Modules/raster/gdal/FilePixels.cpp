@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 #include <memory>
+#include <rawdataset.h>
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
@@ -22,8 +23,32 @@ uint8_t* pixelAt(const PixelPlane& plane, int32_t x, int32_t y) {
 
 size_t countOf(const PixelWindow& window) { return size_t(window.width) * size_t(window.height); }
 
+struct RawBand : RawRasterBand {  // what GDAL keeps for its bands
+    static constexpr auto passesCache = &RawBand::CanUseDirectIO;
+    static constexpr auto lastLine = &RawBand::nLoadedScanline;
+    static constexpr auto pixels = &RawBand::pLineStart;  // of that line
+};
+
+bool isRawByPixel(GDALRasterBand& band) {
+    const auto* const raw = dynamic_cast<RawRasterBand*>(&band);
+    return raw && raw->GetPixelOffset() > GDALGetDataTypeSizeBytes(band.GetRasterDataType());
+}
+
+// GDAL takes narrow windows in long lines of a raw file past its cache. It would first store what that has of the band, but with the lock
+// that other threads need to end doing the same. And it would still take the line that it read last for the one in the file.
+CPLErr leaveCache(GDALRasterBand& band, const PixelWindow& window) {
+    auto* const raw = band.GetAccess() == GA_Update ? dynamic_cast<RawRasterBand*>(&band) : nullptr;
+    GDALRasterIOExtraArg usual;
+    INIT_RASTERIO_EXTRA_ARG(usual);
+    if (!raw || !(raw->*RawBand::passesCache)(window.x, window.y, window.width, window.height, GDT_Unknown, &usual)) return CE_None;
+    const CPLErr stored = raw->FlushCache(false);
+    raw->*RawBand::lastLine = -1;
+    return stored;
+}
+
 CPLErr transfer(GDALRWFlag way, GDALRasterBand& band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y,
                 GDALDataType buffer) {
+    if (leaveCache(band, window) != CE_None && way == GF_Write) return CE_Failure;
     const int32_t pixel = bytesPerPixel(plane.type);
     return band.RasterIO(way, window.x, window.y, window.width, window.height, pixelAt(plane, x, y), window.width, window.height, buffer,
                          pixel, GSpacing(pixel) * plane.width, nullptr);
@@ -104,16 +129,51 @@ private:
     const bool isTaken;
 };
 
-// What GDAL's cache has of a storage block stays there while a part of it is written. Else another thread may store it meanwhile, and GDAL,
-// which does not wait for that while it writes, reads the rest of the block as it was before.
+// With the bands whose pixels lie in the same storage blocks: GDAL reads and stores them together.
+std::vector<GDALRasterBand*> withNeighbors(const std::vector<GDALRasterBand*>& bands) {
+    GDALDataset& dataset = *bands[0]->GetDataset();
+    const char* const interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
+    if (!isRawByPixel(*bands[0]) && !(interleave && EQUAL(interleave, "PIXEL"))) return bands;
+    std::vector<GDALRasterBand*> all;
+    for (GDALRasterBand* band : dataset.GetBands()) all.push_back(band);
+    return all;
+}
+
+// What GDAL's cache has of a storage block stays there while a part of it is read or written. Else another thread may store it meanwhile,
+// and GDAL, which does not always wait for that, reads the block as it was before.
 class HeldBlock {
 public:
-    bool Hold(auto&& bands, int column, int row) {  // false: the cache lacks it in some
+    bool Hold(std::span<GDALRasterBand* const> bands, int column, int row) {  // false: the cache lacks it in some
         GDALRasterBand* lost = nullptr;
         for (GDALRasterBand* band : bands)
             if (!held.emplace_back(band->TryGetLockedBlockRef(column, row))) lost = band;
         if (lost) StoringLock{*lost};  // another thread may be storing it
         return !lost;
+    }
+
+    // The first call. GDAL has one buffer for a line of a raw file that holds pixel by pixel: what it stores to make room for the bands,
+    // while it reads them from there, would come as their pixels. So they get room before that. False: they cannot be read.
+    bool Prepare(std::span<GDALRasterBand* const> bands, int column, int row) {
+        if (Hold(bands, column, row) || !isRawByPixel(*bands[0])) return true;
+        std::vector<GDALRasterBlock*> missing;
+        for (size_t i = 0; i < bands.size(); ++i)
+            if (!held[i]) {
+                held[i].reset(bands[i]->GetLockedBlockRef(column, row, true));
+                missing.push_back(held[i].get());
+            }
+        const StoringLock lock(*bands[0]);
+        const auto isRead = [&](GDALRasterBlock* block) {
+            auto* const raw = block ? static_cast<RawRasterBand*>(block->GetBand()) : nullptr;
+            if (!raw || raw->AccessLine(row) != CE_None) return false;
+            const GDALDataType type = raw->GetRasterDataType();
+            GDALCopyWords(raw->*RawBand::pixels, type, raw->GetPixelOffset(), block->GetDataRef(), type, GDALGetDataTypeSizeBytes(type),
+                          raw->GetXSize());
+            return true;
+        };
+        if (std::ranges::all_of(missing, isRead)) return true;
+        held.clear();
+        for (GDALRasterBand* band : bands) band->FlushBlock(column, row);  // nobody may take them for read
+        return false;
     }
 private:
     struct LetGo { void operator()(GDALRasterBlock* block) const { block->DropLock(); } };
@@ -187,11 +247,12 @@ CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& wi
     flags.resize(countOf(window));
     int width = 0, height = 0;
     mask->GetBlockSize(&width, &height);
-    const auto isLost = [&](const PixelWindow& part) {
-        return !HeldBlock().Hold(std::span(&mask, 1), part.x / width, part.y / height);
-    };
-    // Only this waits for other threads that are storing blocks of a mask.
-    if (mask->GetAccess() == GA_Update && std::ranges::any_of(partsOf(*mask, window, 1), isLost)) mask->FlushCache(false);
+    HeldBlock held;
+    const auto isHeld = [&](const PixelWindow& part) { return held.Hold(std::span(&mask, 1), part.x / width, part.y / height); };
+    if (mask->GetAccess() == GA_Update && !std::ranges::all_of(partsOf(*mask, window, 1), isHeld)) {
+        held = {};
+        mask->FlushCache(false);  // only this waits for other threads that are storing blocks of a mask
+    }
     return mask->RasterIO(way, window.x, window.y, window.width, window.height, flags.data(), window.width, window.height, GDT_Byte, 0, 0,
                           nullptr);
 }
@@ -285,11 +346,17 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
                           && areWholeBlocks(dataset, *sources[0], window, gdalPixels(type).type);
     for (size_t i = 0; isDirect && i < bands.size(); ++i)
         if (readWholeBlocks(*sources[i], window, bands[i].plane, x, y) != CE_None) return E_FAIL;
-    for (const PixelWindow& part : isDirect ? std::vector<PixelWindow>() : partsOf(*sources[0], window, blocks))
+    const auto together = dataset.GetAccess() == GA_Update ? withNeighbors(sources) : std::vector<GDALRasterBand*>();
+    int blockWidth = 0, blockHeight = 0;
+    sources[0]->GetBlockSize(&blockWidth, &blockHeight);
+    for (const PixelWindow& part : isDirect ? std::vector<PixelWindow>() : partsOf(*sources[0], window, blocks)) {
+        HeldBlock held;
+        if (!held.Prepare(together, part.x / blockWidth, part.y / blockHeight)) return E_FAIL;
         for (size_t i = 0; i < bands.size(); ++i)
             if (transfer(GF_Read, *sources[i], part, bands[i].plane, x + part.x - window.x, y + part.y - window.y, gdalPixels(type).type)
                 != CE_None)
                 return E_FAIL;
+    }
     std::vector<uint8_t> flags;
     for (size_t i = 0; i < bands.size(); ++i) {
         const PixelPlane& plane = bands[i].plane;
@@ -325,10 +392,14 @@ bool FilePixels::FindMissing(int32_t band, uint8_t* element) const {
 }
 
 HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const {
+    if (bands.empty()) return S_OK;
     GDALRasterBand& first = *dataset.GetRasterBand(1);
     int blockWidth = 0, blockHeight = 0;
     first.GetBlockSize(&blockWidth, &blockHeight);
     const bool isTiff = isOfDriver(dataset, "GTiff"), haveAll = bandInterleaved || bands.size() == size_t(bandCount);
+    std::vector<GDALRasterBand*> written;
+    for (const BandPlane& source : bands) written.push_back(dataset.GetRasterBand(source.band + 1));
+    const std::vector<GDALRasterBand*> together = withNeighbors(written);
     std::vector<uint8_t> copy;
     for (const PixelWindow& part : partsOf(first, window, 1)) {
         const int column = part.x / blockWidth, row = part.y / blockHeight;
@@ -338,7 +409,7 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
         // The rest of a storage block comes later. If GDAL's cache has lost it by then, it is packed anew, and the file grows.
         if (!isBlock) makeRoomFor(int64_t(std::max(window.height, blockHeight)) * width * bandCount * bytesPerPixel(type));
         HeldBlock held;
-        if (!isBlock) held.Hold(dataset.GetBands(), column, row);
+        if (!isBlock && !held.Prepare(together, column, row)) return STG_E_WRITEFAULT;
         for (const BandPlane& source : bands) {
             GDALRasterBand* const band = dataset.GetRasterBand(source.band + 1);
             PixelPlane plane = source.plane;

@@ -129,6 +129,61 @@ TEST(FilePixels, StayWhileAnotherThreadStoresWhatTheCacheHolds) {
     isDone = true;
 }
 
+static ComPtr<IRasterDataset> makeRaw(const std::filesystem::path& path, const char* order, int32_t columns, int32_t rows, int32_t bands) {
+    {
+        const ScopedPlainLocale plain;
+        GDALAllRegister();
+        const char* const options[] = {order, nullptr};
+        const GDALDatasetUniquePtr file(GetGDALDriverManager()->GetDriverByName("ENVI")->Create(
+            path.c_str(), columns, rows, bands, GDT_Byte, const_cast<char**>(options)));
+    }
+    return openDataset(path);
+}
+
+static HRESULT writeValue(IRasterDataset* dataset, int32_t left, int32_t top, int32_t columns, int32_t rows, int32_t bands, double value) {
+    const auto block = makeBlock(bands, columns, rows, rstPixelU8, std::vector<double>(size_t(columns * rows * bands), value));
+    return query<IRasterEdit>(fullRaster(dataset))->Write(makePnt(left, top).get(), block.get());
+}
+
+// All bands of a line pass through one buffer of GDAL's, and so do the lines that it stores to make room for them.
+TEST(FilePixels, StayInRawFilesThatHoldThemTogether) {
+    constexpr int32_t size = 300, part = 50, bands = 3;
+    const TemporaryFolder folder;
+    auto dataset = makeRaw(folder / "a.dat", "INTERLEAVE=BIP", size, size, bands);
+    const GIntBig usual = GDALGetCacheMax64();
+    GDALSetCacheMax64(100 << 10);
+    for (int32_t value = 1; value <= size / part; ++value)
+        EXPECT_EQ(writeValue(dataset.get(), (value - 1) * part, 0, part, size, bands, value), S_OK);
+    dataset.reset();
+    GDALSetCacheMax64(usual);
+    const std::vector<double> stored = readPixels(fullRaster(openDataset(folder / "a.dat").get()).get());
+    for (int32_t value = 1; value <= size / part; ++value) EXPECT_EQ(std::ranges::count(stored, value), part * size * bands) << value;
+}
+
+// GDAL takes narrow windows past its cache there, but not past other threads that store what it holds.
+TEST(FilePixels, StayInLongLinesOfRawFiles) {
+    constexpr int32_t columns = 52000, middle = 25000, last = 50000;
+    for (const char* order : {"INTERLEAVE=BIL", "INTERLEAVE=BSQ"}) {
+        const TemporaryFolder folder;
+        auto dataset = makeRaw(folder / "a.dat", order, columns, 2, 1);
+        alarm(60);  // instead of waiting without end
+        std::atomic<bool> isDone = false;
+        std::jthread other([&] { while (!isDone) GDALRasterBlock::FlushDirtyBlocks(); });
+        for (int32_t value = 1; value <= 30; ++value)
+            for (const int32_t row : {0, 1}) {
+                EXPECT_EQ(writeValue(dataset.get(), 0, row, middle, 1, 1, value), S_OK);
+                GDALRasterBlock::FlushDirtyBlocks();
+                EXPECT_EQ(writeValue(dataset.get(), last, row, columns - last, 1, 1, value), S_OK);
+                EXPECT_EQ(writeValue(dataset.get(), middle, row, last - middle, 1, 1, value), S_OK);
+            }
+        isDone = true;
+        other.join();
+        alarm(0);
+        dataset.reset();
+        EXPECT_EQ(std::ranges::count(readPixels(fullRaster(openDataset(folder / "a.dat").get()).get()), 30), 2 * columns) << order;
+    }
+}
+
 // A row of these windows is more than GDAL's cache usually holds, and each strip reaches through all of them.
 TEST(FilePixels, ArePackedOnceWhenStripsAreWrittenInParts) {
     constexpr int32_t columns = 20000, rows = 512, part = 2000;
