@@ -3,6 +3,9 @@
 #include <thread>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
+#include <hdf5.h>
+#include <sys/resource.h>
+#include "Modules/testing/OtherProcess.h"
 #include "Modules/testing/testing.h"
 
 inline namespace tessarin {
@@ -228,6 +231,28 @@ TEST(FileRasterSlices, LackWhatWasNeverWrittenOrIsNotValid) {
     }
 }
 
+// Weather models and copying tools write files so.
+TEST(FileRasterSlices, KeepZerosWhereNothingWasFilled) {
+    for (const auto& [isNamed, expected] : {std::pair(false, "0 1 . 3"), {true, ". 1 9.96921e+36 3"}}) {
+        const TemporaryFolder folder;
+        const hid_t file = H5Fcreate((folder / "a.nc").c_str(), H5F_ACC_TRUNC, H5P_DEFAULT, H5P_DEFAULT), one = H5Screate(H5S_SCALAR);
+        const hsize_t size[] = {1, 1, 4};
+        const hid_t space = H5Screate_simple(3, size, nullptr);
+        const hid_t array = H5Dcreate2(file, "v", H5T_NATIVE_FLOAT, space, H5P_DEFAULT, H5P_DEFAULT, H5P_DEFAULT);
+        const float values[] = {0, 1, 0x1.ep+122f, 3};
+        EXPECT_GE(H5Dwrite(array, H5T_NATIVE_FLOAT, H5S_ALL, H5S_ALL, H5P_DEFAULT, values), 0);
+        if (isNamed) {
+            const hid_t missing = H5Acreate2(array, "_FillValue", H5T_NATIVE_FLOAT, one, H5P_DEFAULT, H5P_DEFAULT);
+            H5Awrite(missing, H5T_NATIVE_FLOAT, values);
+            H5Aclose(missing);
+        }
+        H5Dclose(array);
+        for (const hid_t shape : {one, space}) H5Sclose(shape);
+        H5Fclose(file);
+        EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), expected);
+    }
+}
+
 // One image without dates is no slice, and may have levels.
 TEST(FileRasterSlices, MixNoMissingValuesIntoLevels) {
     const TemporaryFolder folder;
@@ -281,6 +306,32 @@ TEST(FileRasterSlices, AreNotReadFromAnImageThatTookTheirPlace) {
     std::filesystem::copy_file(folder / "b.nc", folder / "a.nc", std::filesystem::copy_options::overwrite_existing);
     openDataset(folder / "a.nc");
     EXPECT_THROW(readPixels(raster.get()), ComError);
+}
+
+// A process asks once how many files it may have open: this one starts anew.
+TEST(FileRasterSlices, AreOpenInAnyNumber) {
+    constexpr rlimit few{128, 128};
+    rlimit limit;
+    getrlimit(RLIMIT_NOFILE, &limit);
+    if (limit.rlim_cur > few.rlim_cur) {
+        OtherProcess anew([&](OtherProcess&) {
+            setrlimit(RLIMIT_NOFILE, &few);
+            execl("/proc/self/exe", "", "--gtest_filter=FileRasterSlices.AreOpenInAnyNumber", nullptr);
+            ADD_FAILURE();
+        });
+        EXPECT_EQ(anew.end(), 0);
+        return;
+    }
+    const TemporaryFolder folder;
+    makeFile("netCDF", folder / "a.nc");
+    std::vector<ComPtr<IRasterDataset>> open;
+    for (int i = 0; i < 150; ++i) {
+        const auto path = folder / (std::to_string(i) + ".nc");
+        std::filesystem::copy_file(folder / "a.nc", path);
+        open.push_back(openDataset(path));
+        if (i == 0) std::filesystem::remove(path);  // only who has it open can read it
+    }
+    for (const auto& dataset : open) EXPECT_EQ(pixels(dataset.get()), "103.5 . 105.5 / 100.5 101.5 102.5");
 }
 
 TEST(FileRasterSlices, AreNotSavedWhenNoneMatches) {

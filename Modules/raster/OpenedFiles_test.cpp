@@ -486,13 +486,25 @@ TEST(OpenedFiles, ShowWhatIsThereNow) {
                                                                               nullptr));
     };
     const auto shown = [](const ComPtr<IRasterDataset>& dataset) { return readPixels(fullRaster(dataset.get()).get())[0]; };
+    const auto showsToAll = [&](const ComPtr<IRasterDataset>& dataset, double value) {
+        std::atomic<int> failures = 0;
+        std::vector<std::thread> readers;
+        for (int i = 0; i < 4; ++i) readers.emplace_back([&] {
+            for (int read = 0; read < 50; ++read)
+                try { failures += shown(dataset) != value; }
+                catch (const ComError&) { ++failures; }
+        });
+        for (std::thread& reader : readers) reader.join();
+        return failures == 0;
+    };
     for (const auto& [driver, file, start, end, other] : {std::tuple("netCDF", "a.nc", "", "", ""),
                                                           {"netCDF", "parts.nc", "NETCDF:\"", "\":Band1", "\":Band2"},
                                                           {"netCDF", "a.h5", "HDF5:\"", "\"://Band1", "\"://Band2"},
                                                           {"HDF4Image", "a.hdf", "", "", ""},
-                                                          {"Zarr", "a.zarr", "", "", ""}})
-        for (const bool isInPlace : {false, true}) {
-            SCOPED_TRACE(std::string(file) + (isInPlace ? " rewritten" : " replaced"));
+                                                          {"Zarr", "a.zarr", "", "", ""},
+                                                          {"GTiff", "a.tif", "", "", ""}})
+        for (const std::string way : {"replaced", "rewritten", "deleted"}) {
+            SCOPED_TRACE(file + (" " + way));
             const auto path = folder / file, next = folder / (std::string("next ") + file);
             std::filesystem::remove_all(path);
             make(path, driver, 1);
@@ -500,11 +512,13 @@ TEST(OpenedFiles, ShowWhatIsThereNow) {
             const auto old = openDataset(start + path.string() + end), beside = openDataset(start + path.string() + other);
             EXPECT_EQ(shown(old) + shown(beside), 2);
             using enum std::filesystem::copy_options;
-            if (isInPlace) std::filesystem::copy(next, path, recursive | overwrite_existing);
-            else std::filesystem::rename(path, folder / ("old " + std::string(file))), std::filesystem::rename(next, path);
-            EXPECT_EQ(shown(openDataset(start + path.string() + end)), 2);
-            EXPECT_EQ(shown(openDataset(start + path.string() + other)), 2);
-            EXPECT_TRUE(isInPlace || shown(old) == 1);
+            if (way == "rewritten") std::filesystem::copy(next, path, recursive | overwrite_existing);
+            else std::filesystem::rename(path, folder / (way + " " + file));
+            if (way == "replaced") std::filesystem::rename(next, path);
+            for (const char* part : {end, other})
+                if (way == "deleted") EXPECT_THROW(openDataset(start + path.string() + part), ComError);
+                else EXPECT_EQ(shown(openDataset(start + path.string() + part)), 2);
+            EXPECT_TRUE(way == "rewritten" || (showsToAll(old, 1) && showsToAll(beside, 1)));
             std::filesystem::remove_all(next);
         }
 }

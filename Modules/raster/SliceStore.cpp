@@ -196,7 +196,8 @@ void SliceStore::collect(const GDALGroup& group, std::vector<std::shared_ptr<GDA
     static constexpr const char* options[] = {"USE_DEFAULT_FILL_AS_NODATA=YES", nullptr};  // it stands where nothing was written
     for (const std::string& name : group.GetMDArrayNames()) {
         auto array = group.OpenMDArray(name, options);
-        if (array && array->GetAttribute("_Unsigned")) array = group.OpenMDArray(name);  // GDAL makes 0 of the negative fill value
+        // GDAL says 0 where the writer filled nothing, and where unsigned pixels have a negative value.
+        if (array && array->GetRawNoDataValue() && array->GetNoDataValueAsDouble() == 0) array = group.OpenMDArray(name);
         if (array) arrays.push_back(array);
     }
     for (const std::string& name : group.GetGroupNames())
@@ -344,7 +345,7 @@ HRESULT SliceStore::Read(const PixelWindow& window, std::span<const BandPlane> b
     }
     if (variable == variables.end()) return S_OK;
     auto visitor = file->Visit();
-    if (!visitor.Dataset()) return E_FAIL;
+    if (!visitor.Dataset()) return reportFailure(RASTER_E_OPEN, file->Name());
     visitor.Keep();
     GDALMDArray* const array = visitor.Array(variable->path);
     const bool isSame = array && array->GetDimensionCount() == variable->dimensions.size() + 2;  // others may have rewritten the file

@@ -1,4 +1,5 @@
 #include "Modules/raster/gdal/GdalHandles.h"
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
@@ -47,7 +48,7 @@ GdalHandles::Alone::~Alone() {
 
 GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
     std::unique_lock guard(handles.mutex);
-    handles.changed.wait(guard, [&] { return !handles.isTaken && !handles.waiting; });
+    handles.changed.wait(guard, [&] { return !handles.isTaken && !handles.waiting && handles.canLend(handles.idle); });
     guarded.emplace(handles.name, handles.store);
     if (handles.writer) {
         handles.isTaken = isWriter = true;
@@ -87,7 +88,7 @@ GdalHandles::Reader::~Reader() {
 
 GdalHandles::Visitor::Visitor(GdalHandles& handles) : handles(handles) {
     std::unique_lock guard(handles.mutex);
-    handles.changed.wait(guard, [&] { return !handles.isTaken && !handles.waiting; });
+    handles.changed.wait(guard, [&] { return !handles.isTaken && !handles.waiting && handles.canLend(handles.idleArrays); });
     guarded.emplace(handles.name, handles.store);
     ++handles.reading;
     if (handles.idleArrays.empty()) return;
@@ -102,8 +103,10 @@ GdalHandles::Visitor::~Visitor() {
         --handles.reading;
         try { if (own) handles.idleArrays.push_back(std::move(own)); }
         catch (const std::bad_alloc&) {}  // they are closed, then
+        handles.lastUse = ++uses;
     }
     handles.changed.notify_all();
+    if (isKept) OpenFiles::Get().CloseForgotten();
 }
 
 GDALDataset* GdalHandles::Visitor::Dataset() {
@@ -157,14 +160,14 @@ int64_t GdalHandles::WritesSeen() const {
     return writesSeen;
 }
 
-int64_t GdalHandles::CountWritesOfOthers() const {
+int64_t GdalHandles::CountWritesOfOthers(const GdalHandles* now) const {
     const bool isKnown = !writer && content != Content{};  // else this process is writing
-    return writesSeen + (isKnown && contentOf(name) != content);
+    return writesSeen + (isKnown && (now ? now->content : contentOf(name)) != content);
 }
 
-bool GdalHandles::IsRewritten() const {
+bool GdalHandles::IsRewritten(const GdalHandles* now) const {
     std::lock_guard guard(mutex);
-    return CountWritesOfOthers() != writesSeen;
+    return CountWritesOfOthers(now) != writesSeen;
 }
 
 // One that was changed where it lies stays the same.
@@ -176,6 +179,15 @@ bool GdalHandles::hasOtherIdentity() const {
 bool GdalHandles::IsReplaced() const {
     std::lock_guard guard(mutex);
     return !isTaken && hasOtherIdentity();  // else it may be the work of who is alone
+}
+
+bool GdalHandles::isThere(const GdalHandles* now) const {
+    return !identity.number || (now ? now->identity : identityOf(name)) == identity;
+}
+
+bool GdalHandles::IsThere(const GdalHandles* now) const {
+    std::lock_guard guard(mutex);
+    return isTaken || isThere(now);
 }
 
 bool GdalHandles::isWrittenByOthers() const {
@@ -223,13 +235,14 @@ void GdalHandles::Keep(GDALDatasetUniquePtr reader) {
 size_t GdalHandles::CountIdle(int64_t& last) const {
     std::lock_guard guard(mutex);
     last = lastUse;
-    return idle.size();
+    return std::max(idle.size(), idleArrays.size());  // both kinds share the open file
 }
 
 std::vector<GDALDatasetUniquePtr> GdalHandles::TakeIdle() {
     std::vector<std::unique_ptr<Arrays>> closed;  // after the lock is gone
     std::lock_guard guard(mutex);
     closed.swap(idleArrays);
+    for (const auto& arrays : closed) idle.push_back(std::move(arrays->dataset));
     return std::exchange(idle, {});
 }
 

@@ -29,7 +29,9 @@ public:
 
     std::string Name() const;
     bool IsReplaced() const;  // another program has put another file in its place
-    bool IsRewritten() const;  // by others, since it was last opened
+    // Parts of a file can share a look at the disk: what `now` has just remembered.
+    bool IsThere(const GdalHandles* now = nullptr) const;  // neither replaced nor deleted
+    bool IsRewritten(const GdalHandles* now = nullptr) const;  // by others, since it was last opened
     bool IsFolder() const { return identity.isFolder; }  // whose files may be rewritten without a sign
     static constexpr const char* replaced = "another program replaced the file; open it again";
     bool HasWriter() const;
@@ -48,7 +50,7 @@ public:
     HRESULT RefuseWhileWritten();  // E_PENDING while another process writes the file; gives up the own lock
     void RememberIdentity();  // the file that is there now is the one that is meant, as this process has left it
     void Rename(const std::string& newName);
-    int64_t CountWritesOfOthers() const;  // seen or not
+    int64_t CountWritesOfOthers(const GdalHandles* now = nullptr) const;  // seen or not
 
     // For OpenFiles
     static int64_t Uses();  // of handles, by all files
@@ -72,9 +74,12 @@ private:
     static Identity identityOf(const std::string& name);
     static Content contentOf(const std::string& name);
     bool hasOtherIdentity() const;
+    bool isThere(const GdalHandles* now = nullptr) const;
     bool isWrittenByOthers() const;
     HRESULT lockAs(int kind);
     GDALDatasetUniquePtr open(bool update, std::string* reason) const;
+    // No further handle leads to a file that is replaced or deleted: readers take turns with those that there are.
+    bool canLend(const auto& idle) const { return !idle.empty() || !reading || isThere(); }
 
     mutable std::mutex mutex;  // never held while GDAL works
     std::condition_variable changed;

@@ -41,7 +41,7 @@ std::shared_ptr<GdalFile> OpenFiles::Find(const std::string& key, const Make& ma
         const auto entry = files.find(key);
         if (entry == files.end()) enter(key, make, file);
         else if (!(file = entry->second.lock())) closed.wait(guard);
-        else if (file->handles.IsReplaced()) {
+        else if (!file->handles.IsThere()) {
             files.erase(entry);
             guard.unlock();
             file.reset();
@@ -60,8 +60,10 @@ void OpenFiles::RenewParts(const std::string& key) {
             if (auto part = entry->second.lock()) parts.push_back(std::move(part));
     }
     if (parts.size() < 2) return;
-    std::erase_if(parts, [](const auto& part) { return part->handles.IsReplaced(); });  // these keep what they have open
-    if (std::ranges::none_of(parts, [](const auto& part) { return part->handles.IsRewritten(); })) return;
+    GdalHandles now(file, {}, {});
+    now.RememberIdentity();
+    std::erase_if(parts, [&](const auto& part) { return !part->handles.IsThere(&now); });  // these keep what they have open
+    if (std::ranges::none_of(parts, [&](const auto& part) { return part->handles.IsRewritten(&now); })) return;
     {
         std::forward_list<GdalHandles::Alone> alone;  // the last one ends first
         for (const auto& part : parts) alone.emplace_front(part->handles), part->handles.TakeIdle();
@@ -128,9 +130,11 @@ void OpenFiles::CloseForgotten() {
         ages.emplace_back(lastUse, file);
     }
     std::sort(ages.begin(), ages.end());
-    for (size_t i = 0; open >= most && i < ages.size() / 2; ++i)
+    for (size_t i = 0; open >= most && i < ages.size() / 2; ++i) {
+        if (!ages[i].second->IsThere()) continue;  // nobody could open it again
         for (GDALDatasetUniquePtr& idle : ages[i].second->TakeIdle()) forgotten.push_back(std::move(idle));
-    nextLook = GdalHandles::Uses() + std::max<int64_t>(most - open + int64_t(forgotten.size()), 1);
+    }
+    nextLook = GdalHandles::Uses() + std::max(most - open, most / 8);
 }
 
 }

@@ -21,7 +21,8 @@ public:
     static OpenFiles& Get();
     static std::string KeyOf(const std::string& name);  // one text for one file, whatever way leads to it; those of its parts follow it
 
-    // The open file of this key, else a new one. One that another program has replaced gives way: its users keep what they have open.
+    // The open file of this key, else a new one. One that another program has replaced or deleted gives way: its users keep what they have
+    // open.
     std::shared_ptr<GdalFile> Find(const std::string& key, const Make& make);
     // Opens all parts of this key's file anew, if it was rewritten where it lies: some libraries go on with what they know of it as long as
     // one of them is open.
