@@ -2,6 +2,7 @@
 #include <cmath>
 #include <filesystem>
 #include <gdal_priv.h>
+#include <gdal_utils.h>
 #include "Modules/testing/OtherProcess.h"
 #include "Modules/testing/testing.h"
 
@@ -41,6 +42,17 @@ std::string valuesOf(const std::filesystem::path& path, const char* option = nul
         text += CPLSPrintf("%g to %g without %g, ", ends[0], ends[1], has ? noData : NAN);
     }
     return text;
+}
+
+std::filesystem::path warped(const std::filesystem::path& path) {  // with a rim around its three pixels
+    const std::filesystem::path to = path.string() + "_warped.tif";
+    CPLStringList arguments(CSLTokenizeString("-te -1 -1 4 2 -tr 1 1"));
+    const std::unique_ptr<GDALWarpAppOptions, void (*)(GDALWarpAppOptions*)> options(GDALWarpAppOptionsNew(arguments.List(), nullptr),
+                                                                                    GDALWarpAppOptionsFree);
+    const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER));
+    GDALDatasetH source = file.get();
+    GDALClose(GDALWarp(to.c_str(), nullptr, 1, &source, options.get(), nullptr));
+    return to;
 }
 
 }
@@ -190,8 +202,7 @@ TEST(HandedOnFiles, TellWhichPixelsAStackLacks) {
                     check(query<IRasterBandCollection>(stack)->AppendBands(query<IRasterBandCollection>(one).get()));
                 save(stack.get(), folder / name, format);
                 EXPECT_EQ(pixels(openDataset(folder / name).get()), pixels(stack.get())) << name << type << areTurned;
-                const bool hasOne = type == rstPixelS16 || format == std::wstring_view(L"BIL");  // whose header counts first
-                const std::string low = "10 to 16 without -9999, ", high = hasOne ? "20 to 27 without -9999, " : "20 to 27 without nan, ";
+                const std::string low = "10 to 16 without -9999, ", high = "20 to 27 without -9999, ";
                 EXPECT_EQ(valuesOf(folder / name), areTurned ? high + low : low + high) << name << type;
             }
 }
@@ -213,6 +224,38 @@ TEST(HandedOnFiles, ShowTheSeaBesideClasses) {
         std::filesystem::remove(folder / (std::string(name) + ".aux.xml"));
         EXPECT_EQ(valuesOf(folder / name), alone) << name;
     }
+}
+
+// GDAL's tools give the NoData value of one band to all.
+TEST(HandedOnFiles, LackTheSamePixelsOnAnotherMap) {
+    GDALAllRegister();
+    const std::string low = "1 to 2 without 0, ", high = "5 to 7 without 0, ";
+    const TemporaryFolder folder;
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"b.tif", L"COG"}, {"a.dat", L"ENVI"}})
+        for (const bool areTurned : {false, true}) {
+            auto first = makeRaster({.columns = 3, .rows = 1, .type = rstPixelU16, .values = {NAN, 1, 2}, .noData = 0}),
+                 second = makeRaster({.columns = 3, .rows = 1, .type = rstPixelU16, .values = {5, 6, 7}});
+            if (areTurned) std::swap(first, second);
+            check(query<IRasterBandCollection>(first)->AppendBands(query<IRasterBandCollection>(second).get()));
+            save(first.get(), folder / name, format);
+            EXPECT_EQ(valuesOf(warped(folder / name)), areTurned ? high + low : low + high) << name;
+            if (format == std::wstring_view(L"COG")) continue;
+            ComPtr<IRasterBand> heights;
+            check(query<IRasterBandCollection>(openDataset(folder / name))->Item(areTurned ? 0 : 1, &heights));
+            check(query<IRawPixels>(heights)->Write(makePnt(2, 0).get(), makeBlock(1, 1, 1, rstPixelU16, {0}).get()));
+            heights.reset();
+            EXPECT_NE(valuesOf(folder / name).find("0 to 6 "), std::string::npos) << name << areTurned;
+        }
+    const auto late = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);  // gets its NoData value after the pixels
+    check(late->Create(nullptr, BString(String((folder / "late.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 3, 1, 1, 1, 2, rstPixelU16,
+                       nullptr, VARIANT_TRUE, nullptr));
+    const auto dataset = query<IRasterDataset>(late);
+    writePixels(dataset.get(), {.columns = 3, .rows = 1, .bands = 2, .type = rstPixelU16, .values = {0, 1, 2, 5, 6, 7}});
+    ComPtr<IRasterBand> classes;
+    check(query<IRasterBandCollection>(dataset)->Item(0, &classes));
+    check(query<IRasterProps>(classes)->put_NoDataValue(Variant(0)));
+    refresh(dataset.get());
+    EXPECT_EQ(valuesOf(warped(folder / "late.tif")), low + high);
 }
 
 TEST(HandedOnFiles, ShowNoHoleAsAHeight) {

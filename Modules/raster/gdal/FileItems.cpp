@@ -184,7 +184,7 @@ CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const
     const bool isFloating = GDALDataTypeIsFloating(band->GetRasterDataType());  // its missing pixels are NaN
     auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
     if (!own || isSame(value, told, pixelTypeOf(band)) || isMask(band->GetMaskFlags()) || (isFloating && !told)) return CE_None;
-    return own->GDALPamRasterBand::SetNoDataValue(isFloating ? NAN : value.value_or(4294967296.0));  // no pixel's, else the file's counts
+    return own->GDALPamRasterBand::SetNoDataValue(isFloating || !value ? valueOfNone(band) : *value);
 }
 
 }
@@ -339,6 +339,8 @@ double inFull(double noData) {
     const double largest = std::fabs(noData) < 1e39 ? FLT_MAX : DBL_MAX;
     return std::fabs(noData) > 0.99999 * largest ? std::copysign(largest, noData) : noData;
 }
+
+double valueOfNone(GDALRasterBand* band) { return GDALDataTypeIsFloating(band->GetRasterDataType()) ? NAN : 4294967296.0; }
 
 std::optional<double> takeNoDataBeside(GDALRasterBand* band) {
     auto* const own = dynamic_cast<GDALPamRasterBand*>(band);

@@ -19,6 +19,7 @@ std::optional<double> readNoData(GDALRasterBand* band);
 std::vector<double> readOtherNoData(GDALRasterBand* band);
 std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, bool hasFillValue, std::optional<double> known);
 double inFull(double noData);  // the largest number where a header names it with a few digits: pixels hold that one, too
+double valueOfNone(GDALRasterBand* band);  // no pixel has it: it stands beside the file where the file's value would count in place of none
 std::optional<double> takeNoDataBeside(GDALRasterBand* band);  // away: bands have it there where their values differ, and it counts first
 
 // Other programs mask with alpha, draw with red, green and blue, and show units. A file that is written learns these last: a TIFF takes

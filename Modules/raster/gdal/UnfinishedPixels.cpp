@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <gdal_pam.h>
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
@@ -42,6 +43,20 @@ std::vector<uint8_t> maskOf(const PixelPlane& plane, double noData) {
     return mask;
 }
 
+// Of the pixels that are there in a window. (x, y) is the plane's pixel for its first.
+bool hasPixel(const PixelPlane& plane, const PixelWindow& window, int32_t x, int32_t y, double value) {
+    bool has = false;
+    visitElementType(plane.type, [&](auto wanted) {
+        if (!NoDataAs(Variant(value), plane.type, &wanted)) return;
+        const auto* const pixels = plane.as<decltype(wanted)>();
+        for (int32_t row = y; row < y + window.height && !has; ++row) {
+            const auto *next = pixels + size_t(row) * size_t(plane.width) + size_t(x), *const end = next + window.width;
+            while ((next = std::find(next, end, wanted)) != end && !(has = plane.isValid(size_t(next - pixels)))) ++next;
+        }
+    });
+    return has;
+}
+
 // With the zeros that stand for missing pixels of photos: where another band has one, it is dark. With another value it was erased.
 std::vector<uint8_t> maskWithZeros(const PixelPlane& plane) {
     constexpr uint8_t zero[16] = {};
@@ -76,7 +91,9 @@ HRESULT UnfinishedPixels::Read(GDALDataset& dataset, const PixelWindow& window, 
 HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> given, int32_t x, int32_t y) {
     RETURN_IF_FAILED(takeNoData(dataset));
     if (sharesMask()) RETURN_IF_FAILED(eachTile(window, [&](const PixelWindow& tile) { return storeAgreed(dataset, tile); }));
+    if (std::exchange(sought, pixels.noData) != pixels.noData) isSought = !isWritten;
     isWritten = true;
+    const std::optional<double> ofOthers = sharedNoData(pixels.noData, pixels.type);
     const bool isByValue = tellByValue();
     std::vector<BandPlane> sources(given.begin(), given.end()), plain;
     std::vector<std::vector<uint8_t>> masks;
@@ -97,6 +114,8 @@ HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window,
         Band& band = bands[size_t(source.band)];
         band.there.Put(window, isByValue ? whole : source.plane, x, y);
         band.written.Put(window, written, x, y);
+        if (!areHidden && ofOthers && !pixels.noData[size_t(source.band)])
+            areHidden = pixels.isLossy || hasPixel(source.plane, window, x, y, *ofOthers);
     }
     return S_OK;
 }
@@ -115,6 +134,36 @@ HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file
             return std::ranges::any_of(bands, isOther) ? storeMasks(dataset, tile) : S_OK;
         }));
     if (pixels.isPhoto) hideNoData(dataset, copy != nullptr);
+    return copy ? S_OK : tellNone(dataset);
+}
+
+// Other programs take the file's NoData value for that of all bands, unless one that no pixel has stands beside the file. That is there only
+// if pixels are hidden else: GDAL's tools give it to all bands in turn, and then show what these miss.
+HRESULT UnfinishedPixels::tellNone(GDALDataset& dataset) {
+    const std::optional<double> ofOthers = sharedNoData(pixels.noData, pixels.type);
+    if (!ofOthers || pixels.hasMask || pixels.isPhoto || pixels.keepsEachNoData) return S_OK;
+    if (isNew && !areHidden && !(isSought && sought == pixels.noData)) RETURN_IF_FAILED(findHidden(dataset, *ofOthers));
+    if (isNew == areHidden) return S_OK;  // as it is
+    for (GDALRasterBand* band : dataset.GetBands()) {
+        auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
+        if (!own || pixels.noData[size_t(band->GetBand()) - 1]) continue;
+        takeNoDataBeside(band);
+        if (areHidden) own->GDALPamRasterBand::SetNoDataValue(valueOfNone(band));
+        else band->SetNoDataValue(*ofOthers);
+    }
+    return S_OK;
+}
+
+// Among pixels that came before the NoData values
+HRESULT UnfinishedPixels::findHidden(GDALDataset& dataset, double value) {
+    for (int32_t band = 0; band < pixels.bandCount; ++band)
+        RETURN_IF_FAILED(eachTile(all(), [&](const PixelWindow& tile) -> HRESULT {
+            if (areHidden || pixels.noData[size_t(band)] || bands[size_t(band)].there.Of(tile) == PixelSet::None) return S_OK;
+            BandPixels found(pixels, band, tile);
+            RETURN_IF_FAILED(Read(dataset, tile, {&found.band, 1}, 0, 0));
+            areHidden = hasPixel(found.band.plane, tile, 0, 0, value);
+            return S_OK;
+        }));
     return S_OK;
 }
 

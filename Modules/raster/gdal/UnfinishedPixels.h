@@ -34,6 +34,8 @@ private:
     bool hasValue(int32_t band) const;  // beside a mask: for what it lacks alone
     Flags writtenInAll(const PixelWindow& window) const;
     HRESULT takeNoData(GDALDataset& dataset);
+    HRESULT tellNone(GDALDataset& dataset);
+    HRESULT findHidden(GDALDataset& dataset, double value);
     HRESULT loseValue(GDALDataset& dataset, int32_t band, double value);
     HRESULT writePresent(GDALDataset& dataset, const PixelWindow& window, const BandPlane& source, int32_t x, int32_t y) const;
     HRESULT look(GDALDataset& dataset, int32_t band, const PixelWindow& window, Flags& has) const;
@@ -53,6 +55,9 @@ private:
     std::vector<Band> bands;
     std::vector<std::optional<double>> knownNoData;  // of a photo
     bool isWritten = false, isRefused = false;
+    bool areHidden = false;  // pixels of bands without a NoData value, which equal that of the others
+    bool isSought = true;  // each pixel, with these NoData values of the bands:
+    std::vector<std::optional<double>> sought;
 };
 
 }
