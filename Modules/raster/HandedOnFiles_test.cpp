@@ -240,11 +240,17 @@ TEST(HandedOnFiles, LackTheSamePixelsOnAnotherMap) {
             save(first.get(), folder / name, format);
             EXPECT_EQ(valuesOf(warped(folder / name)), areTurned ? high + low : low + high) << name;
             if (format == std::wstring_view(L"COG")) continue;
-            ComPtr<IRasterBand> heights;
-            check(query<IRasterBandCollection>(openDataset(folder / name))->Item(areTurned ? 0 : 1, &heights));
+            auto dataset = openDataset(folder / name);
+            ComPtr<IRasterBand> heights, classes;
+            check(query<IRasterBandCollection>(dataset)->Item(areTurned ? 0 : 1, &heights));
+            check(query<IRasterBandCollection>(dataset)->Item(areTurned ? 1 : 0, &classes));
+            if (areTurned) check(query<IRasterProps>(classes)->put_NoDataValue(Variant(9))), refresh(dataset.get());  // beside the file's 0
             check(query<IRawPixels>(heights)->Write(makePnt(2, 0).get(), makeBlock(1, 1, 1, rstPixelU16, {0}).get()));
-            heights.reset();
+            const auto open = [&] { return GDALDatasetUniquePtr(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER)); };
+            open()->SetMetadataItem("Author", "another program");  // while the file is being edited
+            dataset = {}, heights = {}, classes = {};
             EXPECT_NE(valuesOf(folder / name).find("0 to 6 "), std::string::npos) << name << areTurned;
+            EXPECT_TRUE(open()->GetMetadataItem("Author")) << name;
         }
     const auto late = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);  // gets its NoData value after the pixels
     check(late->Create(nullptr, BString(String((folder / "late.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 3, 1, 1, 1, 2, rstPixelU16,

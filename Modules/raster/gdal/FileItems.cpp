@@ -172,6 +172,9 @@ bool isSame(const std::optional<double>& one, const std::optional<double>& other
     return IsSameNoData(first, second, type);
 }
 
+// No pixel has it. It stands beside the file where the file's value would count in place of none.
+double valueOfNone(GDALRasterBand* band) { return GDALDataTypeIsFloating(band->GetRasterDataType()) ? NAN : 4294967296.0; }
+
 // told: to other programs
 CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const std::optional<double>& told, bool asItem) {
     int has = FALSE;
@@ -308,6 +311,12 @@ std::optional<double> readNoData(GDALRasterBand* band) {
     return has ? std::optional(value) : std::nullopt;
 }
 
+std::optional<double> hidingValue(GDALRasterBand* band) {
+    int has = FALSE;
+    const double told = band->GetNoDataValue(&has);
+    return has && !isSame(told, readNoData(band), pixelTypeOf(band)) ? std::optional(told) : std::nullopt;
+}
+
 std::vector<double> readOtherNoData(GDALRasterBand* band) {
     if (!band->GetDataset() || !isOfDriver(*band->GetDataset(), "netCDF")) return {};
     const CPLStringList listed(CSLTokenizeString2(band->GetMetadataItem("missing_value"), "{,}", 0));
@@ -340,14 +349,20 @@ double inFull(double noData) {
     return std::fabs(noData) > 0.99999 * largest ? std::copysign(largest, noData) : noData;
 }
 
-double valueOfNone(GDALRasterBand* band) { return GDALDataTypeIsFloating(band->GetRasterDataType()) ? NAN : 4294967296.0; }
-
 std::optional<double> takeNoDataBeside(GDALRasterBand* band) {
     auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
     int has = FALSE;
     const double value = own ? own->GDALPamRasterBand::GetNoDataValue(&has) : 0;
     if (has) own->GDALPamRasterBand::DeleteNoDataValue();
     return has ? std::optional(value) : std::nullopt;
+}
+
+CPLErr showAllPixels(GDALDataset& beside) {
+    CPLErr result = CE_None;
+    for (GDALRasterBand* band : beside.GetBands())
+        if (hidingValue(band))
+            result = std::max(result, static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::SetNoDataValue(valueOfNone(band)));
+    return result;
 }
 
 std::optional<double> sharedNoData(const std::vector<std::optional<double>>& values, rstPixelType type) {

@@ -14,12 +14,13 @@ ComPtr<IRasterStatistics> readStatistics(GDALRasterBand* band);
 ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band);
 ComPtr<IRasterColormap> readColormap(GDALRasterBand* band);
 std::optional<double> readNoData(GDALRasterBand* band);
+std::optional<double> hidingValue(GDALRasterBand* band);  // is none of the band, but other programs take it for missing pixels
+CPLErr showAllPixels(GDALDataset& beside);  // to these programs
 // Climate variables may have further values for missing pixels: those that they list, and the format's own where they name no fill value.
 // known: the one that GDAL tells, in place of which others may be put.
 std::vector<double> readOtherNoData(GDALRasterBand* band);
 std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, bool hasFillValue, std::optional<double> known);
 double inFull(double noData);  // the largest number where a header names it with a few digits: pixels hold that one, too
-double valueOfNone(GDALRasterBand* band);  // no pixel has it: it stands beside the file where the file's value would count in place of none
 std::optional<double> takeNoDataBeside(GDALRasterBand* band);  // away: bands have it there where their values differ, and it counts first
 
 // Other programs mask with alpha, draw with red, green and blue, and show units. A file that is written learns these last: a TIFF takes

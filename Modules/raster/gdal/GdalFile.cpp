@@ -245,6 +245,7 @@ HRESULT GdalFile::makeWhole() {
     std::string copy;
     const bool isNew = unfinished != nullptr;
     if (unfinished) keep(unfinished->Complete(writer, name, staged.get()));
+    const bool areHidden = unfinished && unfinished->HidesPixels();
     if (unfinished && !unfinished->IsRefused()) unfinished.reset();
     if (isMadeHere) {
         const GdalErrors errors;
@@ -271,6 +272,10 @@ HRESULT GdalFile::makeWhole() {
         keep(moved);
     }
     handles.RememberIdentity();  // a copy may have taken its place
+    if (areHidden) {
+        const HRESULT shown = alterBeside(ownShape(), showAllPixels);
+        if (shown != STG_E_ACCESSDENIED) keep(shown);
+    }
     keep(SUCCEEDED(reopen()) ? S_OK : STG_E_WRITEFAULT);
     return result;
 }

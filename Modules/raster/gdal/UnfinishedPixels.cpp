@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
-#include <gdal_pam.h>
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
@@ -91,9 +90,10 @@ HRESULT UnfinishedPixels::Read(GDALDataset& dataset, const PixelWindow& window, 
 HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> given, int32_t x, int32_t y) {
     RETURN_IF_FAILED(takeNoData(dataset));
     if (sharesMask()) RETURN_IF_FAILED(eachTile(window, [&](const PixelWindow& tile) { return storeAgreed(dataset, tile); }));
-    if (std::exchange(sought, pixels.noData) != pixels.noData) isSought = !isWritten;
+    if (!isWritten) sought = pixels.noData;
+    else if (sought != pixels.noData) sought.clear();
     isWritten = true;
-    const std::optional<double> ofOthers = sharedNoData(pixels.noData, pixels.type);
+    const std::optional<double> shared = isNew ? sharedNoData(pixels.noData, pixels.type) : std::nullopt;
     const bool isByValue = tellByValue();
     std::vector<BandPlane> sources(given.begin(), given.end()), plain;
     std::vector<std::vector<uint8_t>> masks;
@@ -114,8 +114,9 @@ HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window,
         Band& band = bands[size_t(source.band)];
         band.there.Put(window, isByValue ? whole : source.plane, x, y);
         band.written.Put(window, written, x, y);
-        if (!areHidden && ofOthers && !pixels.noData[size_t(source.band)])
-            areHidden = pixels.isLossy || hasPixel(source.plane, window, x, y, *ofOthers);
+        if (areHidden || pixels.noData[size_t(source.band)]) continue;
+        if (const auto value = isNew ? shared : hidingValue(dataset.GetRasterBand(source.band + 1)))
+            areHidden = pixels.isLossy || hasPixel(source.plane, window, x, y, *value);
     }
     return S_OK;
 }
@@ -134,28 +135,26 @@ HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file
             return std::ranges::any_of(bands, isOther) ? storeMasks(dataset, tile) : S_OK;
         }));
     if (pixels.isPhoto) hideNoData(dataset, copy != nullptr);
-    return copy ? S_OK : tellNone(dataset);
+    return copy || !isNew ? S_OK : shareNoData(dataset);
 }
 
-// Other programs take the file's NoData value for that of all bands, unless one that no pixel has stands beside the file. That is there only
-// if pixels are hidden else: GDAL's tools give it to all bands in turn, and then show what these miss.
-HRESULT UnfinishedPixels::tellNone(GDALDataset& dataset) {
-    const std::optional<double> ofOthers = sharedNoData(pixels.noData, pixels.type);
-    if (!ofOthers || pixels.hasMask || pixels.isPhoto || pixels.keepsEachNoData) return S_OK;
-    if (isNew && !areHidden && !(isSought && sought == pixels.noData)) RETURN_IF_FAILED(findHidden(dataset, *ofOthers));
-    if (isNew == areHidden) return S_OK;  // as it is
+// Bands without a NoData value have one beside a new file that no pixel has. GDAL's tools give it to all bands, and then show what these
+// miss: where it hides no pixel they get that of the others.
+HRESULT UnfinishedPixels::shareNoData(GDALDataset& dataset) {
+    const std::optional<double> value = sharedNoData(pixels.noData, pixels.type);
+    if (!value || pixels.hasMask || pixels.isPhoto || pixels.keepsEachNoData) return S_OK;
+    if (sought != pixels.noData) RETURN_IF_FAILED(findHidden(dataset, *value));
     for (GDALRasterBand* band : dataset.GetBands()) {
-        auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
-        if (!own || pixels.noData[size_t(band->GetBand()) - 1]) continue;
+        if (areHidden || pixels.noData[size_t(band->GetBand()) - 1]) continue;
         takeNoDataBeside(band);
-        if (areHidden) own->GDALPamRasterBand::SetNoDataValue(valueOfNone(band));
-        else band->SetNoDataValue(*ofOthers);
+        band->SetNoDataValue(*value);
     }
     return S_OK;
 }
 
 // Among pixels that came before the NoData values
 HRESULT UnfinishedPixels::findHidden(GDALDataset& dataset, double value) {
+    areHidden = pixels.isLossy;
     for (int32_t band = 0; band < pixels.bandCount; ++band)
         RETURN_IF_FAILED(eachTile(all(), [&](const PixelWindow& tile) -> HRESULT {
             if (areHidden || pixels.noData[size_t(band)] || bands[size_t(band)].there.Of(tile) == PixelSet::None) return S_OK;

@@ -25,6 +25,8 @@ public:
     // One mask, which the file had before, cannot tell what only some bands lack. Such pixels stay as they were: the other bands may follow.
     bool IsRefused() const { return isRefused; }
     bool IsBlank() const { return isNew && !isWritten; }
+    // Once complete: other programs take pixels that edits have brought for missing.
+    bool HidesPixels() const { return areHidden && !isNew && !pixels.hasMask && !pixels.keepsEachNoData; }
 
 private:
     struct Band { PixelSet written, there; };  // it has a pixel that is there, if that was written or the file says so
@@ -34,7 +36,7 @@ private:
     bool hasValue(int32_t band) const;  // beside a mask: for what it lacks alone
     Flags writtenInAll(const PixelWindow& window) const;
     HRESULT takeNoData(GDALDataset& dataset);
-    HRESULT tellNone(GDALDataset& dataset);
+    HRESULT shareNoData(GDALDataset& dataset);
     HRESULT findHidden(GDALDataset& dataset, double value);
     HRESULT loseValue(GDALDataset& dataset, int32_t band, double value);
     HRESULT writePresent(GDALDataset& dataset, const PixelWindow& window, const BandPlane& source, int32_t x, int32_t y) const;
@@ -55,9 +57,8 @@ private:
     std::vector<Band> bands;
     std::vector<std::optional<double>> knownNoData;  // of a photo
     bool isWritten = false, isRefused = false;
-    bool areHidden = false;  // pixels of bands without a NoData value, which equal that of the others
-    bool isSought = true;  // each pixel, with these NoData values of the bands:
-    std::vector<std::optional<double>> sought;
+    bool areHidden = false;  // pixels of bands without a NoData value
+    std::vector<std::optional<double>> sought;  // in all that was written: the NoData values of the bands; empty: they changed
 };
 
 }
