@@ -486,7 +486,7 @@ TEST(OpenedFiles, ShowWhatIsThereNow) {
                                                                               nullptr));
     };
     const auto shown = [](const ComPtr<IRasterDataset>& dataset) { return readPixels(fullRaster(dataset.get()).get())[0]; };
-    const auto showsToAll = [&](const ComPtr<IRasterDataset>& dataset, double value) {
+    const auto showsToAll = [&](const ComPtr<IRasterDataset>& dataset, double value, const std::function<void()>& meanwhile = [] {}) {
         std::atomic<int> failures = 0;
         std::vector<std::thread> readers;
         for (int i = 0; i < 4; ++i) readers.emplace_back([&] {
@@ -494,6 +494,7 @@ TEST(OpenedFiles, ShowWhatIsThereNow) {
                 try { failures += shown(dataset) != value; }
                 catch (const ComError&) { ++failures; }
         });
+        meanwhile();
         for (std::thread& reader : readers) reader.join();
         return failures == 0;
     };
@@ -512,9 +513,13 @@ TEST(OpenedFiles, ShowWhatIsThereNow) {
             const auto old = openDataset(start + path.string() + end), beside = openDataset(start + path.string() + other);
             EXPECT_EQ(shown(old) + shown(beside), 2);
             using enum std::filesystem::copy_options;
-            if (way == "rewritten") std::filesystem::copy(next, path, recursive | overwrite_existing);
-            else std::filesystem::rename(path, folder / (way + " " + file));
-            if (way == "replaced") std::filesystem::rename(next, path);
+            const auto change = [&] {
+                if (way == "rewritten") std::filesystem::copy(next, path, recursive | overwrite_existing);
+                else std::filesystem::rename(path, folder / (way + " " + file));
+                if (way == "replaced") std::filesystem::rename(next, path);
+            };
+            if (way == "rewritten" || is_directory(path)) change();
+            else EXPECT_TRUE(showsToAll(old, 1, change));
             for (const char* part : {end, other})
                 if (way == "deleted") EXPECT_THROW(openDataset(start + path.string() + part), ComError);
                 else EXPECT_EQ(shown(openDataset(start + path.string() + part)), 2);

@@ -837,6 +837,25 @@ TEST(StoredFiles, TellThatAnotherProgramReplacedThem) {
     EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), "2 2 2");
 }
 
+TEST(StoredFiles, OfOtherProgramsStayInTheirPlace) {
+    for (const bool isTemporary : {false, true}) {
+        const TemporaryFolder folder;
+        const auto path = folder / "a.tif";
+        auto own = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+        check(own->Create(nullptr, BString(String(path.c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 2, 1, 1, 1, 1, rstPixelU8, nullptr,
+                          isTemporary ? VARIANT_FALSE : VARIANT_TRUE, nullptr));
+        ComPtr<IRasterDataset3> dataset = query<IRasterDataset3>(own);
+        check(dataset->RefreshRasterBlocks());
+        writePixels(dataset.get(), {.columns = 2, .rows = 1});
+        makeFile(folder / "b.tif", {.columns = 1, .rows = 1, .values = {7}}).reset();
+        std::filesystem::rename(folder / "b.tif", path);
+        EXPECT_TRUE(isTemporary || dataset->RefreshRasterBlocks() == STG_E_WRITEFAULT);  // the edits are lost
+        dataset.reset();
+        own.reset();
+        EXPECT_EQ(pixels(openDataset(path).get()), "7");
+    }
+}
+
 TEST(StoredFiles, AreOpenInAnyNumber) {
     const TemporaryFolder folder;
     makeFile(folder / "0.tif", {.columns = 1, .rows = 1}).reset();

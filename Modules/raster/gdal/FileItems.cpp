@@ -337,6 +337,8 @@ std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, 
         case GDT_UInt16: values.push_back(65535); break;
         case GDT_Int32: values.push_back(-2147483647); break;
         case GDT_UInt32: values.push_back(4294967295); break;
+        case GDT_Int64: values.push_back(-0x1p63); break;
+        case GDT_UInt64: values.push_back(0x1p64); break;
         case GDT_Float32: case GDT_Float64: values.push_back(0x1.ep+122); break;
         default: break;  // bytes have none
         }

@@ -57,15 +57,20 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
     for (int i = 0; i < options.size(); ++i) key += std::string("\n") + options[i];
     const cloud::StoreSettingsPtr store = cloud::StoreScope::Current();
     if (store) key += "\n" + store->Identity();
-    file = OpenFiles::Get().Find(key, [&] { return std::shared_ptr<GdalFile>(new GdalFile(disk, key, options, store)); });
-    OpenFiles::Get().RenewParts(key);
-    file->LetUsersStore(nullptr);
-    return file->open(reason);
+    HRESULT opened = S_OK;
+    do {  // until no other program replaces it meanwhile
+        file = OpenFiles::Get().Find(key, [&] { return std::shared_ptr<GdalFile>(new GdalFile(disk, key, options, store)); });
+        OpenFiles::Get().RenewParts(key);
+        file->LetUsersStore(nullptr);
+        opened = file->open(reason);
+    } while (FAILED(opened) && reason == GdalHandles::replaced);
+    return opened;
 }
 
 HRESULT GdalFile::open(std::string& reason) {
     const GdalHandles::Alone alone(handles);
     if (isOpen) {
+        if (handles.IsReplaced()) return reason = GdalHandles::replaced, RASTER_E_OPEN;
         if (handles.IsRewritten() || (handles.IsFolder() && !handles.Writer())) handles.CloseIdle(), reopen();
         return S_OK;
     }
@@ -137,7 +142,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
 GdalFile::~GdalFile() {
     {
         const GdalHandles::Alone alone(handles);
-        if (isOpen && !permanent) removeFiles();
+        if (isOpen && !permanent && !handles.IsReplaced()) removeFiles();
         else {
             closeWriter();
             handles.CloseIdle();
@@ -271,7 +276,7 @@ HRESULT GdalFile::makeWhole() {
         if (FAILED(moved)) RasterFiles::RemoveUnfinished(copy);
         keep(moved);
     }
-    handles.RememberIdentity();  // a copy may have taken its place
+    if (!copy.empty() || !handles.IsReplaced()) handles.RememberIdentity();  // else the edits are lost
     if (areHidden) {
         const HRESULT shown = alterBeside(ownShape(), showAllPixels);
         if (shown != STG_E_ACCESSDENIED) keep(shown);
@@ -480,13 +485,13 @@ HRESULT GdalFile::AlterBeside(const Shape& shape, const std::function<CPLErr(GDA
 }
 
 HRESULT GdalFile::alterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work) {
-    handles.CloseIdle();
     const std::string name = handles.Name();
     if (!GdalSideCar::HasPlace(name, sideCar)) return STG_E_ACCESSDENIED;
     const GdalSideCar::Lock others(sideCar.file);
     if (!others.IsHeld()) return STG_E_ACCESSDENIED;
     GDALDatasetUniquePtr file = handles.Open();
-    if (!file) return RASTER_E_OPEN;
+    if (!file) return RASTER_E_OPEN;  // readers keep theirs
+    handles.CloseIdle();
     if (!RasterFiles::IsLocal(name)) return GdalSideCar::ChangeThrough(std::move(file), name, work);
     return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type, file.get()).Change(work);
 }
@@ -507,8 +512,8 @@ std::vector<std::string> GdalFile::Files() {
 
 HRESULT GdalFile::Delete() {
     if (IsShared()) return reportFailure(E_PENDING, Name());
-    if (handles.IsReplaced()) return reportFailure(STG_E_ACCESSDENIED, Name(), GdalHandles::replaced);
     const GdalHandles::Alone alone(handles);
+    if (handles.IsReplaced()) return reportFailure(STG_E_ACCESSDENIED, Name(), GdalHandles::replaced);
     return removeFiles();
 }
 
@@ -543,10 +548,10 @@ HRESULT GdalFile::Rename(const String& newPath) { return RasterFiles::Exists(new
 HRESULT GdalFile::Replace(const String& oldPath) {
     const std::string target = oldPath.ToUtf8();
     if (RasterFiles::Exists(target) && OpenFiles::Get().IsOpen(target)) return DATASET_E_EXISTS;
-    if (handles.IsReplaced()) return reportFailure(STG_E_ACCESSDENIED, Name(), GdalHandles::replaced);
     HRESULT moved = S_OK;
     {
         const GdalHandles::Alone alone(handles);
+        if (handles.IsReplaced()) return reportFailure(STG_E_ACCESSDENIED, Name(), GdalHandles::replaced);
         RETURN_IF_FAILED(closeWriter());
         handles.CloseIdle();
         RETURN_IF_FAILED(handles.RefuseWhileWritten());

@@ -46,28 +46,36 @@ GdalHandles::Alone::~Alone() {
     handles.changed.notify_all();
 }
 
-GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
-    std::unique_lock guard(handles.mutex);
-    handles.changed.wait(guard, [&] { return !handles.isTaken && !handles.waiting && handles.canLend(handles.idle); });
-    guarded.emplace(handles.name, handles.store);
-    if (handles.writer) {
-        handles.isTaken = isWriter = true;
-        return;
-    }
-    ++handles.reading;
-    if (!handles.idle.empty()) {
-        own = std::move(handles.idle.back());
-        handles.idle.pop_back();
-        return;
-    }
-    guard.unlock();
-    try { own = handles.open(false, nullptr); }
-    catch (...) {  // this reader is gone, and others may wait for that
+// No further handle leads to a file that is replaced or deleted, even if GDAL is opening it just then: readers take turns with those that
+// there are.
+template <class Handle> Handle GdalHandles::lend(std::vector<Handle>& idle, std::optional<GuardedFile>& guarded, const auto& open) {
+    std::unique_lock guard(mutex);
+    while (true) {
+        changed.wait(guard, [&] { return !isTaken && !waiting && (!idle.empty() || !reading || isThere()); });
+        guarded.emplace(name, store);  // may throw, and what follows would not be taken back
+        if (std::is_same_v<Handle, GDALDatasetUniquePtr> && writer) return isTaken = true, nullptr;
+        ++reading;
+        Handle own;
+        if (!idle.empty()) {
+            own = std::move(idle.back());
+            idle.pop_back();
+            return own;
+        }
+        guard.unlock();
+        std::exception_ptr failure;
+        try { own = open(); }
+        catch (...) { failure = std::current_exception(); }
         guard.lock();
-        --handles.reading;
-        handles.changed.notify_all();
-        throw;
+        if (!failure && (own || isThere() || (reading == 1 && idle.empty()))) return own;
+        --reading;
+        changed.notify_all();
+        if (failure) std::rethrow_exception(failure);
     }
+}
+
+GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
+    own = handles.lend(handles.idle, guarded, [&] { return handles.open(false, nullptr); });
+    isWriter = !own && handles.writer;
 }
 
 GdalHandles::Reader::~Reader() {
@@ -87,13 +95,12 @@ GdalHandles::Reader::~Reader() {
 }
 
 GdalHandles::Visitor::Visitor(GdalHandles& handles) : handles(handles) {
-    std::unique_lock guard(handles.mutex);
-    handles.changed.wait(guard, [&] { return !handles.isTaken && !handles.waiting && handles.canLend(handles.idleArrays); });
-    guarded.emplace(handles.name, handles.store);
-    ++handles.reading;
-    if (handles.idleArrays.empty()) return;
-    own = std::move(handles.idleArrays.back());
-    handles.idleArrays.pop_back();
+    own = handles.lend(handles.idleArrays, guarded, [&] {
+        auto arrays = std::make_unique<Arrays>();
+        arrays->dataset.reset(GDALDataset::Open(handles.name.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_VERBOSE_ERROR));
+        if (!arrays->dataset || handles.IsReplaced()) arrays.reset();  // GDAL may have opened the other one
+        return arrays;
+    });
 }
 
 GdalHandles::Visitor::~Visitor() {
@@ -107,12 +114,6 @@ GdalHandles::Visitor::~Visitor() {
     }
     handles.changed.notify_all();
     if (isKept) OpenFiles::Get().CloseForgotten();
-}
-
-GDALDataset* GdalHandles::Visitor::Dataset() {
-    if (!own->dataset && !handles.IsReplaced())
-        own->dataset.reset(GDALDataset::Open(handles.name.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_VERBOSE_ERROR));
-    return own->dataset.get();
 }
 
 GDALMDArray* GdalHandles::Visitor::Array(const std::string& path) {
@@ -178,7 +179,7 @@ bool GdalHandles::hasOtherIdentity() const {
 
 bool GdalHandles::IsReplaced() const {
     std::lock_guard guard(mutex);
-    return !isTaken && hasOtherIdentity();  // else it may be the work of who is alone
+    return hasOtherIdentity();
 }
 
 bool GdalHandles::isThere(const GdalHandles* now) const {
@@ -197,14 +198,11 @@ bool GdalHandles::isWrittenByOthers() const {
 // Opening and closing
 
 GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
-    std::unique_lock guard(mutex);
     if (hasOtherIdentity()) {
-        guard.unlock();
         if (reason) *reason = replaced;
         reportFailure(RASTER_E_OPEN, String(name.c_str()), replaced);
         return nullptr;
     }
-    guard.unlock();
     const ListedFolder folder(name);
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
     GDALDatasetUniquePtr dataset;
@@ -222,6 +220,7 @@ GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
         if (wasQuiet && isQuiet) break;
         if (!isQuiet) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
+    if (dataset && hasOtherIdentity()) return open(update, reason);  // GDAL may have opened the other one
     return RasterFiles::IsLocal(name) ? GDALDatasetUniquePtr(GdalSideCar::ShowIn(dataset.release(), name)) : std::move(dataset);
 }
 

@@ -78,8 +78,8 @@ private:
     bool isWrittenByOthers() const;
     HRESULT lockAs(int kind);
     GDALDatasetUniquePtr open(bool update, std::string* reason) const;
-    // No further handle leads to a file that is replaced or deleted: readers take turns with those that there are.
-    bool canLend(const auto& idle) const { return !idle.empty() || !reading || isThere(); }
+    // An idle one, or what `open` gives; null: none can be had, or the one for update is taken.
+    template <class Handle> Handle lend(std::vector<Handle>& idle, std::optional<GuardedFile>& guarded, const auto& open);
 
     mutable std::mutex mutex;  // never held while GDAL works
     std::condition_variable changed;
@@ -134,13 +134,13 @@ public:
     ~Visitor();
     Visitor(const Visitor&) = delete;
     Visitor& operator=(const Visitor&) = delete;
-    GDALDataset* Dataset();  // null: the file has none, or another one is in its place
+    GDALDataset* Dataset() const { return own ? own->dataset.get() : nullptr; }  // null: the file has none, or another one is in its place
     GDALMDArray* Array(const std::string& path);
     void Keep() { isKept = true; }  // for the next visitor
 private:
     GdalHandles& handles;
     std::optional<GuardedFile> guarded;
-    std::unique_ptr<Arrays> own = std::make_unique<Arrays>();
+    std::unique_ptr<Arrays> own;
     bool isKept = false;
 };
 

@@ -130,9 +130,10 @@ void OpenFiles::CloseForgotten() {
         ages.emplace_back(lastUse, file);
     }
     std::sort(ages.begin(), ages.end());
-    for (size_t i = 0; open >= most && i < ages.size() / 2; ++i) {
+    // Few at a time: closing takes longer than it takes other threads to open as many.
+    for (size_t i = 0; open > most * 7 / 8 && i < ages.size() / 2; ++i) {
         if (!ages[i].second->IsThere()) continue;  // nobody could open it again
-        for (GDALDatasetUniquePtr& idle : ages[i].second->TakeIdle()) forgotten.push_back(std::move(idle));
+        for (GDALDatasetUniquePtr& idle : ages[i].second->TakeIdle()) forgotten.push_back(std::move(idle)), --open;
     }
     nextLook = GdalHandles::Uses() + std::max(most - open, most / 8);
 }
