@@ -147,6 +147,9 @@ TEST(FileRasterFaults, RawFilesLiveThroughAFullDisk) {
     EXPECT_EQ(write(dataset.get(), 0, 0, makeBlock(bands, size, size, rstPixelU8).get()), S_OK);
     EXPECT_EQ(refresh(dataset.get()), STG_E_MEDIUMFULL);
     setrlimit(RLIMIT_FSIZE, &old);
+    std::ofstream(folder / "a.dat") << std::string(size * size * bands, 'a');  // another program has made it whole
+    openDataset(folder / "a.dat");
+    EXPECT_EQ(refresh(dataset.get()), S_OK);
     std::signal(SIGXFSZ, previous);
 }
 

@@ -266,6 +266,7 @@ bool isPrimary(GDALColorInterp color) { return color >= GCI_RedBand && color <= 
 static bool holdsTransparency(GDALRasterBand& band) {
     constexpr int side = 16;
     std::vector<double> values(side * side);
+    band.FlushCache(false);  // else GDAL may do it below, with the lock that other threads need to end storing the band
     for (int i = 0; i < side * side; ++i) {
         const int x = int((i % side + 0.5) / side * band.GetXSize()), y = int((i / side + 0.5) / side * band.GetYSize());
         if (band.RasterIO(GF_Read, x, y, 1, 1, &values[size_t(i)], 1, 1, GDT_Float64, 0, 0, nullptr) != CE_None) return false;

@@ -146,8 +146,8 @@ public:
     bool Hold(std::span<GDALRasterBand* const> bands, int column, int row) {  // false: the cache lacks it in some
         GDALRasterBand* lost = nullptr;
         for (GDALRasterBand* band : bands)
-            if (!held.emplace_back(band->TryGetLockedBlockRef(column, row))) lost = band;
-        if (lost) StoringLock{*lost};  // another thread may be storing it
+            if (!held.emplace_back(band->TryGetLockedBlockRef(column, row))) (lost = band)->FlushBlock(column, row);
+        if (lost) StoringLock{*lost};  // another thread may be storing it. Above, one that was still taking it away was waited for.
         return !lost;
     }
 
@@ -409,7 +409,8 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
         // The rest of a storage block comes later. If GDAL's cache has lost it by then, it is packed anew, and the file grows.
         if (!isBlock) makeRoomFor(int64_t(std::max(window.height, blockHeight)) * width * bandCount * bytesPerPixel(type));
         HeldBlock held;
-        if (!isBlock && !held.Prepare(together, column, row)) return STG_E_WRITEFAULT;
+        if (isBlock) held.Hold(written, column, row);  // nor may a thread that stores older pixels be the last
+        else if (!held.Prepare(together, column, row)) return STG_E_WRITEFAULT;
         for (const BandPlane& source : bands) {
             GDALRasterBand* const band = dataset.GetRasterBand(source.band + 1);
             PixelPlane plane = source.plane;
@@ -426,6 +427,7 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
         // New blocks go to the file at once: those of many saves would fill the cache. Old ones wait there, since the file may grow each
         // time that they are packed.
         if (!isTiff || !isBlock || !haveAll) continue;
+        held = {};
         std::vector<GDALRasterBand*> fresh;  // found before any goes: to ask later is to wait for the thread that packs it
         for (const BandPlane& source : bands)
             if (GDALRasterBand* const band = dataset.GetRasterBand(source.band + 1); !isStored(*band, column, row)) fresh.push_back(band);

@@ -14,11 +14,11 @@ using namespace testing_support;
 // GDAL makes no mask in a TIFF with levels once whole tiles went past its cache. Integers of 64 bits are shown as floating-point numbers,
 // but have no NaN.
 TEST(FilePixels, GoMissingInFilesOfOtherPrograms) {
-    GDALAllRegister();
     for (const GDALDataType type : {GDT_Byte, GDT_Int64}) {
         const TemporaryFolder folder;
         {
             const ScopedPlainLocale plain;
+            GDALAllRegister();
             CPLStringList options;
             for (const char* option : {"TILED=YES", "BLOCKXSIZE=16", "BLOCKYSIZE=16"}) options.AddString(option);
             const GDALDatasetUniquePtr file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create((folder / "a.tif").c_str(), 64, 64, 1,
@@ -158,6 +158,23 @@ TEST(FilePixels, StayInRawFilesThatHoldThemTogether) {
     GDALSetCacheMax64(usual);
     const std::vector<double> stored = readPixels(fullRaster(openDataset(folder / "a.dat").get()).get());
     for (int32_t value = 1; value <= size / part; ++value) EXPECT_EQ(std::ranges::count(stored, value), part * size * bands) << value;
+}
+
+// Several threads may store one line, and whoever has the older pixels must not be the last.
+TEST(FilePixels, AreTheNewestOnesWhateverOtherThreadsStillStore) {
+    constexpr int32_t columns = 300;
+    const TemporaryFolder folder;
+    const auto dataset = makeRaw(folder / "a.dat", "INTERLEAVE=BIP", columns, 1, 2);
+    std::atomic<bool> isDone = false;
+    std::vector<std::jthread> others;
+    for (int i = 0; i < 4; ++i) others.emplace_back([&] { while (!isDone) GDALRasterBlock::FlushDirtyBlocks(); });
+    int32_t old = 0;
+    for (int32_t i = 0; i < 3000; ++i) {
+        EXPECT_EQ(writeValue(dataset.get(), 0, 0, columns, 1, 2, i % 250), S_OK);
+        old += std::ranges::count(readPixels(fullRaster(dataset.get()).get()), i % 250) != 2 * columns;
+    }
+    isDone = true;
+    EXPECT_EQ(old, 0);
 }
 
 // GDAL takes narrow windows past its cache there, but not past other threads that store what it holds.

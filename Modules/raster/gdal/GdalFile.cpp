@@ -289,7 +289,10 @@ HRESULT GdalFile::closeWriter() {
     const HRESULT earlier = pendingFailure.exchange(S_OK);
     if (!handles.Writer()) return earlier;
     const HRESULT closed = makeWhole(), refreshed = refreshLevels();
-    if (SUCCEEDED(lost)) lost = FAILED(earlier) ? earlier : closed;
+    if (SUCCEEDED(lost)) {
+        lost = FAILED(earlier) ? earlier : closed;
+        lostAt = handles.WritesSeen();
+    }
     return FAILED(lost) ? lost : refreshed;
 }
 
@@ -313,8 +316,8 @@ void GdalFile::ForgetRefused() {
 HRESULT GdalFile::Flush() {
     const GdalHandles::Alone alone(handles);
     if (unfinished || handles.Writer()) return storePixels();
-    if (handles.IsRewritten()) lost = S_OK;
     handles.CloseIdle();  // another process may have written
+    if (handles.WritesSeen() != lostAt) lost = S_OK;
     reopen();  // it may have levels now, or a mask
     pendingFailure = S_OK;
     const HRESULT refreshed = refreshLevels();

@@ -140,6 +140,7 @@ private:
     std::vector<const char*> headers;  // of a file that was made here
     std::atomic<HRESULT> pendingFailure = S_OK;  // of earlier writes: who flushes or closes hears of it
     HRESULT lost = S_OK;  // why pixels did not get into the file, until somebody writes some again: each flush says so
+    int64_t lostAt = 0;  // how many writes of others had been seen then
 
     std::recursive_mutex usersMutex;
     std::vector<User*> users;

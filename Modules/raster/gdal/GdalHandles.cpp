@@ -284,9 +284,10 @@ void GdalHandles::CloseWriter() {
         old.swap(writer);
     }
     const GIntBig cached = GDALGetCacheUsed64();
-    // GDAL flushes a raw file once more when the disk has refused a part of it: while closing, that would be after the file is gone.
+    // GDAL flushes a raw file once more when the disk has refused a part of it: while closing, that would be after the file is gone. Only
+    // blocks are stored here: lines that hold pixel by pixel follow once no other thread stores any.
     if (auto* const raw = dynamic_cast<RawDataset*>(old.get()))
-        for (GDALRasterBand* band : raw->GetBands()) band->FlushCache(false);
+        for (GDALRasterBand* band : raw->GetBands()) band->GDALRasterBand::FlushCache(false);
     GdalSideCar::Close(std::move(old));
     // GDAL's cache is free now, but in pieces that the system does not get back by itself: what is read next would come on top. Giving
     // them back holds up all threads, so not after each small piece of work.
