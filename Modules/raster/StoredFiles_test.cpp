@@ -108,6 +108,16 @@ TEST(StoredFiles, KeepWhatIsPutOnThemLater) {
     }
 }
 
+// A BIL has one NoData value for all bands in its header.
+TEST(StoredFiles, BandsLoseNoPixelsToTheNoDataValueOfAnother) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.bil", {.columns = 3, .rows = 1, .bands = 2, .values = {1, 2, 3, 1, 2, 3}}, L"BIL").reset();
+    check(query<IRasterProps>(bandOf(openDataset(folder / "a.bil").get()))->put_NoDataValue(Variant(2)));
+    const auto block = makeBlock(1, 1, 1, rstPixelU8, {9});
+    check(query<IRawPixels>(bandOf(openDataset(folder / "a.bil").get()))->Write(makePnt(0, 0).get(), block.get()));
+    EXPECT_EQ(pixels(openDataset(folder / "a.bil").get()), "9 . 3 | 1 2 3");
+}
+
 TEST(StoredFiles, LieWhereOtherProgramsFindThem) {
     GDALAllRegister();
     for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), std::pair("a.png", L"PNG"), std::pair("a.img", L"IMAGINE Image")})

@@ -39,6 +39,13 @@ GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::s
     return made;
 }
 
+bool tellsNoData(GDALDataset& dataset) {  // for all bands
+    int has = TRUE;
+    for (GDALRasterBand* band : dataset.GetBands())
+        if (has) band->GetNoDataValue(&has);
+    return has;
+}
+
 }
 
 // Opening and creating
@@ -246,7 +253,8 @@ HRESULT GdalFile::makeWhole() {
     const auto keep = [&](HRESULT step) { if (SUCCEEDED(result)) result = step; };
     const std::string name = handles.Name();
     GDALDataset& writer = *handles.Writer();
-    const bool isBil = isOfDriver(writer, "EHdr");
+    // The header of a BIL has one NoData value. Put on a single band later, it would hide pixels of the others there.
+    const bool isBil = isOfDriver(writer, "EHdr"), isForAll = isMadeHere || tellsNoData(writer);
     std::string copy;
     const bool isNew = unfinished != nullptr;
     if (unfinished) keep(unfinished->Complete(writer, name, staged.get()));
@@ -268,7 +276,7 @@ HRESULT GdalFile::makeWhole() {
         keep(errors.WriteResult(name));
         keep(levels.DeleteUnwanted(name, errors.Any()));
     }
-    if (isBil && !completeBilHeader(name, sharedNoData(pixels.noData, pixels.type))) keep(STG_E_WRITEFAULT);
+    if (isBil && !completeBilHeader(name, isForAll ? sharedNoData(pixels.noData, pixels.type) : std::nullopt)) keep(STG_E_WRITEFAULT);
     if (!copy.empty()) {
         RasterFiles old(name);
         if (!isNew) old.LeaveTable();  // the same pixels are written once more
