@@ -108,6 +108,18 @@ TEST(StoredFiles, KeepWhatIsPutOnThemLater) {
     }
 }
 
+// A BMP keeps no mask, and says that a value would do.
+TEST(StoredFiles, MissingPixelsGetTheirNoDataValueAfterTheyWereRefused) {
+    const TemporaryFolder folder;
+    const auto made = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+    check(made->Create(nullptr, BString(String((folder / "a.bmp").c_str())), L"BMP"_bstr, makePoint(0, 0).get(), 3, 1, 1, 1, 1, rstPixelU8,
+                       nullptr, VARIANT_TRUE, nullptr));
+    check(query<IRasterEdit>(fullRaster(made.get()))->Write(makePnt(0, 0).get(), makeBlock(1, 3, 1, rstPixelU8, {1, NAN, 3}).get()));
+    EXPECT_EQ(query<IRasterDataset3>(made)->RefreshRasterBlocks(), E_NOTIMPL);
+    EXPECT_EQ(query<IRasterDatasetImpl>(made)->AlterNoDataValue(Variant(int32_t(0))), S_OK);
+    EXPECT_EQ(pixels(openDataset(folder / "a.bmp").get()), "1 . 3");
+}
+
 // A BIL has one NoData value for all bands in its header.
 TEST(StoredFiles, BandsLoseNoPixelsToTheNoDataValueOfAnother) {
     const TemporaryFolder folder;

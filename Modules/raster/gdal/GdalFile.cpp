@@ -297,11 +297,12 @@ HRESULT GdalFile::closeWriter() {
     const HRESULT earlier = pendingFailure.exchange(S_OK);
     if (!handles.Writer()) return earlier;
     const HRESULT closed = makeWhole(), refreshed = refreshLevels();
-    if (SUCCEEDED(lost)) {
-        lost = FAILED(earlier) ? earlier : closed;
+    const HRESULT failure = FAILED(earlier) ? earlier : closed;
+    if (SUCCEEDED(lost) && failure != E_NOTIMPL) {  // that is said of missing pixels, and a NoData value may still tell them
+        lost = failure;
         lostAt = handles.WritesSeen();
     }
-    return FAILED(lost) ? lost : refreshed;
+    return FAILED(failure) ? failure : FAILED(lost) ? lost : refreshed;
 }
 
 HRESULT GdalFile::storePixels() {
