@@ -429,8 +429,8 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
         if (!isTiff || !isBlock || !haveAll) continue;
         held = {};
         std::vector<GDALRasterBand*> fresh;  // found before any goes: to ask later is to wait for the thread that packs it
-        for (const BandPlane& source : bands)
-            if (GDALRasterBand* const band = dataset.GetRasterBand(source.band + 1); !isStored(*band, column, row)) fresh.push_back(band);
+        for (GDALRasterBand* band : written)
+            if (!isStored(*band, column, row)) fresh.push_back(band);
         for (GDALRasterBand* band : fresh)
             if (band->FlushBlock(column, row) != CE_None) return STG_E_WRITEFAULT;
     }
