@@ -1,6 +1,7 @@
 #include "Modules/pointcloud/GroundSurface.h"
 #define BOOST_ALLOW_DEPRECATED_HEADERS  // Boost.Geometry includes one
 #include <cmath>
+#include <numeric>
 #include <optional>
 #include <boost/geometry.hpp>
 #include <boost/geometry/index/rtree.hpp>
@@ -23,28 +24,16 @@ struct Tile {
 
 void split(const Tile& all, std::vector<Tile>& tiles) {
     if (all.sites.size() <= mostAtOnce) return tiles.push_back(all);
-    const bool wide = all.box.xmax - all.box.xmin > all.box.ymax - all.box.ymin;
-    const auto middle = all.sites.begin() + std::ptrdiff_t(all.sites.size() / 2);
-    std::nth_element(all.sites.begin(), middle, all.sites.end(), [&](auto& a, auto& b) { return wide ? a.x < b.x : a.y < b.y; });
-    Tile first{all.box, {all.sites.begin(), middle}}, second{all.box, {middle, all.sites.end()}};
-    (wide ? first.box.xmax : first.box.ymax) = (wide ? second.box.xmin : second.box.ymin) = wide ? middle->x : middle->y;
+    const auto [left, right] = std::ranges::minmax(all.sites, {}, &Site::x);
+    const auto [bottom, top] = std::ranges::minmax(all.sites, {}, &Site::y);
+    const bool wide = right.x - left.x > top.y - bottom.y;
+    const double middle = wide ? std::midpoint(left.x, right.x) : std::midpoint(bottom.y, top.y);
+    const auto beyond = std::ranges::partition(all.sites, [&](const Site& site) { return (wide ? site.x : site.y) < middle; });
+    if (beyond.size() == all.sites.size()) return tiles.push_back(all);  // all in one place
+    Tile first{all.box, {all.sites.begin(), beyond.begin()}}, second{all.box, beyond};
+    (wide ? first.box.xmax : first.box.ymax) = (wide ? second.box.xmin : second.box.ymin) = middle;
     split(first, tiles);
     split(second, tiles);
-}
-
-// The tile's own come first.
-std::vector<Site> sitesAround(const Tile& tile, const std::vector<Tile>& tiles, double margin) {
-    const WKSEnvelope box{tile.box.xmin - margin, tile.box.ymin - margin, tile.box.xmax + margin, tile.box.ymax + margin};
-    std::vector<Site> found(tile.sites.begin(), tile.sites.end());
-    for (const Tile& other : tiles) {
-        const bool apart =
-            other.box.xmin > box.xmax || other.box.xmax < box.xmin || other.box.ymin > box.ymax || other.box.ymax < box.ymin;
-        if (&other == &tile || apart) continue;
-        std::copy_if(other.sites.begin(), other.sites.end(), std::back_inserter(found), [&](const Site& site) {
-            return site.x >= box.xmin && site.x <= box.xmax && site.y >= box.ymin && site.y <= box.ymax;
-        });
-    }
-    return found;
 }
 
 }
@@ -103,26 +92,21 @@ template <class Work> HRESULT GroundSurface::forGaps(const WKSEnvelope& box, ITr
     return S_OK;
 }
 
-// A tile knows the sites within a margin around it. A triangle there whose circumcircle is no wider than the margin is one of all sites.
+// A triangle between a tile's sites whose circumcircle lies in the tile is one of all sites: none of another tile is in the circle. Sites
+// that only such triangles surround are no longer needed.
 HRESULT GroundSurface::fillSmallGaps(ITrackCancel* tracker) {
-    WKSEnvelope box{-width / 2, -height / 2, width / 2, height / 2};
-    for (const Site& site : sites)
-        box = {std::min(box.xmin, site.x), std::min(box.ymin, site.y), std::max(box.xmax, site.x), std::max(box.ymax, site.y)};
     std::vector<Tile> tiles;
-    split({box, sites}, tiles);
-    double margin = INFINITY;
-    for (const Tile& tile : tiles) margin = std::min({margin, (tile.box.xmax - tile.box.xmin) / 8, (tile.box.ymax - tile.box.ymin) / 8});
-
+    split({{-INFINITY, -INFINITY, INFINITY, INFINITY}, sites}, tiles);
     std::vector<std::vector<Site>> left(tiles.size());
     RETURN_IF_FAILED(runWorkers(int64_t(tiles.size()), usefulWorkers(), [&](int64_t item, int32_t) -> HRESULT {
         const Tile& tile = tiles[size_t(item)];
         Triangles triangles;
-        RETURN_IF_FAILED(triangles.Build(sitesAround(tile, tiles, margin)));
+        RETURN_IF_FAILED(triangles.Build({tile.sites.begin(), tile.sites.end()}));
         RETURN_IF_FAILED(forGaps(tile.box, tracker, [&](double x, double y, float& z) {
-            if (const int triangle = triangles.At(x, y); triangle >= 0 && triangles.WidthOf(triangle) <= margin)
+            if (const int triangle = triangles.At(x, y); triangle >= 0 && triangles.HasCircleIn(tile.box, triangle))
                 z = triangles.HeightIn(triangle, x, y);
         }));
-        const std::vector<bool> needed = triangles.AroundGaps(margin * 0.99);  // tiles may round the same circle differently
+        const std::vector<bool> needed = triangles.AroundGaps(tile.box);
         for (size_t i = 0; i < tile.sites.size(); ++i)
             if (needed[i]) left[size_t(item)].push_back(tile.sites[i]);
         return S_OK;

@@ -58,17 +58,21 @@ Triangles::Circle Triangles::circleOf(int triangle) const {
     const double bx = b.x - a.x, by = b.y - a.y, cx = c.x - a.x, cy = c.y - a.y;
     const double area = 2 * (bx * cy - by * cx), bb = bx * bx + by * by, cc = cx * cx + cy * cy;
     const double x = (cy * bb - by * cc) / area, y = (bx * cc - cx * bb) / area;
-    return {a.x + x, a.y + y, 2 * std::hypot(x, y)};
+    return {a.x + x, a.y + y, std::hypot(x, y)};
 }
 
-std::vector<bool> Triangles::AroundGaps(double width) {
+bool Triangles::Circle::LiesIn(const WKSEnvelope& box) const {
+    return x - radius >= box.xmin && x + radius <= box.xmax && y - radius >= box.ymin && y + radius <= box.ymax;
+}
+
+std::vector<bool> Triangles::AroundGaps(const WKSEnvelope& box) {
     std::vector<bool> chosen(sites.size(), !triangles);
     for (int i = 0; triangles && i < triangles->nFacets; ++i) {
         const GDALTriFacet& triangle = triangles->pasFacets[i];
         const Circle circle = circleOf(i);
         const bool atRim = std::ranges::any_of(triangle.anNeighborIdx, [](int neighbour) { return neighbour < 0; });
         // The places that a site is the nearest to end at the centres of the circles around it.
-        if (atRim || !(circle.width <= width) || find(i, circle.x, circle.y) < 0)
+        if (atRim || !circle.LiesIn(box) || find(i, circle.x, circle.y) < 0)
             for (const int corner : triangle.anVertexIdx) chosen[size_t(corner)] = true;
     }
     return chosen;

@@ -15,14 +15,17 @@ public:
 
     int At(double x, double y) { return find(last, x, y); }  // -1: outside all; fast near the place that was asked for before
     float HeightIn(int triangle, double x, double y) const;
-    double WidthOf(int triangle) const { return circleOf(triangle).width; }  // of its circumcircle
+    bool HasCircleIn(const WKSEnvelope& box, int triangle) const { return circleOf(triangle).LiesIn(box); }  // its circumcircle
 
-    // Which sites somebody needs who fills only places outside the triangles or in those wider than this: the corners of these, and
-    // whatever may be the nearest site from outside.
-    std::vector<bool> AroundGaps(double width);
+    // Which sites somebody needs who fills only places outside the triangles or in those whose circles leave the box: the corners of
+    // these, and whatever may be the nearest site from outside.
+    std::vector<bool> AroundGaps(const WKSEnvelope& box);
 
 private:
-    struct Circle { double x, y, width; };
+    struct Circle {
+        double x, y, radius;
+        bool LiesIn(const WKSEnvelope& box) const;
+    };
     Circle circleOf(int triangle) const;
     int find(int start, double x, double y);
 

@@ -98,6 +98,15 @@ protected:
         return errors(columns, rows, cell, ground, ground)[size_t(columns) * size_t(rows) * 19 / 20];
     }
 
+    // In cells of 1 from 0 to 300, row by row.
+    std::vector<double> interpolated(const std::vector<WKSPointZ>& points) {
+        fs::remove(file);
+        EXPECT_EQ(writeCloud(file, points), S_OK);
+        EXPECT_EQ(detect(file), S_OK);
+        EXPECT_EQ(interpolate(file, terrain, {0, 0, 300, 300}), S_OK);
+        return readPixels(fullRaster(openDataset(terrain).get()).get());
+    }
+
     TemporaryFolder folder;
     int32_t wkid = 32632;
     const fs::path file = folder / "points.las", terrain = folder / "terrain.tif";
@@ -435,18 +444,28 @@ TEST_F(PointCloud, FillsWideGapsFromTheirRims) {
         all.push_back(point);
         if (radius < 75 || radius > 125) rims.push_back(point);
     }
-    std::vector<double> heights[2];
-    for (const bool whole : {false, true}) {
-        const fs::path cloud = folder / (whole ? "all.las" : "rims.las"), raster = folder / (whole ? "all.tif" : "rims.tif");
-        ASSERT_EQ(writeCloud(cloud, whole ? all : rims), S_OK);
-        ASSERT_EQ(detect(cloud), S_OK);
-        ASSERT_EQ(interpolate(cloud, raster, {0, 0, 300, 300}), S_OK);
-        heights[whole] = readPixels(fullRaster(openDataset(raster).get()).get());
-    }
+    const std::vector<double> heights[] = {interpolated(rims), interpolated(all)};
     for (size_t i = 0; i < heights[0].size(); ++i) {
         const double radius = std::hypot(double(i % 300) - 149.5, double(i / 300) - 149.5);
         const bool measured = radius >= 60 && radius <= 140;
         ASSERT_NEAR(heights[1][i], measured ? heights[1][i] : heights[0][i], 1e-4) << i % 300 << ' ' << i / 300;
+    }
+}
+
+// Around a scanner, whose points are dense in the middle. Either half of them is few enough to be taken at once.
+TEST_F(PointCloud, HeightsBetweenTilesAreThoseOfAllPoints) {
+    std::mt19937 random(5);
+    std::vector<WKSPointZ> all(40'000), west, east;
+    for (WKSPointZ& point : all) {
+        const double angle = random() * (2 * M_PI / 0x1p32), radius = 1 + 139 * std::pow(random() / 0x1p32, 2);
+        point = {150 + radius * std::cos(angle), 150 + radius * std::sin(angle), random() / 0x1p32};
+        if (point.x < 170) west.push_back(point);
+        if (point.x > 130) east.push_back(point);
+    }
+    const std::vector<double> heights = interpolated(all), halves[] = {interpolated(west), interpolated(east)};
+    for (size_t i = 0; i < heights.size(); ++i) {
+        if (std::hypot(double(i % 300) - 149.5, double(i / 300) - 149.5) > 100) continue;
+        ASSERT_NEAR(heights[i], halves[i % 300 >= 150][i], 1e-4) << i % 300 << ' ' << i / 300;
     }
 }
 
