@@ -130,6 +130,11 @@ std::shared_ptr<TileStore::State> TileStore::newestState() const {
     return state;
 }
 
+StorageBlock TileStore::Block() const {
+    const auto state = newestState();
+    return state ? StorageBlock{state->bands[0].record().tileWidth, state->bands[0].record().tileHeight} : StorageBlock();
+}
+
 int32_t TileStore::FindLevel(int32_t level) const {
     if (level < 1) return 0;
     const auto state = newestState();

@@ -33,6 +33,7 @@ public:
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     // One change of the geodatabase, with the levels above and without the statistics that held before.
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
+    StorageBlock Block() const override;
     int32_t FindLevel(int32_t level) const override;
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;  // of the tile grid: it may begin outside the dataset
 

@@ -120,8 +120,10 @@ struct Sampling {
         block = level == 0 ? source.block : StorageBlock();
         isStorageKnown = block.width > 0;
         if (!isStorageKnown) block = {grid.width, 1};  // most files lie in rows
-        // The processor's cache holds a few. But a window that cuts many storage blocks has them unpacked again for the next one.
-        constexpr double few = 1 << 21, many = 1 << 24;
+        // The processor's cache holds a few, and memory of many MB goes back to the system after each window. But a window that cuts many
+        // storage blocks has them unpacked again for the next one.
+        constexpr double many = 1 << 24, mostBytes = 1 << 24;
+        const double few = std::min(double(1 << 21), mostBytes / (double(targets.size()) * bytesPerPixel(typeOf(targets[0]))));
         largestWindow = isStorageKnown ? std::clamp(4.0 * block.width * block.height, few, many) : many;
         for (const rstResamplingTypes method : methods) {
             marginX = std::max(marginX, samplingMargin(method, cellWidth / grid.cellWidth));
