@@ -19,6 +19,16 @@ float Selection::score(const Range& range) const {
     return best;
 }
 
+double Selection::least() const {
+    double least = INFINITY;
+    for (const Range& wanted : ranges) {
+        const double tolerance = 2e-8 + (std::fabs(wanted.lower) + std::fabs(wanted.upper)) * 1e-15;  // more than any score allows
+        const bool isUsual = std::fabs(wanted.lower) < 1e100;  // sums of the largest numbers are infinite, and so is their tolerance
+        least = std::min(least, isUsual ? wanted.lower - tolerance : -INFINITY);
+    }
+    return least;
+}
+
 HRESULT readSelection(IDimensionalDefinition* definition, Selection& selection) {
     BString variable, dimension;
     ComPtr<IDoubleArray> minimum, maximum;

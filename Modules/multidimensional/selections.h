@@ -20,6 +20,7 @@ struct Selection {
     bool hasDimension(const wchar_t* name) const;
     // 0 when the range is not asked for, 1 when it is met exactly, in between when it lies within.
     float score(const Range& range) const;
+    double least() const;   // no single value below it has a score
 };
 HRESULT readSelection(IDimensionalDefinition* definition, Selection& selection);
 HRESULT readSelections(IMultidimensionalDefinition* definition, std::vector<Selection>& selections);   // null: none

@@ -544,6 +544,37 @@ TEST(FileRasterSlices, AreFoundWhereDatesAndNamesRepeat) {
     }
 }
 
+TEST(FileRasterSlices, AreTheFirstOnesThatAreAskedFor) {
+    using Times = std::vector<double>;
+    const struct { Times times, from, to; const char* slice; } cases[] = {
+        {{1, 2, 3, 4}, {4, 2}, {4, 2}, "1"}, {{1, 2, 3, 4}, {1.5}, {3.5}, "1"}, {{1, 2, 3, 4}, {3 + 9e-9}, {3 + 9e-9}, "2"},
+        {{1, 2, 3, 4}, {2.5}, {2.5}, "."},   {{4, 3, 2, 1}, {4}, {4}, "0"},     {{3, 1, 4, 2}, {3}, {4}, "0"}};
+    GDALAllRegister();
+    for (const auto& [times, from, to, slice] : cases) {
+        const TemporaryFolder folder;
+        {
+            const GDALDatasetUniquePtr file(
+                GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "a.nc").c_str(), nullptr, nullptr));
+            const auto root = file->GetRootGroup();
+            makeVariable(*root, "T", makeAxes(*root, {{"time", "days since 1899-12-30", GDAL_DIM_TYPE_TEMPORAL, times},
+                                                      {"y", "m", GDAL_DIM_TYPE_HORIZONTAL_Y, {1}},
+                                                      {"x", "m", GDAL_DIM_TYPE_HORIZONTAL_X, {1}}}), GDT_Byte, 0, 255);
+        }
+        const auto raster = fullRaster(openDataset(folder / "a.nc").get());
+        const auto selection = create<IMultidimensionalDefinition>(CLSID_MultidimensionalDefinition);
+        const auto wanted = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
+        const auto minimum = create<IDoubleArray>(CLSID_DoubleArray), maximum = create<IDoubleArray>(CLSID_DoubleArray);
+        for (const double time : from) check(minimum->Add(time));
+        for (const double time : to) check(maximum->Add(time));
+        check(wanted->put_DimensionName(L"StdTime"_bstr));
+        check(wanted->put_MinimumValues(minimum.get()));
+        check(wanted->put_MaximumValues(maximum.get()));
+        check(selection->Add(wanted.get()));
+        check(need<IMultidimensionalRaster>(raster)->putref_MultidimensionalDefinition(selection.get()));
+        EXPECT_EQ(pixels(raster.get()), slice) << testing::PrintToString(times) << " from " << from[0];
+    }
+}
+
 TEST(FileRasterSlices, AreNotLostInGeodatabases) {
     const TemporaryFolder folder;
     makeFile("netCDF", folder / "a.nc");

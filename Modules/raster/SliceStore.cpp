@@ -302,6 +302,7 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
             for (double& value : one.values) value = time->ToDate(value);
         }
         tellApart(one.values);
+        one.isRising = std::ranges::is_sorted(one.values);
         if (__builtin_mul_overflow(variable.slices, int64_t(one.values.size()), &variable.slices)) return S_FALSE;
         variable.dimensions.push_back(std::move(one));
     }
@@ -415,10 +416,12 @@ int32_t SliceStore::FindSlice(IMultidimensionalDefinition* definition) const {
             std::vector<const Selection*> asked;
             for (const Selection& each : selections)
                 if (each.hasVariable(variable.name) && each.hasDimension(dimension.name) && !each.ranges.empty()) asked.push_back(&each);
-            const auto value =
-                asked.empty() ? dimension.values.begin() : std::find_if(dimension.values.begin(), dimension.values.end(), [&](double one) {
-                    return std::any_of(asked.begin(), asked.end(), [&](const Selection* each) { return each->score({one, one}) > 0; });
-                });
+            auto first = dimension.values.begin();
+            if (dimension.isRising && !asked.empty())
+                first = std::ranges::lower_bound(dimension.values, std::ranges::min(asked, {}, &Selection::least)->least());
+            const auto value = asked.empty() ? first : std::find_if(first, dimension.values.end(), [&](double one) {
+                return std::any_of(asked.begin(), asked.end(), [&](const Selection* each) { return each->score({one, one}) > 0; });
+            });
             if (value == dimension.values.end()) {
                 slice = -1;
                 break;

@@ -35,6 +35,7 @@ private:
         std::vector<double> values;
         bool isTime = false;
         size_t index = 0;  // among those of the array
+        bool isRising = false;
     };
     struct Variable {
         std::string path;  // within the file
