@@ -139,6 +139,9 @@ std::vector<GDALRasterBand*> withNeighbors(const std::vector<GDALRasterBand*>& b
     return all;
 }
 
+struct LetGo { void operator()(GDALRasterBlock* block) const { block->DropLock(); } };
+using BlockLock = std::unique_ptr<GDALRasterBlock, LetGo>;
+
 // What GDAL's cache has of a storage block stays there while a part of it is read or written. Else another thread may store it meanwhile,
 // and GDAL, which does not always wait for that, reads the block as it was before.
 class HeldBlock {
@@ -176,9 +179,15 @@ public:
         return false;
     }
 private:
-    struct LetGo { void operator()(GDALRasterBlock* block) const { block->DropLock(); } };
-    std::vector<std::unique_ptr<GDALRasterBlock, LetGo>> held;
+    std::vector<BlockLock> held;
 };
+
+bool storeBlock(GDALRasterBand& band, int column, int row) {  // false: the disk refuses it, and may have room for it later
+    const BlockLock block(band.TryGetLockedBlockRef(column, row));
+    if (!block || block->Write() == CE_None) return true;
+    block->MarkDirty();
+    return false;
+}
 
 bool isStored(GDALRasterBand& band, int column, int row) {  // a storage block of a TIFF
     const StoringLock lock(band);
@@ -290,8 +299,9 @@ void FilePixels::Describe(GDALDataset& dataset) {
     }
     const char* interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
     bandInterleaved = bandCount == 1 || (interleave && EQUAL(interleave, "BAND"));
-    isLossy = isLossyCompression(dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"),
-                                 dataset.GetMetadataItem("MAX_Z_ERROR", "IMAGE_STRUCTURE"));
+    const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+    isPacked = compression || band->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+    isLossy = isLossyCompression(compression, dataset.GetMetadataItem("MAX_Z_ERROR", "IMAGE_STRUCTURE"));
     block = findBlock(dataset, *band);
     for (int32_t i = 0; i < band->GetOverviewCount(); ++i) {
         GDALRasterBand* overview = band->GetOverview(i);
@@ -391,7 +401,7 @@ bool FilePixels::FindMissing(int32_t band, uint8_t* element) const {
     return false;
 }
 
-HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const {
+HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     if (bands.empty()) return S_OK;
     GDALRasterBand& first = *dataset.GetRasterBand(1);
     int blockWidth = 0, blockHeight = 0;
@@ -434,7 +444,24 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
         for (GDALRasterBand* band : fresh)
             if (band->FlushBlock(column, row) != CE_None) return STG_E_WRITEFAULT;
     }
+    waiting += int64_t(countOf(window) * bands.size()) * bytesPerPixel(type);
+    // Packed blocks may grow the file each time that they are stored, and those of several bands are read for each band that comes alone.
+    if (!isPacked && together.size() == written.size()) StoreWaiting(dataset);
     return S_OK;
+}
+
+void FilePixels::StoreWaiting(GDALDataset& dataset) {
+    if (waiting < 32 << 20) return;
+    for (GDALRasterBand* band : dataset.GetBands()) {
+        int width = 0, height = 0;
+        band->GetBlockSize(&width, &height);
+        for (int row = 0; row * height < band->GetYSize(); ++row)
+            for (int column = 0; column * width < band->GetXSize(); ++column) {
+                if (!storeBlock(*band, column, row)) return;
+                band->FlushBlock(column, row);
+            }
+    }
+    waiting = 0;
 }
 
 HRESULT FilePixels::WriteMask(GDALDataset& dataset, int32_t band, const PixelWindow& window, std::vector<uint8_t>& valid) const {

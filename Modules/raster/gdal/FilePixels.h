@@ -19,6 +19,7 @@ struct FilePixels {
     bool levelsLackMask = false;  // that the raster has: they would show missing pixels, and count as none
     bool hasMask = false, ownMasks = false;  // ownMasks: each band has another one
     bool bandInterleaved = false;
+    bool isPacked = false;
     bool isLossy = false;  // values come back a little otherwise: none of them tells of missing pixels
     bool isPhoto = false;  // its compression changes the value for missing pixels, and others into it: a mask tells what is missing
     bool keepsNaN = false;  // in all bands. Integers of 64 bits do not, and are shown as floating-point numbers.
@@ -27,6 +28,7 @@ struct FilePixels {
     std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as
     std::vector<double> otherNoData;  // in all bands: further values that missing pixels have
     std::vector<std::optional<double>> photoNoData;  // of bands that have none any more: what still comes for missing pixels
+    int64_t waiting = 0;  // bytes in GDAL's cache that the file may still lack
 
     void Describe(GDALDataset& dataset);  // takes all but the NoData values from it
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const;
@@ -37,7 +39,9 @@ struct FilePixels {
 
     // As PixelStore has them. Masks are not written.
     HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
-    HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
+    HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
+    // If many wait for the disk. GDAL has one cache for all files, and who needs room there goes past each of them.
+    void StoreWaiting(GDALDataset& dataset);
 
     HRESULT MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll);  // areOwn: each band gets one; haveAll: pixels, else none
     HRESULT WriteMask(GDALDataset& dataset, int32_t band, const PixelWindow& window, std::vector<uint8_t>& valid) const;

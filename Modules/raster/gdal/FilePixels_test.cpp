@@ -201,6 +201,15 @@ TEST(FilePixels, StayInLongLinesOfRawFiles) {
     }
 }
 
+// GDAL has one cache for all files, and is slow while much of it waits for the disk.
+TEST(FilePixels, LeaveTheCacheToOtherFiles) {
+    constexpr int32_t size = 7000, part = 500;
+    const TemporaryFolder folder;
+    const auto dataset = makeRaw(folder / "a.dat", "INTERLEAVE=BIL", size, size, 1);
+    for (int32_t row = 0; row < size; row += part) EXPECT_EQ(writeValue(dataset.get(), 0, row, size, part, 1, 7), S_OK);
+    EXPECT_LT(GDALGetCacheUsed64(), 40 << 20);
+}
+
 // A row of these windows is more than GDAL's cache usually holds, and each strip reaches through all of them.
 TEST(FilePixels, ArePackedOnceWhenStripsAreWrittenInParts) {
     constexpr int32_t columns = 20000, rows = 512, part = 2000;

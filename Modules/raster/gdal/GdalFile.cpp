@@ -137,7 +137,10 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     pixels.type = description.type;
     const CPLStringList& options = description.options;
     if (isCopied) staged = std::make_unique<StagedCopy>(*description.format, options);
-    else pixels.isLossy = isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR"));
+    else {  // GDAL tells neither before the file is opened again
+        pixels.isLossy = isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR"));
+        pixels.isPacked |= options.FetchNameValue("COMPRESS") != nullptr;
+    }
     pixels.isPhoto = changesNoData(*description.format, options);
     unfinished = std::make_unique<UnfinishedPixels>(pixels, true);
     handles.SetWriter(std::move(made));
