@@ -4,7 +4,6 @@
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
 #include <hdf5.h>
-#include <sys/resource.h>
 #include "Modules/testing/OtherProcess.h"
 #include "Modules/testing/testing.h"
 
@@ -308,20 +307,8 @@ TEST(FileRasterSlices, AreNotReadFromAnImageThatTookTheirPlace) {
     EXPECT_THROW(readPixels(raster.get()), ComError);
 }
 
-// A process asks once how many files it may have open: this one starts anew.
 TEST(FileRasterSlices, AreOpenInAnyNumber) {
-    constexpr rlimit few{128, 128};
-    rlimit limit;
-    getrlimit(RLIMIT_NOFILE, &limit);
-    if (limit.rlim_cur > few.rlim_cur) {
-        OtherProcess anew([&](OtherProcess&) {
-            setrlimit(RLIMIT_NOFILE, &few);
-            execl("/proc/self/exe", "", "--gtest_filter=FileRasterSlices.AreOpenInAnyNumber", nullptr);
-            ADD_FAILURE();
-        });
-        EXPECT_EQ(anew.end(), 0);
-        return;
-    }
+    if (runsWithFewFiles(128)) return;
     const TemporaryFolder folder;
     makeFile("netCDF", folder / "a.nc");
     std::vector<ComPtr<IRasterDataset>> open;

@@ -518,8 +518,19 @@ TEST(OpenedFiles, ShowWhatIsThereNow) {
                 else std::filesystem::rename(path, folder / (way + " " + file));
                 if (way == "replaced") std::filesystem::rename(next, path);
             };
+            const auto changeWhileOpening = [&] {
+                std::atomic<int> opened = 0;
+                std::vector<std::jthread> others;
+                for (int i = 0; i < 4; ++i) others.emplace_back([&](const std::stop_token& stop) {
+                    for (; !stop.stop_requested(); ++opened)
+                        try { openDataset(start + path.string() + end); }
+                        catch (const ComError&) {}
+                });
+                while (opened < 8) std::this_thread::yield();
+                change();
+            };
             if (way == "rewritten" || is_directory(path)) change();
-            else EXPECT_TRUE(showsToAll(old, 1, change));
+            else EXPECT_TRUE(showsToAll(old, 1, changeWhileOpening));
             for (const char* part : {end, other})
                 if (way == "deleted") EXPECT_THROW(openDataset(start + path.string() + part), ComError);
                 else EXPECT_EQ(shown(openDataset(start + path.string() + part)), 2);

@@ -879,19 +879,25 @@ TEST(StoredFiles, OfOtherProgramsStayInTheirPlace) {
 }
 
 TEST(StoredFiles, AreOpenInAnyNumber) {
+    if (runsWithFewFiles(128)) return;
     const TemporaryFolder folder;
-    makeFile(folder / "0.tif", {.columns = 1, .rows = 1}).reset();
-    rlimit old;
-    getrlimit(RLIMIT_NOFILE, &old);
-    std::vector<ComPtr<IRasterDataset>> open;
-    const auto number = size_t(std::min<rlim_t>(old.rlim_cur, 2000)) + 50;
-    for (size_t i = 1; i <= number; ++i) {
-        const std::string name = std::to_string(i) + ".tif";
-        std::filesystem::copy_file(folder / "0.tif", folder / name);
-        open.push_back(query<IRasterDataset>(openDataset(folder / name)));
-        ASSERT_EQ(pixels(open.back().get()), "0") << i;
+    GDALAllRegister();
+    makeFile(folder / "a.tif", {.columns = 2, .rows = 2}).reset();
+    {
+        const GDALDatasetUniquePtr plain(GDALDataset::Open((folder / "a.tif").c_str()));
+        const int factor = 2;
+        ASSERT_EQ(plain->CreateMaskBand(GMF_PER_DATASET), CE_None);
+        ASSERT_EQ(plain->GetRasterBand(1)->GetMaskBand()->Fill(0), CE_None);
+        ASSERT_EQ(plain->BuildOverviews("NEAREST", 1, &factor, 0, nullptr, nullptr, nullptr), CE_None);
     }
-    EXPECT_EQ(pixels(open.front().get()), "0");
+    std::vector<ComPtr<IRasterDataset>> open;
+    for (int i = 0; i < 100; ++i) {
+        const auto path = folder / (std::to_string(i) + ".tif");
+        for (const char* part : {"", ".msk", ".ovr"})
+            std::filesystem::copy_file((folder / "a.tif").string() + part, path.string() + part);
+        open.push_back(openDataset(path));
+    }
+    for (const auto& dataset : open) ASSERT_EQ(pixels(dataset.get()), ". . / . .");
 }
 
 TEST(StoredFiles, BuildThePyramidInsideThemAnew) {

@@ -3,7 +3,9 @@
 #include <cstdio>
 #include <functional>
 #include <stdexcept>
+#include <string>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -42,6 +44,23 @@ private:
     pid_t process;
     int in, out;
 };
+
+// Runs the current test in a new process that may open only so many files from its start on. False in that process.
+inline bool runsWithFewFiles(rlim_t most) {
+    const rlimit few{most, most};
+    rlimit limit;
+    getrlimit(RLIMIT_NOFILE, &limit);
+    if (limit.rlim_cur <= most) return false;
+    const auto* const test = testing::UnitTest::GetInstance()->current_test_info();
+    const std::string filter = std::string("--gtest_filter=") + test->test_suite_name() + "." + test->name();
+    OtherProcess anew([&](OtherProcess&) {
+        setrlimit(RLIMIT_NOFILE, &few);
+        execl("/proc/self/exe", "", filter.c_str(), nullptr);
+        ADD_FAILURE();
+    });
+    EXPECT_EQ(anew.end(), 0);
+    return true;
+}
 
 }
 

@@ -77,8 +77,9 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
 HRESULT GdalFile::open(std::string& reason) {
     const GdalHandles::Alone alone(handles);
     if (isOpen) {
-        if (handles.IsReplaced()) return reason = GdalHandles::replaced, RASTER_E_OPEN;
-        if (handles.IsRewritten() || (handles.IsFolder() && !handles.Writer())) handles.CloseIdle(), reopen();
+        const bool isRewritten = handles.IsRewritten() || (handles.IsFolder() && !handles.Writer());
+        if (handles.IsGone()) return reason = GdalHandles::replaced, RASTER_E_OPEN;  // asked last: a new file looks like a rewritten one
+        if (isRewritten) handles.CloseIdle(), reopen();
         return S_OK;
     }
     handles.RememberIdentity();

@@ -79,7 +79,6 @@ GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
 }
 
 GdalHandles::Reader::~Reader() {
-    const bool isKept = bool(own);
     {
         std::lock_guard guard(handles.mutex);
         if (isWriter) handles.isTaken = false;
@@ -91,7 +90,7 @@ GdalHandles::Reader::~Reader() {
         }
     }
     handles.changed.notify_all();
-    if (isKept) OpenFiles::Get().CloseForgotten();
+    OpenFiles::Get().CloseForgotten();
 }
 
 GdalHandles::Visitor::Visitor(GdalHandles& handles) : handles(handles) {
@@ -113,7 +112,7 @@ GdalHandles::Visitor::~Visitor() {
         handles.lastUse = ++uses;
     }
     handles.changed.notify_all();
-    if (isKept) OpenFiles::Get().CloseForgotten();
+    OpenFiles::Get().CloseForgotten();
 }
 
 GDALMDArray* GdalHandles::Visitor::Array(const std::string& path) {
@@ -147,8 +146,8 @@ void GdalHandles::Rename(const std::string& newName) {
 
 void GdalHandles::RememberIdentity() {
     std::lock_guard guard(mutex);
+    content = contentOf(name);  // first: a file that takes its place just then counts as another, not as rewritten
     identity = identityOf(name);
-    content = contentOf(name);
 }
 
 GdalHandles::Content GdalHandles::contentOf(const std::string& name) {
@@ -186,9 +185,14 @@ bool GdalHandles::isThere(const GdalHandles* now) const {
     return !identity.number || (now ? now->identity : identityOf(name)) == identity;
 }
 
-bool GdalHandles::IsThere(const GdalHandles* now) const {
+bool GdalHandles::IsGone(const GdalHandles* now) const {
     std::lock_guard guard(mutex);
-    return isTaken || isThere(now);
+    return !isThere(now);
+}
+
+bool GdalHandles::IsThere() const {
+    std::lock_guard guard(mutex);
+    return isTaken || isThere();
 }
 
 bool GdalHandles::isWrittenByOthers() const {
@@ -216,6 +220,7 @@ GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
         dataset.reset(GDALDataset::Open(name.c_str(), flags, nullptr, const_cast<CPLStringList&>(options).List()));
         if (reason) *reason = errors.Text();
         if (dataset || std::chrono::steady_clock::now() > end) break;
+        OpenFiles::Get().MakeRoom();  // the process may have had too many open
         const bool wasQuiet = std::exchange(isQuiet, before == contentOf(name) && !isWrittenByOthers());
         if (wasQuiet && isQuiet) break;
         if (!isQuiet) std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -231,10 +236,10 @@ void GdalHandles::Keep(GDALDatasetUniquePtr reader) {
     idle.push_back(std::move(reader));
 }
 
-size_t GdalHandles::CountIdle(int64_t& last) const {
+bool GdalHandles::HasIdle(int64_t& last) const {
     std::lock_guard guard(mutex);
     last = lastUse;
-    return std::max(idle.size(), idleArrays.size());  // both kinds share the open file
+    return !idle.empty() || !idleArrays.empty();
 }
 
 std::vector<GDALDatasetUniquePtr> GdalHandles::TakeIdle() {

@@ -30,7 +30,8 @@ public:
     std::string Name() const;
     bool IsReplaced() const;  // another program has put another file in its place
     // Parts of a file can share a look at the disk: what `now` has just remembered.
-    bool IsThere(const GdalHandles* now = nullptr) const;  // neither replaced nor deleted
+    bool IsGone(const GdalHandles* now = nullptr) const;  // replaced or deleted
+    bool IsThere() const;  // or one thread is alone with it, who may be replacing it
     bool IsRewritten(const GdalHandles* now = nullptr) const;  // by others, since it was last opened
     bool IsFolder() const { return identity.isFolder; }  // whose files may be rewritten without a sign
     static constexpr const char* replaced = "another program replaced the file; open it again";
@@ -54,7 +55,7 @@ public:
 
     // For OpenFiles
     static int64_t Uses();  // of handles, by all files
-    size_t CountIdle(int64_t& lastUse) const;
+    bool HasIdle(int64_t& lastUse) const;
     std::vector<GDALDatasetUniquePtr> TakeIdle();
 
 private:

@@ -1,6 +1,9 @@
 #include "Modules/raster/gdal/OpenFiles.h"
 #include <algorithm>
+#include <array>
+#include <climits>
 #include <forward_list>
+#include <poll.h>
 #include <sys/resource.h>
 #include "Modules/raster/gdal/GdalFile.h"
 #include "Modules/raster/gdal/OwnFiles.h"
@@ -62,7 +65,7 @@ void OpenFiles::RenewParts(const std::string& key) {
     if (parts.size() < 2) return;
     GdalHandles now(file, {}, {});
     now.RememberIdentity();
-    std::erase_if(parts, [&](const auto& part) { return !part->handles.IsThere(&now); });  // these keep what they have open
+    std::erase_if(parts, [&](const auto& part) { return part->handles.IsGone(&now); });  // these keep what they have open
     if (std::ranges::none_of(parts, [&](const auto& part) { return part->handles.IsRewritten(&now); })) return;
     {
         std::forward_list<GdalHandles::Alone> alone;  // the last one ends first
@@ -111,31 +114,39 @@ void OpenFiles::Leave(GdalFile& file) {
 }
 
 void OpenFiles::CloseForgotten() {
-    static const int64_t most = [] {
-        rlimit limit{};
-        return getrlimit(RLIMIT_NOFILE, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? std::max<int64_t>(int64_t(limit.rlim_cur) / 2, 16)
-                                                                                        : 500'000;
-    }();
-    static std::atomic<int64_t> nextLook = most;  // a use leaves one more handle at most
     if (GdalHandles::Uses() < nextLook) return;
-    std::vector<GDALDatasetUniquePtr> forgotten;
+    try { MakeRoom(); }
+    catch (const std::bad_alloc&) {}  // the next one does
+}
+
+// How many more files this process can open, whoever opened the others. The system gives each the lowest free number.
+static int64_t countFreeNumbers(int64_t limit, int64_t enough) {
+    int64_t free = 0;
+    std::array<pollfd, 1024> numbers{};
+    for (int64_t first = 0; first < limit && free < enough; first += int64_t(numbers.size())) {
+        const auto count = size_t(std::min(limit - first, int64_t(numbers.size())));
+        for (size_t i = 0; i < count; ++i) numbers[i] = {int(first) + int(i), 0, 0};
+        poll(numbers.data(), count, 0);
+        free += std::count_if(numbers.begin(), numbers.begin() + count, [](const pollfd& number) { return number.revents == POLLNVAL; });
+    }
+    return free;
+}
+
+void OpenFiles::MakeRoom() {
+    std::vector<GDALDatasetUniquePtr> forgotten;  // closed after the lock is gone
     std::lock_guard guard(mutex);
+    rlimit most{};
+    getrlimit(RLIMIT_NOFILE, &most);
+    const auto limit = int64_t(std::min<rlim_t>(most.rlim_cur, INT_MAX)), enough = std::min<int64_t>(limit / 4, 1024);
+    const int64_t free = countFreeNumbers(limit, enough);
+    nextLook = GdalHandles::Uses() + free / 16;  // a use may open pixels, levels and the masks of both, and other threads are at it too
+    if (free >= enough) return;
     std::vector<std::pair<int64_t, GdalHandles*>> ages;
-    int64_t open = 0;
-    for (GdalHandles* file : handles) {
-        int64_t lastUse = 0;
-        const size_t idle = file->CountIdle(lastUse);
-        if (!idle) continue;
-        open += int64_t(idle);
-        ages.emplace_back(lastUse, file);
-    }
+    for (GdalHandles* file : handles)
+        if (int64_t lastUse = 0; file->HasIdle(lastUse) && !file->IsGone()) ages.emplace_back(lastUse, file);  // nobody could open that again
     std::sort(ages.begin(), ages.end());
-    // Few at a time: closing takes longer than it takes other threads to open as many.
-    for (size_t i = 0; open > most * 7 / 8 && i < ages.size() / 2; ++i) {
-        if (!ages[i].second->IsThere()) continue;  // nobody could open it again
-        for (GDALDatasetUniquePtr& idle : ages[i].second->TakeIdle()) forgotten.push_back(std::move(idle)), --open;
-    }
-    nextLook = GdalHandles::Uses() + std::max(most - open, most / 8);
+    ages.resize((ages.size() + 3) / 4);  // closing takes longer than it takes other threads to open as many
+    for (const auto& [lastUse, file] : ages) std::ranges::move(file->TakeIdle(), std::back_inserter(forgotten));
 }
 
 }

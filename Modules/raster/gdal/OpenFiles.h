@@ -1,5 +1,6 @@
 // The files that this process has open, by path.
 #pragma once
+#include <atomic>
 #include <condition_variable>
 #include <functional>
 #include <map>
@@ -32,9 +33,10 @@ public:
     void Rename(GdalFile& file, const std::string& newName);
     void Leave(GdalFile& file);  // it is closed for good
 
-    // The system lets a process open some thousand files. Beyond half of that the handles that were not used for longest are closed, many
-    // at a time; who reads there again opens the file again.
-    void CloseForgotten();
+    // The system lets a process open some thousand files. When less than a quarter of them is left, the handles that were not used for
+    // longest are closed, many at a time; who reads there again opens the file again.
+    void MakeRoom();
+    void CloseForgotten();  // the same, once enough were used since
 
 private:
     void enter(const std::string& key, const Make& make, std::shared_ptr<GdalFile>& file);
@@ -43,6 +45,7 @@ private:
     std::condition_variable closed;
     std::map<std::string, std::weak_ptr<GdalFile>> files;
     std::set<GdalHandles*> handles;  // of all that are not closed for good
+    std::atomic<int64_t> nextLook = 0;  // at how many files are open; counted in uses
 };
 
 }
