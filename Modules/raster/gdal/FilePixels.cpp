@@ -445,8 +445,8 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
             if (band->FlushBlock(column, row) != CE_None) return STG_E_WRITEFAULT;
     }
     waiting += int64_t(countOf(window) * bands.size()) * bytesPerPixel(type);
-    // Packed blocks may grow the file each time that they are stored, and those of several bands are read for each band that comes alone.
-    if (!isPacked && together.size() == written.size()) StoreWaiting(dataset);
+    // Packed blocks may grow the file each time that they are stored. Those of several bands wait for the last one, or are read for each.
+    if (!isPacked && std::ranges::count(written, together.back())) StoreWaiting(dataset);
     return S_OK;
 }
 
