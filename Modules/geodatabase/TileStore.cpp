@@ -130,8 +130,17 @@ std::shared_ptr<TileStore::State> TileStore::newestState() const {
     return state;
 }
 
+// Whichever is known: pixels stay where they are in the tile grid.
+std::shared_ptr<TileStore::State> TileStore::anyState() const {
+    {
+        const std::lock_guard guard(mutex);
+        if (latest) return latest;
+    }
+    return newestState();
+}
+
 StorageBlock TileStore::Block() const {
-    const auto state = newestState();
+    const auto state = anyState();
     return state ? StorageBlock{state->bands[0].record().tileWidth, state->bands[0].record().tileHeight} : StorageBlock();
 }
 
@@ -144,10 +153,7 @@ int32_t TileStore::FindLevel(int32_t level) const {
 
 LevelGrid TileStore::FindGrid(int32_t columns, int32_t rows, int32_t level) const {
     if (level < 1) return LevelGrid::Stretched(columns, rows, level);
-    std::unique_lock guard(mutex);
-    auto state = latest;  // whichever: pixels stay where they are in the tile grid
-    guard.unlock();
-    if (!state) state = newestState();
+    const auto state = anyState();
     if (!state) return LevelGrid::Stretched(columns, rows, level);
     const int64_t cell = int64_t(1) << level, column = state->column, row = state->row;
     const int64_t left = column >> level, top = row >> level, right = (column + columns + cell - 1) >> level, bottom =

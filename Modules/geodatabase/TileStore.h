@@ -62,6 +62,7 @@ private:
     std::shared_ptr<State> load(PloxRasterAttr& raster, int64_t version) const;
     std::shared_ptr<State> stateOf(int64_t version) const;
     std::shared_ptr<State> newestState() const;  // null: it cannot be read
+    std::shared_ptr<State> anyState() const;  // likewise
     void checkUse() const;
     void write(std::span<const WrittenPixels> pieces) const;
 

@@ -21,11 +21,8 @@ float Selection::score(const Range& range) const {
 
 double Selection::least() const {
     double least = INFINITY;
-    for (const Range& wanted : ranges) {
-        const double tolerance = 2e-8 + (std::fabs(wanted.lower) + std::fabs(wanted.upper)) * 1e-15;  // more than any score allows
-        const bool isUsual = std::fabs(wanted.lower) < 1e100;  // sums of the largest numbers are infinite, and so is their tolerance
-        least = std::min(least, isUsual ? wanted.lower - tolerance : -INFINITY);
-    }
+    for (const Range& wanted : ranges)  // no score allows as much
+        least = std::min(least, wanted.lower - 2e-8 - (std::fabs(wanted.lower) + std::fabs(wanted.upper)) * 1e-15);
     return least;
 }
 
