@@ -475,7 +475,18 @@ TEST(OpenedFiles, KeepWhatOthersPutBesideThem) {
 }
 
 // Whoever shows what was there before. Some libraries know open files by their names, others by their place on the disk.
+TEST(OpenedFiles, OutliveBandsThatAnotherProgramAdds) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 1, .rows = 1}).reset();
+    makeFile(folder / "b.tif", {.columns = 1, .rows = 1, .bands = 3}).reset();
+    const auto old = openDataset(folder / "a.tif");
+    std::filesystem::copy_file(folder / "b.tif", folder / "a.tif", std::filesystem::copy_options::overwrite_existing);
+    writePixels(openDataset(folder / "a.tif").get(), {.columns = 1, .rows = 1, .bands = 3, .values = {7, 8, 9}});
+    EXPECT_EQ(pixels(old.get()), "7");
+}
+
 TEST(OpenedFiles, ShowWhatIsThereNow) {
+    GDALAllRegister();
     const TemporaryFolder folder;
     const auto make = [&](const std::filesystem::path& path, const char* driver, int32_t value) {
         makeFile(folder / "source.tif", {.bands = 2, .value = [&](int32_t, int32_t, int32_t) { return value; }}).reset();

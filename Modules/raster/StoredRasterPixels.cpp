@@ -303,7 +303,8 @@ HRESULT StoredRasterDataset::writeStored(const NativeGrid& native, int32_t colum
 }
 
 void StoredRasterDataset::PixelsWritten(std::span<const int32_t> bandIndexes) {
-    for (const int32_t band : bandIndexes) storedBands[size_t(band)]->DropStatistics();
+    for (const int32_t band : bandIndexes)
+        if (size_t(band) < storedBands.size()) storedBands[size_t(band)]->DropStatistics();  // another program may have added some
 }
 
 // The raster's own transformer finds the cells, as for its reads.
