@@ -1,6 +1,5 @@
 #include "Modules/raster/gdal/OpenFiles.h"
 #include <algorithm>
-#include <array>
 #include <climits>
 #include <forward_list>
 #include <poll.h>
@@ -122,12 +121,12 @@ void OpenFiles::CloseForgotten() {
 // How many more files this process can open, whoever opened the others. The system gives each the lowest free number.
 static int64_t countFreeNumbers(int64_t limit, int64_t enough) {
     int64_t free = 0;
-    std::array<pollfd, 1024> numbers{};
-    for (int64_t first = 0; first < limit && free < enough; first += int64_t(numbers.size())) {
-        const auto count = size_t(std::min(limit - first, int64_t(numbers.size())));
-        for (size_t i = 0; i < count; ++i) numbers[i] = {int(first) + int(i), 0, 0};
-        poll(numbers.data(), count, 0);
-        free += std::count_if(numbers.begin(), numbers.begin() + count, [](const pollfd& number) { return number.revents == POLLNVAL; });
+    std::vector<pollfd> numbers;
+    for (int64_t end = limit; end > 0 && free < enough; end -= int64_t(numbers.size())) {
+        numbers.clear();
+        for (int64_t number = std::max<int64_t>(end - 1024, 0); number < end; ++number) numbers.push_back({int(number), 0, 0});
+        poll(numbers.data(), numbers.size(), 0);
+        free += std::ranges::count(numbers, POLLNVAL, &pollfd::revents);
     }
     return free;
 }
@@ -140,10 +139,10 @@ void OpenFiles::MakeRoom() {
     const auto limit = int64_t(std::min<rlim_t>(most.rlim_cur, INT_MAX)), enough = std::min<int64_t>(limit / 4, 1024);
     const int64_t free = countFreeNumbers(limit, enough);
     nextLook = GdalHandles::Uses() + free / 16;  // a use may open pixels, levels and the masks of both, and other threads are at it too
-    if (free >= enough) return;
+    if (free >= std::min<int64_t>(enough, 64 + 4 * int64_t(handles.size()))) return;  // few files need few, whoever holds the others
     std::vector<std::pair<int64_t, GdalHandles*>> ages;
-    for (GdalHandles* file : handles)
-        if (int64_t lastUse = 0; file->HasIdle(lastUse) && !file->IsGone()) ages.emplace_back(lastUse, file);  // nobody could open that again
+    for (GdalHandles* file : handles)  // but those that nobody could open again
+        if (int64_t lastUse = 0; file->HasIdle(lastUse) && !file->IsGone()) ages.emplace_back(lastUse, file);
     std::sort(ages.begin(), ages.end());
     ages.resize((ages.size() + 3) / 4);  // closing takes longer than it takes other threads to open as many
     for (const auto& [lastUse, file] : ages) std::ranges::move(file->TakeIdle(), std::back_inserter(forgotten));
