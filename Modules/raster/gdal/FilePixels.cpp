@@ -182,7 +182,8 @@ private:
     std::vector<BlockLock> held;
 };
 
-bool storeBlock(GDALRasterBand& band, int column, int row) {  // false: the disk refuses it, and may have room for it later
+// False: the disk refuses it. It stays in GDAL's cache, so that who closes the file hears of it too.
+bool storeBlock(GDALRasterBand& band, int column, int row) {
     const BlockLock block(band.TryGetLockedBlockRef(column, row));
     if (!block || block->Write() == CE_None) return true;
     block->MarkDirty();
@@ -471,6 +472,7 @@ HRESULT FilePixels::WriteMask(GDALDataset& dataset, int32_t band, const PixelWin
 }
 
 HRESULT FilePixels::MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll) {
+    StoreWaiting(dataset);
     const GdalOption internal("GDAL_TIFF_INTERNAL_MASK", areOwn ? "NO" : "YES");
     // After writing pixels to a TIFF, GDAL makes none until it has read the directory again, as it does a new one.
     if (!areOwn && isOfDriver(dataset, "GTiff")) {

@@ -124,10 +124,10 @@ HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window,
 HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file, StagedCopy* copy) {
     if (!isNew && !isWritten) return S_OK;
     RETURN_IF_FAILED(takeNoData(dataset));
-    pixels.StoreWaiting(dataset);  // masks need room
     const auto hasAll = [](const Band& band) { return band.there.HasAll(); };
     if (!pixels.hasMask && !std::ranges::all_of(bands, hasAll)) RETURN_IF_FAILED(tellMissing(dataset, file, copy));
     isRefused = false;
+    if (pixels.hasMask) pixels.StoreWaiting(dataset);
     if (pixels.hasMask)
         RETURN_IF_FAILED(eachTile(all(), [&](const PixelWindow& tile) {
             const auto isOther = [&](const Band& band) {  // than the file says
