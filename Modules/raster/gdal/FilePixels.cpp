@@ -281,6 +281,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
     photoNoData.assign(size_t(bandCount), {});
     keepsEachNoData = traitsOf(dataset).keepsEachNoData;
     overviews.clear();
+    waiting = {};
     hasMask = ownMasks = levelsLackMask = areLevelsRoundedDown = isPhoto = false;
     if (!bandCount) return;
     GDALRasterBand* band = dataset.GetRasterBand(1);
@@ -445,24 +446,28 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
         for (GDALRasterBand* band : fresh)
             if (band->FlushBlock(column, row) != CE_None) return STG_E_WRITEFAULT;
     }
-    waiting += int64_t(countOf(window) * bands.size()) * bytesPerPixel(type);
+    waiting.bytes += int64_t(countOf(window) * bands.size()) * bytesPerPixel(type);
+    waiting.top = std::min(waiting.top, window.y);
+    waiting.bottom = std::max(waiting.bottom, window.y + window.height);
     // Packed blocks may grow the file each time that they are stored. Those of several bands wait for the last one, or are read for each.
-    if (!isPacked && std::ranges::count(written, together.back())) StoreWaiting(dataset);
-    return S_OK;
+    const bool mayWait = isPacked || !std::ranges::count(written, together.back());
+    return mayWait || SUCCEEDED(StoreWaiting(dataset)) ? S_OK : STG_E_WRITEFAULT;
 }
 
-void FilePixels::StoreWaiting(GDALDataset& dataset) {
-    if (waiting < 32 << 20) return;
+HRESULT FilePixels::StoreWaiting(GDALDataset& dataset) {
+    if (waiting.bytes < 32 << 20) return S_OK;
+    const GdalErrors errors;
     for (GDALRasterBand* band : dataset.GetBands()) {
         int width = 0, height = 0;
         band->GetBlockSize(&width, &height);
-        for (int row = 0; row * height < band->GetYSize(); ++row)
+        for (int row = waiting.top / height; row * height < waiting.bottom; ++row)
             for (int column = 0; column * width < band->GetXSize(); ++column) {
-                if (!storeBlock(*band, column, row)) return;
+                if (!storeBlock(*band, column, row)) return errors.Failure(dataset.GetDescription());
                 band->FlushBlock(column, row);
             }
     }
-    waiting = 0;
+    waiting = {};
+    return S_OK;
 }
 
 HRESULT FilePixels::WriteMask(GDALDataset& dataset, int32_t band, const PixelWindow& window, std::vector<uint8_t>& valid) const {
@@ -472,7 +477,7 @@ HRESULT FilePixels::WriteMask(GDALDataset& dataset, int32_t band, const PixelWin
 }
 
 HRESULT FilePixels::MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll) {
-    StoreWaiting(dataset);
+    RETURN_IF_FAILED(StoreWaiting(dataset));
     const GdalOption internal("GDAL_TIFF_INTERNAL_MASK", areOwn ? "NO" : "YES");
     // After writing pixels to a TIFF, GDAL makes none until it has read the directory again, as it does a new one.
     if (!areOwn && isOfDriver(dataset, "GTiff")) {

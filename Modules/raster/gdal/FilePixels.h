@@ -28,7 +28,7 @@ struct FilePixels {
     std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as
     std::vector<double> otherNoData;  // in all bands: further values that missing pixels have
     std::vector<std::optional<double>> photoNoData;  // of bands that have none any more: what still comes for missing pixels
-    int64_t waiting = 0;  // bytes in GDAL's cache that the file may still lack
+    struct Waiting { int64_t bytes = 0; int32_t top = INT32_MAX, bottom = 0; } waiting;  // in GDAL's cache; the file may still lack them
 
     void Describe(GDALDataset& dataset);  // takes all but the NoData values from it
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const;
@@ -41,7 +41,7 @@ struct FilePixels {
     HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
     HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
     // If many wait for the disk. GDAL has one cache for all files, and who needs room there goes past each of them.
-    void StoreWaiting(GDALDataset& dataset);
+    HRESULT StoreWaiting(GDALDataset& dataset);
 
     HRESULT MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll);  // areOwn: each band gets one; haveAll: pixels, else none
     HRESULT WriteMask(GDALDataset& dataset, int32_t band, const PixelWindow& window, std::vector<uint8_t>& valid) const;

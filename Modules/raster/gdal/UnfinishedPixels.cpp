@@ -127,7 +127,7 @@ HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file
     const auto hasAll = [](const Band& band) { return band.there.HasAll(); };
     if (!pixels.hasMask && !std::ranges::all_of(bands, hasAll)) RETURN_IF_FAILED(tellMissing(dataset, file, copy));
     isRefused = false;
-    if (pixels.hasMask) pixels.StoreWaiting(dataset);
+    if (pixels.hasMask) RETURN_IF_FAILED(pixels.StoreWaiting(dataset));
     if (pixels.hasMask)
         RETURN_IF_FAILED(eachTile(all(), [&](const PixelWindow& tile) {
             const auto isOther = [&](const Band& band) {  // than the file says
