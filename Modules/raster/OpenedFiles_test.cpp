@@ -475,14 +475,19 @@ TEST(OpenedFiles, KeepWhatOthersPutBesideThem) {
 }
 
 // Whoever shows what was there before. Some libraries know open files by their names, others by their place on the disk.
-TEST(OpenedFiles, OutliveBandsThatAnotherProgramAdds) {
-    const TemporaryFolder folder;
-    makeFile(folder / "a.tif", {.columns = 1, .rows = 1}).reset();
-    makeFile(folder / "b.tif", {.columns = 1, .rows = 1, .bands = 3}).reset();
-    const auto old = openDataset(folder / "a.tif");
-    std::filesystem::copy_file(folder / "b.tif", folder / "a.tif", std::filesystem::copy_options::overwrite_existing);
-    writePixels(openDataset(folder / "a.tif").get(), {.columns = 1, .rows = 1, .bands = 3, .values = {7, 8, 9}});
-    EXPECT_EQ(pixels(old.get()), "7");
+TEST(OpenedFiles, OutliveBandsThatAnotherProgramAddsOrTakesAway) {
+    for (const int32_t bands : {1, 3}) {
+        const TemporaryFolder folder;
+        const RasterSpec before{.columns = 1, .rows = 1, .bands = bands}, now{.columns = 1, .rows = 1, .bands = 4 - bands};
+        makeFile(folder / "a.tif", before).reset();
+        makeFile(folder / "b.tif", now).reset();
+        const auto old = openDataset(folder / "a.tif");
+        std::filesystem::copy_file(folder / "b.tif", folder / "a.tif", std::filesystem::copy_options::overwrite_existing);
+        const auto fresh = openDataset(folder / "a.tif");
+        writePixels(fresh.get(), now);
+        if (bands == 3) { EXPECT_THROW(writePixels(old.get(), before), ComError); }
+        EXPECT_EQ(pixels(fresh.get()), bands == 3 ? "0" : "0 | 100 | 200");
+    }
 }
 
 TEST(OpenedFiles, ShowWhatIsThereNow) {

@@ -36,6 +36,8 @@ GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::s
     for (int band = 1; made && needsLastRow && band <= description.bands; ++band)
         if (made->GetRasterBand(band)->RasterIO(GF_Write, 0, description.rows - 1, 1, 1, &zero, 1, 1, GDT_Byte, 0, 0, nullptr) != CE_None)
             made.reset();
+    // Else it waits in GDAL's cache until the disk may be full.
+    if (made && description.format->traits.endsWithLastRow && (made->FlushCache(false), errors.Any())) made.reset();
     return made;
 }
 
@@ -233,6 +235,8 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     const GdalHandles::Alone alone(handles);
     if (FAILED(pendingFailure)) return pendingFailure.exchange(S_OK);
     RETURN_IF_FAILED(openWriter());
+    const auto isGone = [&](const BandPlane& band) { return band.band >= pixels.bandCount; };  // another program took it away
+    if (std::ranges::any_of(bands, isGone)) return reportFailure(E_FAIL, Name(), "the file has fewer bands now");
     GdalErrors errors;
     if (room) RETURN_IF_FAILED(room->ForPixels(window, bands, x, y));
     const HRESULT written = unfinished->Write(*handles.Writer(), window, bands, x, y);
