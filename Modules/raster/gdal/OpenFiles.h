@@ -33,8 +33,8 @@ public:
     void Rename(GdalFile& file, const std::string& newName);
     void Leave(GdalFile& file);  // it is closed for good
 
-    // The system lets a process open some thousand files. When less than a quarter of them is left, the handles that were not used for
-    // longest are closed, many at a time; who reads there again opens the file again.
+    // The system lets a process open some thousand files. When too few are left for those that are read here, the handles that were not
+    // used for longest are closed, many at a time; who reads there again opens the file again.
     void MakeRoom();
     void CloseForgotten();  // the same, once enough were used since
 
@@ -45,7 +45,7 @@ private:
     std::condition_variable closed;
     std::map<std::string, std::weak_ptr<GdalFile>> files;
     std::set<GdalHandles*> handles;  // of all that are not closed for good
-    std::atomic<int64_t> nextLook = 0;  // at how many files are open; counted in uses
+    std::atomic<int64_t> nextLook = 0;  // after so many uses of handles it is asked again how many files are left
 };
 
 }

@@ -127,14 +127,15 @@ HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file
     const auto hasAll = [](const Band& band) { return band.there.HasAll(); };
     if (!pixels.hasMask && !std::ranges::all_of(bands, hasAll)) RETURN_IF_FAILED(tellMissing(dataset, file, copy));
     isRefused = false;
-    if (pixels.hasMask) RETURN_IF_FAILED(pixels.StoreWaiting(dataset));
-    if (pixels.hasMask)
+    if (pixels.hasMask) {
+        RETURN_IF_FAILED(pixels.StoreWaiting(dataset));
         RETURN_IF_FAILED(eachTile(all(), [&](const PixelWindow& tile) {
             const auto isOther = [&](const Band& band) {  // than the file says
                 return band.written.Of(tile) != PixelSet::None || (!isNew && band.there.Of(tile) != PixelSet::All);
             };
             return std::ranges::any_of(bands, isOther) ? storeMasks(dataset, tile) : S_OK;
         }));
+    }
     if (pixels.isPhoto) hideNoData(dataset, copy != nullptr);
     return copy || !isNew ? S_OK : shareNoData(dataset);
 }
