@@ -2,9 +2,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <memory>
-#include <rawdataset.h>
 #include "Modules/raster/gdal/FileItems.h"
+#include "Modules/raster/gdal/GdalCache.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
@@ -22,29 +21,6 @@ uint8_t* pixelAt(const PixelPlane& plane, int32_t x, int32_t y) {
 }
 
 size_t countOf(const PixelWindow& window) { return size_t(window.width) * size_t(window.height); }
-
-struct RawBand : RawRasterBand {  // what GDAL keeps for its bands
-    static constexpr auto passesCache = &RawBand::CanUseDirectIO;
-    static constexpr auto lastLine = &RawBand::nLoadedScanline;
-    static constexpr auto pixels = &RawBand::pLineStart;  // of that line
-};
-
-bool isRawByPixel(GDALRasterBand& band) {
-    const auto* const raw = dynamic_cast<RawRasterBand*>(&band);
-    return raw && raw->GetPixelOffset() > GDALGetDataTypeSizeBytes(band.GetRasterDataType());
-}
-
-// GDAL takes narrow windows in long lines of a raw file past its cache. It would first store what that has of the band, but with the lock
-// that other threads need to end doing the same. And it would still take the line that it read last for the one in the file.
-CPLErr leaveCache(GDALRasterBand& band, const PixelWindow& window) {
-    auto* const raw = band.GetAccess() == GA_Update ? dynamic_cast<RawRasterBand*>(&band) : nullptr;
-    GDALRasterIOExtraArg usual;
-    INIT_RASTERIO_EXTRA_ARG(usual);
-    if (!raw || !(raw->*RawBand::passesCache)(window.x, window.y, window.width, window.height, GDT_Unknown, &usual)) return CE_None;
-    const CPLErr stored = raw->FlushCache(false);
-    raw->*RawBand::lastLine = -1;
-    return stored;
-}
 
 CPLErr transfer(GDALRWFlag way, GDALRasterBand& band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y,
                 GDALDataType buffer) {
@@ -110,89 +86,6 @@ std::vector<PixelWindow> partsOf(GDALRasterBand& band, const PixelWindow& window
         }
     }
     return parts;
-}
-
-// GDAL's lock on a dataset. Any thread that makes room in its cache takes it to store blocks, and to queue them for those that pack them.
-// This one waits for all that are about to.
-class StoringLock {
-public:
-    explicit StoringLock(GDALRasterBand& band) : band(band), isTaken((band.*Own::enter)(GF_Read)) {}
-    ~StoringLock() { if (isTaken) (band.*Own::leave)(); }
-    StoringLock(const StoringLock&) = delete;
-    StoringLock& operator=(const StoringLock&) = delete;
-private:
-    struct Own : GDALRasterBand {  // GDAL keeps them for its bands
-        static constexpr auto enter = &Own::EnterReadWrite;
-        static constexpr auto leave = &Own::LeaveReadWrite;
-    };
-    GDALRasterBand& band;
-    const bool isTaken;
-};
-
-// With the bands whose pixels lie in the same storage blocks: GDAL reads and stores them together.
-std::vector<GDALRasterBand*> withNeighbors(const std::vector<GDALRasterBand*>& bands) {
-    GDALDataset& dataset = *bands[0]->GetDataset();
-    const char* const interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
-    if (!isRawByPixel(*bands[0]) && !(interleave && EQUAL(interleave, "PIXEL"))) return bands;
-    std::vector<GDALRasterBand*> all;
-    for (GDALRasterBand* band : dataset.GetBands()) all.push_back(band);
-    return all;
-}
-
-struct LetGo { void operator()(GDALRasterBlock* block) const { block->DropLock(); } };
-using BlockLock = std::unique_ptr<GDALRasterBlock, LetGo>;
-
-// What GDAL's cache has of a storage block stays there while a part of it is read or written. Else another thread may store it meanwhile,
-// and GDAL, which does not always wait for that, reads the block as it was before.
-class HeldBlock {
-public:
-    bool Hold(std::span<GDALRasterBand* const> bands, int column, int row) {  // false: the cache lacks it in some
-        GDALRasterBand* lost = nullptr;
-        for (GDALRasterBand* band : bands)
-            if (!held.emplace_back(band->TryGetLockedBlockRef(column, row))) (lost = band)->FlushBlock(column, row);
-        if (lost) StoringLock{*lost};  // another thread may be storing it. Above, one that was still taking it away was waited for.
-        return !lost;
-    }
-
-    // The first call. GDAL has one buffer for a line of a raw file that holds pixel by pixel: what it stores to make room for the bands,
-    // while it reads them from there, would come as their pixels. So they get room before that. False: they cannot be read.
-    bool Prepare(std::span<GDALRasterBand* const> bands, int column, int row) {
-        if (Hold(bands, column, row) || !isRawByPixel(*bands[0])) return true;
-        std::vector<GDALRasterBlock*> missing;
-        for (size_t i = 0; i < bands.size(); ++i)
-            if (!held[i]) {
-                held[i].reset(bands[i]->GetLockedBlockRef(column, row, true));
-                missing.push_back(held[i].get());
-            }
-        const StoringLock lock(*bands[0]);
-        const auto isRead = [&](GDALRasterBlock* block) {
-            auto* const raw = block ? static_cast<RawRasterBand*>(block->GetBand()) : nullptr;
-            if (!raw || raw->AccessLine(row) != CE_None) return false;
-            const GDALDataType type = raw->GetRasterDataType();
-            GDALCopyWords(raw->*RawBand::pixels, type, raw->GetPixelOffset(), block->GetDataRef(), type, GDALGetDataTypeSizeBytes(type),
-                          raw->GetXSize());
-            return true;
-        };
-        if (std::ranges::all_of(missing, isRead)) return true;
-        held.clear();
-        for (GDALRasterBand* band : bands) band->FlushBlock(column, row);  // nobody may take them for read
-        return false;
-    }
-private:
-    std::vector<BlockLock> held;
-};
-
-// False: the disk refuses it. It stays in GDAL's cache, so that who closes the file hears of it too.
-bool storeBlock(GDALRasterBand& band, int column, int row) {
-    const BlockLock block(band.TryGetLockedBlockRef(column, row));
-    if (!block || block->Write() == CE_None) return true;
-    block->MarkDirty();
-    return false;
-}
-
-bool isStored(GDALRasterBand& band, int column, int row) {  // a storage block of a TIFF
-    const StoringLock lock(band);
-    return band.GetMetadataItem(CPLSPrintf("BLOCK_OFFSET_%d_%d", column, row), "TIFF");
 }
 
 // A killed builder leaves levels or their masks in a TIFF without blocks. Far files are not asked, since that takes time.

@@ -12,6 +12,7 @@
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/FileLevels.h"
 #include "Modules/raster/gdal/FilePixels.h"
+#include "Modules/raster/gdal/GdalCache.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalHandles.h"

@@ -1,10 +1,10 @@
 #include "Modules/raster/gdal/GdalFormats.h"
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <mutex>
 #include <string>
 #include <gdal_priv.h>
+#include "Modules/raster/gdal/GdalCache.h"
 #include "Modules/raster/gdal/GdalGuards.h"
 #include "frame/frame.h"
 #include "os/gdalDrivers.h"
@@ -120,29 +120,12 @@ bool isOfDriver(GDALDataset& dataset, const char* driver) {
     return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), driver);
 }
 
-static constexpr GIntBig usualCache = 128 << 20;
-static std::atomic<GIntBig> largestCache = 0, ownCache = 0;  // 0: the user has set one
-
-static void resizeCache(GIntBig needed) {
-    GIntBig known = ownCache;
-    needed = std::min<GIntBig>(needed, largestCache);
-    if (GDALGetCacheMax64() != known) return;  // the program may have set another since
-    if (ownCache.compare_exchange_strong(known, needed)) GDALSetCacheMax64(needed);
-}
-
-void makeRoomFor(int64_t bytes) { if (4 * bytes > ownCache) resizeCache(4 * bytes); }  // others need some too
-void makeRoomForNewFile(int64_t values) { if (values > usualCache) resizeCache(usualCache); }
-
 void prepareGdal() {
     RegisterGdalDrivers();
     static std::once_flag once;
     std::call_once(once, [] {
         installGdalGuards();
-        // A twentieth of a large machine's memory is more than a viewer of one raster should take.
-        if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) {
-            largestCache = std::min<GIntBig>(ownCache = GDALGetCacheMax64(), 8 * usualCache);
-            resizeCache(usualCache);
-        }
+        limitCache();
         // Who reads a compressed file leaves none beside it.
         if (!CPLGetConfigOption("CPL_VSIL_GZIP_WRITE_PROPERTIES", nullptr)) CPLSetConfigOption("CPL_VSIL_GZIP_WRITE_PROPERTIES", "NO");
     });

@@ -71,8 +71,6 @@ bool isOfDriver(GDALDataset& dataset, const char* driver);  // for work that onl
 bool isWrittenInPlace(GDALDataset& dataset);  // a cloud-optimised TIFF is not: it would lose its order
 
 void prepareGdal();  // drivers, cache and threads: before every use
-void makeRoomFor(int64_t bytes);  // that pass through GDAL's cache before a storage block is needed again
-void makeRoomForNewFile(int64_t values);  // a large one is written faster through a small cache
 
 struct GdalPixels {  // how GDAL keeps a pixel type
     GDALDataType type = GDT_Unknown;

@@ -1,0 +1,124 @@
+#include "Modules/raster/gdal/GdalCache.h"
+#include <algorithm>
+#include <atomic>
+#include <rawdataset.h>
+
+inline namespace tessarin {
+
+namespace {
+
+constexpr GIntBig usualCache = 128 << 20;
+std::atomic<GIntBig> largestCache = 0, ownCache = 0;  // 0: the user has set one
+
+void resizeCache(GIntBig needed) {
+    GIntBig known = ownCache;
+    needed = std::min<GIntBig>(needed, largestCache);
+    if (GDALGetCacheMax64() != known) return;  // the program may have set another since
+    if (ownCache.compare_exchange_strong(known, needed)) GDALSetCacheMax64(needed);
+}
+
+struct RawBand : RawRasterBand {  // what GDAL keeps for its bands
+    static constexpr auto passesCache = &RawBand::CanUseDirectIO;
+    static constexpr auto lastLine = &RawBand::nLoadedScanline;
+    static constexpr auto pixels = &RawBand::pLineStart;  // of that line
+};
+
+bool isRawByPixel(GDALRasterBand& band) {
+    const auto* const raw = dynamic_cast<RawRasterBand*>(&band);
+    return raw && raw->GetPixelOffset() > GDALGetDataTypeSizeBytes(band.GetRasterDataType());
+}
+
+// GDAL's lock on a dataset. Any thread that makes room in its cache takes it to store blocks, and to queue them for those that pack them.
+// This one waits for all that are about to.
+class StoringLock {
+public:
+    explicit StoringLock(GDALRasterBand& band) : band(band), isTaken((band.*Own::enter)(GF_Read)) {}
+    ~StoringLock() { if (isTaken) (band.*Own::leave)(); }
+    StoringLock(const StoringLock&) = delete;
+    StoringLock& operator=(const StoringLock&) = delete;
+private:
+    struct Own : GDALRasterBand {  // GDAL keeps them for its bands
+        static constexpr auto enter = &Own::EnterReadWrite;
+        static constexpr auto leave = &Own::LeaveReadWrite;
+    };
+    GDALRasterBand& band;
+    const bool isTaken;
+};
+
+}
+
+void limitCache() {
+    if (CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) return;
+    // A twentieth of a large machine's memory is more than a viewer of one raster should take.
+    largestCache = std::min<GIntBig>(ownCache = GDALGetCacheMax64(), 8 * usualCache);
+    resizeCache(usualCache);
+}
+
+void makeRoomFor(int64_t bytes) { if (4 * bytes > ownCache) resizeCache(4 * bytes); }  // others need some too
+void makeRoomForNewFile(int64_t values) { if (values > usualCache) resizeCache(usualCache); }
+
+std::vector<GDALRasterBand*> withNeighbors(const std::vector<GDALRasterBand*>& bands) {
+    GDALDataset& dataset = *bands[0]->GetDataset();
+    const char* const interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
+    if (!isRawByPixel(*bands[0]) && !(interleave && EQUAL(interleave, "PIXEL"))) return bands;
+    std::vector<GDALRasterBand*> all;
+    for (GDALRasterBand* band : dataset.GetBands()) all.push_back(band);
+    return all;
+}
+
+CPLErr leaveCache(GDALRasterBand& band, const PixelWindow& window) {
+    auto* const raw = band.GetAccess() == GA_Update ? dynamic_cast<RawRasterBand*>(&band) : nullptr;
+    GDALRasterIOExtraArg usual;
+    INIT_RASTERIO_EXTRA_ARG(usual);
+    if (!raw || !(raw->*RawBand::passesCache)(window.x, window.y, window.width, window.height, GDT_Unknown, &usual)) return CE_None;
+    const CPLErr stored = raw->FlushCache(false);
+    raw->*RawBand::lastLine = -1;
+    return stored;
+}
+
+bool HeldBlock::Hold(std::span<GDALRasterBand* const> bands, int column, int row) {
+    GDALRasterBand* lost = nullptr;
+    for (GDALRasterBand* band : bands)
+        if (!held.emplace_back(band->TryGetLockedBlockRef(column, row))) (lost = band)->FlushBlock(column, row);
+    if (lost) StoringLock{*lost};  // another thread may be storing it. Above, one that was still taking it away was waited for.
+    return !lost;
+}
+
+bool HeldBlock::Prepare(std::span<GDALRasterBand* const> bands, int column, int row) {
+    if (Hold(bands, column, row) || !isRawByPixel(*bands[0])) return true;
+    std::vector<GDALRasterBlock*> missing;
+    for (size_t i = 0; i < bands.size(); ++i)
+        if (!held[i]) {
+            held[i].reset(bands[i]->GetLockedBlockRef(column, row, true));
+            missing.push_back(held[i].get());
+        }
+    const StoringLock lock(*bands[0]);
+    const auto isRead = [&](GDALRasterBlock* block) {
+        auto* const raw = block ? static_cast<RawRasterBand*>(block->GetBand()) : nullptr;
+        if (!raw || raw->AccessLine(row) != CE_None) return false;
+        const GDALDataType type = raw->GetRasterDataType();
+        GDALCopyWords(raw->*RawBand::pixels, type, raw->GetPixelOffset(), block->GetDataRef(), type, GDALGetDataTypeSizeBytes(type),
+                      raw->GetXSize());
+        return true;
+    };
+    if (std::ranges::all_of(missing, isRead)) return true;
+    held.clear();
+    for (GDALRasterBand* band : bands) band->FlushBlock(column, row);  // nobody may take them for read
+    return false;
+}
+
+bool storeBlock(GDALRasterBand& band, int column, int row) {
+    GDALRasterBlock* const block = band.TryGetLockedBlockRef(column, row);
+    if (!block) return true;
+    const bool isWritten = block->Write() == CE_None;
+    if (!isWritten) block->MarkDirty();
+    block->DropLock();
+    return isWritten;
+}
+
+bool isStored(GDALRasterBand& band, int column, int row) {
+    const StoringLock lock(band);
+    return band.GetMetadataItem(CPLSPrintf("BLOCK_OFFSET_%d_%d", column, row), "TIFF");
+}
+
+}

@@ -1,0 +1,41 @@
+// GDAL has one cache for the storage blocks of all files. Here stands how large it is, and which of them it may lose, mix or delay.
+#pragma once
+#include <memory>
+#include <span>
+#include <vector>
+#include <gdal_priv.h>
+#include "Modules/raster/PixelStore.h"
+
+inline namespace tessarin {
+
+void limitCache();  // once, before others ask for room, unless the user has set its size
+void makeRoomFor(int64_t bytes);  // that pass through it before a storage block is needed again
+void makeRoomForNewFile(int64_t values);  // a large one is written faster through a small cache
+
+// With the bands whose pixels lie in the same storage blocks: GDAL reads and stores them together.
+std::vector<GDALRasterBand*> withNeighbors(const std::vector<GDALRasterBand*>& bands);
+
+// GDAL takes narrow windows in long lines of a raw file past its cache. It would first store what that has of the band, but with the lock
+// that other threads need to end doing the same. And it would still take the line that it read last for the one in the file.
+CPLErr leaveCache(GDALRasterBand& band, const PixelWindow& window);
+
+// What GDAL's cache has of a storage block stays there while a part of it is read or written. Else another thread may store it meanwhile,
+// and GDAL, which does not always wait for that, reads the block as it was before.
+class HeldBlock {
+public:
+    bool Hold(std::span<GDALRasterBand* const> bands, int column, int row);  // false: the cache lacks it in some
+
+    // The first call. GDAL has one buffer for a line of a raw file that holds pixel by pixel: what it stores to make room for the bands,
+    // while it reads them from there, would come as their pixels. So they get room before that. False: they cannot be read.
+    bool Prepare(std::span<GDALRasterBand* const> bands, int column, int row);
+
+private:
+    struct LetGo { void operator()(GDALRasterBlock* block) const { block->DropLock(); } };
+    std::vector<std::unique_ptr<GDALRasterBlock, LetGo>> held;
+};
+
+// False: the disk refuses it. It stays in GDAL's cache, so that who closes the file hears of it too.
+bool storeBlock(GDALRasterBand& band, int column, int row);
+bool isStored(GDALRasterBand& band, int column, int row);  // a storage block of a TIFF
+
+}
