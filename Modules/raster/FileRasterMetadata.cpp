@@ -6,6 +6,7 @@
 #include "Modules/raster/gdal/ImageTags.h"
 #include "frame/frame.h"
 #include "functions/base/NamedValues.h"
+#include "os/fileRights.h"
 #include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"
 #include "util/RasterDB.h"
@@ -333,7 +334,7 @@ HRESULT FileRasterDataset::AlterAttributeTable(ITable* table) {
             RETURN_IF_FAILED(::CopyVAT(table, work, L"", folder.get(), nullptr, true));
             for (const wchar_t* ending : {L".cpg", L".dbf"}) {
                 const std::string from = pathOf(work + ending), to = pathOf(String(tableName) + ending);
-                if (VSIRename(from.c_str(), to.c_str()) != 0 && FileSystemPath(String(from.c_str())).IsFile()) return STG_E_ACCESSDENIED;
+                if (!RenameOver(from, to) && FileSystemPath(String(from.c_str())).IsFile()) return STG_E_ACCESSDENIED;
             }
         }
         else if (const auto stored = query<IDataset>(old)) RETURN_IF_FAILED(stored->Delete());

@@ -1,9 +1,9 @@
 #include "Modules/raster/RasterDatasetName.h"
-#include <cstdio>
 #include <string>
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "Modules/raster/gdal/SourceNames.h"
+#include "os/fileRights.h"
 
 inline namespace tessarin {
 
@@ -160,7 +160,7 @@ HRESULT RasterDatasetName::put_Metadata(IPropertySet* document) {
     File file(half);
     if (!file.Open(0, 0, 0, 0, 0)) return STG_E_ACCESSDENIED;
     const bool written = file.Write(bytes.data(), int32_t(bytes.size())) == int32_t(bytes.size());
-    if (!file.Close() || !written || std::rename(ExactHostPath(half).c_str(), ExactHostPath(path).c_str()) != 0) {
+    if (!file.Close() || !written || !RenameOver(ExactHostPath(half), ExactHostPath(path))) {
         DeleteFileW(half);
         return STG_E_WRITEFAULT;
     }

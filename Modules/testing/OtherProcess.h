@@ -31,7 +31,13 @@ public:
         std::fflush(nullptr);
         _exit(testing::Test::HasFailure());
     }
-    ~OtherProcess() { if (process > 0) end(); }
+    ~OtherProcess() {
+        if (process > 0) end();
+        close(in);
+        close(out);
+    }
+    OtherProcess(const OtherProcess&) = delete;
+    OtherProcess& operator=(const OtherProcess&) = delete;
     void tell() { EXPECT_EQ(write(out, "x", 1), 1); }
     void await() { char signal; EXPECT_EQ(read(in, &signal, 1), 1); }
     void endNow() { kill(process, SIGKILL); end(); }

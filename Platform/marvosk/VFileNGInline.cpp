@@ -12,6 +12,7 @@
 #include "halvex/String.h"
 #include "marvosk/marvosk.h"
 #include "objects/cloud/cloud.h"
+#include "os/fileRights.h"
 #include "os/files.h"
 
 inline namespace tessarin {
@@ -320,7 +321,7 @@ bool VFileNGInline::CompactFile(bool) {
             done = false;
         } else if (!bytes.empty()) done = compact.store(number, bytes.data(), uint32_t(bytes.size()));
     }
-    done = done && (fsync(compact.file) == 0 || compact.fail(-3)) && (rename(beside.c_str(), name.c_str()) == 0 || compact.fail(-3));
+    done = done && (fsync(compact.file) == 0 || compact.fail(-3)) && (RenameOver(beside, name) || compact.fail(-3));
     if (!done) {
         if (!old.error) old.error = compact.error;
         compact.close();

@@ -3,11 +3,18 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
+#include <linux/capability.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <thread>
+#include "Modules/testing/otherUsers.h"
 #include "Modules/testing/testing.h"
 #include "halvex/text.h"
 #include "os/dates.h"
+#include "os/fileRights.h"
 #include "os/files.h"
 #include "os/modules.h"
 #include "os/process.h"
@@ -119,6 +126,101 @@ TEST(Files, ReadWriteCopyAndMove) {
     EXPECT_EQ(content, "abcXef");
     EXPECT_TRUE(File::DeleteDirectory(wide(folder.path())));
     std::filesystem::create_directory(folder.path());
+}
+
+// "640 20001:20003"
+std::string rightsOf(const std::filesystem::path& path) {
+    struct stat status{};
+    char text[40];
+    lstat(path.c_str(), &status);
+    std::snprintf(text, sizeof text, "%o %u:%u", status.st_mode & 07777, status.st_uid, status.st_gid);
+    return text;
+}
+
+TEST(FileRights, AreThoseOfTheModel) {
+    using namespace testing_support;
+    if (geteuid() != 0) GTEST_SKIP();
+    const struct { mode_t mode; uid_t user; std::initializer_list<gid_t> groups; const char *file, *folder; } cases[]{
+        {0664, bert, {team}, "664 20002:20003", "775 20002:20003"},
+        {0440, bert, {team}, "640 20002:20003", "750 20002:20003"},
+        {0664, bert, {}, "644 20002:20002", "755 20002:20002"},  // his own group gets what all others get
+        {0604, bert, {}, "660 20002:20002", "770 20002:20002"},  // the team would be among the others. Anna is let in by name
+        {0600, 0, {}, "600 20001:20003", "700 20001:20003"},
+        {0664, 0, {}, "664 20001:20003", "775 20001:20003"},
+    };
+    for (const auto& [mode, user, groups, file, inner] : cases) {
+        const TemporaryFolder folder;
+        chmod(folder.path().c_str(), 0777);
+        write(folder / "model", "");
+        ASSERT_EQ(chown((folder / "model").c_str(), anna, team), 0);
+        chmod((folder / "model").c_str(), mode);
+        actAs(user, [&] {
+            write(folder / "file", "");
+            std::filesystem::create_directory(folder / "folder");
+            for (const char* name : {"file", "folder"}) ShareLike(folder / name, folder / "model");
+        }, groups);
+        EXPECT_EQ(rightsOf(folder / "file"), file) << std::oct << mode;
+        EXPECT_EQ(rightsOf(folder / "folder"), inner) << std::oct << mode;
+    }
+}
+
+// Who may write into a folder could put them there in time, and get any file from root.
+TEST(FileRights, AreGivenToNewFilesOnly) {
+    if (geteuid() != 0) GTEST_SKIP();
+    const TemporaryFolder folder;
+    for (const char* name : {"model", "secret"}) write(folder / name, "");
+    chmod((folder / "secret").c_str(), 0600);
+    ASSERT_EQ(chown((folder / "model").c_str(), testing_support::anna, testing_support::team), 0);
+    std::filesystem::create_symlink("secret", folder / "link");
+    ShareLike(folder / "link", folder / "model");
+    std::filesystem::create_hard_link(folder / "secret", folder / "hard link");
+    ShareLike(folder / "hard link", folder / "model");
+    ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+    ShareLike(folder / "pipe", folder / "model");  // does not wait for a writer
+    for (const char* name : {"secret", "pipe"}) EXPECT_EQ(rightsOf(folder / name), "600 0:0") << name;
+}
+
+TEST(FileRights, LetOwnersReadWhoCannotBeKept) {
+    if (geteuid() != 0) GTEST_SKIP();
+    const TemporaryFolder folder;
+    chmod(folder.path().c_str(), 0755);
+    for (const char* name : {"old", "new"}) write(folder / name, name);
+    chmod((folder / "old").c_str(), 0600);
+    ASSERT_EQ(chown((folder / "old").c_str(), testing_support::anna, testing_support::team), 0);
+    testing_support::actAs(0, [&] {
+        __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+        __user_cap_data_struct rights[2];
+        ASSERT_EQ(syscall(SYS_capget, &header, rights), 0);
+        rights[0].effective &= ~(1u << CAP_CHOWN);
+        ASSERT_EQ(syscall(SYS_capset, &header, rights), 0);
+        EXPECT_TRUE(RenameOver(folder / "new", folder / "old"));
+    }, {});
+    EXPECT_EQ(rightsOf(folder / "old").substr(3), " 0:0");
+    testing_support::actAs(testing_support::anna, [&] { EXPECT_TRUE(std::ifstream(folder / "old")); });
+    testing_support::actAs(testing_support::bert, [&] { EXPECT_FALSE(std::ifstream(folder / "old")); });
+}
+
+// Anna shares a private file with Bert alone, who replaces it.
+TEST(FileRights, OfSingleUsersStay) {
+    using namespace testing_support;
+    if (geteuid() != 0) GTEST_SKIP();
+    const struct { posix_acl_xattr_header header; posix_acl_xattr_entry entries[5]; } list{
+        {POSIX_ACL_XATTR_VERSION},
+        {{ACL_USER_OBJ, 6, 0}, {ACL_USER, 6, bert}, {ACL_GROUP_OBJ, 6, 0}, {ACL_MASK, 6, 0}, {ACL_OTHER, 0, 0}}};
+    const TemporaryFolder folder;
+    chmod(folder.path().c_str(), 0777);
+    write(folder / "old", "by Anna");
+    ASSERT_EQ(chown((folder / "old").c_str(), anna, anna), 0);
+    if (setxattr((folder / "old").c_str(), "system.posix_acl_access", &list, sizeof list, 0) != 0) GTEST_SKIP();
+    const auto replace = [&](const char* text, bool isReplaced) {
+        write(folder / text, text);
+        EXPECT_EQ(RenameOver(folder / text, folder / "old"), isReplaced);
+    };
+    actAs(bert, [&] { replace("by Bert", true); }, {});
+    actAs(anna, [&] { replace("by Anna again", true); }, {});
+    actAs(bert, [&] { replace("by Bert again", true); }, {});
+    actAs(team, [&] { replace("by somebody else", false); }, {bert});
+    EXPECT_EQ(getxattr((folder / "old").c_str(), "system.posix_acl_access", nullptr, 0), ssize_t(sizeof list + sizeof list.entries[0]));
 }
 
 TEST(Folders, ListInOrderWithoutLinksBack) {

@@ -4,6 +4,7 @@
 #include <cpl_conv.h>
 #include <cpl_string.h>
 #include <cpl_vsi.h>
+#include "os/fileRights.h"
 
 inline namespace tessarin {
 
@@ -25,10 +26,9 @@ bool completeBilHeader(const std::string& file, const std::optional<double>& noD
     VSIUnlink(fresh.c_str());  // a link there would be followed
     std::ofstream(fresh) << text;
     std::error_code failure;
-    if (std::filesystem::file_size(fresh, failure) == text.size()) std::filesystem::rename(fresh, header, failure);
-    else failure = std::make_error_code(std::errc::no_space_on_device);
-    if (failure) VSIUnlink(fresh.c_str());
-    return !failure;
+    const bool isReplaced = std::filesystem::file_size(fresh, failure) == text.size() && RenameOver(fresh, header);
+    if (!isReplaced) VSIUnlink(fresh.c_str());
+    return isReplaced;
 }
 
 }

@@ -14,6 +14,7 @@
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/gdal/RasterFiles.h"
+#include "os/fileRights.h"
 #include "yorb/yorb.h"
 
 inline namespace tessarin {
@@ -320,7 +321,10 @@ HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, c
     }
     renamed.reset();
     RETURN_IF_FAILED(resultOf(done, errors, file));
-    const auto take = [](const std::string& from, const std::string& to) { return VSIRename(from.c_str(), to.c_str()) == 0; };
+    const auto take = [](const std::string& from, const std::string& to) {
+        ShareLike(from, to);
+        return VSIRename(from.c_str(), to.c_str()) == 0;
+    };
     if (hasMask && !take(work.mask, mask)) return STG_E_ACCESSDENIED;
     VSIUnlink((mask + ".ovr").c_str());  // its levels are inside now
     return take(work.levels, levels) ? S_OK : STG_E_ACCESSDENIED;
@@ -374,10 +378,26 @@ static FileLevels::Plan planOf(GDALDataset& dataset, const FilePixels& pixels) {
     return plan;
 }
 
+HRESULT FileLevels::FindHidden(const std::string& file) {
+    hidden.reset();
+    const std::string levels = file + ".ovr";
+    const auto isHidden = [](const std::string& name) { return RasterFiles::Exists(name) && !RasterFiles::IsWritable(name); };
+    // A mask is replaced with them, since it gets levels too.
+    const bool areFixed = RasterFiles::Exists(levels) && !(RasterFiles::MayGo(levels) && RasterFiles::MayGo(file + ".msk"));
+    if (!mayLieBeside(file) || !(areFixed || isHidden(levels) || isHidden(CPLResetExtension(file.c_str(), "aux")))) return S_OK;
+    const GDALDatasetUniquePtr reader(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
+    if (!reader) return S_OK;  // opening it for update tells why
+    FilePixels pixels;
+    pixels.Describe(*reader);
+    hidden = planOf(*reader, pixels);
+    if (!areFixed || BelongInside(*reader, file, false)) return S_OK;
+    return reportFailure(STG_E_ACCESSDENIED, String(levels.c_str()), "somebody else owns it or the mask, and it would keep the old pixels");
+}
+
 HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file, const FilePixels& pixels) {
     if (!std::exchange(isStale, false)) return S_OK;
-    Plan plan = planOf(dataset, pixels);
-    if (plan.factors.empty()) return S_OK;
+    Plan plan = hidden ? *hidden : planOf(dataset, pixels);
+    if (plan.factors.empty() && !hidden) return S_OK;
     const bool areInside = BelongInside(dataset, file, false) && FileOf(dataset).empty() && !RasterFiles::Exists(file + ".msk");
     if (areInside && !canHoldLevels(dataset)) return areUnwanted = true, S_OK;
     if (areInside && !LackNoData(dataset) && !pixels.areLevelsRoundedDown) return BuildInside(dataset, file, plan);

@@ -39,6 +39,9 @@ public:
     static bool IsMethodKept(GDALDataset& dataset, const Plan& plan);
     static CPLErr KeepMethod(GDALDataset& dataset, const Plan& plan);
 
+    // Before the file is opened for update: GDAL shows no levels beside it to a writer who may not change them. STG_E_ACCESSDENIED: nor may
+    // they be replaced, and would go on showing the old pixels.
+    HRESULT FindHidden(const std::string& file);
     // After edits: levels that can do so follow before the file is closed, and the others are due when it is.
     void PixelsChanged() { isStale = true; }
     HRESULT RefreshInside(GDALDataset& dataset, const std::string& file, const FilePixels& pixels);
@@ -47,7 +50,7 @@ public:
 
 private:
     bool isStale = false, areFresh = false, areUnwanted = false;
-    std::optional<Plan> due;
+    std::optional<Plan> hidden, due;
 };
 
 }

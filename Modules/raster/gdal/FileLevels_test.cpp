@@ -11,6 +11,7 @@
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
 #include "Modules/testing/OtherProcess.h"
+#include "Modules/testing/otherUsers.h"
 #include "Modules/testing/testing.h"
 
 inline namespace tessarin {
@@ -642,6 +643,58 @@ TEST(FileLevels, MayGoWhileOthersReadThem) {
     done = true;
     for (std::thread& reader : readers) reader.join();
     EXPECT_EQ(failed, 0);
+}
+
+// GDAL hides levels and masks from writers who may only read them. In a folder with the sticky bit they cannot be replaced either.
+TEST(FileLevels, OfColleaguesFollowEditsOrForbidThem) {
+    if (geteuid() != 0) GTEST_SKIP() << "only the superuser can become somebody else";
+    const struct { const char* name; const wchar_t* format; bool hasMask; const char* place; mode_t mode; HRESULT ifSticky; } cases[] = {
+        {"a.tif", L"TIFF", false, "TIFF_USE_OVR", 0440, STG_E_ACCESSDENIED},
+        {"a.tif", L"TIFF", true, "TIFF_USE_OVR", 0440, STG_E_ACCESSDENIED},
+        {"a.dat", L"ENVI", false, "TIFF_USE_OVR", 0440, STG_E_ACCESSDENIED},
+        {"a.dat", L"ENVI", false, "TIFF_USE_OVR", 0400, STG_E_ACCESSDENIED},  // how many levels there are, only their owner knows
+        {"a.img", L"IMAGINE Image", false, "HFA_USE_RRD", 0440, STG_E_ACCESSDENIED},  // a.rrd
+        {"a.tif", L"TIFF", false, "USE_RRD", 0440, S_OK}};  // a.aux, which nobody looks at once there are new ones
+    for (const auto& [name, format, hasMask, place, mode, ifSticky] : cases)
+        for (const auto& [ofFolder, expected] : {std::pair(0777, S_OK), {01777, ifSticky}}) {
+            const TemporaryFolder folder;
+            const auto path = folder / name;
+            actAs(0, [&] {
+                makeFile(path, {.columns = 64, .rows = 64, .value = [](auto...) { return 7; }}, format).reset();
+                const ScopedPlainLocale plain;
+                CPLSetConfigOption("GDAL_TIFF_INTERNAL_MASK", "NO");
+                CPLSetConfigOption(place, "YES");
+                const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_UPDATE));
+                const int factor = 2;
+                EXPECT_TRUE(!hasMask || file->CreateMaskBand(GMF_PER_DATASET) == CE_None);  // all are missing
+                EXPECT_EQ(file->BuildOverviews("NEAREST", 1, &factor, 0, nullptr, nullptr, nullptr, nullptr), CE_None);
+            });
+            for (const std::filesystem::path& file : std::filesystem::directory_iterator(folder.path())) {
+                ASSERT_EQ(chown(file.c_str(), anna, team), 0);
+                ASSERT_EQ(chmod(file.c_str(), file == path || file.extension() == ".hdr" ? 0660 : mode), 0);
+            }
+            ASSERT_EQ(chmod(folder.path().c_str(), mode_t(ofFolder)), 0);
+            const auto look = [&] {
+                const std::string others = hasMask ? "." : "7", edited = expected == S_OK ? "5" : others;
+                EXPECT_EQ(pixels(fullRaster(openDataset(path).get()).get(), 11, 10, 2, 1), edited + " " + others) << path;
+                EXPECT_EQ(pixelsAtHalf(path, 64, 5, 2), edited + " " + others) << path;
+                const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str()));
+                uint8_t value = 0;  // that other programs show
+                EXPECT_EQ(file->RasterIO(GF_Read, 10, 10, 2, 2, &value, 1, 1, GDT_Byte, 1, nullptr, 0, 0, 0, nullptr), CE_None);
+                EXPECT_EQ(value, expected == S_OK ? 5 : 7) << path;
+            };
+            actAs(bert, [&] {
+                const auto dataset = openDataset(path);
+                EXPECT_EQ(query<IRasterEdit>(fullRaster(dataset.get()))
+                              ->Write(makePnt(10, 10).get(), makeBlock(1, 2, 2, rstPixelU8, {5, 5, 5, 5}).get()),
+                          expected) << path;
+                EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK) << path;
+                look();
+            });
+            for (const uid_t user : {anna, uid_t(0)}) actAs(user, look);
+            for (const auto& file : std::filesystem::directory_iterator(folder.path()))
+                EXPECT_EQ(file.status().permissions() & std::filesystem::perms::others_all, std::filesystem::perms::none) << file;
+        }
 }
 
 }

@@ -248,7 +248,8 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
 
 HRESULT GdalFile::openWriter() {
     if (handles.Writer()) return S_OK;
-    RETURN_IF_FAILED(isUpdatable ? handles.OpenWriter() : STG_E_ACCESSDENIED);
+    RETURN_IF_FAILED(isUpdatable ? levels.FindHidden(handles.Name()) : STG_E_ACCESSDENIED);
+    RETURN_IF_FAILED(handles.OpenWriter());
     describe(*handles.Writer());  // another process may have built levels since, or made a mask
     if (!unfinished) unfinished = std::make_unique<UnfinishedPixels>(pixels, false);
     room.emplace(*handles.Writer(), handles.Name(), pixels);

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <cstdio>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -17,6 +16,7 @@
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/RasterFiles.h"
+#include "os/fileRights.h"
 
 inline namespace tessarin {
 
@@ -77,11 +77,12 @@ void putPlace(GDALDatasetPamInfo& info, const std::string& file) {
 
 bool canBeMade(const std::string& path) { return std::ofstream(path) && unlink(path.c_str()) == 0; }
 
-// None: nothing is left to be kept.
+// None: nothing is left to be kept, but for what may not be read.
 HRESULT takePlace(const std::string& fresh, const std::string& old) {
-    if (!RasterFiles::Exists(fresh)) return unlink(old.c_str()) == 0 || errno == ENOENT ? S_OK : STG_E_ACCESSDENIED;
+    if (!RasterFiles::Exists(fresh))
+        return (access(old.c_str(), R_OK) == 0 && unlink(old.c_str()) == 0) || errno == ENOENT ? S_OK : STG_E_ACCESSDENIED;
     const bool isFull = !isWhole(fresh);
-    if (!isFull && std::rename(fresh.c_str(), old.c_str()) == 0) return S_OK;
+    if (!isFull && RenameOver(fresh, old)) return S_OK;
     VSIUnlink(fresh.c_str());
     return isFull ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
 }

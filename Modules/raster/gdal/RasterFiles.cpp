@@ -14,6 +14,7 @@
 #include "Modules/raster/gdal/GdalGuards.h"
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/OwnFiles.h"
+#include "os/fileRights.h"
 #include "paths/PathStrings.h"
 
 inline namespace tessarin {
@@ -54,6 +55,14 @@ HRESULT copyEntry(const std::string& from, const std::string& to) {
 bool isLink(const std::string& path) {
     std::error_code none;
     return RasterFiles::IsLocal(path) && std::filesystem::is_symlink(path, none);
+}
+
+bool mayBeEmptied(const std::string& folder) {
+    std::error_code failure;
+    std::filesystem::recursive_directory_iterator entry, end;
+    if (RasterFiles::IsLocal(folder)) entry = std::filesystem::recursive_directory_iterator(folder, failure);
+    while (!failure && entry != end && RasterFiles::MayGo(entry->path())) entry.increment(failure);
+    return !failure && entry == end;
 }
 
 bool isReadable(const std::string& path) {
@@ -174,6 +183,15 @@ bool RasterFiles::IsPipe(const std::string& path) {
 
 bool RasterFiles::IsWritable(const std::string& path) {
     return IsLocal(path) ? access(path.c_str(), W_OK) == 0 : path.starts_with("/vsimem/") && Exists(path);
+}
+
+bool RasterFiles::MayGo(const std::string& path) {
+    struct stat status, around;
+    const std::string folder = folderOf(path);
+    if (!IsLocal(path) || lstat(path.c_str(), &status) != 0) return true;
+    if (stat(folder.c_str(), &around) != 0 || access(folder.c_str(), W_OK | X_OK) != 0) return false;
+    const uid_t user = geteuid();
+    return !(around.st_mode & S_ISVTX) || user == 0 || user == status.st_uid || user == around.st_uid;
 }
 
 // Names
@@ -317,7 +335,11 @@ HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
 }
 
 HRESULT RasterFiles::moveOver(const RasterFiles& old, const Moves& moves) const {
+    if (!mayLeave() || !old.mayLeave()) return STG_E_ACCESSDENIED;
     const GeoTransform place = placeByWorldFile(main, driver);
+    const bool isSave = Exists(old.main);  // else what lies there is left by a raster that is gone
+    for (const auto& [from, to] : moves)
+        if (isSave && IsOwn(from) && !isLink(to) && access(to.c_str(), R_OK) == 0) ShareLike(from, to);
     // First of all: a kill after the next step would leave it beside other pixels. Levels that lost their raster may get its name.
     if (main != old.main + ".ovr") VSIUnlink((old.main + ".ovr").c_str());
     const bool isMoved = driver == "HFA" && (letHfa(&GDALDriver::Rename, main, old.main) || !Exists(main));
@@ -345,7 +367,9 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
     const bool goesOverItself = std::any_of(copies.begin(), copies.end(), [this](const auto& copy) {  // a.dat as a: both need a.hdr
         return std::find(names.begin(), names.end(), copy.second) != names.end();
     });
-    if (goesOverItself || WouldOverwrite(RasterFiles(target))) return DATASET_E_EXISTS;
+    const RasterFiles old(target);
+    if (goesOverItself || WouldOverwrite(old)) return DATASET_E_EXISTS;
+    if (!old.mayLeave()) return STG_E_ACCESSDENIED;
     for (const std::string& left : SideCars(target))  // by a raster that is gone
         if (std::find(names.begin(), names.end(), left) == names.end()) VSIUnlink(left.c_str());
     std::erase_if(copies, [](const auto& copy) { return saysTheSame(copy.first, copy.second); });
@@ -373,10 +397,16 @@ bool RasterFiles::isWholeAs(const std::string& copy) const {
         && (traitsOf(driver).isOnePicture || isReadable(copy) || !isReadable(main));
 }
 
+// Without what lies in its folder
+bool RasterFiles::mayLeave() const {
+    return std::all_of(names.begin(), names.end(), [this](const std::string& file) { return !IsOwn(file) || MayGo(file); });
+}
+
 HRESULT RasterFiles::Remove() const {
     if (!Exists(main)) return S_OK;
     const bool isAlone = !folder.empty() && folder != "." && !liesAmongOthers();
     if (main == folder && !isAlone && !isGrid) return STG_E_ACCESSDENIED;
+    if (!mayLeave() || (isAlone && !(MayGo(folder) && mayBeEmptied(folder)))) return STG_E_ACCESSDENIED;
     for (auto file = names.rbegin(); file != names.rend(); ++file) {
         const bool goesWithFolder = isAlone && (*file == folder || file->starts_with(folder + "/"));
         if (!goesWithFolder && IsOwn(*file) && Exists(*file) && VSIUnlink(file->c_str()) != 0) return STG_E_ACCESSDENIED;
@@ -384,18 +414,24 @@ HRESULT RasterFiles::Remove() const {
     return !isAlone || removeEntry(folder) ? S_OK : STG_E_ACCESSDENIED;
 }
 
+// Puts a copy in the file's place.
+static HRESULT takeOver(const std::string& file) {
+    const std::string copy = RasterFiles::UnfinishedName(file);
+    std::error_code none;
+    if (!std::filesystem::is_regular_file(file, none)) return STG_E_ACCESSDENIED;  // on a disk that is not there now, say
+    const HRESULT copied = copyEntry(file, copy);
+    if (SUCCEEDED(copied) && RenameOver(copy, file)) return S_OK;
+    VSIUnlink(copy.c_str());
+    return FAILED(copied) ? copied : STG_E_ACCESSDENIED;
+}
+
 HRESULT RasterFiles::TakeOverLinks(const std::string& main) {
-    for (const char* ending : {".aux.xml", ".msk"}) {
-        const std::string file = main + ending, copy = UnfinishedName(file);
-        std::error_code none;
-        if (!std::filesystem::is_symlink(file, none)) continue;
-        if (!std::filesystem::is_regular_file(file, none)) return STG_E_ACCESSDENIED;  // on a disk that is not there now, say
-        const HRESULT copied = copyEntry(file, copy);
-        if (SUCCEEDED(copied) && VSIRename(copy.c_str(), file.c_str()) == 0) continue;
-        VSIUnlink(copy.c_str());
-        return FAILED(copied) ? copied : STG_E_ACCESSDENIED;
-    }
-    return S_OK;
+    const std::string sideCar = main + ".aux.xml", mask = main + ".msk", oldLevels = withoutEnding(main) + ".rrd";
+    const bool mayReplace = IsLocal(main) && access(folderOf(main).c_str(), W_OK) == 0;
+    const auto isHidden = [&](const std::string& file) { return mayReplace && Exists(file) && !IsWritable(file); };
+    if (isLink(sideCar)) RETURN_IF_FAILED(takeOver(sideCar));
+    if (isLink(mask) || isHidden(mask)) RETURN_IF_FAILED(takeOver(mask));
+    return EQUAL(CPLGetExtension(main.c_str()), "img") && isHidden(oldLevels) ? takeOver(oldLevels) : S_OK;
 }
 
 // Unfinished ones

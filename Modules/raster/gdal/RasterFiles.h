@@ -14,6 +14,7 @@ public:
     static bool Exists(const std::string& path);
     static bool IsPipe(const std::string& path);
     static bool IsWritable(const std::string& path);
+    static bool MayGo(const std::string& path);  // out of its folder, as far as this process is concerned
 
     // Lists those that are there. `open`: the raster as GDAL has it open, if it has. `headers`: endings of files that belong to it also
     // while it is not whole, and cannot tell its files.
@@ -35,12 +36,14 @@ public:
     bool WouldOverwrite(const RasterFiles& old) const;  // files that are not the old raster's, in taking its place
     // The main file does so in one step; then those of the old raster go, which would speak of other pixels, and ours follow.
     // STG_E_WRITEFAULT: not all of them did. After any other failure the old raster is as it was, but for its pyramid.
-    // STG_E_ACCESSDENIED: one of them is a folder that holds other files too. E_NOTIMPL: its header calls the files by their names.
+    // STG_E_ACCESSDENIED: some may not go, or one is a folder that holds other files too. E_NOTIMPL: its header calls the files by their
+    // names.
     HRESULT TakePlaceOf(const RasterFiles& old) const;
     HRESULT CopyTo(const std::string& target) const;  // E_NOTIMPL likewise; leaves nothing there when it fails
-    // The main file last: what is left can be removed again. STG_E_ACCESSDENIED: it is a folder that holds other files too.
+    // The main file last: what is left can be removed again. STG_E_ACCESSDENIED: likewise.
     HRESULT Remove() const;
-    // GDAL writes into side-cars where they lie. Those that are links become the raster's own, and what they lead to stays as it is.
+    // GDAL writes into side-cars where they lie. Those that are links become the raster's own, and what they lead to stays as it is. So do
+    // masks, and levels of older programs, that GDAL would hide from a writer who may not change them.
     static HRESULT TakeOverLinks(const std::string& main);
 
     // What `main` is called until it is whole: "~NUMBER.NAME", with the number of this process.
@@ -55,6 +58,7 @@ private:
     bool mayNameEachOther() const;
     bool holdsOthers(const std::string& place) const;
     bool liesAmongOthers() const;
+    bool mayLeave() const;
     HRESULT moveOver(const RasterFiles& old, const Moves& moves) const;
     bool isWholeAs(const std::string& copy) const;
 

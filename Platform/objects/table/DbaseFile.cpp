@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cstring>
 #include <ctime>
+#include <filesystem>
 #include <map>
 #include <fcntl.h>
 #include <gdal.h>
@@ -12,6 +13,7 @@
 #include "halvex/text.h"
 #include "objects/table/FolderTables.h"
 #include "os/codings.h"
+#include "os/fileRights.h"
 
 inline namespace tessarin {
 
@@ -188,7 +190,9 @@ HRESULT DbaseFile::addField(const std::string& path, const FieldInfo& field) {
     old->refresh();
     FieldInfos fields = old->fields();
     fields.push_back(field);
-    const std::string header = headerFor(fields, uint32_t(old->counted), old->textCoding), rewritten = path + ".new";
+    std::error_code none;
+    const std::string header = headerFor(fields, uint32_t(old->counted), old->textCoding),
+                      target = std::filesystem::weakly_canonical(path, none), rewritten = target + ".new";  // a link stays one
     if (header.empty()) return E_INVALIDARG;
     // The other columns keep their exact descriptions, and the texts their coding.
     std::string exact = header;
@@ -213,7 +217,7 @@ HRESULT DbaseFile::addField(const std::string& path, const FieldInfo& field) {
     }
     out += '\x1A';
     done = done && writeWhole(descriptor, out.data(), out.size(), position) && fsync(descriptor) == 0
-           && rename(rewritten.c_str(), path.c_str()) == 0;
+           && RenameOver(rewritten, target);
     const HRESULT result = done ? S_OK : failed(path);
     close(descriptor);
     if (!done) unlink(rewritten.c_str());

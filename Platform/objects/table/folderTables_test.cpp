@@ -115,6 +115,26 @@ TEST_F(DbaseTables, AreSearchedAndChangedLikeAllOthers) {
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
+TEST_F(DbaseTables, StayWhereTheyAreWithTheirRights) {
+    std::filesystem::create_directory(folder / "shared");
+    std::filesystem::rename(folder / "image.tif.vat.dbf", folder / "shared/real.dbf");
+    std::filesystem::create_symlink("shared/real.dbf", folder / "image.tif.vat.dbf");
+    chmod((folder / "shared/real.dbf").c_str(), 0660);
+    const auto linked = open(openTableFolder(folder.path()), L"image.tif.vat");
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> buffer;
+    ASSERT_EQ(linked->Insert(VARIANT_FALSE, &cursor), S_OK);
+    linked->CreateRowBuffer(&buffer);
+    buffer->put_Value(3, Variant(L"new"));
+    ASSERT_EQ(cursor->InsertRow(buffer.get(), nullptr), S_OK);
+    const auto field = testing_support::create<IFieldEdit>(CLSID_Field);
+    field->put_Name(L"Red"_bstr);
+    ASSERT_EQ(linked->AddField(field.get()), S_OK);
+    EXPECT_TRUE(std::filesystem::is_symlink(folder / "image.tif.vat.dbf"));
+    EXPECT_EQ(std::filesystem::status(folder / "shared/real.dbf").permissions(), std::filesystem::perms(0660));
+    EXPECT_EQ(rows(open(openTableFolder(folder / "shared"), L"real").get(), {L"Class", L"Red"}), "Wälder  /   / new ");
+}
+
 TEST_F(DbaseTables, KeepTheRowsThatOthersAdd) {
     const auto insert = [](const ComPtr<ITable>& table, const wchar_t* text, ComPtr<ICursor> cursor = {}) {
         ComPtr<IRowBuffer> buffer;

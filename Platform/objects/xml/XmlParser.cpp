@@ -7,6 +7,7 @@
 #include <unistd.h>
 #include "halvex/text.h"
 #include "os/codings.h"
+#include "os/fileRights.h"
 #include "os/files.h"
 
 inline namespace tessarin {
@@ -116,8 +117,7 @@ HRESULT writeWholeFile(const wchar_t* path, const std::string& bytes) {
     if (!file) return failure(errno);
     HRESULT result = std::fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size() ? S_OK : failure(errno);
     if (std::fclose(file) != 0 && result >= 0) result = failure(errno);
-    if (result >= 0) std::filesystem::rename(fresh, target, error);
-    if (error) result = failure(error.value());
+    if (result >= 0 && !RenameOver(fresh, target)) result = failure(errno);
     if (result < 0) std::filesystem::remove(fresh, error);
     return result;
 }

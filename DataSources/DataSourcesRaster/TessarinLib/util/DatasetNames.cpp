@@ -1,5 +1,5 @@
 #include "util/DatasetNames.h"
-#include <cstdio>
+#include "os/fileRights.h"
 #include "paths/PathStrings.h"
 #include "util/RasterDB.h"
 #include "util/RasterTypes.h"
@@ -149,7 +149,7 @@ HRESULT SaveProductAsWVFX(IFunctionRasterDataset* product, const wchar_t* folder
     path.SetExtension(L"wvfx");
     const String beside = GenerateFileName(folder, L"new_", L".tmp");
     HRESULT saved = saveProduct(product, beside);
-    if (SUCCEEDED(saved) && std::rename(ExactHostPath(beside).c_str(), ExactHostPath(path).c_str()) != 0) saved = STG_E_ACCESSDENIED;
+    if (SUCCEEDED(saved) && !RenameOver(ExactHostPath(beside), ExactHostPath(path))) saved = STG_E_ACCESSDENIED;
     if (FAILED(saved)) DeleteFileW(beside);
     return FAILED(saved) ? saved : S_OK;
 }

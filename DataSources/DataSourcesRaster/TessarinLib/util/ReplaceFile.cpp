@@ -1,6 +1,7 @@
 #include "util/ReplaceFile.h"
 #include <cstdio>
 #include <filesystem>
+#include "os/fileRights.h"
 
 inline namespace tessarin {
 
@@ -11,7 +12,7 @@ HRESULT replaceFile(const wchar_t* path, const std::string& content) {
     FILE* const file = OpenFile(beside, "wb");
     if (!file) return E_FAIL;
     const bool written = std::fwrite(content.data(), 1, content.size(), file) == content.size();
-    if (std::fclose(file) == 0 && written && std::rename(ExactHostPath(beside).c_str(), target.c_str()) == 0) return S_OK;
+    if (std::fclose(file) == 0 && written && RenameOver(ExactHostPath(beside), target)) return S_OK;
     DeleteFileW(beside);
     return E_FAIL;
 }

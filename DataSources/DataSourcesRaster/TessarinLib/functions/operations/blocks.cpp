@@ -1,5 +1,5 @@
-#include <cstdio>
 #include "functions/operations/BasicOperation.h"
+#include "os/fileRights.h"
 #include "util/Helpers.h"
 
 inline namespace tessarin {
@@ -59,7 +59,7 @@ HRESULT BasicOperation::SaveBlock(const wchar_t* path, IBellmanBlock* block) {
     if (!path || !*path || !block) return E_INVALIDARG;
     const String beside = String(path) + L"." + GetUniqueName() + L".part";
     HRESULT written = writeBlockFile(beside, block);
-    if (SUCCEEDED(written) && std::rename(ExactHostPath(beside).c_str(), ExactHostPath(path).c_str()) != 0) written = STG_E_ACCESSDENIED;
+    if (SUCCEEDED(written) && !RenameOver(ExactHostPath(beside), ExactHostPath(path))) written = STG_E_ACCESSDENIED;
     if (FAILED(written)) DeleteFileW(beside);
     return written;
 }

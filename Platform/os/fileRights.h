@@ -1,0 +1,16 @@
+#pragma once
+#include <string>
+
+inline namespace tessarin {
+
+// A file that stands beside or in place of another one gets its mode, group and access list, from root its owner too. Its owner may always
+// write it, and a folder may be entered by whoever may read the model. Where the group cannot be kept, it gets what all others get. Other
+// files than new ones of this process stay as they are. By its path, POSIX locks on the file are lost; those on the model never are.
+void ShareLike(const std::string& file, const std::string& model);
+void ShareLike(int file, const std::string& model);  // open in whatever way
+
+// Renames a new file over an old one, whose rights it gets. False: errno tells why; EACCES also where the old one may not be read, since
+// the new one would lack what it says.
+bool RenameOver(const std::string& fresh, const std::string& old);
+
+}
