@@ -1,5 +1,6 @@
 #include <atomic>
 #include <cmath>
+#include <fstream>
 #include <random>
 #include <thread>
 #include <unistd.h>
@@ -222,6 +223,28 @@ TEST(FilePixels, ArePackedOnceWhenStripsAreWrittenInParts) {
     for (int32_t column = 0; column < columns; column += part) check(edit->Write(makePnt(column, 0).get(), block.get()));
     check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
     EXPECT_LT(std::filesystem::file_size(folder / "a.tif"), 6 << 20);
+}
+
+// What was not written gets the NoData value. A row of tiles is more than the cache holds, and each line reaches through all of them.
+TEST(FilePixels, OfWideFilesAreFilledOnce) {
+    constexpr int32_t columns = 20000, rows = 200, bands = 3;
+    const auto written = [] {
+        std::ifstream counters("/proc/self/io");
+        std::string name;
+        int64_t bytes = 0;
+        while (counters >> name >> bytes && name != "wchar:") {}
+        return bytes;
+    };
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    const GIntBig usual = GDALGetCacheMax64();
+    GDALSetCacheMax64(2 << 20);
+    const int64_t before = written();
+    const auto value = [](int32_t column, int32_t, int32_t) { return column == 0 ? 1 : NAN; };
+    auto dataset = makeFile(folder / "a.tif", {.columns = columns, .rows = rows, .bands = bands, .noData = 7, .value = value});
+    dataset.reset();
+    GDALSetCacheMax64(usual);
+    EXPECT_LT(written() - before, 5 * columns * rows * bands);  // three times by the bands, which came one after the other
 }
 
 // They are longer packed each time, and would not fit in their old place.

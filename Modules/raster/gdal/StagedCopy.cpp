@@ -1,11 +1,13 @@
 #include "Modules/raster/gdal/StagedCopy.h"
 #include <algorithm>
 #include <cmath>
+#include "Modules/raster/gdal/GdalCache.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "paths/PathStrings.h"
+#include "paths/UnfinishedFiles.h"
 #include "pixelops/noData.h"
 #include "util/Helpers.h"
 #include "yorb/yorb.h"
@@ -163,11 +165,14 @@ HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::s
 HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::string& file, std::string& unfinished) {
     GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(format.driver);
     if (!driver) return E_NOTIMPL;
-    if (RasterFiles::IsLocal(file)) RasterFiles::RemoveLeftovers(file);
+    if (RasterFiles::IsLocal(file) && HasUnfinishedFiles(file)) RasterFiles::RemoveLeftovers(file);
     GdalErrors errors;
     RETURN_IF_FAILED(prepare(stage, pixels, file));
     const std::string work = RasterFiles::UnfinishedName(file);
     for (const char* ending : {"", ".aux.xml", ".msk"}) VSIUnlink((work + ending).c_str());  // links would be followed
+    int blockWidth = 0, blockHeight = 0;
+    stage.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
+    makeRoomFor(int64_t(blockHeight) * pixels.width * pixels.bandCount * bytesPerPixel(pixels.type));  // most drivers copy line by line
     GDALDatasetUniquePtr copy(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), goOn, nullptr));
     const bool isWhole = copy && copyMask(stage, *copy);
     copy.reset();

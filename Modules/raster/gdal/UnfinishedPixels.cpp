@@ -270,13 +270,22 @@ HRESULT UnfinishedPixels::fill(GDALDataset& dataset, int32_t band, const PixelWi
     return pixels.Write(dataset, window, {&stored.band, 1}, 0, 0);
 }
 
+// All bands of a part, since many files keep them together. Those that lie in rows read and store all of a row for each part of it.
 HRESULT UnfinishedPixels::fillAll(GDALDataset& dataset) const {
-    for (int32_t band = 0; band < pixels.bandCount; ++band)
-        RETURN_IF_FAILED(eachTile(all(), [&](const PixelWindow& tile) {
+    constexpr int32_t fewRows = 16;
+    const auto fillPart = [&](const PixelWindow& part) -> HRESULT {
+        const Flags whole(size_t(part.width) * size_t(part.height), 1);
+        for (int32_t band = 0; band < pixels.bandCount; ++band) {
             const PixelSet& there = bands[size_t(band)].there;
-            const size_t count = size_t(tile.width) * size_t(tile.height);
-            return there.Of(tile) == PixelSet::All ? S_OK : fill(dataset, band, tile, without(Flags(count, 1), there.Get(tile)));
-        }));
+            if (there.Of(part) != PixelSet::All) RETURN_IF_FAILED(fill(dataset, band, part, without(whole, there.Get(part))));
+        }
+        return S_OK;
+    };
+    int blockWidth = 0, blockHeight = 0;
+    dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
+    if (blockWidth < pixels.width || blockHeight > fewRows) return eachTile(all(), fillPart);
+    for (int32_t y = 0; y < pixels.height; y += fewRows)
+        RETURN_IF_FAILED(fillPart({0, y, pixels.width, std::min(fewRows, pixels.height - y)}));
     return S_OK;
 }
 

@@ -42,7 +42,8 @@ bool mayLieAskew(IUnknown* pixels, IRasterDataset* dataset) {
     return !isIdentity || query<IFunctionRasterDataset>(dataset);
 }
 
-// Whole rows of tiles when they fit into a block, else as many tiles side by side as do. Pixels that may lie askew come in squares.
+// Whole rows of tiles when they fit into a block, else as many tiles side by side as do. Files that lie in rows unpack all of a row for
+// each block that has a part of it: there a block has as many pixels in whole rows. Pixels that may lie askew come in squares.
 HRESULT layOut(IRasterProps* properties, IRasterDataset* dataset, int32_t planes, Layout& layout) {
     int32_t width = 0, height = 0, tileWidth = 0, tileHeight = 0;
     rstPixelType type = rstPixelUnknown;
@@ -54,6 +55,7 @@ HRESULT layOut(IRasterProps* properties, IRasterDataset* dataset, int32_t planes
         tiles->get_BlockWidth(&tileWidth);
         tiles->get_BlockHeight(&tileHeight);
     }
+    const bool isInRows = tileWidth >= width;
     tileWidth = tileWidth > 0 ? std::min(tileWidth, 4096) : 256;
     tileHeight = tileHeight > 0 ? std::min(tileHeight, 4096) : 256;
     const int64_t pixelBytes = std::max<int64_t>(1, int64_t(bytesPerPixel(type)) * planes),
@@ -64,8 +66,13 @@ HRESULT layOut(IRasterProps* properties, IRasterDataset* dataset, int32_t planes
         if (const auto collection = query<IRasterBandCollection>(dataset)) collection->get_Count(&bands);
         const int64_t most = cachedBytes / std::max(bytesPerPixel(type) * bands, 1) / width, side = int64_t(std::sqrt(double(pixels)));
         layout.columns = layout.rows = std::clamp(most, std::min<int64_t>(side, 256), side);
-    } else if (layout.columns * layout.rows > pixels) layout.columns = std::max<int64_t>(pixels / layout.rows / tileWidth, 1) * tileWidth;
-    else layout.rows = std::max<int64_t>(pixels / layout.columns / tileHeight, 1) * tileHeight;
+    } else if (layout.columns * layout.rows > pixels) {
+        layout.columns = std::max<int64_t>(pixels / layout.rows / tileWidth, 1) * tileWidth;
+        if (isInRows && layout.columns < width) {
+            layout.rows = std::max<int64_t>(layout.columns * layout.rows / width, 1);
+            layout.columns = width;
+        }
+    } else layout.rows = std::max<int64_t>(pixels / layout.columns / tileHeight, 1) * tileHeight;
     return S_OK;
 }
 

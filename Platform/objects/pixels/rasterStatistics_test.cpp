@@ -1,9 +1,11 @@
 // Statistics, unique values and filters over whole rasters.
 #include <gtest/gtest.h>
+#include <atomic>
 #include <cmath>
 #include <gdal.h>
 #include <sys/resource.h>
 #include "Modules/testing/testing.h"
+#include "objects/pixels/PixelWalk.h"
 #include "objects/property/fields.h"
 
 inline namespace tessarin {
@@ -134,6 +136,25 @@ TEST(RasterStatsCalculator, GivesTheSameForLargeFilesEveryTime) {
     ASSERT_TRUE(numbersOf(counts, numbers));
     for (const double count : numbers) pixels += count;
     EXPECT_EQ(pixels, double(width) * height);
+}
+
+// Files in strips unpack all of a row for each block that has a part of it.
+TEST(PixelWalk, TakesWholeRowsOfWideFiles) {
+    constexpr int32_t columns = 160000, rows = 200;
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    char sparse[] = "SPARSE_OK=YES";
+    char* options[] = {sparse, nullptr};
+    GDALClose(GDALCreate(GDALGetDriverByName("GTiff"), (folder / "a.tif").c_str(), columns, rows, 4, GDT_Byte, options));
+    std::atomic<int64_t> pixels = 0;
+    EXPECT_EQ(walkRaster(fullRaster(openDataset(folder / "a.tif").get()).get(), 4, [&](IPixelBlock* block, const BlockPlace&) {
+        const PixelPlane plane = planeOf(block, 3);
+        EXPECT_EQ(plane.width, columns);
+        EXPECT_LE(plane.count() * 4, 9 << 20);  // each thread holds one
+        pixels += int64_t(plane.count());
+        return S_OK;
+    }), S_OK);
+    EXPECT_EQ(pixels, int64_t(columns) * rows);
 }
 
 TEST(UniqueValuesBuilder, CountsValidPixels) {

@@ -13,6 +13,7 @@
 #include "paths/CloudFiles.h"
 #include "paths/CreationOptions.h"
 #include "paths/PathStrings.h"
+#include "paths/UnfinishedFiles.h"
 #include "pixelops/attributeTables.h"
 #include "pixelops/pixelTypes.h"
 #include "pixelops/saving.h"
@@ -118,6 +119,7 @@ public:
 
     HRESULT prepare() {
         if (path.IsEmpty()) return S_OK;
+        if (FileExists(path + L".autolock")) ForgetUnfinishedFiles(ExactHostPath(path));  // a killed save leaves it
         if (lock.IsRefused(path))
             return RasterUtil::ChainError(E_PENDING, IRaster::iid, L"BasicRaster", RasterUtil::AutoLock::Error(L"WRITE", path), nullptr);
         // A rename would not ask. It replaces links, and not what they lead to.
@@ -164,6 +166,7 @@ private:
     void removeLeftovers() const {
         std::error_code ignored;
         const std::filesystem::path target = ExactHostPath(path);
+        if (!HasUnfinishedFiles(target)) return;
         const std::string start = target.filename().string() + unfinishedMark;
         std::vector<std::filesystem::path> leftovers;
         for (std::filesystem::directory_iterator file(target.parent_path(), ignored), end; !ignored && file != end; file.increment(ignored))

@@ -1,5 +1,6 @@
 #include <fstream>
 #include <gmock/gmock.h>
+#include "Modules/testing/OtherProcess.h"
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
 #include "util/util.h"
@@ -41,6 +42,17 @@ class FailingFilter : public ComObject<FailingFilter, IPixelFilter> {
     HRESULT GetSize(int32_t* columns, int32_t* rows) override { *columns = *rows = 1; return S_OK; }
     HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { *column = *row = 0; return S_OK; }
     HRESULT Filter(IPixelBlock*) override { return E_ABORT; }
+};
+
+// Is killed in the middle of a save.
+class LastFilter : public ComObject<LastFilter, IPixelFilter> {
+public:
+    explicit LastFilter(OtherProcess& killer) : killer(killer) {}
+private:
+    HRESULT GetSize(int32_t* columns, int32_t* rows) override { *columns = *rows = 1; return S_OK; }
+    HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { *column = *row = 0; return S_OK; }
+    HRESULT Filter(IPixelBlock*) override { killer.tell(); killer.await(); return E_ABORT; }
+    OtherProcess& killer;
 };
 
 // Radar data with a value that cannot be copied: it speaks of more bytes than there are.
@@ -136,6 +148,24 @@ TEST_F(BasicRasterSave, KeepsTheOldFileUntilTheNewOneIsWhole) {
         EXPECT_LT(save(itself, name, format), 0);
         EXPECT_EQ(pixels(itself.get()), "0 1");
     }
+}
+
+// Saves list a full folder once in a while.
+TEST_F(BasicRasterSave, RemovesWhatAKilledOneLeftInAFullFolder) {
+    OtherProcess killed([&](OtherProcess& parent) {
+        parent.await();
+        const auto raster = makeRaster();
+        query<IPixelOperation>(raster)->putref_PixelFilter(makeObject<LastFilter>(parent).get());
+        save(raster, L"a.tif", L"TIFF");
+    });
+    for (int i = 0; i < 1100; ++i) std::ofstream(folder / std::to_string(i));
+    ASSERT_EQ(save(makeRaster(), L"b.tif", L"TIFF"), S_OK);
+    killed.tell();
+    killed.await();
+    killed.endNow();
+    EXPECT_THAT(files(), testing::Contains(testing::HasSubstr("unfinished")));
+    ASSERT_EQ(save(makeRaster(), L"a.tif", L"TIFF"), S_OK);
+    EXPECT_THAT(files(), testing::Not(testing::Contains(testing::HasSubstr("unfinished"))));
 }
 
 // The folder in a name does not count where a workspace is given.

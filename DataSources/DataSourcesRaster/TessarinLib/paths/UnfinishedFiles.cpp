@@ -1,0 +1,56 @@
+#include "paths/UnfinishedFiles.h"
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <vector>
+#include "paths/PathStrings.h"
+
+inline namespace tessarin {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+struct Listing {
+    Clock::time_point time = Clock::now();
+    size_t files = 0;
+    std::vector<std::string> unfinished;
+
+    explicit Listing(const std::filesystem::path& folder) {
+        std::error_code none;
+        for (std::filesystem::directory_iterator file(folder.empty() ? "." : folder, none), end; !none && file != end; file.increment(none)) {
+            const std::string name = file->path().filename();
+            if (name.starts_with('~') || name.find(unfinishedMark) != name.npos) unfinished.push_back(name);
+            ++files;
+        }
+    }
+};
+
+struct Listings {
+    std::mutex mutex;
+    std::map<std::filesystem::path, Listing> byFolder;
+    static Listings& Get() { static auto& all = *new Listings; return all; }
+};
+
+}
+
+bool HasUnfinishedFiles(const std::filesystem::path& path) {
+    const std::string file = path.filename(), name = file.substr(0, file.find(unfinishedMark));
+    auto& [mutex, byFolder] = Listings::Get();
+    const std::lock_guard guard(mutex);
+    std::erase_if(byFolder, [now = Clock::now()](const auto& entry) {
+        return entry.second.files < 1000 || now - entry.second.time > std::chrono::seconds(10);
+    });
+    const Listing& known = byFolder.try_emplace(path.parent_path(), path.parent_path()).first->second;
+    return std::ranges::any_of(known.unfinished, [&](const std::string& other) { return other.find(name) != other.npos; });
+}
+
+void ForgetUnfinishedFiles(const std::filesystem::path& path) {
+    auto& [mutex, byFolder] = Listings::Get();
+    const std::lock_guard guard(mutex);
+    byFolder.erase(path.parent_path());
+}
+
+}
