@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <numbers>
 #include <shared_mutex>
 #include <unordered_map>
@@ -162,7 +163,7 @@ struct Tables {
     std::unordered_map<std::string, const SystemDefinition*> systems;     // by their own text
     std::unordered_map<std::string, const VerticalDefinition*> verticals;
     std::unordered_map<std::string, ReferenceDefinition> references;      // by the text or code that callers gave
-    std::unordered_map<std::string, bool> equalities;                     // of two texts
+    std::map<std::pair<const SystemDefinition*, const SystemDefinition*>, bool> equalities;
 };
 Tables& definitionTables() {
     static Tables* const all = new Tables;
@@ -171,12 +172,13 @@ Tables& definitionTables() {
 
 constexpr size_t longestText = 64 << 10;  // definitions stay until the process ends: others hold plain pointers to them
 
-template <class Map> typename Map::mapped_type find(const Map& map, const std::string& key) {
+template <class Map> typename Map::mapped_type find(const Map& map, const typename Map::key_type& key) {
     const std::shared_lock guard(definitionTables().lock);
     const auto found = map.find(key);
     return found == map.end() ? typename Map::mapped_type{} : found->second;
 }
-template <class Map, class Value> typename Map::mapped_type keep(Map& map, const std::string& key, Value value) {  // the first one stays
+// The first one stays.
+template <class Map, class Value> typename Map::mapped_type keep(Map& map, const typename Map::key_type& key, Value value) {
     const std::unique_lock guard(definitionTables().lock);
     return map.emplace(key, value).first->second;
 }
@@ -396,7 +398,7 @@ double SystemDefinition::fullTurn() const { return 360 * (degree / unit.factor);
 bool SystemDefinition::sameAs(const SystemDefinition& other) const {
     if (known == other.known) return true;
     if (projected != other.projected) return false;
-    const std::string key = known->text + '\n' + other.known->text;
+    const std::pair key(known, other.known);
     {
         const std::shared_lock guard(definitionTables().lock);
         if (const auto found = definitionTables().equalities.find(key); found != definitionTables().equalities.end()) return found->second;

@@ -1,6 +1,7 @@
 #include "objects/table/Database.h"
 #include <cpl_conv.h>
 #include <sqlite3.h>
+#include <unistd.h>
 #include "com/errorInfo.h"
 #include "com/factory.h"
 #include "halvex/text.h"
@@ -23,7 +24,7 @@ Statement::~Statement() { if (statement) database->giveBack(statement, std::move
 
 Database::~Database() {
     forgetStatements();
-    if (handle) sqlite3_close_v2(handle);
+    if (handle && !isParents()) sqlite3_close_v2(handle);
 }
 
 void Database::forgetStatements() {
@@ -148,9 +149,12 @@ HRESULT Database::begin(bool isPatient) {
     sqlite3_busy_timeout(handle, busyTimeout);
     RETURN_IF_FAILED(begun);
     changing = true;
+    changingProcess = getpid();
     brought = 0;
     return S_OK;
 }
+
+bool Database::isParents() const { return changing && changingProcess != getpid(); }
 
 HRESULT Database::flush() {
     if (!pending) return S_OK;
@@ -160,6 +164,7 @@ HRESULT Database::flush() {
 }
 
 HRESULT Database::commit() {
+    if (isParents()) return broken = TABLE_E_LOCKED;
     flush();
     const HRESULT result = FAILED(broken) ? broken : guarded([&]() -> HRESULT {
         RETURN_IF_FAILED(checkRoom());
@@ -173,6 +178,7 @@ HRESULT Database::commit() {
 }
 
 void Database::rollBack() {
+    if (isParents()) return;
     loseMade(0);
     flush();  // what was held back goes the same way
     if (!sqlite3_get_autocommit(handle)) sqlite3_exec(handle, "ROLLBACK", nullptr, nullptr, nullptr);

@@ -131,6 +131,7 @@ private:
     friend class Writing;
     void giveBack(sqlite3_stmt* statement, std::string sql);
     HRESULT begin(bool isPatient = true);
+    bool isParents() const;  // the open transaction: a forked process has it too, and must leave its end to who began it
     HRESULT commit();
     HRESULT checkRoom();
     void giveRoomBack();
@@ -145,6 +146,7 @@ private:
     HRESULT broken = S_OK;  // after this failure the transaction has lost rows that it had taken: it can only be rolled back
     HRESULT late = S_OK;
     std::atomic<bool> changing = false;  // a transaction is open
+    pid_t changingProcess = 0;
     std::atomic<uintptr_t> writer = 0;
     std::thread::id changeThread;
     int changes = 0;  // of the writer, one inside the other

@@ -3,7 +3,6 @@
 #include <climits>
 #include <cstring>
 #include <set>
-#include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -158,7 +157,7 @@ HRESULT GeodatabaseTables::open(const std::string& file, bool make, std::shared_
         const std::string folder = file.substr(0, file.rfind('/') + 1);
         tables->file = file;
         tables->readOnly = exists && (access(file.c_str(), W_OK) != 0 || access(folder.empty() ? "." : folder.c_str(), W_OK) != 0);
-        if (!tables->readOnly) tables->lockFolder = folder + "." + file.substr(folder.size()) + ".locks";
+        if (!tables->readOnly) tables->lockFolder = lockFolderOf(file);
         struct stat found;  // a link from elsewhere leads to files of the user, which would pass for locks
         if (lstat(tables->lockFolder.c_str(), &found) == 0 && S_ISLNK(found.st_mode)) unlink(tables->lockFolder.c_str());
         if (!exists) RETURN_IF_FAILED(tables->Database::open(uriOf(file, ""), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE));
@@ -291,13 +290,9 @@ HRESULT GeodatabaseTables::prepareForWriting() {
 }
 
 // The mark tells the last process that closes the geodatabase that its log was turned on here. Others' files keep theirs.
-bool GeodatabaseTables::markLog() {
-    for (int attempt = 0; attempt < 3; ++attempt) {  // a process that closes may take the folder away
-        mkdir(lockFolder.c_str(), 0777);
-        const int mark = ::open((lockFolder + logMark).c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666);
-        if (mark >= 0) return ::close(mark) == 0;
-    }
-    return false;
+void GeodatabaseTables::markLog() {
+    const int mark = openLockFile(lockFolder + logMark);
+    if (mark >= 0) ::close(mark);
 }
 
 // At rest a geodatabase is one plain file. Refused while others have it open: the last one does it.
@@ -305,7 +300,7 @@ void GeodatabaseTables::foldLog() {
     if (hasMoved() || unlink((lockFolder + logMark).c_str()) != 0) return;
     sqlite3_busy_timeout(connection(), 0);
     sqlite3_exec(connection(), "PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr);
-    if (hasLog(connection())) markLog();
+    if (access((file + "-wal").c_str(), F_OK) == 0) markLog();  // also one that others began since, or that only its owner may remove
 }
 
 std::string GeodatabaseTables::lockFile(const std::string& table) const {

@@ -56,7 +56,7 @@ private:
     HRESULT connect();
     bool isTaken(const std::string& name);
     HRESULT forgetTable(const std::string& name);
-    bool markLog();
+    void markLog();
     void foldLog();
     // One of the raster's four tables moves, or is deleted (null): nobody else may have it open. Its document goes with the first table.
     HRESULT moveRaster(const std::string& table, const std::string* newTable);

@@ -1,4 +1,5 @@
 #include "objects/table/TableLocks.h"
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <map>
@@ -6,10 +7,12 @@
 #include <optional>
 #include <thread>
 #include <fcntl.h>
+#include <pthread.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include "com/answer.h"
+#include "os/fileRights.h"
 
 inline namespace tessarin {
 
@@ -26,7 +29,15 @@ struct Locks {
     std::map<std::string, Lock> byFile;
 };
 Locks& locks() {
-    static auto* all = new Locks;  // still there when the last tables end with the process
+    static auto* all = [] {
+        // A process that is forked holds nothing: it closes its copies of the files, which lets go of no lock.
+        pthread_atfork([] { locks().mutex.lock(); }, [] { locks().mutex.unlock(); }, [] {
+            for (const auto& [file, lock] : locks().byFile) close(lock.descriptor);
+            locks().byFile.clear();
+            locks().mutex.unlock();
+        });
+        return new Locks;  // still there when the last tables end with the process
+    }();
     return *all;
 }
 
@@ -72,18 +83,51 @@ void forget(const std::string& file) {
     locks().byFile.erase(found);
 }
 
-// The lock file under its name on disk, which another process may have taken away since we opened it.
-void openLockFile(Lock& lock, const std::string& file, const std::string& folder, bool ours) {
-    if (lock.descriptor >= 0 && !isOnDisk(lock.descriptor, file)) {
-        close(lock.descriptor);
-        lock.descriptor = -1;
-    }
-    for (int attempt = 0; attempt < 3 && lock.descriptor < 0; ++attempt) {
-        if (ours) mkdir(folder.c_str(), 0777);
-        lock.descriptor = open(file.c_str(), ours ? O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC : O_RDONLY | O_CLOEXEC, 0666);
-    }
+// The process no longer uses the lock. Files of ours stay known for removeLockFiles, and a few of them open.
+void rest(const std::string& file, Lock& lock) {
+    constexpr size_t mostOpen = 100;
+    if (!lock.ours) return forget(file);
+    flock(lock.descriptor, LOCK_UN);
+    if (locks().byFile.size() > mostOpen) close(std::exchange(lock.descriptor, -1));
 }
 
+// The geodatabase that a folder of locks belongs to.
+std::string geodatabaseOf(const std::filesystem::path& folder) { return folder.parent_path() / folder.stem().string().substr(1); }
+
+void makeLockFolder(const std::string& folder) {
+    std::string made = folder + ".XXXXXX";  // nobody finds it before it has its rights
+    if (access(folder.c_str(), F_OK) == 0 || !mkdtemp(made.data())) return;
+    ShareLike(made, geodatabaseOf(folder));
+    if (rename(made.c_str(), folder.c_str()) != 0) rmdir(made.c_str());
+}
+
+int findLockFile(const std::string& file) {
+    constexpr int flags = O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+    const int found = open(file.c_str(), O_RDWR | flags);  // network disks want it so for exclusive locks
+    return found >= 0 ? found : open(file.c_str(), O_RDONLY | flags);
+}
+
+}
+
+std::string lockFolderOf(const std::string& geodatabase) {
+    const size_t name = geodatabase.rfind('/') + 1;
+    return geodatabase.substr(0, name) + "." + geodatabase.substr(name) + ".locks";
+}
+
+int openLockFile(const std::string& file) {
+    const std::filesystem::path path(file), folder = path.parent_path();
+    for (int attempt = 0; attempt < 3; ++attempt) {  // a process that closes may take the folder away
+        if (const int found = findLockFile(file); found >= 0) return found;
+        makeLockFolder(folder);
+        // Through a link in the folder's place a colleague would get a file of his own anywhere.
+        const int place = open(folder.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+        const int made = openat(place, path.filename().c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        close(place);
+        if (made < 0) continue;
+        ShareLike(made, geodatabaseOf(folder));
+        return made;
+    }
+    return -1;
 }
 
 bool lockTable(const std::string& file, bool exclusive, bool ours, int most) {
@@ -93,18 +137,23 @@ bool lockTable(const std::string& file, bool exclusive, bool ours, int most) {
         const bool holdsAny = lock.readers + lock.writers > 0;
         if (lock.writers == 0 && (exclusive || !holdsAny)) {
             const std::string folder = std::filesystem::path(file).parent_path();
-            if (ours && lock.descriptor < 0) mkdir(folder.c_str(), 0777);
+            lock.ours = ours;
+            if (ours && lock.descriptor < 0) makeLockFolder(folder);
             const Gate gate(folder);
             if (!gate) {
-                if (!holdsAny && !ours) forget(file);
+                if (!holdsAny) rest(file, lock);
                 return std::nullopt;
             }
-            if (!holdsAny) openLockFile(lock, file, folder, ours);
-            lock.ours = ours;
+            if (lock.descriptor < 0 && !holdsAny) lock.descriptor = ours ? openLockFile(file) : open(file.c_str(), O_RDONLY | O_CLOEXEC);
             // Without a lock file (no room, no right) there is nothing that could exclude us.
-            if (lock.descriptor >= 0 && flock(lock.descriptor, (exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
+            const bool isFree = lock.descriptor < 0 || flock(lock.descriptor, (exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB) == 0;
+            if (ours && !holdsAny && lock.descriptor >= 0 && !isOnDisk(lock.descriptor, file)) {  // another process has taken it away
+                close(std::exchange(lock.descriptor, -1));
+                return std::nullopt;
+            }
+            if (!isFree) {
                 if (holdsAny) flock(lock.descriptor, LOCK_SH | LOCK_NB);
-                else if (!ours) forget(file);
+                else rest(file, lock);
                 return false;
             }
         }
@@ -120,11 +169,7 @@ void unlockTable(const std::string& file, bool exclusive) {
         if (found == locks().byFile.end()) return;
         Lock& lock = found->second;
         --(exclusive ? lock.writers : lock.readers);
-        if (lock.readers + lock.writers == 0) {
-            if (lock.ours) flock(lock.descriptor, LOCK_UN);
-            else forget(file);
-            return;
-        }
+        if (lock.readers + lock.writers == 0) return rest(file, lock);
         if (!exclusive || lock.writers > 0) return;
     }
     const auto share = [&]() -> std::optional<bool> {
@@ -138,22 +183,25 @@ void unlockTable(const std::string& file, bool exclusive) {
 }
 
 void removeLockFiles(const std::string& folder) {
-    std::error_code ignored;
-    atGate([&]() -> std::optional<bool> {
+    const auto isIdle = [&](const auto& entry) {
+        return std::filesystem::path(entry.first).parent_path() == folder && entry.second.readers + entry.second.writers == 0;
+    };
+    const auto removeOne = [&]() -> std::optional<bool> {  // at a time: others must not wait for thousands
         const Gate gate(folder);
         if (!gate) return std::nullopt;
-        for (auto entry = locks().byFile.begin(); entry != locks().byFile.end();) {
-            const auto& [file, lock] = *entry;
-            if (std::filesystem::path(file).parent_path() != folder || lock.readers + lock.writers > 0) { ++entry; continue; }
-            if (lock.descriptor >= 0) {
-                if (flock(lock.descriptor, LOCK_EX | LOCK_NB) == 0 && isOnDisk(lock.descriptor, file)) unlink(file.c_str());
-                close(lock.descriptor);
-            }
-            entry = locks().byFile.erase(entry);
+        const auto idle = std::find_if(locks().byFile.lower_bound(folder), locks().byFile.end(), isIdle);
+        if (idle == locks().byFile.end()) {
+            std::error_code ignored;
+            std::filesystem::remove(folder, ignored);  // refuses while there are files
+            return false;
         }
-        std::filesystem::remove(folder, ignored);  // refuses while there are files
+        auto& [file, lock] = *idle;
+        if (lock.descriptor < 0) lock.descriptor = findLockFile(file);
+        if (flock(lock.descriptor, LOCK_EX | LOCK_NB) == 0 && isOnDisk(lock.descriptor, file)) unlink(file.c_str());
+        forget(file);
         return true;
-    });
+    };
+    while (atGate(removeOne)) {}
 }
 
 }

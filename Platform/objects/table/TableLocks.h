@@ -2,6 +2,7 @@
 #include <atomic>
 #include <climits>
 #include <string>
+#include <unistd.h>
 
 inline namespace tessarin {
 
@@ -14,6 +15,10 @@ bool lockTable(const std::string& file, bool exclusive, bool ours, int most = IN
 void unlockTable(const std::string& file, bool exclusive);
 void removeLockFiles(const std::string& folder);  // those that no process holds, and the folder with the last of them
 
+// The folder of a geodatabase's own lock files. Whoever may read or write the geodatabase may do so with them.
+std::string lockFolderOf(const std::string& geodatabase);
+int openLockFile(const std::string& file);  // made when needed; the descriptor, or -1
+
 // For the span of a change that no cursor covers.
 class TableLock {
 public:
@@ -21,11 +26,12 @@ public:
         : file(file), exclusive(exclusive), held(file.empty() || lockTable(file, exclusive, ours, most)) {}
     ~TableLock() { letGo(); }
     TableLock(const TableLock&) = delete;
-    void letGo() { if (held.exchange(false) && !file.empty()) unlockTable(file, exclusive); }
+    void letGo() { if (held.exchange(false) && !file.empty() && process == getpid()) unlockTable(file, exclusive); }
     explicit operator bool() const { return held; }
 private:
     const std::string file;
     const bool exclusive;
+    const pid_t process = getpid();  // one that it forks holds nothing
     std::atomic<bool> held;
 };
 

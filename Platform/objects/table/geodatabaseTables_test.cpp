@@ -1,10 +1,13 @@
+#include <fstream>
 #include <thread>
 #include <gdal.h>
 #include <gtest/gtest.h>
 #include <ogr_api.h>
 #include <ogr_srs_api.h>
 #include <sqlite3.h>
+#include "Modules/testing/otherUsers.h"
 #include "Modules/testing/testing.h"
+#include "objects/table/TableLocks.h"
 
 inline namespace tessarin {
 
@@ -439,6 +442,124 @@ TEST_F(GeodatabaseTables, HoldRastersInFourTables) {
     VARIANT_BOOL exists = VARIANT_FALSE;
     query<INameExistence>(workspace)->get_NameExists(norvDatasetTypeRaster, L"dem"_bstr, &exists);
     EXPECT_EQ(exists, VARIANT_TRUE);
+}
+
+TEST_F(GeodatabaseTables, LeaveFilesForOtherThings) {
+    if (testing_support::runsWithFewFiles(200)) return;
+    for (int32_t i = 0; i < 300; ++i) {
+        std::shared_ptr<tables::TableLock> use;
+        ASSERT_EQ(UseRaster(workspace.get(), String().Format(L"r%d", i), use), S_OK);
+    }
+    EXPECT_NO_THROW(makeTable(openWorkspace(CLSID_SqlWorkspaceFactory, folder / "other.gpkg").get(), L"a", {{L"Name", norvFieldText}}));
+    table.reset();
+    workspace.reset();
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);
+}
+
+TEST_F(GeodatabaseTables, StayLockedWhenAForkedProcessLetsGo) {
+    std::shared_ptr<tables::TableLock> use;
+    ASSERT_EQ(UseRaster(workspace.get(), L"dem", use), S_OK);
+    const auto isFree = [&] { return bool(tables::TableLock(tables::lockFolderOf(folder / "data.gpkg") + "/fras_ras_dem", true, true)); };
+    testing_support::OtherProcess forked([&](testing_support::OtherProcess& parent) {
+        std::shared_ptr<tables::TableLock> own;
+        EXPECT_EQ(UseRaster(workspace.get(), L"dem", own), S_OK);
+        use.reset();
+        parent.tell();
+        parent.await();
+        own.reset();
+        EXPECT_FALSE(isFree());
+        parent.tell();
+        parent.await();
+    });
+    forked.await();
+    EXPECT_FALSE(isFree());
+    forked.tell();
+    forked.await();
+    use.reset();
+    EXPECT_TRUE(isFree());
+    forked.tell();
+    EXPECT_EQ(forked.end(), 0);
+}
+
+TEST(SharedGeodatabases, NeedNoLogAtRest) {
+    const TemporaryFolder folder;
+    const std::string file = folder / "data.gpkg";
+    testing_support::OtherProcess early([&](testing_support::OtherProcess& parent) {  // knows nothing of the log that others begin
+        const auto workspace = openWorkspace(CLSID_SqlWorkspaceFactory, file);
+        parent.tell();
+        parent.await();
+    });
+    early.await();
+    {
+        const auto workspace = openWorkspace(CLSID_SqlWorkspaceFactory, file);
+        EXPECT_EQ(CreateRasterTables(workspace.get(), L"dem"), S_OK);
+        early.tell();
+        EXPECT_EQ(early.end(), 0);
+    }
+    EXPECT_EQ(std::ifstream(file).ignore(18).get(), 1);  // as SQLite's file format has it
+}
+
+TEST(SharedGeodatabases, KeepRastersThatAColleagueHasOpen) {
+    using namespace testing_support;
+    if (geteuid() != 0) GTEST_SKIP();
+    const struct { uid_t reader, writer; mode_t folder, file; } cases[] = {
+        {anna, bert, 02775, 0664}, {bert, anna, 02775, 0664}, {bert, anna, 03775, 0664}, {anna, 0, 0755, 0600}, {0, anna, 0755, 0600}};
+    for (const auto& [reader, writer, folderMode, fileMode] : cases) {
+        const TemporaryFolder folder;
+        const std::string file = folder / "data.gpkg";
+        const auto open = [&] { return openWorkspace(CLSID_SqlWorkspaceFactory, file); };
+        const auto drop = [&] { return open()->ExecuteSQL(L"DROP TABLE fras_ras_dem"_bstr); };
+        ASSERT_TRUE(chown(folder.path().c_str(), anna, team) == 0 && chmod(folder.path().c_str(), folderMode) == 0);
+        actAs(anna, [&] { EXPECT_EQ(CreateRasterTables(open().get(), L"dem"), S_OK); });
+        ASSERT_TRUE(chown(file.c_str(), anna, team) == 0 && chmod(file.c_str(), fileMode) == 0);
+        const auto use = [&](uid_t user, const wchar_t* name) {
+            auto process = std::make_unique<OtherProcess>([&](OtherProcess& parent) {
+                actAs(user, [&] {
+                    const auto workspace = open();
+                    std::shared_ptr<tables::TableLock> lock;
+                    EXPECT_EQ(UseRaster(workspace.get(), name, lock), S_OK);
+                    parent.tell();
+                    parent.await();
+                });
+            });
+            process->await();
+            return process;
+        };
+        const auto first = use(writer, L"other"), second = use(reader, L"dem");  // into a folder of locks that the first one made
+        actAs(writer, [&] { EXPECT_EQ(drop(), TABLE_E_LOCKED) << reader << " " << writer; });
+        for (const auto& process : {first.get(), second.get()}) {
+            process->tell();
+            EXPECT_EQ(process->end(), 0);
+        }
+        actAs(writer, [&] { EXPECT_EQ(drop(), S_OK); });
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
+    }
+}
+
+// It has the open transaction too, and ends it when its copies of the objects go.
+TEST_F(GeodatabaseTables, LoseNoRowsToForkedProcesses) {
+    const auto addMany = [&] {
+        ComPtr<ICursor> cursor;
+        ComPtr<IRowBuffer> buffer;
+        Variant id;
+        EXPECT_EQ(table->Insert(VARIANT_TRUE, &cursor), S_OK);
+        EXPECT_EQ(table->CreateRowBuffer(&buffer), S_OK);
+        for (int i = 0; i < 1000; ++i) EXPECT_EQ(cursor->InsertRow(buffer.get(), id.Out()), S_OK);
+        return cursor;
+    };
+    ComPtr<ICursor> cursor = addMany();
+    testing_support::OtherProcess child([&](testing_support::OtherProcess& parent) {
+        parent.await();
+        cursor.reset();
+        table.reset();
+        workspace.reset();
+    });
+    cursor.reset();
+    addMany().reset();
+    child.tell();
+    EXPECT_EQ(child.end(), 0);
+    add(L"Rome", 1);
+    EXPECT_EQ(rowCount(table.get()), 2001);
 }
 
 }
