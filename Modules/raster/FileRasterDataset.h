@@ -96,6 +96,7 @@ private:
     void StoreChanges() override;
     void PixelsChanged(std::span<const int32_t> bands) override;
     void FileRenamed() override;
+    void LeaveToParent() override;
     HRESULT storeAll();
     DatasetChanges takeChanges();
     void takeStored();  // by others, since the file was opened

@@ -50,6 +50,15 @@ HRESULT FileRasterDataset::alter(const std::function<CPLErr(GDALDataset&)>& work
     return slices ? file->AlterBeside(sliceShape(), work) : file->Alter(work, keeping);
 }
 
+// Other threads may have held the locks, and are not here.
+void FileRasterDataset::LeaveToParent() {
+    new (&lock) ObjectLock;
+    new (&storing) std::recursive_mutex;
+    for (StoredRasterBand* band : storedBands) band->LeaveToParent();
+    hasChanges = canTakeSupportData = false;
+    changedProperties = {};
+}
+
 // The file may have been replaced by one with fewer bands.
 void FileRasterDataset::lookAtBand(int32_t band, const std::function<void(GDALRasterBand*)>& work) {
     if (!file) return;

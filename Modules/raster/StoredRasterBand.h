@@ -50,6 +50,7 @@ public:
     };
     uint32_t TakeChanges();  // what is to be stored; whoever takes it and cannot store it adds it again
     void AddChanges(uint32_t added);
+    void LeaveToParent() { new (&lock) ObjectLock, changes = 0; }  // in a forked process: they are his to store
     bool HasPendingEdits();
     // Lays pending edits over a plane of stored pixels. Its corner and cells are counted in native pixels; a larger cell shows the pixel in
     // its middle.

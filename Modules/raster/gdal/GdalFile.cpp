@@ -164,6 +164,21 @@ GdalFile::~GdalFile() {
     OpenFiles::Get().Leave(*this);
 }
 
+void GdalFile::leaveToParent(std::vector<std::shared_ptr<void>>& inherited) {
+    handles.LeaveToParent(inherited);
+    unfinished.release();
+    staged.release();
+    new (&room) std::optional<DiskRoom>;
+    levels = {};
+    isOpen = isMadeHere = false;
+    permanent = true;
+    headers.clear();
+    pendingFailure = lost = S_OK;
+    new (&levelsMutex) std::mutex;
+    new (&usersMutex) std::recursive_mutex;
+    for (User* user : users) user->LeaveToParent();
+}
+
 HRESULT GdalFile::reopen() {
     GDALDatasetUniquePtr fresh = handles.Open();
     if (!fresh) return RASTER_E_OPEN;

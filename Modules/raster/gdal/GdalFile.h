@@ -32,6 +32,7 @@ public:
         virtual void StoreChanges() = 0;
         virtual void PixelsChanged(std::span<const int32_t> bands) = 0;  // another user wrote them
         virtual void FileRenamed() = 0;
+        virtual void LeaveToParent() = 0;  // in a forked process: changes that wait are the parent's to store
     protected:
         ~User() = default;
     };
@@ -102,6 +103,8 @@ public:
 private:
     friend class OpenFiles;
     GdalFile(const std::string& name, const std::string& key, const CPLStringList& options, const cloud::StoreSettingsPtr& store);
+
+    void leaveToParent(std::vector<std::shared_ptr<void>>& inherited);  // in a forked process: here it is opened anew, as it is stored
 
     // For the thread that is alone. Each step takes only those above it.
     Shape ownShape() const { return {pixels.width, pixels.height, pixels.bandCount, pixels.type}; }

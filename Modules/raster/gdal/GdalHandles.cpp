@@ -10,6 +10,7 @@
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
+#include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/gdal/ListedFolder.h"
 #include "Modules/raster/gdal/OpenFiles.h"
@@ -96,6 +97,7 @@ GdalHandles::Reader::~Reader() {
 GdalHandles::Visitor::Visitor(GdalHandles& handles) : handles(handles) {
     own = handles.lend(handles.idleArrays, guarded, [&] {
         auto arrays = std::make_unique<Arrays>();
+        OpenFiles::Get().EndInherited();
         arrays->dataset.reset(GDALDataset::Open(handles.name.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_VERBOSE_ERROR));
         if (!arrays->dataset || handles.IsReplaced()) arrays.reset();  // GDAL may have opened the other one
         return arrays;
@@ -207,6 +209,7 @@ GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
         reportFailure(RASTER_E_OPEN, String(name.c_str()), replaced);
         return nullptr;
     }
+    OpenFiles::Get().EndInherited();
     const ListedFolder folder(name);
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
     GDALDatasetUniquePtr dataset;
@@ -255,6 +258,45 @@ void GdalHandles::CloseIdle() {
     std::lock_guard guard(mutex);
     writesSeen = CountWritesOfOthers();
     if (content != Content{}) content = contentOf(name);
+}
+
+void GdalHandles::Pause(std::chrono::steady_clock::time_point end) {
+    std::unique_lock guard(mutex);
+    ++waiting;
+    changed.wait_until(guard, end, [&] { return !isTaken && reading == 0; });
+    --waiting;
+    guard.release();
+}
+
+void GdalHandles::GoOn() {
+    mutex.unlock();
+    changed.notify_all();
+}
+
+// Those that wait would be written when GDAL makes room in its cache.
+static void forgetBlocks(GDALDataset* dataset) {
+    for (GDALRasterBand* band : dataset->GetBands()) {
+        int width = 1, height = 1;
+        band->GetBlockSize(&width, &height);
+        for (int row = 0; row < DIV_ROUND_UP(band->GetYSize(), height); ++row)
+            for (int column = 0; column < DIV_ROUND_UP(band->GetXSize(), width); ++column) band->FlushBlock(column, row, FALSE);
+    }
+}
+
+void GdalHandles::LeaveToParent(std::vector<std::shared_ptr<void>>& inherited) {
+    std::ranges::move(idleArrays, std::back_inserter(inherited));
+    for (auto& reader : idle)
+        if (traitsOf(*reader).hasVariables) inherited.push_back(std::move(reader));  // their libraries go on with a file that is open
+        else reader.release();
+    if (writer && !isTaken) inherited.emplace_back(writer.get(), forgetBlocks);  // closing would complete the file
+    writer.release();
+    idle.clear();
+    idleArrays.clear();
+    reading = waiting = 0;
+    isTaken = false;
+    Unlock();
+    new (&changed) std::condition_variable;
+    mutex.unlock();
 }
 
 bool GdalHandles::HasWriter() const {

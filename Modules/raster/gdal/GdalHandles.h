@@ -1,5 +1,6 @@
 // The GDAL datasets that are open on one file, and who may use them: many readers, or one thread alone.
 #pragma once
+#include <chrono>
 #include <condition_variable>
 #include <map>
 #include <memory>
@@ -57,6 +58,9 @@ public:
     static int64_t Uses();  // of handles, by all files
     bool HasIdle(int64_t& lastUse) const;
     std::vector<GDALDatasetUniquePtr> TakeIdle();
+    void Pause(std::chrono::steady_clock::time_point end);  // nobody begins anything, and until then those who are at it may end
+    void GoOn();
+    void LeaveToParent(std::vector<std::shared_ptr<void>>& inherited);  // in a forked process, after a pause
 
 private:
     struct Arrays {  // of a multidimensional file. They serve one thread at a time.

@@ -1,7 +1,12 @@
 #include "Modules/raster/gdal/GuardedFileSystem.h"
 #include <cerrno>
+#include <csignal>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <string>
+#include <fcntl.h>
+#include <unistd.h>
 #include "Modules/raster/gdal/GdalGuards.h"
 #include "Modules/raster/gdal/WrittenFile.h"
 
@@ -9,13 +14,19 @@ inline namespace tessarin {
 
 namespace {
 
+// Marks an open file: the signal that it would send if it sent any. Nobody uses this one.
+constexpr int ownMark = SIGSTKFLT;
+
 class GuardedFileSystem final : public VSIFilesystemHandler {
 public:
     GuardedFileSystem(VSIFilesystemHandler* own, IsHidden isHidden) : own(own), isHidden(isHidden) {}
 
     VSIVirtualHandle* Open(const char* file, const char* access, bool setsError, CSLConstList options) override {
         VSIVirtualHandle* const opened = hides(file, access) ? nullptr : own->Open(file, access, setsError, options);
-        return opened && GuardedFile::IsAtWork() && std::strpbrk(access, "wa+") ? new WrittenFile(opened) : opened;
+        if (!opened || !GuardedFile::IsAtWork()) return opened;
+        const auto descriptor = int(reinterpret_cast<intptr_t>(opened->GetNativeFileDescriptor()));
+        if (descriptor) fcntl(descriptor, F_SETSIG, ownMark);
+        return std::strpbrk(access, "wa+") ? new WrittenFile(opened) : opened;
     }
     int Stat(const char* file, VSIStatBufL* status, int flags) override { return hides(file) ? -1 : own->Stat(file, status, flags); }
     char** ReadDirEx(const char* folder, int most) override { return hides(folder) ? nullptr : own->ReadDirEx(folder, most); }
@@ -61,6 +72,16 @@ private:
     const IsHidden isHidden;
 };
 
+}
+
+void cutInheritedFiles() {
+    std::error_code ignored;
+    const int nowhere = open("/dev/null", O_RDWR | O_CLOEXEC);
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd", ignored)) {
+        const int descriptor = std::atoi(entry.path().filename().c_str());
+        if (fcntl(descriptor, F_GETSIG) == ownMark) dup2(nowhere, descriptor);
+    }
+    close(nowhere);
 }
 
 void guardFileSystem(const char* start, IsHidden isHidden) {

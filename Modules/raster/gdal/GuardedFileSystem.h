@@ -9,4 +9,8 @@ using IsHidden = bool (*)(const char* file, const char* access);
 // Stands over the file system of GDAL that answers for names with this start ("": plain paths), and passes on what is not hidden.
 void guardFileSystem(const char* start, IsHidden isHidden);
 
+// In a forked process: those that GDAL had open for this library lead nowhere from now on. Parent and child share the place in a file, and
+// even the end of a process moves it, or writes what was held back.
+void cutInheritedFiles();
+
 }

@@ -3,8 +3,10 @@
 #include <climits>
 #include <forward_list>
 #include <poll.h>
+#include <pthread.h>
 #include <sys/resource.h>
 #include "Modules/raster/gdal/GdalFile.h"
+#include "Modules/raster/gdal/GuardedFileSystem.h"
 #include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 
@@ -13,6 +15,37 @@ inline namespace tessarin {
 OpenFiles& OpenFiles::Get() {
     static OpenFiles* const open = new OpenFiles;  // files may close after static objects are gone
     return *open;
+}
+
+OpenFiles::OpenFiles() {
+    pthread_atfork([] { Get().pause(); }, [] { Get().goOn(); }, [] { Get().leaveToParent(); });
+}
+
+void OpenFiles::pause() {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);  // a pyramid takes minutes
+    mutex.lock();
+    for (GdalFile* file : unclosed) file->handles.Pause(end);
+}
+
+void OpenFiles::goOn() {
+    for (GdalFile* file : unclosed) file->handles.GoOn();
+    mutex.unlock();
+}
+
+void OpenFiles::leaveToParent() {
+    cutInheritedFiles();
+    for (GdalFile* file : unclosed) file->leaveToParent(inherited);
+    hasInherited = true;
+    std::erase_if(files, [](const auto& entry) { return entry.second.expired(); });  // another thread was about to close them
+    new (&closed) std::condition_variable;
+    mutex.unlock();
+}
+
+void OpenFiles::EndInherited() {
+    if (!hasInherited) return;
+    std::lock_guard guard(mutex);
+    inherited.clear();
+    hasInherited = false;
 }
 
 std::string OpenFiles::KeyOf(const std::string& name) {
@@ -32,7 +65,7 @@ std::string OpenFiles::KeyOf(const std::string& name) {
 
 void OpenFiles::enter(const std::string& key, const Make& make, std::shared_ptr<GdalFile>& file) {
     file = make();
-    handles.insert(&file->handles);
+    unclosed.insert(file.get());
     files[key] = file;
 }
 
@@ -105,7 +138,7 @@ void OpenFiles::Rename(GdalFile& file, const std::string& newName) {
 void OpenFiles::Leave(GdalFile& file) {
     {
         std::lock_guard guard(mutex);
-        handles.erase(&file.handles);
+        unclosed.erase(&file);
         const auto entry = files.find(file.key);
         if (entry != files.end() && entry->second.expired()) files.erase(entry);  // a file that replaced this one has its own
     }
@@ -139,10 +172,10 @@ void OpenFiles::MakeRoom() {
     const auto limit = int64_t(std::min<rlim_t>(most.rlim_cur, INT_MAX)), enough = std::min<int64_t>(limit / 4, 1024);
     const int64_t free = countFreeNumbers(limit, enough);
     nextLook = GdalHandles::Uses() + free / 16;  // a use may open pixels, levels and the masks of both, and other threads are at it too
-    if (free >= std::min<int64_t>(enough, 64 + 4 * int64_t(handles.size()))) return;  // few files need few, whoever holds the others
+    if (free >= std::min<int64_t>(enough, 64 + 4 * int64_t(unclosed.size()))) return;  // few files need few, whoever holds the others
     std::vector<std::pair<int64_t, GdalHandles*>> ages;
-    for (GdalHandles* file : handles)  // but those that nobody could open again
-        if (int64_t lastUse = 0; file->HasIdle(lastUse) && !file->IsGone()) ages.emplace_back(lastUse, file);
+    for (GdalFile* file : unclosed)  // but those that nobody could open again
+        if (int64_t lastUse = 0; file->handles.HasIdle(lastUse) && !file->handles.IsGone()) ages.emplace_back(lastUse, &file->handles);
     std::sort(ages.begin(), ages.end());
     ages.resize((ages.size() + 3) / 4);  // closing takes longer than it takes other threads to open as many
     for (const auto& [lastUse, file] : ages) std::ranges::move(file->TakeIdle(), std::back_inserter(forgotten));

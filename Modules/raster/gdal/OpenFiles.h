@@ -8,11 +8,11 @@
 #include <mutex>
 #include <set>
 #include <string>
+#include <vector>
 
 inline namespace tessarin {
 
 class GdalFile;
-class GdalHandles;
 
 // An entry stays until its file is closed for good, so that no file is opened that is still being written.
 class OpenFiles {
@@ -37,14 +37,23 @@ public:
     // used for longest are closed, many at a time; who reads there again opens the file again.
     void MakeRoom();
     void CloseForgotten();  // the same, once enough were used since
+    void EndInherited();  // in a forked process, before GDAL opens a file there
 
 private:
+    OpenFiles();
+    // Around a fork. The parent's files stay his: the new process must not move his place in them, nor write or close what he has begun.
+    void pause();  // threads that are inside GDAL would leave its locks to the new process
+    void goOn();
+    void leaveToParent();
+
     void enter(const std::string& key, const Make& make, std::shared_ptr<GdalFile>& file);
 
     std::mutex mutex;
     std::condition_variable closed;
     std::map<std::string, std::weak_ptr<GdalFile>> files;
-    std::set<GdalHandles*> handles;  // of all that are not closed for good
+    std::set<GdalFile*> unclosed;  // all that are not closed for good
+    std::vector<std::shared_ptr<void>> inherited;  // from the parent of a forked process, what must not stay open
+    std::atomic<bool> hasInherited = false;
     std::atomic<int64_t> nextLook = 0;  // after so many uses of handles it is asked again how many files are left
 };
 

@@ -43,7 +43,7 @@ struct IRasterDataset3 : IRasterDataset2 {
     virtual HRESULT ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) = 0;
     // 1 writes pixels and masks, 2 erases
     virtual HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) = 0;
-    // flushes; later reads see the stored pixels, new arguments, new key properties
+    // flushes; later reads see the stored pixels, new arguments, new key properties. Forked processes see what is stored, not what waits
     virtual HRESULT RefreshRasterBlocks() = 0;
     // Level 1 is half size; the corner counts that level's pixels; only the bands and the multidimensional definition of the asking raster
     // matter.
