@@ -246,7 +246,8 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
     // ones to make room, get into each other's way, and may never end.
     constexpr int64_t few = 4 << 20;  // bytes
     const int64_t size = int64_t(block.width) * block.height * bandCount * bytesPerPixel(type);
-    const int64_t blocks = dataset.GetAccess() == GA_Update ? 1 : size == 0 ? INT32_MAX : std::max<int64_t>(few / size, 1);
+    const bool areKept = bandInterleaved || bandCount < 128;  // else GDAL unpacks a block for each band, unless it was the last one
+    const int64_t blocks = dataset.GetAccess() == GA_Update ? 1 : size == 0 ? INT32_MAX : areKept ? std::max<int64_t>(few / size, 1) : 1;
     const bool isDirect = bandInterleaved && dataset.GetAccess() != GA_Update  // what was written may still be in GDAL's cache
                           && areWholeBlocks(dataset, *sources[0], window, gdalPixels(type).type);
     for (size_t i = 0; isDirect && i < bands.size(); ++i)
@@ -306,6 +307,7 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
     for (const BandPlane& source : bands) written.push_back(dataset.GetRasterBand(source.band + 1));
     const std::vector<GDALRasterBand*> together = withNeighbors(written);
     std::vector<uint8_t> copy;
+    bool mustWait = false;
     for (const PixelWindow& part : partsOf(first, window, 1)) {
         const int column = part.x / blockWidth, row = part.y / blockHeight;
         int columns = 0, rows = 0;
@@ -331,35 +333,59 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
         }
         // New blocks go to the file at once: those of many saves would fill the cache. Old ones wait there, since the file may grow each
         // time that they are packed.
-        if (!isTiff || !isBlock || !haveAll) continue;
+        if (!isTiff || !isBlock || !haveAll) {
+            mustWait = true;
+            continue;
+        }
         held = {};
         std::vector<GDALRasterBand*> fresh;  // found before any goes: to ask later is to wait for the thread that packs it
         for (GDALRasterBand* band : written)
             if (!isStored(*band, column, row)) fresh.push_back(band);
+        mustWait = mustWait || fresh.size() < written.size();
         for (GDALRasterBand* band : fresh)
             if (band->FlushBlock(column, row) != CE_None) return STG_E_WRITEFAULT;
     }
-    waiting.bytes += int64_t(countOf(window) * bands.size()) * bytesPerPixel(type);
-    waiting.top = std::min(waiting.top, window.y);
-    waiting.bottom = std::max(waiting.bottom, window.y + window.height);
-    // Packed blocks may grow the file each time that they are stored. Those of several bands wait for the last one, or are read for each.
-    const bool mayWait = isPacked || !std::ranges::count(written, together.back());
-    return mayWait || SUCCEEDED(StoreWaiting(dataset)) ? S_OK : STG_E_WRITEFAULT;
+    if (!mustWait) return S_OK;
+    waiting.bytes = waiting.bytes + int64_t(countOf(window) * bands.size()) * bytesPerPixel(type);
+    waiting.top = std::min(waiting.top, window.y / blockHeight * blockHeight);
+    waiting.bottom = std::max(waiting.bottom, std::min(((window.y + window.height - 1) / blockHeight + 1) * blockHeight, height));
+    // Those of several bands wait for the last one, or are read for each.
+    const bool isLast = std::ranges::count(written, together.back());
+    const int64_t line = int64_t(width) * int64_t(together.size()) * bytesPerPixel(type);
+    const int32_t left = (window.y - window.height) / blockHeight * blockHeight;  // by all windows, also where several threads write them
+    return !isLast || SUCCEEDED(storeFinished(dataset, line, left)) ? S_OK : STG_E_WRITEFAULT;
 }
 
-HRESULT FilePixels::StoreWaiting(GDALDataset& dataset) {
-    if (waiting.bytes < 32 << 20) return S_OK;
+// GDAL has one cache for all files, and goes past each block that waits there when it needs room for its own work. So lines are stored once
+// all of their pixels have come, or half of them and the windows have gone on below. Others would be stored again, and packed ones may grow
+// the file each time.
+HRESULT FilePixels::storeFinished(GDALDataset& dataset, int64_t line, int32_t left) {
+    const int64_t all = line * (waiting.bottom - waiting.top);
+    const int32_t end = waiting.bytes < all ? left : waiting.bottom;
+    if (WaitingBytes::OfAllFiles() < 32 << 20 || waiting.bytes < all / 2 || end <= waiting.top) return S_OK;
+    const int64_t stored = line * (end - waiting.top);
+    RETURN_IF_FAILED(storeLines(dataset, end));
+    waiting.bytes = std::max<int64_t>(waiting.bytes - stored, 0);
+    return S_OK;
+}
+
+HRESULT FilePixels::StoreWaiting(GDALDataset& dataset, int64_t most) {
+    return waiting.bytes <= most ? S_OK : storeLines(dataset, waiting.bottom);
+}
+
+HRESULT FilePixels::storeLines(GDALDataset& dataset, int32_t end) {
     const GdalErrors errors;
     for (GDALRasterBand* band : dataset.GetBands()) {
         int width = 0, height = 0;
         band->GetBlockSize(&width, &height);
-        for (int row = waiting.top / height; row * height < waiting.bottom; ++row)
+        for (int row = waiting.top / height; row * height < end; ++row)
             for (int column = 0; column * width < band->GetXSize(); ++column) {
                 if (!storeBlock(*band, column, row)) return errors.Failure(dataset.GetDescription());
                 band->FlushBlock(column, row);
             }
     }
-    waiting = {};
+    if (end < waiting.bottom) waiting.top = end;
+    else waiting = {};
     return S_OK;
 }
 
@@ -370,7 +396,7 @@ HRESULT FilePixels::WriteMask(GDALDataset& dataset, int32_t band, const PixelWin
 }
 
 HRESULT FilePixels::MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll) {
-    RETURN_IF_FAILED(StoreWaiting(dataset));
+    RETURN_IF_FAILED(StoreWaiting(dataset, 32 << 20));
     const GdalOption internal("GDAL_TIFF_INTERNAL_MASK", areOwn ? "NO" : "YES");
     // After writing pixels to a TIFF, GDAL makes none until it has read the directory again, as it does a new one.
     if (!areOwn && isOfDriver(dataset, "GTiff")) {

@@ -5,6 +5,7 @@
 #include <vector>
 #include <gdal_priv.h>
 #include "Modules/raster/PixelStore.h"
+#include "Modules/raster/gdal/GdalCache.h"
 
 inline namespace tessarin {
 
@@ -28,7 +29,8 @@ struct FilePixels {
     std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as
     std::vector<double> otherNoData;  // in all bands: further values that missing pixels have
     std::vector<std::optional<double>> photoNoData;  // of bands that have none any more: what still comes for missing pixels
-    struct Waiting { int64_t bytes = 0; int32_t top = INT32_MAX, bottom = 0; } waiting;  // in GDAL's cache; the file may still lack them
+    // Lines of which the file may still lack some, from the first to the last storage block that was touched
+    struct Waiting { WaitingBytes bytes; int32_t top = INT32_MAX, bottom = 0; } waiting;
 
     void Describe(GDALDataset& dataset);  // takes all but the NoData values from it
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const;
@@ -40,11 +42,14 @@ struct FilePixels {
     // As PixelStore has them. Masks are not written.
     HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
     HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
-    // If many wait for the disk. GDAL has one cache for all files, and who needs room there goes past each of them.
-    HRESULT StoreWaiting(GDALDataset& dataset);
+    HRESULT StoreWaiting(GDALDataset& dataset, int64_t most);  // if more bytes wait for the disk
 
     HRESULT MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll);  // areOwn: each band gets one; haveAll: pixels, else none
     HRESULT WriteMask(GDALDataset& dataset, int32_t band, const PixelWindow& window, std::vector<uint8_t>& valid) const;
+
+private:
+    HRESULT storeFinished(GDALDataset& dataset, int64_t line, int32_t left);  // line: bytes; left: windows have gone on from those above
+    HRESULT storeLines(GDALDataset& dataset, int32_t end);  // that wait above this one
 };
 
 bool isMask(int flags);  // those that GDAL has of a band: a file's mask tells what is missing, and neither NoData value nor alpha

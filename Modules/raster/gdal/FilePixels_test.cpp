@@ -202,13 +202,57 @@ TEST(FilePixels, StayInLongLinesOfRawFiles) {
     }
 }
 
-// GDAL has one cache for all files, and is slow while much of it waits for the disk.
-TEST(FilePixels, LeaveTheCacheToOtherFiles) {
+// GDAL has one cache for all files, and is slow while much of it waits for the disk. Lines that are written in part wait all the same: they
+// would be stored again and again.
+TEST(FilePixels, LeaveTheCacheToOtherFilesOnceTheirLinesAreWhole) {
     constexpr int32_t size = 7000, part = 500;
     const TemporaryFolder folder;
-    const auto dataset = makeRaw(folder / "a.dat", "INTERLEAVE=BIL", size, size, 1);
+    auto dataset = makeRaw(folder / "rows.dat", "INTERLEAVE=BIL", size, size, 1);
     for (int32_t row = 0; row < size; row += part) EXPECT_EQ(writeValue(dataset.get(), 0, row, size, part, 1, 7), S_OK);
     EXPECT_LT(GDALGetCacheUsed64(), 40 << 20);
+    dataset = makeRaw(folder / "columns.dat", "INTERLEAVE=BIL", size, size, 1);
+    for (int32_t column = 0; column < size; column += part) {
+        EXPECT_EQ(writeValue(dataset.get(), column, 0, part, size, 1, 7), S_OK);
+        EXPECT_EQ(GDALGetCacheUsed64() > 40 << 20, column + part < size) << column;
+    }
+}
+
+// For each block that comes, GDAL would look through all that wait.
+TEST(FilePixels, OfManyFilesWaitWithoutKeepingOthersFromTheCache) {
+    constexpr int32_t columns = 100, rows = 10000;
+    const TemporaryFolder folder;
+    const GIntBig usual = GDALGetCacheMax64();
+    GDALSetCacheMax64(16 << 20);
+    alarm(60);  // instead of waiting without end
+    std::vector<ComPtr<IRasterDataset>> datasets;
+    for (int32_t i = 0; i < 30; ++i) {
+        datasets.push_back(makeRaw(folder / (std::to_string(i) + ".dat"), "INTERLEAVE=BIL", columns, rows, 1));
+        EXPECT_EQ(writeValue(datasets.back().get(), 0, 0, columns, rows, 1, i + 1), S_OK);
+    }
+    datasets.clear();
+    alarm(0);
+    GDALSetCacheMax64(usual);
+    for (int32_t i = 0; i < 30; ++i) {
+        const std::vector<double> stored = readPixels(fullRaster(openDataset(folder / (std::to_string(i) + ".dat")).get()).get());
+        EXPECT_EQ(std::ranges::count(stored, i + 1), columns * rows) << i;
+    }
+}
+
+// GDAL keeps what it unpacked for so many bands only until the next storage block.
+TEST(FilePixels, OfManyBandsAreUnpackedTogether) {
+    constexpr int32_t size = 64, bands = 128;
+    const TemporaryFolder folder;
+    makeCompressed(folder / "a.tif", size, size, bands, rstPixelU8);
+    const auto raster = fullRaster(openDataset(folder / "a.tif").get());
+    const auto bytesRead = [] {
+        std::string name;
+        int64_t count = 0;
+        std::ifstream("/proc/self/io") >> name >> count;
+        return count;
+    };
+    const int64_t before = bytesRead();
+    readPixels(raster.get());
+    EXPECT_LT(bytesRead() - before, 4 * int64_t(std::filesystem::file_size(folder / "a.tif")));
 }
 
 // A row of these windows is more than GDAL's cache usually holds, and each strip reaches through all of them.

@@ -1,5 +1,6 @@
 // GDAL has one cache for the storage blocks of all files. Here stands how large it is, and which of them it may lose, mix or delay.
 #pragma once
+#include <atomic>
 #include <memory>
 #include <span>
 #include <vector>
@@ -11,6 +12,22 @@ inline namespace tessarin {
 void limitCache();  // once, before others ask for room, unless the user has set its size
 void makeRoomFor(int64_t bytes);  // that pass through it before a storage block is needed again
 void makeRoomForNewFile(int64_t values);  // a large one is written faster through a small cache
+
+// How much of a file waits in the cache for the disk. Each has its own, and a copy none.
+class WaitingBytes {
+public:
+    WaitingBytes() = default;
+    WaitingBytes(const WaitingBytes&) {}
+    ~WaitingBytes() { *this = 0; }
+    WaitingBytes& operator=(const WaitingBytes&) { return *this = 0; }
+    WaitingBytes& operator=(int64_t bytes) { return ofAllFiles += bytes - own, own = bytes, lastChange = ++changes, *this; }
+    operator int64_t() const { return own; }
+    int64_t LastChange() const { return lastChange; }  // orders those of several files
+    static int64_t OfAllFiles() { return ofAllFiles; }
+private:
+    static inline std::atomic<int64_t> ofAllFiles = 0, changes = 0;
+    std::atomic<int64_t> own = 0, lastChange = 0;  // other threads ask for them
+};
 
 // With the bands whose pixels lie in the same storage blocks: GDAL reads and stores them together.
 std::vector<GDALRasterBand*> withNeighbors(const std::vector<GDALRasterBand*>& bands);

@@ -170,6 +170,7 @@ void GdalFile::leaveToParent(std::vector<std::shared_ptr<void>>& inherited) {
     staged.release();
     new (&room) std::optional<DiskRoom>;
     levels = {};
+    pixels.waiting = {};
     isOpen = isMadeHere = false;
     permanent = true;
     headers.clear();
@@ -247,6 +248,7 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
 }
 
 HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    OpenFiles::Get().StoreForgotten(*this);
     const GdalHandles::Alone alone(handles);
     if (FAILED(pendingFailure)) return pendingFailure.exchange(S_OK);
     RETURN_IF_FAILED(openWriter());
@@ -259,6 +261,14 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     levels.PixelsChanged();
     lost = S_OK;
     return errors.WriteResult(handles.Name());
+}
+
+void GdalFile::StoreWaiting() {
+    const GdalHandles::Alone alone(handles, std::try_to_lock);
+    if (!alone) return;
+    const HRESULT stored = handles.Writer() ? pixels.StoreWaiting(*handles.Writer(), 0) : S_OK;
+    if (SUCCEEDED(stored)) pixels.waiting = {};  // also of a file that was deleted since
+    else if (SUCCEEDED(pendingFailure)) pendingFailure = stored;
 }
 
 HRESULT GdalFile::openWriter() {

@@ -73,6 +73,7 @@ public:
     int32_t FindLevel(int32_t level) const override;
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;
 
+    void StoreWaiting();  // what GDAL's cache has of it, unless it is in use
     // Closes the handle for update: the file is whole then. E_NOTIMPL while it cannot tell which bands lack a pixel; Flush tries it again.
     HRESULT Flush();
     void ForgetRefused();

@@ -38,7 +38,15 @@ GdalHandles::Alone::Alone(GdalHandles& handles) : handles(handles) {
     handles.isTaken = true;
 }
 
+GdalHandles::Alone::Alone(GdalHandles& handles, std::try_to_lock_t) : handles(handles) {
+    std::lock_guard guard(handles.mutex);
+    if (handles.isTaken || handles.reading > 0 || handles.waiting > 0) return;
+    guarded.emplace(handles.name, handles.store);
+    handles.isTaken = true;
+}
+
 GdalHandles::Alone::~Alone() {
+    if (!guarded) return;
     if (!handles.writer) handles.Unlock();
     {
         std::lock_guard guard(handles.mutex);

@@ -108,9 +108,11 @@ private:
 class GdalHandles::Alone {
 public:
     explicit Alone(GdalHandles& handles);
+    Alone(GdalHandles& handles, std::try_to_lock_t);  // may not get there
     ~Alone();
     Alone(const Alone&) = delete;
     Alone& operator=(const Alone&) = delete;
+    explicit operator bool() const { return guarded.has_value(); }
 private:
     GdalHandles& handles;
     std::optional<GuardedFile> guarded;

@@ -151,6 +151,19 @@ void OpenFiles::CloseForgotten() {
     catch (const std::bad_alloc&) {}  // the next one does
 }
 
+void OpenFiles::StoreForgotten(const GdalFile& writer) {
+    const int64_t most = GDALGetCacheMax64() / 4;
+    const auto areMany = [&] { return WaitingBytes::OfAllFiles() - writer.pixels.waiting.bytes > most; };
+    if (most < 2 << 20 || !areMany()) return;  // in small caches blocks would go before their last band comes
+    std::lock_guard guard(mutex);
+    std::vector<std::pair<int64_t, GdalFile*>> ages;
+    for (GdalFile* file : unclosed)
+        if (file != &writer && file->pixels.waiting.bytes > 0) ages.emplace_back(file->pixels.waiting.bytes.LastChange(), file);
+    std::ranges::sort(ages);
+    for (const auto& [lastChange, file] : ages)
+        if (areMany()) file->StoreWaiting();
+}
+
 // How many more files this process can open, whoever opened the others. The system gives each the lowest free number.
 static int64_t countFreeNumbers(int64_t limit, int64_t enough) {
     int64_t free = 0;

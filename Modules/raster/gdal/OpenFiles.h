@@ -39,6 +39,10 @@ public:
     void CloseForgotten();  // the same, once enough were used since
     void EndInherited();  // in a forked process, before GDAL opens a file there
 
+    // GDAL has one cache for all files, and looks through all that waits there for the disk when it needs room for more. So files that were
+    // not written for longest store what they have before another one goes on.
+    void StoreForgotten(const GdalFile& writer);
+
 private:
     OpenFiles();
     // Around a fork. The parent's files stay his: the new process must not move his place in them, nor write or close what he has begun.

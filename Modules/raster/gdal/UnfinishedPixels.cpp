@@ -128,7 +128,7 @@ HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file
     if (!pixels.hasMask && !std::ranges::all_of(bands, hasAll)) RETURN_IF_FAILED(tellMissing(dataset, file, copy));
     isRefused = false;
     if (pixels.hasMask) {
-        RETURN_IF_FAILED(pixels.StoreWaiting(dataset));
+        RETURN_IF_FAILED(pixels.StoreWaiting(dataset, 32 << 20));
         RETURN_IF_FAILED(eachTile(all(), [&](const PixelWindow& tile) {
             const auto isOther = [&](const Band& band) {  // than the file says
                 return band.written.Of(tile) != PixelSet::None || (!isNew && band.there.Of(tile) != PixelSet::All);
