@@ -209,16 +209,10 @@ TEST_F(Sentinel1, ReadsOnlyTheRowsThatItShows) {
     check(query<IRasterPrivate>(raster)->RemoveGeodataXform());
     check(query<IRasterProps>(raster)->put_Width(10));
     check(query<IRasterProps>(raster)->put_Height(10));
-    const auto bytesRead = [] {
-        std::string name;
-        int64_t count = 0;
-        std::ifstream("/proc/self/io") >> name >> count;
-        return count;
-    };
-    const int64_t before = bytesRead();
+    const int64_t before = bytesMoved("rchar");
     readPixels(raster.get());
-    EXPECT_GT(bytesRead(), before);
-    EXPECT_LT(bytesRead() - before, side * side / 4);
+    EXPECT_GT(bytesMoved("rchar"), before);
+    EXPECT_LT(bytesMoved("rchar") - before, side * side / 4);
 }
 
 TEST_F(Sentinel1, RefusesDamagedProducts) {

@@ -1,5 +1,6 @@
 #include "Modules/testing/TemporaryFolder.h"
 #include <cstdlib>
+#include <fstream>
 #include <system_error>
 
 inline namespace tessarin {
@@ -15,6 +16,14 @@ TemporaryFolder::TemporaryFolder() {
 TemporaryFolder::~TemporaryFolder() {
     std::error_code ignored;
     std::filesystem::remove_all(folder, ignored);
+}
+
+int64_t bytesMoved(const std::string& way) {
+    std::ifstream counters("/proc/self/io");
+    std::string name;
+    int64_t bytes = 0;
+    while (counters >> name >> bytes && name != way + ":") {}
+    return bytes;
 }
 
 }

@@ -1,5 +1,7 @@
 #pragma once
+#include <cstdint>
 #include <filesystem>
+#include <string>
 
 inline namespace tessarin {
 
@@ -17,6 +19,8 @@ public:
 private:
     std::filesystem::path folder;
 };
+
+int64_t bytesMoved(const std::string& way);  // by this process, in all files: "rchar" reads them, "wchar" writes
 
 }
 

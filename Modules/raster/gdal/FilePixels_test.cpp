@@ -1,6 +1,5 @@
 #include <atomic>
 #include <cmath>
-#include <fstream>
 #include <random>
 #include <thread>
 #include <unistd.h>
@@ -244,15 +243,9 @@ TEST(FilePixels, OfManyBandsAreUnpackedTogether) {
     const TemporaryFolder folder;
     makeCompressed(folder / "a.tif", size, size, bands, rstPixelU8);
     const auto raster = fullRaster(openDataset(folder / "a.tif").get());
-    const auto bytesRead = [] {
-        std::string name;
-        int64_t count = 0;
-        std::ifstream("/proc/self/io") >> name >> count;
-        return count;
-    };
-    const int64_t before = bytesRead();
+    const int64_t before = bytesMoved("rchar");
     readPixels(raster.get());
-    EXPECT_LT(bytesRead() - before, 4 * int64_t(std::filesystem::file_size(folder / "a.tif")));
+    EXPECT_LT(bytesMoved("rchar") - before, 4 * int64_t(std::filesystem::file_size(folder / "a.tif")));
 }
 
 // A row of these windows is more than GDAL's cache usually holds, and each strip reaches through all of them.
@@ -272,23 +265,16 @@ TEST(FilePixels, ArePackedOnceWhenStripsAreWrittenInParts) {
 // What was not written gets the NoData value. A row of tiles is more than the cache holds, and each line reaches through all of them.
 TEST(FilePixels, OfWideFilesAreFilledOnce) {
     constexpr int32_t columns = 20000, rows = 200, bands = 3;
-    const auto written = [] {
-        std::ifstream counters("/proc/self/io");
-        std::string name;
-        int64_t bytes = 0;
-        while (counters >> name >> bytes && name != "wchar:") {}
-        return bytes;
-    };
     const TemporaryFolder folder;
     GDALAllRegister();
     const GIntBig usual = GDALGetCacheMax64();
     GDALSetCacheMax64(2 << 20);
-    const int64_t before = written();
+    const int64_t before = bytesMoved("wchar");
     const auto value = [](int32_t column, int32_t, int32_t) { return column == 0 ? 1 : NAN; };
     auto dataset = makeFile(folder / "a.tif", {.columns = columns, .rows = rows, .bands = bands, .noData = 7, .value = value});
     dataset.reset();
     GDALSetCacheMax64(usual);
-    EXPECT_LT(written() - before, 5 * columns * rows * bands);  // three times by the bands, which came one after the other
+    EXPECT_LT(bytesMoved("wchar") - before, 5 * columns * rows * bands);  // three times by the bands, which came one after the other
 }
 
 // They are longer packed each time, and would not fit in their old place.
