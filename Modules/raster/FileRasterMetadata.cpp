@@ -339,11 +339,14 @@ HRESULT FileRasterDataset::AlterAttributeTable(ITable* table) {
         if (table) {
             const String work = String(tableName) + L".new";
             const auto pathOf = [&](const String& file) { return ExactHostPath(AppendFile(folderPath, file)); };
-            for (const wchar_t* ending : {L".cpg", L".dbf"}) VSIUnlink(pathOf(work + ending).c_str());  // of a process that was killed
+            const auto removeWork = [&] { for (const wchar_t* ending : {L".cpg", L".dbf"}) VSIUnlink(pathOf(work + ending).c_str()); };
+            removeWork();  // of a process that was killed
             RETURN_IF_FAILED(::CopyVAT(table, work, L"", folder.get(), nullptr, true));
             for (const wchar_t* ending : {L".cpg", L".dbf"}) {
                 const std::string from = pathOf(work + ending), to = pathOf(String(tableName) + ending);
-                if (!RenameOver(from, to) && FileSystemPath(String(from.c_str())).IsFile()) return STG_E_ACCESSDENIED;
+                if (RenameOver(from, to) || !FileSystemPath(String(from.c_str())).IsFile()) continue;
+                removeWork();
+                return reportFailure(STG_E_ACCESSDENIED, String(to.c_str()));
             }
         }
         else if (const auto stored = query<IDataset>(old)) RETURN_IF_FAILED(stored->Delete());

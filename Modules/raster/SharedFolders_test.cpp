@@ -71,13 +71,18 @@ TEST(SharedFolders, FilesKeepTheirRights) {
 
 TEST(SharedFolders, FilesThatMayNotGoKeepTheOthersThere) {
     if (geteuid() != 0) GTEST_SKIP();
+    const auto table = makeTable(memoryWorkspace().get(), L"classes", {{L"Value", norvFieldInteger}}, {{1}});
     for (const Format& file : formats) {
         const TemporaryFolder folder;
         makeTeamFile(folder, file);
+        const auto putTable = [&] { return query<IRasterDatasetEdit>(openDataset(folder / file.name))->AlterAttributeTable(table.get()); };
+        ASSERT_EQ(putTable(), S_OK);
         const fs::path other = "b" + fs::path(file.name).extension().string();  // gone, but for its side-car
         fs::copy_file(folder / (std::string(file.name) + ".aux.xml"), folder / (other.string() + ".aux.xml"));
-        for (const auto& entry : fs::directory_iterator(folder.path()))
-            ASSERT_EQ(chown(entry.path().c_str(), entry.path().extension() == ".xml" ? anna : bert, team), 0);
+        for (const auto& entry : fs::directory_iterator(folder.path())) {
+            const bool isSideCar = entry.path().extension() == ".xml" || entry.path().extension() == ".dbf";
+            ASSERT_EQ(chown(entry.path().c_str(), isSideCar ? anna : bert, team), 0);
+        }
         ASSERT_EQ(chmod(folder.path().c_str(), 03775), 0);
         const auto before = filesIn(folder.path());
         const std::pair<const char*, std::function<HRESULT()>> actions[] = {
@@ -90,6 +95,7 @@ TEST(SharedFolders, FilesThatMayNotGoKeepTheOthersThere) {
                      ->Copy(BString(String(other.c_str())), openFolder(folder.path()).get(), &copy);
              }},
             {"delete", [&] { return query<IDataset>(openDataset(folder / file.name))->Delete(); }},
+            {"table", putTable},
         };
         for (const auto& [name, act] : actions) {
             actAs(bert, [&] { EXPECT_EQ(act(), STG_E_ACCESSDENIED) << name << " " << file.name; });

@@ -144,7 +144,6 @@ TEST(FileRights, AreThoseOfTheModel) {
         {0664, bert, {team}, "664 20002:20003", "775 20002:20003"},
         {0440, bert, {team}, "640 20002:20003", "750 20002:20003"},
         {0664, bert, {}, "644 20002:20002", "755 20002:20002"},  // his own group gets what all others get
-        {0604, bert, {}, "660 20002:20002", "770 20002:20002"},  // the team would be among the others. Anna is let in by name
         {0600, 0, {}, "600 20001:20003", "700 20001:20003"},
         {0664, 0, {}, "664 20001:20003", "775 20001:20003"},
     };

@@ -156,6 +156,10 @@ HRESULT refuseName(const std::string& main) {
     return reportFailure(E_NOTIMPL, String(main.c_str()), "its files call each other by the names that they have");
 }
 
+HRESULT refuseToRemove(const std::string& file) {
+    return reportFailure(STG_E_ACCESSDENIED, String(file.c_str()), "it cannot be replaced or removed");
+}
+
 // It names its sources from where it lies.
 HRESULT copyVirtual(const std::string& from, const std::string& to) {
     const GdalErrors errors;
@@ -335,7 +339,7 @@ HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
 }
 
 HRESULT RasterFiles::moveOver(const RasterFiles& old, const Moves& moves) const {
-    if (!mayLeave() || !old.mayLeave()) return STG_E_ACCESSDENIED;
+    for (const RasterFiles* one : {this, &old}) RETURN_IF_FAILED(one->refuseIfHeld());
     const GeoTransform place = placeByWorldFile(main, driver);
     const bool isSave = Exists(old.main);  // else what lies there is left by a raster that is gone
     for (const auto& [from, to] : moves)
@@ -369,7 +373,7 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
     });
     const RasterFiles old(target);
     if (goesOverItself || WouldOverwrite(old)) return DATASET_E_EXISTS;
-    if (!old.mayLeave()) return STG_E_ACCESSDENIED;
+    RETURN_IF_FAILED(old.refuseIfHeld());
     for (const std::string& left : SideCars(target))  // by a raster that is gone
         if (std::find(names.begin(), names.end(), left) == names.end()) VSIUnlink(left.c_str());
     std::erase_if(copies, [](const auto& copy) { return saysTheSame(copy.first, copy.second); });
@@ -398,15 +402,17 @@ bool RasterFiles::isWholeAs(const std::string& copy) const {
 }
 
 // Without what lies in its folder
-bool RasterFiles::mayLeave() const {
-    return std::all_of(names.begin(), names.end(), [this](const std::string& file) { return !IsOwn(file) || MayGo(file); });
+HRESULT RasterFiles::refuseIfHeld() const {
+    const auto held = std::find_if(names.begin(), names.end(), [this](const std::string& file) { return IsOwn(file) && !MayGo(file); });
+    return held == names.end() ? S_OK : refuseToRemove(*held);
 }
 
 HRESULT RasterFiles::Remove() const {
     if (!Exists(main)) return S_OK;
     const bool isAlone = !folder.empty() && folder != "." && !liesAmongOthers();
     if (main == folder && !isAlone && !isGrid) return STG_E_ACCESSDENIED;
-    if (!mayLeave() || (isAlone && !(MayGo(folder) && mayBeEmptied(folder)))) return STG_E_ACCESSDENIED;
+    RETURN_IF_FAILED(refuseIfHeld());
+    if (isAlone && !(MayGo(folder) && mayBeEmptied(folder))) return refuseToRemove(folder);
     for (auto file = names.rbegin(); file != names.rend(); ++file) {
         const bool goesWithFolder = isAlone && (*file == folder || file->starts_with(folder + "/"));
         if (!goesWithFolder && IsOwn(*file) && Exists(*file) && VSIUnlink(file->c_str()) != 0) return STG_E_ACCESSDENIED;
@@ -418,7 +424,8 @@ HRESULT RasterFiles::Remove() const {
 static HRESULT takeOver(const std::string& file) {
     const std::string copy = RasterFiles::UnfinishedName(file);
     std::error_code none;
-    if (!std::filesystem::is_regular_file(file, none)) return STG_E_ACCESSDENIED;  // on a disk that is not there now, say
+    const bool isThere = std::filesystem::is_regular_file(file, none);  // on a disk that is away now it is not, say
+    if (!isThere || access(file.c_str(), R_OK) != 0 || !RasterFiles::MayGo(file)) return refuseToRemove(file);
     const HRESULT copied = copyEntry(file, copy);
     if (SUCCEEDED(copied) && RenameOver(copy, file)) return S_OK;
     VSIUnlink(copy.c_str());

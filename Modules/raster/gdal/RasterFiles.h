@@ -58,7 +58,7 @@ private:
     bool mayNameEachOther() const;
     bool holdsOthers(const std::string& place) const;
     bool liesAmongOthers() const;
-    bool mayLeave() const;
+    HRESULT refuseIfHeld() const;
     HRESULT moveOver(const RasterFiles& old, const Moves& moves) const;
     bool isWholeAs(const std::string& copy) const;
 

@@ -1,6 +1,7 @@
 #include "objects/table/TableLocks.h"
 #include <algorithm>
 #include <chrono>
+#include <cstdio>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -95,10 +96,13 @@ void rest(const std::string& file, Lock& lock) {
 std::string geodatabaseOf(const std::filesystem::path& folder) { return folder.parent_path() / folder.stem().string().substr(1); }
 
 void makeLockFolder(const std::string& folder) {
+    const std::string geodatabase = geodatabaseOf(folder);
     std::string made = folder + ".XXXXXX";  // nobody finds it before it has its rights
-    if (access(folder.c_str(), F_OK) == 0 || !mkdtemp(made.data())) return;
-    ShareLike(made, geodatabaseOf(folder));
-    if (rename(made.c_str(), folder.c_str()) != 0) rmdir(made.c_str());
+    if (access(folder.c_str(), F_OK) == 0 || access(geodatabase.c_str(), F_OK) != 0 || !mkdtemp(made.data())) return;
+    ShareLike(made, geodatabase);
+    const auto rename = [&](unsigned flags) { return renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, folder.c_str(), flags); };
+    // Not over an empty one, which others may be about to use. Some network disks can't tell.
+    if (rename(RENAME_NOREPLACE) != 0 && (errno != EINVAL || rename(0) != 0)) rmdir(made.c_str());
 }
 
 int findLockFile(const std::string& file) {

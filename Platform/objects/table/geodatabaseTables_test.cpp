@@ -456,6 +456,16 @@ TEST_F(GeodatabaseTables, LeaveFilesForOtherThings) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);
 }
 
+TEST_F(GeodatabaseTables, LeaveNoLocksToTheNextOneOfTheirName) {  // whose users might not get into the folder
+    table.reset();
+    workspace.reset();
+    workspace = openWorkspace(CLSID_SqlWorkspaceFactory, folder / "data.gpkg");
+    std::filesystem::rename(folder / "data.gpkg", folder / "moved.gpkg");
+    std::shared_ptr<tables::TableLock> use;
+    EXPECT_EQ(UseRaster(workspace.get(), L"dem", use), S_OK);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
+}
+
 TEST_F(GeodatabaseTables, StayLockedWhenAForkedProcessLetsGo) {
     std::shared_ptr<tables::TableLock> use;
     ASSERT_EQ(UseRaster(workspace.get(), L"dem", use), S_OK);
