@@ -270,22 +270,22 @@ HRESULT UnfinishedPixels::fill(GDALDataset& dataset, int32_t band, const PixelWi
     return pixels.Write(dataset, window, {&stored.band, 1}, 0, 0);
 }
 
-// All bands of a part, since many files keep them together. Those that lie in rows read and store all of a row for each part of it.
+// All bands of whole storage blocks at a time: files may keep them together, and read and store a block for each part of it.
 HRESULT UnfinishedPixels::fillAll(GDALDataset& dataset) const {
-    constexpr int32_t fewRows = 16;
-    const auto fillPart = [&](const PixelWindow& part) -> HRESULT {
-        const Flags whole(size_t(part.width) * size_t(part.height), 1);
-        for (int32_t band = 0; band < pixels.bandCount; ++band) {
-            const PixelSet& there = bands[size_t(band)].there;
-            if (there.Of(part) != PixelSet::All) RETURN_IF_FAILED(fill(dataset, band, part, without(whole, there.Get(part))));
-        }
-        return S_OK;
-    };
+    constexpr int32_t mostRows = 1024;  // a file may be a single block
     int blockWidth = 0, blockHeight = 0;
     dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
-    if (blockWidth < pixels.width || blockHeight > fewRows) return eachTile(all(), fillPart);
-    for (int32_t y = 0; y < pixels.height; y += fewRows)
-        RETURN_IF_FAILED(fillPart({0, y, pixels.width, std::min(fewRows, pixels.height - y)}));
+    const auto inBlocks = [](int32_t least, int32_t block) { return (least + block - 1) / block * block; };
+    const int32_t columns = inBlocks(PixelSet::side, blockWidth), rows = std::min(inBlocks(16, blockHeight), mostRows);
+    for (int32_t y = 0; y < pixels.height; y += rows)
+        for (int32_t x = 0; x < pixels.width; x += columns) {
+            const PixelWindow part{x, y, std::min(columns, pixels.width - x), std::min(rows, pixels.height - y)};
+            const Flags whole(size_t(part.width) * size_t(part.height), 1);
+            for (int32_t band = 0; band < pixels.bandCount; ++band) {
+                const PixelSet& there = bands[size_t(band)].there;
+                if (there.Of(part) != PixelSet::All) RETURN_IF_FAILED(fill(dataset, band, part, without(whole, there.Get(part))));
+            }
+        }
     return S_OK;
 }
 

@@ -20,7 +20,8 @@ struct Listing {
 
     explicit Listing(const std::filesystem::path& folder) {
         std::error_code none;
-        for (std::filesystem::directory_iterator file(folder.empty() ? "." : folder, none), end; !none && file != end; file.increment(none)) {
+        for (std::filesystem::directory_iterator file(folder.empty() ? "." : folder, none), end; !none && file != end;
+             file.increment(none)) {
             const std::string name = file->path().filename();
             if (name.starts_with('~') || name.find(unfinishedMark) != name.npos) unfinished.push_back(name);
             ++files;
@@ -39,12 +40,18 @@ struct Listings {
 bool HasUnfinishedFiles(const std::filesystem::path& path) {
     const std::string file = path.filename(), name = file.substr(0, file.find(unfinishedMark));
     auto& [mutex, byFolder] = Listings::Get();
-    const std::lock_guard guard(mutex);
+    std::unique_lock guard(mutex);
     std::erase_if(byFolder, [now = Clock::now()](const auto& entry) {
         return entry.second.files < 1000 || now - entry.second.time > std::chrono::seconds(10);
     });
-    const Listing& known = byFolder.try_emplace(path.parent_path(), path.parent_path()).first->second;
-    return std::ranges::any_of(known.unfinished, [&](const std::string& other) { return other.find(name) != other.npos; });
+    auto known = byFolder.find(path.parent_path());
+    if (known == byFolder.end()) {
+        guard.unlock();  // a far folder takes long, and others save elsewhere
+        Listing listing(path.parent_path());
+        guard.lock();
+        known = byFolder.insert_or_assign(path.parent_path(), std::move(listing)).first;
+    }
+    return std::ranges::any_of(known->second.unfinished, [&](const std::string& other) { return other.find(name) != other.npos; });
 }
 
 void ForgetUnfinishedFiles(const std::filesystem::path& path) {
