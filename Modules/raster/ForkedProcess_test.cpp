@@ -98,6 +98,7 @@ TEST(ForkedProcess, LeavesToItsParentWhatThatWrites) {
                 countWrong(makeFile(folder / "own.tif", {.columns = size, .rows = size, .value = valueAt}).get(), 1);
                 while (GDALFlushCacheBlock()) {}  // as when there is no more room in the cache
                 std::filesystem::remove(folder / "own.tif");
+                EXPECT_EQ(need<IRasterDataset3>(dataset)->RefreshRasterBlocks(), STG_E_WRITEFAULT) << format.file << isNew;
                 dataset.reset();
                 std::exit(testing::Test::HasFailure());
             });

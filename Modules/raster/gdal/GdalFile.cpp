@@ -166,6 +166,8 @@ GdalFile::~GdalFile() {
 
 void GdalFile::leaveToParent(std::vector<std::shared_ptr<void>>& inherited) {
     handles.LeaveToParent(inherited);
+    pendingFailure = lost = unfinished ? STG_E_WRITEFAULT : S_OK;  // after daemon() nobody is left to store what waited
+    lostAt = handles.WritesSeen();
     unfinished.release();
     staged.release();
     new (&room) std::optional<DiskRoom>;
@@ -174,7 +176,6 @@ void GdalFile::leaveToParent(std::vector<std::shared_ptr<void>>& inherited) {
     isOpen = isMadeHere = false;
     permanent = true;
     headers.clear();
-    pendingFailure = lost = S_OK;
     new (&levelsMutex) std::mutex;
     new (&usersMutex) std::recursive_mutex;
     for (User* user : users) user->LeaveToParent();

@@ -10,7 +10,6 @@
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
-#include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/gdal/ListedFolder.h"
 #include "Modules/raster/gdal/OpenFiles.h"
@@ -292,10 +291,8 @@ static void forgetBlocks(GDALDataset* dataset) {
 }
 
 void GdalHandles::LeaveToParent(std::vector<std::shared_ptr<void>>& inherited) {
+    std::ranges::move(idle, std::back_inserter(inherited));
     std::ranges::move(idleArrays, std::back_inserter(inherited));
-    for (auto& reader : idle)
-        if (traitsOf(*reader).hasVariables) inherited.push_back(std::move(reader));  // their libraries go on with a file that is open
-        else reader.release();
     if (writer && !isTaken) inherited.emplace_back(writer.get(), forgetBlocks);  // closing would complete the file
     writer.release();
     idle.clear();

@@ -79,7 +79,7 @@ void cutInheritedFiles() {
     const int nowhere = open("/dev/null", O_RDWR | O_CLOEXEC);
     for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd", ignored)) {
         const int descriptor = std::atoi(entry.path().filename().c_str());
-        if (fcntl(descriptor, F_GETSIG) == ownMark) dup2(nowhere, descriptor);
+        if (fcntl(descriptor, F_GETSIG) == ownMark) dup3(nowhere, descriptor, O_CLOEXEC);
     }
     close(nowhere);
 }

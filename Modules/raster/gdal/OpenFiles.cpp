@@ -22,9 +22,11 @@ OpenFiles::OpenFiles() {
 }
 
 void OpenFiles::pause() {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);  // a pyramid takes minutes
     mutex.lock();
+    const auto end = std::chrono::steady_clock::now() + patience;
     for (GdalFile* file : unclosed) file->handles.Pause(end);
+    // A pyramid takes minutes: only the first fork waits long for it.
+    patience = std::chrono::milliseconds(std::chrono::steady_clock::now() < end ? 1000 : 100);
 }
 
 void OpenFiles::goOn() {

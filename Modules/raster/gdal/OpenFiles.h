@@ -1,6 +1,7 @@
 // The files that this process has open, by path.
 #pragma once
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <map>
@@ -58,6 +59,7 @@ private:
     std::set<GdalFile*> unclosed;  // all that are not closed for good
     std::vector<std::shared_ptr<void>> inherited;  // from the parent of a forked process, what must not stay open
     std::atomic<bool> hasInherited = false;
+    std::chrono::milliseconds patience{1000};  // with threads that are inside GDAL when the process forks
     std::atomic<int64_t> nextLook = 0;  // after so many uses of handles it is asked again how many files are left
 };
 
