@@ -307,14 +307,14 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
     for (const BandPlane& source : bands) written.push_back(dataset.GetRasterBand(source.band + 1));
     const std::vector<GDALRasterBand*> together = withNeighbors(written);
     std::vector<uint8_t> copy;
-    bool mustWait = false;
+    int64_t touched = 0;  // pixels of the storage blocks that wait
     for (const PixelWindow& part : partsOf(first, window, 1)) {
         const int column = part.x / blockWidth, row = part.y / blockHeight;
         int columns = 0, rows = 0;
         first.GetActualBlockSize(column, row, &columns, &rows);
         const bool isBlock = part.width == columns && part.height == rows;
         // The rest of a storage block comes later. If GDAL's cache has lost it by then, it is packed anew, and the file grows.
-        if (!isBlock) makeRoomFor(int64_t(std::max(window.height, blockHeight)) * width * bandCount * bytesPerPixel(type));
+        if (!isBlock) makeRoomFor(std::max(window.height, blockHeight) * lineBytes());
         HeldBlock held;
         if (isBlock) held.Hold(written, column, row);  // nor may a thread that stores older pixels be the last
         else if (!held.Prepare(together, column, row)) return STG_E_WRITEFAULT;
@@ -334,21 +334,23 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
         // New blocks go to the file at once: those of many saves would fill the cache. Old ones wait there, since the file may grow each
         // time that they are packed.
         if (!isTiff || !isBlock || !haveAll) {
-            mustWait = true;
+            touched += int64_t(columns) * rows;
             continue;
         }
         held = {};
         std::vector<GDALRasterBand*> fresh;  // found before any goes: to ask later is to wait for the thread that packs it
         for (GDALRasterBand* band : written)
             if (!isStored(*band, column, row)) fresh.push_back(band);
-        mustWait = mustWait || fresh.size() < written.size();
+        if (fresh.size() < written.size()) touched += int64_t(columns) * rows;
         for (GDALRasterBand* band : fresh)
             if (band->FlushBlock(column, row) != CE_None) return STG_E_WRITEFAULT;
     }
-    if (!mustWait) return S_OK;
-    waiting.bytes = waiting.bytes + int64_t(countOf(window) * bands.size()) * bytesPerPixel(type);
+    if (!touched) return S_OK;
+    waiting.written += int64_t(countOf(window) * bands.size()) * bytesPerPixel(type);
     waiting.top = std::min(waiting.top, window.y / blockHeight * blockHeight);
     waiting.bottom = std::max(waiting.bottom, std::min(((window.y + window.height - 1) / blockHeight + 1) * blockHeight, height));
+    waiting.bytes = std::min(waiting.bytes + touched * int64_t(together.size()) * bytesPerPixel(type),
+                             lineBytes() * (waiting.bottom - waiting.top));
     // Those of several bands wait for the last one, or are read for each.
     const bool isLast = std::ranges::count(written, together.back());
     const int64_t line = int64_t(width) * int64_t(together.size()) * bytesPerPixel(type);
@@ -361,11 +363,11 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
 // the file each time.
 HRESULT FilePixels::storeFinished(GDALDataset& dataset, int64_t line, int32_t left) {
     const int64_t all = line * (waiting.bottom - waiting.top);
-    const int32_t end = waiting.bytes < all ? left : waiting.bottom;
-    if (WaitingBytes::OfAllFiles() < 32 << 20 || waiting.bytes < all / 2 || end <= waiting.top) return S_OK;
+    const int32_t end = waiting.written < all ? left : waiting.bottom;
+    if (WaitingBytes::OfAllFiles() < 32 << 20 || waiting.written < all / 2 || end <= waiting.top) return S_OK;
     const int64_t stored = line * (end - waiting.top);
     RETURN_IF_FAILED(storeLines(dataset, end));
-    waiting.bytes = std::max<int64_t>(waiting.bytes - stored, 0);
+    waiting.written = std::max<int64_t>(waiting.written - stored, 0);
     return S_OK;
 }
 
@@ -384,8 +386,9 @@ HRESULT FilePixels::storeLines(GDALDataset& dataset, int32_t end) {
                 band->FlushBlock(column, row);
             }
     }
-    if (end < waiting.bottom) waiting.top = end;
-    else waiting = {};
+    if (end >= waiting.bottom) return waiting = {}, S_OK;
+    waiting.top = end;
+    waiting.bytes = std::min<int64_t>(waiting.bytes, lineBytes() * (waiting.bottom - end));
     return S_OK;
 }
 

@@ -30,7 +30,11 @@ struct FilePixels {
     std::vector<double> otherNoData;  // in all bands: further values that missing pixels have
     std::vector<std::optional<double>> photoNoData;  // of bands that have none any more: what still comes for missing pixels
     // Lines of which the file may still lack some, from the first to the last storage block that was touched
-    struct Waiting { WaitingBytes bytes; int32_t top = INT32_MAX, bottom = 0; } waiting;
+    struct Waiting {
+        WaitingBytes bytes;  // of these blocks, at most
+        int64_t written = 0;  // bytes: how much of the lines has come
+        int32_t top = INT32_MAX, bottom = 0;
+    } waiting;
 
     void Describe(GDALDataset& dataset);  // takes all but the NoData values from it
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const;
@@ -48,6 +52,7 @@ struct FilePixels {
     HRESULT WriteMask(GDALDataset& dataset, int32_t band, const PixelWindow& window, std::vector<uint8_t>& valid) const;
 
 private:
+    int64_t lineBytes() const { return int64_t(width) * bandCount * bytesPerPixel(type); }
     HRESULT storeFinished(GDALDataset& dataset, int64_t line, int32_t left);  // line: bytes; left: windows have gone on from those above
     HRESULT storeLines(GDALDataset& dataset, int32_t end);  // that wait above this one
 };

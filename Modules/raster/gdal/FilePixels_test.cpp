@@ -218,16 +218,16 @@ TEST(FilePixels, LeaveTheCacheToOtherFilesOnceTheirLinesAreWhole) {
 
 // For each block that comes, GDAL would look through all that wait.
 TEST(FilePixels, OfManyFilesWaitWithoutKeepingOthersFromTheCache) {
-    constexpr int32_t columns = 100, rows = 10000;
+    constexpr int32_t columns = 100, rows = 10000, part = 10;
     const TemporaryFolder folder;
     const GIntBig usual = GDALGetCacheMax64();
     GDALSetCacheMax64(16 << 20);
     alarm(60);  // instead of waiting without end
     std::vector<ComPtr<IRasterDataset>> datasets;
-    for (int32_t i = 0; i < 30; ++i) {
+    for (int32_t i = 0; i < 30; ++i)
         datasets.push_back(makeRaw(folder / (std::to_string(i) + ".dat"), "INTERLEAVE=BIL", columns, rows, 1));
-        EXPECT_EQ(writeValue(datasets.back().get(), 0, 0, columns, rows, 1, i + 1), S_OK);
-    }
+    for (const auto& [left, width] : {std::pair(0, part), std::pair(part, columns - part)})  // few pixels hold whole storage blocks there
+        for (int32_t i = 0; i < 30; ++i) EXPECT_EQ(writeValue(datasets[size_t(i)].get(), left, 0, width, rows, 1, i + 1), S_OK);
     datasets.clear();
     alarm(0);
     GDALSetCacheMax64(usual);

@@ -154,8 +154,10 @@ void OpenFiles::CloseForgotten() {
 }
 
 void OpenFiles::StoreForgotten(const GdalFile& writer) {
+    const auto others = [&] { return WaitingBytes::OfAllFiles() - writer.pixels.waiting.bytes; };
+    makeRoomFor(others());  // most are written in part: they would be packed again for the rest
     const int64_t most = GDALGetCacheMax64() / 4;
-    const auto areMany = [&] { return WaitingBytes::OfAllFiles() - writer.pixels.waiting.bytes > most; };
+    const auto areMany = [&] { return others() > most; };
     if (most < 2 << 20 || !areMany()) return;  // in small caches blocks would go before their last band comes
     std::lock_guard guard(mutex);
     std::vector<std::pair<int64_t, GdalFile*>> ages;

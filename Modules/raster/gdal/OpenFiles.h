@@ -40,8 +40,8 @@ public:
     void CloseForgotten();  // the same, once enough were used since
     void EndInherited();  // in a forked process, before GDAL opens a file there
 
-    // GDAL has one cache for all files, and looks through all that waits there for the disk when it needs room for more. So files that were
-    // not written for longest store what they have before another one goes on.
+    // GDAL has one cache for all files, and looks through all that waits there for the disk when it needs room for more. So it grows with
+    // them, and once it may not, those that were not written for longest store what they have before another one goes on.
     void StoreForgotten(const GdalFile& writer);
 
 private:
