@@ -126,6 +126,9 @@ TEST(ForkedProcess, EditsThroughTheObjectsOfItsParent) {
 
 // Which are not there in the new process, and may have held locks.
 TEST(ForkedProcess, GoesOnWithoutTheThreadsOfItsParent) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "threads of the parent leave the sanitizer's own locks to the new process";
+#endif
     const TemporaryFolder folder;
     makeFile(folder / "a.tif", {.columns = size, .rows = size, .value = valueAt}).reset();
     const auto dataset = openDataset(folder / "a.tif");
