@@ -12,7 +12,7 @@ endif()
 
 add_library(tessarin_flags INTERFACE)
 # Results must not depend on the processor's instruction set or on reordered sums.
-target_compile_options(tessarin_flags INTERFACE -Wall -Wextra -Werror -ffp-contract=off -fno-fast-math)
+target_compile_options(tessarin_flags INTERFACE -Wall -Wextra $<$<BOOL:$ENV{CI}>:-Werror> -ffp-contract=off -fno-fast-math)
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
   # -fpch-preprocess: what ccache needs to see through precompiled headers. -Wrestrict misreads std::string in GCC 12.
   target_compile_options(tessarin_flags INTERFACE -fpch-preprocess -Wno-restrict)

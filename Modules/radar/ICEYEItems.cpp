@@ -16,7 +16,7 @@ Items itemsOfTiff(const std::string& file) {
     static constexpr const char* drivers[]{"GTiff", nullptr};
     const GDALDatasetUniquePtr image(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER, drivers));
     Items items;
-    for (char** item = image ? image->GetMetadata() : nullptr; item && *item; ++item) {
+    for (CSLConstList item = image ? image->GetMetadata() : nullptr; item && *item; ++item) {
         char* name = nullptr;
         const char* text = CPLParseNameValue(*item, &name);
         if (!name || !text) continue;

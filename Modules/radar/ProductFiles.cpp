@@ -32,7 +32,7 @@ std::shared_ptr<pugi::xml_document> describeImage(const std::string& file) {
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("VRT");
     if (!image || !image->GetRasterCount() || !driver) return nullptr;
     const Dataset copy(driver->CreateCopy("", image.get(), FALSE, nullptr, nullptr, nullptr));
-    char** text = copy ? copy->GetMetadata("xml:VRT") : nullptr;
+    const CSLConstList text = copy ? copy->GetMetadata("xml:VRT") : nullptr;
     return text && *text ? parseXml(std::string_view(*text)) : nullptr;
 }
 

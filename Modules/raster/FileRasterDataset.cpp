@@ -218,7 +218,7 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
         if (blockWidth == columns && blockHeight < 128) blockHeight = std::min(rows, (127 / blockHeight + 1) * blockHeight);
         pyramidResamplingMethod = pyramidMethodOf(dataset);
         compression = compressionOf(GDALDataset::ToHandle(&dataset));
-        if (char** radar = dataset.GetMetadata("json:RADAR"); radar && *radar) {
+        if (CSLConstList radar = dataset.GetMetadata("json:RADAR"); radar && *radar) {
             ComPtr<IRadarSupportData> data;
             std::string text = *radar;
             // A TIFF keeps such a text as a name with a value: its first colon comes back as an equals sign.

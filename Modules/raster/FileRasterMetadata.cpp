@@ -272,7 +272,7 @@ HRESULT FileRasterDataset::GetProperty(BSTR key, VARIANT* value) {
             const CPLStringList tags = readImageTags(dataset, isThermal ? "FLIR" : "EXIF");
             const char* stored = tags.FetchNameValue((isThermal ? name.Mid(5) : name).ToUtf8().c_str());
             if (stored) text = String(stored), has = true;
-        } else if (char** stored = isPacketItem ? dataset.GetMetadata("xml:XMP") : nullptr; stored && *stored)
+        } else if (CSLConstList stored = isPacketItem ? dataset.GetMetadata("xml:XMP") : nullptr; stored && *stored)
             packet = *stored;
         return S_OK;
     });
@@ -290,7 +290,7 @@ HRESULT FileRasterDataset::GetMetadata(BSTR domain, IPropertySet** items) {
     ComPtr<IPropertySet> set;
     file->Look([&](GDALDataset& dataset) {
         if (STARTS_WITH(name.c_str(), "xml:")) {
-            char** list = dataset.GetMetadata(name.c_str());
+            const CSLConstList list = dataset.GetMetadata(name.c_str());
             if (list && *list && SUCCEEDED(HxCreateInstance(CLSID_PropertySet, set))) set->SetProperty(domain, Variant(String(*list)));
             return S_OK;
         }

@@ -6,12 +6,12 @@
 #include <set>
 #include <unistd.h>
 #include <gdal_pam.h>
-#include <gdal_proxy.h>
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/FilledLevels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
+#include "Modules/raster/gdal/GdalVersions.h"
 #include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "os/fileRights.h"
@@ -34,7 +34,7 @@ public:
         std::vector<std::optional<double>> values;
         for (GDALRasterBand* band : source.GetBands()) values.push_back(readNoData(band));
         if (!values.empty()) noData = sharedNoData(values, pixelTypeOf(source.GetRasterBand(1)));
-        for (int i = 1; i <= source.GetRasterCount(); ++i) SetBand(i, new Band(this, i, source.GetRasterBand(i)));
+        for (int i = 1; i <= source.GetRasterCount(); ++i) SetBand(i, new Band(this, i, *source.GetRasterBand(i)));
         oOvManager.Initialize(this, name.c_str());
     }
     const char* GetMetadataItem(const char* name, const char* domain) override {  // how pixels are stored, and which are missing
@@ -43,18 +43,14 @@ public:
     }
 
 private:
-    struct Band final : GDALProxyRasterBand {
-        Band(GDALDataset* dataset, int number, GDALRasterBand* source) : source(source) {
+    struct Band final : PassingBand {
+        Band(GDALDataset* dataset, int number, GDALRasterBand& source) : PassingBand(source) {
             poDS = dataset;
             nBand = number;
-            eDataType = source->GetRasterDataType();
-            nRasterXSize = source->GetXSize();
-            nRasterYSize = source->GetYSize();
-            source->GetBlockSize(&nBlockXSize, &nBlockYSize);
         }
         double GetNoDataValue(int* has) override {  // the file of the levels has room for one, and would take the last that lies beside
             const std::optional<double>& shared = static_cast<Renamed*>(poDS)->noData;
-            auto* const own = dynamic_cast<GDALPamRasterBand*>(source);
+            auto* const own = dynamic_cast<GDALPamRasterBand*>(&pixels);
             int isBeside = FALSE;
             if (own && shared) own->GDALPamRasterBand::GetNoDataValue(&isBeside);
             if (isBeside && has) *has = TRUE;
@@ -64,12 +60,8 @@ private:
         GDALRasterBand* GetOverview(int level) override { return GDALRasterBand::GetOverview(level); }
         GDALRasterBand* GetMaskBand() override {  // levels find theirs in the same file
             const bool isCopied = static_cast<Renamed*>(poDS)->oOvManager.HaveMaskFile();
-            return isCopied ? GDALRasterBand::GetMaskBand() : source->GetMaskBand();
+            return isCopied ? GDALRasterBand::GetMaskBand() : pixels.GetMaskBand();
         }
-    protected:
-        GDALRasterBand* RefUnderlyingRasterBand() const override { return source; }
-    private:
-        GDALRasterBand* const source;
     };
     GDALDataset& source;
     std::optional<double> noData;  // on which the bands agree

@@ -4,9 +4,9 @@
 #include <cmath>
 #include <memory>
 #include <optional>
-#include <gdal_proxy.h>
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/FilePixels.h"
+#include "Modules/raster/gdal/GdalVersions.h"
 
 inline namespace tessarin {
 
@@ -60,14 +60,9 @@ struct Mask final : GDALRasterBand {
 };
 
 // A band with a mask of all that is missing
-class Sound final : public GDALProxyRasterBand {
+class Sound final : public PassingBand {
 public:
-    Sound(GDALRasterBand& pixels, const std::optional<double>& missing) : pixels(pixels), mask(pixels, missing) {
-        eDataType = pixels.GetRasterDataType();
-        nRasterXSize = pixels.GetXSize();
-        nRasterYSize = pixels.GetYSize();
-        pixels.GetBlockSize(&nBlockXSize, &nBlockYSize);
-    }
+    Sound(GDALRasterBand& pixels, const std::optional<double>& missing) : PassingBand(pixels), mask(pixels, missing) {}
     // What a pixel becomes that has none to be mixed from. GDAL makes a float of it first; other programs know the file's value and NaN.
     double GetNoDataValue(int* has) override {
         if (has) *has = mask.missing.has_value();
@@ -78,7 +73,6 @@ public:
     GDALRasterBand* GetMaskBand() override { return &mask; }
 
 protected:
-    GDALRasterBand* RefUnderlyingRasterBand() const override { return &pixels; }
     // GDAL weighs missing pixels with 0, which makes NaN of a NaN.
     CPLErr IRasterIO(GDALRWFlag way, int x, int y, int width, int height, void* data, int columns, int rows, GDALDataType type,
                      GSpacing pixel, GSpacing line, GDALRasterIOExtraArg* extra) override {
@@ -92,7 +86,6 @@ protected:
     }
 
 private:
-    GDALRasterBand& pixels;
     Mask mask;
 };
 

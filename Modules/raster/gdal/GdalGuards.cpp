@@ -364,7 +364,7 @@ GDALDataset* openAsItIs(GDALOpenInfo* info, const std::string& file, const std::
         if (at) std::memmove(at + start, at + start + detour.size(), std::strlen(at + start + detour.size()) + 1);
     };
     dataset->SetDescription(info->pszFilename);
-    for (char** part = dataset->GetMetadata("SUBDATASETS"); part && *part; ++part) straighten(*part);
+    for (CSLConstList part = dataset->GetMetadata("SUBDATASETS"); part && *part; ++part) straighten(const_cast<char*>(*part));
     auto* const kept = dynamic_cast<GDALPamDataset*>(dataset);
     GDALDatasetPamInfo* const beside = kept ? kept->GetPamInfo() : nullptr;
     if (!beside) return dataset;

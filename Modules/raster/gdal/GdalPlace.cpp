@@ -13,6 +13,7 @@
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalGuards.h"
+#include "Modules/raster/gdal/GdalVersions.h"
 #include "Modules/raster/gdal/ImageTags.h"
 #include "util/util.h"
 
@@ -188,7 +189,7 @@ bool putControlPoints(GDALDataset& dataset, IGeodataXform* xform, const PixelPla
 }
 
 HRESULT storedXform(GDALDataset& dataset, ComPtr<IGeodataXform>& xform) {
-    char** items = dataset.GetMetadata(xformDomain);
+    const CSLConstList items = dataset.GetMetadata(xformDomain);
     if (!items || !*items || !**items) return S_FALSE;
     ComPtr<IMemoryBlobStream> stream;
     const std::string text = *items;
@@ -233,7 +234,7 @@ bool isInDegrees(GDALDataset& dataset) {
     double geo[6];
     if (dataset.GetSpatialRef() || dataset.GetGeoTransform(geo) != CE_None) return false;
     if (std::fabs(geo[3]) > 90 + std::fabs(geo[5])) return false;  // the columns do, or the picture was put elsewhere
-    char** const items = dataset.GetMetadata();
+    const CSLConstList items = dataset.GetMetadata();
     return std::any_of(items, items + CSLCount(items), [](const char* item) {
         const char* const unit = std::strstr(item, "#units=");
         return unit && isLatitudeUnit(unit + std::strlen("#units="));
@@ -285,7 +286,7 @@ CPLErr putGeoTransform(GDALDataset& dataset, double* geo) {
     if (dataset.GetGeoTransform(old) != CE_None) std::copy_n(none, 6, old);
     if (std::equal(old, old + 6, geo)) return CE_None;
     GDALPamDataset* const beside = sideCarInPlaceOfHeader(dataset);
-    return beside ? beside->GDALPamDataset::SetGeoTransform(geo) : dataset.SetGeoTransform(geo);
+    return beside ? beside->GDALPamDataset::SetGeoTransform(GeoTransformBeside(geo)) : dataset.SetGeoTransform(geo);
 }
 
 }

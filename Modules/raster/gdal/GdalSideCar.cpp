@@ -11,10 +11,10 @@
 #include <thread>
 #include <unistd.h>
 #include <vector>
-#include <gdal_proxy.h>
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
+#include "Modules/raster/gdal/GdalVersions.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "os/fileRights.h"
 
@@ -90,7 +90,7 @@ HRESULT takePlace(const std::string& fresh, const std::string& old) {
 // Virtual rasters and Zarr have no such place.
 bool looksBeside(GDALDataset& dataset) { return dynamic_cast<GDALPamDataset*>(&dataset) && !traitsOf(dataset).readsSideCarInPart; }
 
-struct MissingItems { int band; std::string domain; char** items; };  // band 0: of the dataset
+struct MissingItems { int band; std::string domain; GdalItems items; };  // band 0: of the dataset
 
 GDALMajorObject& partOf(GDALDataset& dataset, int band) {
     return band ? static_cast<GDALMajorObject&>(*dataset.GetRasterBand(band)) : dataset;
@@ -105,7 +105,7 @@ std::vector<MissingItems> findMissing(GDALDataset& source, GDALDataset& copy) {
         const CPLStringList domains(partOf(source, band).GetMetadataDomainList());
         for (int i = 0; i < domains.Count(); ++i) {
             const auto isThis = [&](const char* name) { return EQUAL(name, domains[i]); };
-            char** items = partOf(source, band).GetMetadata(domains[i]);
+            const GdalItems items = partOf(source, band).GetMetadata(domains[i]);
             if (items && *items && std::none_of(std::begin(belongToFile), std::end(belongToFile), isThis)
                 && !partOf(copy, band).GetMetadata(domains[i]))
                 missing.push_back({band, domains[i], items});
@@ -141,8 +141,8 @@ public:
         const CPLStringList own(beside->GetMetadataDomainList());
         return CSLMerge(file->GetMetadataDomainList(), own.List());
     }
-    char** GetMetadata(const char* domain) override {
-        char** const items = beside->GetMetadata(domain);
+    GdalItems GetMetadata(const char* domain) override {
+        const GdalItems items = beside->GetMetadata(domain);
         return items && *items ? items : file->GetMetadata(domain);
     }
     const char* GetMetadataItem(const char* name, const char* domain) override {
@@ -368,7 +368,7 @@ GDALDataset* GdalSideCar::ShowIn(GDALDataset* dataset, const std::string& file) 
         CPLFree(bins);
         const CPLStringList domains(from.GetMetadataDomainList());
         for (int k = 0; k < domains.size(); ++k)
-            for (char** item = from.GetMetadata(domains[k]); item && *item; ++item) {
+            for (CSLConstList item = from.GetMetadata(domains[k]); item && *item; ++item) {
                 char* name = nullptr;
                 const char* value = CPLParseNameValue(*item, &name);
                 if (name && value) to.GDALMajorObject::SetMetadataItem(name, value, domains[k]);  // past drivers that would store it

@@ -17,16 +17,16 @@ namespace {
 // Marks an open file: the signal that it would send if it sent any. Nobody uses this one.
 constexpr int ownMark = SIGSTKFLT;
 
-class GuardedFileSystem final : public VSIFilesystemHandler {
+class GuardedFileSystem final : public PassingFileSystem {
 public:
-    GuardedFileSystem(VSIFilesystemHandler* own, IsHidden isHidden) : own(own), isHidden(isHidden) {}
+    GuardedFileSystem(const FileSystem& own, IsHidden isHidden) : PassingFileSystem(own), isHidden(isHidden) {}
 
-    VSIVirtualHandle* Open(const char* file, const char* access, bool setsError, CSLConstList options) override {
-        VSIVirtualHandle* const opened = hides(file, access) ? nullptr : own->Open(file, access, setsError, options);
+    OpenedFile Open(const char* file, const char* access, bool setsError, CSLConstList options) override {
+        OpenedFile opened = hides(file, access) ? nullptr : own->Open(file, access, setsError, options);
         if (!opened || !GuardedFile::IsAtWork()) return opened;
         const auto descriptor = int(reinterpret_cast<intptr_t>(opened->GetNativeFileDescriptor()));
         if (descriptor) fcntl(descriptor, F_SETSIG, ownMark);
-        return std::strpbrk(access, "wa+") ? new WrittenFile(opened) : opened;
+        return std::strpbrk(access, "wa+") ? OpenedFile(new WrittenFile(takeOut(opened))) : std::move(opened);
     }
     int Stat(const char* file, VSIStatBufL* status, int flags) override { return hides(file) ? -1 : own->Stat(file, status, flags); }
     char** ReadDirEx(const char* folder, int most) override { return hides(folder) ? nullptr : own->ReadDirEx(folder, most); }
@@ -38,10 +38,8 @@ public:
         return hides(file) ? nullptr : own->GetFileMetadata(file, domain, options);
     }
 
-    char** ReadDir(const char* folder) override { return ReadDirEx(folder, 0); }
     int Unlink(const char* file) override { return own->Unlink(file); }
     int* UnlinkBatch(CSLConstList files) override { return own->UnlinkBatch(files); }
-    int Rename(const char* from, const char* to) override { return own->Rename(from, to); }
     int Mkdir(const char* folder, long mode) override { return own->Mkdir(folder, mode); }
     int Rmdir(const char* folder) override { return own->Rmdir(folder); }
     int RmdirRecursive(const char* folder) override { return own->RmdirRecursive(folder); }
@@ -60,7 +58,6 @@ public:
     }
     bool AbortPendingUploads(const char* file) override { return own->AbortPendingUploads(file); }
     std::string GetStreamingFilename(const std::string& file) const override { return own->GetStreamingFilename(file); }
-    bool IsLocal(const char* path) override { return own->IsLocal(path); }
     bool SupportsSequentialWrite(const char* path, bool mayBuffer) override { return own->SupportsSequentialWrite(path, mayBuffer); }
     bool SupportsRandomWrite(const char* path, bool mayBuffer) override { return own->SupportsRandomWrite(path, mayBuffer); }
     bool SupportsRead(const char* path) override { return own->SupportsRead(path); }
@@ -68,7 +65,6 @@ public:
 private:
     bool hides(const char* file, const char* access = nullptr) const { return isHidden(file, access) && (errno = ENOENT); }
 
-    VSIFilesystemHandler* const own;
     const IsHidden isHidden;
 };
 
@@ -85,10 +81,10 @@ void cutInheritedFiles() {
 }
 
 void guardFileSystem(const char* start, IsHidden isHidden) {
-    VSIFilesystemHandler* const own = VSIFileManager::GetHandler(start);
+    const FileSystem own = fileSystemOf(start);
     // VSICurlClearCache looks through GDAL's list for file systems with a cache. VSICurlPartialClearCache finds none below `start`.
     if (*start) VSIFileManager::InstallHandler(std::string("own ") + start, own);
-    VSIFileManager::InstallHandler(start, new GuardedFileSystem(own, isHidden));
+    VSIFileManager::InstallHandler(start, FileSystem(new GuardedFileSystem(own, isHidden)));
 }
 
 }

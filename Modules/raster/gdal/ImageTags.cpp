@@ -158,7 +158,7 @@ CPLStringList readImageTags(GDALDataset& dataset, const std::string& domain) {
     CPLStringList items(CSLDuplicate(dataset.GetMetadata(domain.c_str())));
     if (domain == "FLIR") repairThermalItems(dataset, items);
     if (domain != "EXIF") return items;
-    for (char** plain = dataset.GetMetadata(); plain && *plain; ++plain) {
+    for (CSLConstList plain = dataset.GetMetadata(); plain && *plain; ++plain) {
         char* name = nullptr;
         const char* value = CPLParseNameValue(*plain, &name);
         if (name && value && STARTS_WITH_CI(name, "EXIF_") && !items.FetchNameValue(name)) items.SetNameValue(name, value);
@@ -182,7 +182,7 @@ bool findPacketItem(const std::string& packet, const String& name, String& text)
 
 String readBandName(GDALDataset& dataset) {
     if (dataset.GetRasterCount() != 1 || !isOfDriver(dataset, "GTiff")) return {};
-    char** packet = dataset.GetMetadata("xml:XMP");
+    const CSLConstList packet = dataset.GetMetadata("xml:XMP");
     String name;
     if (packet && *packet && std::strstr(*packet, "Camera:BandName")) findPacketItem(*packet, L"Camera:BandName", name);
     return name;

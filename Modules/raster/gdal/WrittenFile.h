@@ -1,7 +1,7 @@
 #pragma once
 #include <cerrno>
 #include <memory>
-#include <cpl_vsi_virtual.h>
+#include "Modules/raster/gdal/GdalVersions.h"
 
 inline namespace tessarin {
 
@@ -12,20 +12,24 @@ class WrittenFile final : public VSIVirtualHandle {
 public:
     explicit WrittenFile(VSIVirtualHandle* own) : own(own) {}
 
-    size_t Write(const void* bytes, size_t size, size_t count) override {
+    size_t Write(const void* bytes, size_t size, size_t count) {
         const size_t written = isCut() ? 0 : own->Write(bytes, size, count);
         heed(size && written != count);
         return written;
     }
+    size_t Write(const void* bytes, size_t size) { return Write(bytes, 1, size); }
     int Truncate(vsi_l_offset size) override { return isCut() ? -1 : heed(own->Truncate(size)); }
     int Flush() override { return heed(own->Flush()); }
     int Seek(vsi_l_offset offset, int from) override { return heed(own->Seek(offset, from)); }  // writes what was held back too
     int Close() override { return own->Close() != 0 || isCut() ? -1 : 0; }
 
-    size_t Read(void* bytes, size_t size, size_t count) override { return isCut() ? 0 : own->Read(bytes, size, count); }
+    size_t Read(void* bytes, size_t size, size_t count) { return isCut() ? 0 : own->Read(bytes, size, count); }
+    size_t Read(void* bytes, size_t size) { return Read(bytes, 1, size); }
     size_t PRead(void* bytes, size_t size, vsi_l_offset offset) const override { return isCut() ? 0 : own->PRead(bytes, size, offset); }
     bool HasPRead() const override { return own->HasPRead(); }
     int Eof() override { return isCut() || own->Eof(); }
+    int Error() { return isCut() || errorOf(*own); }
+    void ClearErr() { clearError(*own); }
     vsi_l_offset Tell() override { return own->Tell(); }
     void* GetNativeFileDescriptor() override { return own->GetNativeFileDescriptor(); }
     VSIRangeStatus GetRangeStatus(vsi_l_offset offset, vsi_l_offset length) override { return own->GetRangeStatus(offset, length); }

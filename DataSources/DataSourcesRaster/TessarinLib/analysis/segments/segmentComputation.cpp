@@ -1,4 +1,5 @@
 // One row of attributes a segment, from pixel blocks or from rasters tile by tile.
+#include <climits>
 #include <cmath>
 #include "analysis/segments/SegmentAttributes.h"
 #include "analysis/segments/SegmentPixels.h"

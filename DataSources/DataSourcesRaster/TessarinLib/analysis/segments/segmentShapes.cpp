@@ -1,4 +1,5 @@
 // How the pixels of each segment lie: moments, compactness, and the rectangle that has the same moments.
+#include <climits>
 #include <cmath>
 #include <numbers>
 #include "analysis/segments/SegmentAttributes.h"

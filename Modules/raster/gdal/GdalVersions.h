@@ -1,0 +1,80 @@
+// What GDAL's releases from 3.6 to 3.13 declare differently. Types are taken from its own declarations, and methods that only some releases
+// call stand without "override".
+#pragma once
+#include <map>
+#include <memory>
+#include <string>
+#include <type_traits>
+#include <utility>
+#include <cpl_vsi_virtual.h>
+#include <gdal_pam.h>
+#include <gdal_proxy.h>
+
+inline namespace tessarin {
+
+using GdalItems = decltype(std::declval<GDALMajorObject&>().GetMetadata());  // a list of texts
+
+template <class GeoTransform> std::remove_cvref_t<GeoTransform> taken(CPLErr (GDALPamDataset::*)(GeoTransform));
+using GeoTransformBeside = decltype(taken(&GDALPamDataset::SetGeoTransform));  // made of a pointer to its six numbers
+
+// A band that passes everything on.
+class PassingBand : public GDALProxyRasterBand {
+public:
+    explicit PassingBand(GDALRasterBand& pixels) : pixels(pixels) {
+        eDataType = pixels.GetRasterDataType();
+        nRasterXSize = pixels.GetXSize();
+        nRasterYSize = pixels.GetYSize();
+        pixels.GetBlockSize(&nBlockXSize, &nBlockYSize);
+    }
+protected:
+    GDALRasterBand* RefUnderlyingRasterBand() const { return &pixels; }
+    GDALRasterBand* RefUnderlyingRasterBand(bool) const { return &pixels; }
+    GDALRasterBand& pixels;
+};
+
+// An open file: a pointer, which may close it.
+using OpenedFile = decltype(std::declval<VSIFilesystemHandler&>().Open("", "", false, nullptr));
+template <class File> VSIVirtualHandle* takeOut(File& opened) {
+    if constexpr (std::is_pointer_v<File>) return opened;
+    else return opened.release();
+}
+template <class File> int errorOf(File& file) {
+    if constexpr (requires { file.Error(); }) return file.Error();
+    else return 0;
+}
+template <class File> void clearError(File& file) {
+    if constexpr (requires { file.ClearErr(); }) file.ClearErr();
+}
+
+// One of GDAL's file systems, and the one that answers for names with such a start. The newest releases delete it once another has its place
+// and nobody else keeps it, and say of none who it is.
+#if GDAL_VERSION_NUM < GDAL_COMPUTE_VERSION(3, 13, 0)
+using FileSystem = VSIFilesystemHandler*;
+inline FileSystem fileSystemOf(const std::string& start) { return VSIFileManager::GetHandler(start.c_str()); }
+#else
+using FileSystem = std::shared_ptr<VSIFilesystemHandler>;
+FileSystem fileSystemOf(const std::string& start);
+template <auto manager, auto ofPlainPaths, auto others> struct FileSystems {  // reaches private members
+    friend FileSystem fileSystemOf(const std::string& start) {
+        return (manager()->*others).contains(start) ? (manager()->*others)[start] : manager()->*ofPlainPaths;
+    }
+};
+template struct FileSystems<&VSIFileManager::Get, &VSIFileManager::m_poDefaultHandler, &VSIFileManager::m_apoHandlers>;
+#endif
+
+// Passes on what the releases declare differently.
+template <class> struct RenamingFileSystem;
+template <class... Progress>
+struct RenamingFileSystem<int (VSIFilesystemHandler::*)(const char*, const char*, Progress...)> : VSIFilesystemHandler {
+    explicit RenamingFileSystem(const FileSystem& own) : own(own) {}
+    int Rename(const char* from, const char* to, Progress... progress) override { return own->Rename(from, to, progress...); }
+    const FileSystem own;
+};
+struct PassingFileSystem : RenamingFileSystem<decltype(&VSIFilesystemHandler::Rename)> {
+    using RenamingFileSystem::RenamingFileSystem;
+    bool IsLocal(const char* path) { return own->IsLocal(path); }
+    bool IsLocal(const char* path) const { return own->IsLocal(path); }
+    char** ReadDir(const char* folder) { return ReadDirEx(folder, 0); }
+};
+
+}
