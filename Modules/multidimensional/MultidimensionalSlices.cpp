@@ -120,19 +120,23 @@ HRESULT MultidimensionalInfo::Narrow(IMultidimensionalDefinition* definition, IM
         const auto result = makeObject<MultidimensionalInfo>(*this);
         const bool namesVariables = std::any_of(selections.begin(), selections.end(),
                                                 [](const Selection& each) { return !meansAll(each.variable); });
+        const bool isMisnamed = areMisnamed(selections, [&](const Selection& by) { return findDimension(by.dimension, nullptr); });
         Variables kept;
         for (auto& variable : result->variables) {
             if (namesVariables && std::none_of(selections.begin(), selections.end(), [&](const Selection& each) {
                     return !meansAll(each.variable) && result->find(each.variable) == &variable;
                 }))
                 continue;
-            bool isLeft = true;
+            bool isLeft = true, isOpen = false;
             for (auto& dimension : variable.value.dimensions) {
                 std::vector<const Selection*> asked;   // several for one dimension ask for what any of them names
                 for (const Selection& each : selections)
                     if (each.hasVariable(variable.name) && each.hasDimension(dimension.name) && !each.ranges.empty())
                         asked.push_back(&each);
-                if (asked.empty()) continue;
+                if (asked.empty()) {
+                    isOpen = true;
+                    continue;
+                }
                 std::vector<Range> all, chosen;
                 RETURN_IF_FAILED(dimension.value.ranges(all));
                 for (const Range& range : all)
@@ -143,6 +147,7 @@ HRESULT MultidimensionalInfo::Narrow(IMultidimensionalDefinition* definition, IM
                 if (hadRanges && !dimension.value.maximum) dimension.value.maximum = cloneOf(dimension.value.minimum);
                 isLeft &= !chosen.empty();
             }
+            if (isLeft && isOpen && isMisnamed) break;
             if (isLeft) kept.set(variable.name, std::move(variable.value));
         }
         result->variables = std::move(kept);

@@ -139,7 +139,9 @@ TEST(MultidimensionalInfo, NarrowsToWhatIsSelected) {
                              {{{L"*", L"StdTime", {40010}, {40040}}}, "temp(StdTime 40031, Depth 0 10) land()"},
                              {{{L"temp", L"Depth", {10}, {}}}, "temp(StdTime 40000 40031 40059, Depth 10)"},
                              {{{L"wind", L"", {}, {}}, {L"", L"StdTime", {40000, 40059}, {}}}, "wind(StdTime 40000)"},
-                             {{{L"temp", L"depth", {5}, {6}}}, ""}}) {
+                             {{{L"temp", L"depth", {5}, {6}}}, ""},
+                             {{{L"", L"time", {40031}, {}}}, ""},  // it goes by another name
+                             {{{L"wind", L"StdTime", {40000}, {}}, {L"wind", L"height", {2}, {}}}, "wind(StdTime 40000)"}}) {
         ComPtr<IMultidimensionalInfo> narrowed;
         ASSERT_EQ(ocean()->Narrow(definition(test.items).get(), &narrowed), S_OK);
         EXPECT_EQ(describe(narrowed.get()), test.left);

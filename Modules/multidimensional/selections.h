@@ -1,5 +1,6 @@
 // What definitions and informations share: names, ranges, and lists of values.
 #pragma once
+#include <algorithm>
 #include <vector>
 #include "platform.h"
 
@@ -22,6 +23,13 @@ struct Selection {
     float score(const Range& range) const;
     double least() const;   // no single value below it has a score
 };
+// Whether values are asked for in a dimension that no variable has. They may be meant for another, as those of "time" for "StdTime": the
+// selection ends at the first variable that has one left open.
+template <class HasDimension> bool areMisnamed(const std::vector<Selection>& selections, HasDimension&& hasDimension) {
+    return std::ranges::any_of(selections, [&](const Selection& each) {
+        return !each.ranges.empty() && !each.dimension.IsEmpty() && !hasDimension(each);
+    });
+}
 HRESULT readSelection(IDimensionalDefinition* definition, Selection& selection);
 HRESULT readSelections(IMultidimensionalDefinition* definition, std::vector<Selection>& selections);   // null: none
 

@@ -533,11 +533,12 @@ TEST(FileRasterSlices, AreFoundWhereDatesAndNamesRepeat) {
 
 TEST(FileRasterSlices, AreTheFirstOnesThatAreAskedFor) {
     using Times = std::vector<double>;
-    const struct { Times times, from, to; const char* slice; } cases[] = {
+    const struct { Times times, from, to; const char* slice; const wchar_t* dimension = L"StdTime"; } cases[] = {
         {{1, 2, 3, 4}, {4, 2}, {4, 2}, "1"}, {{1, 2, 3, 4}, {1.5}, {3.5}, "1"}, {{1, 2, 3, 4}, {3 + 9e-9}, {3 + 9e-9}, "2"},
-        {{1, 2, 3, 4}, {2.5}, {2.5}, "."},   {{4, 3, 2, 1}, {4}, {4}, "0"},     {{3, 1, 4, 2}, {3}, {4}, "0"}};
+        {{1, 2, 3, 4}, {2.5}, {2.5}, "."},   {{4, 3, 2, 1}, {4}, {4}, "0"},     {{3, 1, 4, 2}, {3}, {4}, "0"},
+        {{1, 2, 3, 4}, {3}, {3}, ".", L"time"}};
     GDALAllRegister();
-    for (const auto& [times, from, to, slice] : cases) {
+    for (const auto& [times, from, to, slice, dimension] : cases) {
         const TemporaryFolder folder;
         {
             const GDALDatasetUniquePtr file(
@@ -553,10 +554,14 @@ TEST(FileRasterSlices, AreTheFirstOnesThatAreAskedFor) {
         const auto minimum = create<IDoubleArray>(CLSID_DoubleArray), maximum = create<IDoubleArray>(CLSID_DoubleArray);
         for (const double time : from) check(minimum->Add(time));
         for (const double time : to) check(maximum->Add(time));
-        check(wanted->put_DimensionName(L"StdTime"_bstr));
+        check(wanted->put_DimensionName(BString(dimension)));
         check(wanted->put_MinimumValues(minimum.get()));
         check(wanted->put_MaximumValues(maximum.get()));
         check(selection->Add(wanted.get()));
+        const auto other = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);  // as of a file with more dimensions
+        check(other->put_DimensionName(L"depth"_bstr));
+        check(other->put_MinimumValues(minimum.get()));
+        check(selection->Add(other.get()));
         check(need<IMultidimensionalRaster>(raster)->putref_MultidimensionalDefinition(selection.get()));
         EXPECT_EQ(pixels(raster.get()), slice) << testing::PrintToString(times) << " from " << from[0];
     }

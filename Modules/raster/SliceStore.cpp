@@ -406,16 +406,23 @@ int32_t SliceStore::FindSlice(IMultidimensionalDefinition* definition) const {
         const auto isExact = [&](const Variable& one) { return by.variable == one.name; };
         return isExact(variable) || (by.hasVariable(variable.name) && std::ranges::none_of(variables, isExact));
     };
+    const auto isKnown = [&](const Selection& by) {
+        return std::ranges::any_of(variables, [&](const Variable& one) {
+            return std::ranges::any_of(one.dimensions, [&](const Dimension& dimension) { return by.hasDimension(dimension.name); });
+        });
+    };
     for (const Variable& variable : variables) {
         if (namesVariables && std::none_of(selections.begin(), selections.end(), [&](const Selection& each) {
                 return !meansAll(each.variable) && isNamed(each, variable);
             }))
             continue;
         int64_t slice = 0;
+        bool isOpen = false;
         for (const Dimension& dimension : variable.dimensions) {
             std::vector<const Selection*> asked;
             for (const Selection& each : selections)
                 if (each.hasVariable(variable.name) && each.hasDimension(dimension.name) && !each.ranges.empty()) asked.push_back(&each);
+            isOpen |= asked.empty();
             auto first = dimension.values.begin();
             if (dimension.isRising && !asked.empty())
                 first = std::ranges::lower_bound(dimension.values, std::ranges::min(asked, {}, &Selection::least)->least());
@@ -428,7 +435,7 @@ int32_t SliceStore::FindSlice(IMultidimensionalDefinition* definition) const {
             }
             slice = slice * int64_t(dimension.values.size()) + (value - dimension.values.begin());
         }
-        if (slice >= 0) return int32_t(variable.firstSlice + slice);
+        if (slice >= 0) return isOpen && areMisnamed(selections, isKnown) ? -1 : int32_t(variable.firstSlice + slice);
     }
     return -1;
 }
