@@ -3,20 +3,11 @@
 #include <thread>
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalGuards.h"
-#include "frame/GDALMessageDispatcher.h"
 #include "objects/property/ValueObject.h"
 
 inline namespace tessarin {
 
 namespace {
-
-// What GDAL reports reaches all receivers of the library's messages; its debug texts reach none.
-void report(CPLErr kind, CPLErrorNum, const char* message) {
-    if (kind != CE_Warning && kind != CE_Failure && kind != CE_Fatal) return;
-    try { Tessarin::GDALMessageDispatcher::GetInstance().Dispatch(String(message), kind == CE_Warning ? 2 : 1); }
-    catch (const std::exception&) {}   // GDAL's own code would not expect it
-}
-[[maybe_unused]] const CPLErrorHandler previousHandler = CPLSetErrorHandler(report);
 
 std::string narrow(const wchar_t* text) { return text ? String816Helper::convert(text) : std::string(); }
 

@@ -2,6 +2,7 @@
 #include <gdal.h>
 #include <cpl_string.h>
 #include <fstream>
+#include <set>
 #include <thread>
 #include "Modules/testing/testing.h"
 #include "frame/GDALMessageDispatcher.h"
@@ -95,18 +96,32 @@ TEST(GdalConfiguration, AScopeBelongsToItsThread) {
     all->SetOption(L"TESSARIN_TEST"_bstr, nullptr);
 }
 
-TEST(GdalMessages, ReachTheLibraryWithItsSeverities) {
+TEST(GdalMessages, ReachTheProgramOrTheLibraryByWhoseWorkTheyAreAbout) {
     struct Receiver final : Tessarin::GDALMessageReceiver {
-        void HandleMessage(const String& text, int severity) override { heard += std::to_string(severity) + text.ToUtf8() + " "; }
-        std::string heard;
+        void HandleMessage(const String&, int severity) override { severities.insert(severity); }
+        std::set<int> severities;
     } receiver;
-    create<IGdalIdentification>(CLSID_GdalIdentification);
+    static std::string ofProgram;
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif");
+    const CPLErrorHandler before = CPLSetErrorHandler([](CPLErr, CPLErrorNum, const char* message) { ofProgram += message; });
+    const auto all = create<IGdalConfiguration>(CLSID_GdalConfiguration);
     Tessarin::GDALMessageDispatcher::GetInstance().Register(&receiver);
+    all->SetOption(L"CPL_DEBUG"_bstr, L"ON"_bstr);
     CPLError(CE_Failure, 1, "a");
+    EXPECT_THROW(openDataset(folder / "none.tif"), CallFailed);
+    EXPECT_EQ(receiver.severities, std::set{1});
+    const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    check(definition->put_CreationOptions(L"SPARSE_OK=maybe"_bstr));
+    ComPtr<IRasterDataset> saved;
+    check(need<ISaveAs2>(fullRaster(openDataset(folder / "a.tif").get()))
+              ->SaveAsRasterDataset(L"b.tif"_bstr, openFolder(folder.path()).get(), L"TIFF"_bstr, definition.get(), &saved));
+    EXPECT_EQ(receiver.severities, (std::set{1, 2}));
     CPLError(CE_Warning, 1, "b");
-    CPLError(CE_Debug, 1, "c");
+    all->SetOption(L"CPL_DEBUG"_bstr, nullptr);
     Tessarin::GDALMessageDispatcher::GetInstance().Unregister(&receiver);
-    EXPECT_EQ(receiver.heard, "1a 2b ");
+    CPLSetErrorHandler(before);
+    EXPECT_EQ(ofProgram, "ab");
 }
 
 TEST(GdalIdentification, TellsDrivers) {

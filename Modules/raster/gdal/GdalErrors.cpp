@@ -5,10 +5,21 @@
 #include <cpl_conv.h>
 #include <cpl_vsi.h>
 #include "frame/ErrorChain.h"
+#include "frame/GDALMessageDispatcher.h"
 #include "util/Addresses.h"
 #include "yorb/yorb.h"
 
 inline namespace tessarin {
+
+static void CPL_STDCALL tellReceivers(CPLErr kind, CPLErrorNum, const char* message) {
+    if (kind < CE_Warning) return;
+    try { Tessarin::GDALMessageDispatcher::GetInstance().Dispatch(String(message), kind == CE_Warning ? 2 : 1); }
+    catch (const std::exception&) {}  // GDAL's own code would not expect it
+}
+
+static thread_local int scopes = 0;  // the outermost listens for all: GdalErrors around another scope hear what happens there
+LibraryMessages::LibraryMessages() { if (scopes++ == 0) CPLPushErrorHandler(tellReceivers); }
+LibraryMessages::~LibraryMessages() { if (--scopes == 0) CPLPopErrorHandler(); }
 
 GdalErrors::GdalErrors() { CPLPushErrorHandlerEx(handle, this); }
 GdalErrors::~GdalErrors() {

@@ -6,9 +6,19 @@
 
 inline namespace tessarin {
 
+// What GDAL reports on this thread within a scope reaches the library's receivers instead of the program's own handler, which keeps what
+// the program asks of GDAL. Debug texts reach neither.
+class LibraryMessages {
+public:
+    LibraryMessages();
+    ~LibraryMessages();
+    LibraryMessages(const LibraryMessages&) = delete;
+    LibraryMessages& operator=(const LibraryMessages&) = delete;
+};
+
 // What GDAL complains of on this thread within a scope. RasterIO succeeds on a full disk: only its messages tell. At the end of the
-// scope they go on to whoever listens to GDAL outside.
-class GdalErrors {
+// scope they go on to whoever listens in the library outside.
+class GdalErrors : LibraryMessages {
 public:
     GdalErrors();
     ~GdalErrors();
@@ -32,7 +42,7 @@ private:
 };
 
 // For steps that may fail because something else does the job: nobody hears of it.
-struct QuietGdal {
+struct QuietGdal : LibraryMessages {
     QuietGdal();
     ~QuietGdal();
     QuietGdal(const QuietGdal&) = delete;

@@ -553,6 +553,7 @@ void installGdalGuards() {
 
 struct GuardedFile::State {
     State(const std::string& name, const cloud::StoreSettingsPtr& settings) : opening(name, nullptr), store(settings) {}
+    LibraryMessages messages;
     Opening opening;
     cloud::StoreScope store;
 };

@@ -13,8 +13,8 @@ public:
     virtual void HandleMessage(const String& text, int severity) = 0;  // 1 error, 2 warning
 };
 
-// Hands what GDAL reports to everybody registered, in the order of registration. Any thread; receivers register no others from
-// HandleMessage.
+// Hands what GDAL reports of the library's work with files to everybody registered, in the order of registration. Any thread; receivers
+// register no others from HandleMessage.
 class TESSARIN_API GDALMessageDispatcher {
 public:
     static GDALMessageDispatcher& GetInstance();
