@@ -61,6 +61,19 @@ TEST(RasterFormatWriter, SavesFilesThatAreWholeAtOnce) {
     }
 }
 
+TEST(RasterFormatWriter, TakesOptionsInAnyLetterCase) {
+    const TemporaryFolder folder;
+    for (const auto& [options, hasPlace] : {std::pair(L"", true), {L"gmljp2=no; geojp2 = no", false}}) {
+        const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+        check(definition->put_CreationOptions(BString(options)));
+        ComPtr<IRasterDataset> dataset;
+        check(writerOf(L"JP2")->Save(L"a.jp2"_bstr, makeRaster().get(), definition.get(), openFolder(folder).get(), &dataset));
+        std::ifstream file(folder / "a.jp2", std::ios::binary);
+        const std::string bytes(std::istreambuf_iterator<char>(file), {});
+        EXPECT_EQ(bytes.find("\xB1\x4B\xF8\xBD\x08\x3D\x4B\x43") != std::string::npos, hasPlace);  // how the box "GeoJP2" begins
+    }
+}
+
 TEST(RasterFormatWriter, TemporaryImagesGoWithTheirObject) {
     const TemporaryFolder folder;
     const auto workspace = openFolder(folder);

@@ -1,5 +1,6 @@
 #include "com/factory.h"
 #include "com/answer.h"
+#include "com/errorInfo.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -80,6 +81,13 @@ const ClassEntry* findEntry(const wchar_t* name) {
     return entry;
 }
 
+constexpr const char* usualModules = "libTessarinModules.so";
+
+std::string modulesFile() {
+    const char* const named = std::getenv("TESSARIN_MODULES");
+    return named && *named ? named : usualModules;
+}
+
 // Loads the library that holds the modules' classes, once in the process. True when there may be new classes now.
 bool loadModules() {
     static constinit std::recursive_mutex loading;
@@ -99,8 +107,7 @@ bool loadModules() {
         if (std::filesystem::exists(file, ignored)) std::fprintf(stderr, "%s\n", dlerror());
         return false;
     };
-    const std::string file = "libTessarinModules.so";
-    if (const char* named = std::getenv("TESSARIN_MODULES"); named && *named) loaded = load(named);
+    if (const std::string file = modulesFile(); file != usualModules) loaded = load(file);
     else {
         Dl_info own{};
         dladdr(&byIdentifier, &own);
@@ -114,6 +121,17 @@ bool loadModules() {
 template <class Key> const ClassEntry* findOrLoad(const Key& key) {
     const ClassEntry* entry = findEntry(key);
     return entry || !loadModules() ? entry : findEntry(key);
+}
+
+// Most classes live in the modules: a program that was deployed without them hears which file it lacks.
+HRESULT refuseUnknown() {
+    const ClassEntry* const errors = loadingModules || loadModules() ? nullptr : findEntry(CLSID_ErrorChain);
+    ComPtr<IErrorChain> chain;
+    if (errors && SUCCEEDED(errors->create(IErrorChain::iid, reinterpret_cast<void**>(&chain)))) {
+        const BString reason(String().Format(L"The class is not registered: %S is missing or does not load", modulesFile().c_str()));
+        chain->Add(REGDB_E_CLASSNOTREG, 0, nullptr, GUID_NULL, reason);
+    }
+    return REGDB_E_CLASSNOTREG;
 }
 
 }
@@ -136,7 +154,7 @@ HRESULT HxCreateInstance(const GUID& clsid, const GUID& iid, void** object) {
     *object = nullptr;
     return guarded([&] {
         const ClassEntry* entry = findOrLoad(clsid);
-        return entry ? entry->create(iid, object) : REGDB_E_CLASSNOTREG;
+        return entry ? entry->create(iid, object) : refuseUnknown();
     });
 }
 

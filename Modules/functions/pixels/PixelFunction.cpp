@@ -44,7 +44,9 @@ HRESULT PixelFunction::bind(IUnknown* arguments) {
 
 HRESULT PixelFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) {
     const HRESULT opened = Open(values.asUnknown(), &input);
-    return FAILED(opened) ? ChainParamBindError(L"Raster", values.asUnknown(), norvDatasetTypeRaster, opened, nullptr) : S_OK;
+    Variant path;
+    values.get_Path(&path);
+    return FAILED(opened) ? ChainParamBindError(L"Raster", values.asUnknown(), norvDatasetTypeRaster, opened, path.Text()) : S_OK;
 }
 
 HRESULT PixelFunction::define(RasterFunctionArguments&, IRasterInfo*) { return S_OK; }

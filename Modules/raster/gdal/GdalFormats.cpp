@@ -62,8 +62,8 @@ std::string metadataItem(const GdalFormat& format, const char* name) {
 }
 
 bool hasOption(const std::string& list, const char* name) {  // <Option name='COMPRESS' …>
-    return list.find(std::string("name='") + name + "'") != std::string::npos
-           || list.find(std::string("name=\"") + name + "\"") != std::string::npos;
+    return strcasestr(list.c_str(), (std::string("name='") + name + "'").c_str())
+           || strcasestr(list.c_str(), (std::string("name=\"") + name + "\"").c_str());
 }
 
 }
@@ -316,7 +316,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     definition->get_CreationOptions(&own);
     for (const String& option : DelimitedList(own, L";,")) {
         const int32_t equals = option.Find(L'=');
-        if (equals > 0) set(option.Left(equals).ToUtf8().c_str(), option.Mid(equals + 1).ToUtf8().c_str());
+        if (equals > 0) set(option.Left(equals).Trim().ToUtf8().c_str(), option.Mid(equals + 1).Trim().ToUtf8().c_str());
     }
 
     // Whatever the caller asked for: fax takes one band at a time, JPEG four, and LERC several of floats only when none has a NaN.

@@ -63,6 +63,7 @@ HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {
         RETURN_IF_FAILED(EvaluateSelf());
         ComPtr<IPixelBlock> converted = block;
         const BlockShape shape = shapeOf(block);
+        if (shape.planes < bands.Count()) return refusePlanes(shape.planes, bands.Count());
         if (elementType(shape.type) != elementType(pixelType)) {
             RETURN_IF_FAILED(CreatePixelBlock(shape.width, shape.height, pixelType, &converted));
             RETURN_IF_FAILED(Convert(query<IPixelBlock3>(block).get(), query<IPixelBlock3>(converted).get(), 0));

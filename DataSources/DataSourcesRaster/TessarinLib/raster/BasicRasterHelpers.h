@@ -18,6 +18,9 @@ inline WKSEnvelope cornersOf(IEnvelope* envelope) {
 
 // What the caller did wrong, for him to read. Answers the code.
 inline HRESULT refuse(HRESULT code, const wchar_t* why) { return RasterUtil::ChainError(code, IRaster::iid, L"BasicRaster", why, nullptr); }
+inline HRESULT refusePlanes(int32_t planes, int32_t bands) {
+    return refuse(E_INVALIDARG, String().Format(L"The pixel block has %d planes, the raster %d bands.", planes, bands));
+}
 
 inline bool isIdentity(IGeodataXform* xform) { return bool(query<IIdentityXform>(xform)); }
 inline bool isUnknown(ISpatialReference* reference) { return bool(query<IUnknownSpatialReference>(reference)); }

@@ -51,8 +51,7 @@ HRESULT BasicRaster::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
     const auto pixels = query<IPixelBlock3>(block);
     const BlockShape shape = shapeOf(pixels.get());
     if (!topLeft || !pixels) return E_INVALIDARG;
-    if (shape.planes != bands.Count())
-        return refuse(E_INVALIDARG, String().Format(L"The pixel block has %d planes, the raster %d bands.", shape.planes, bands.Count()));
+    if (shape.planes != bands.Count()) return refusePlanes(shape.planes, bands.Count());
 
     // Pixels that pack several values are gathered from the slices, unless the dataset stores them that way.
     int32_t layout = 0;

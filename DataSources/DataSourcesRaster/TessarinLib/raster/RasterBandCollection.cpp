@@ -44,9 +44,10 @@ HRESULT RasterBandCollection::get_BandIndex(BSTR name, int32_t* index) {
 
 HRESULT RasterBandCollection::get_BandByName(BSTR name, IRasterBand** band) {
     if (!band) return E_POINTER;
+    *band = nullptr;
     int32_t index = -1;
-    get_BandIndex(name, &index);
-    return Item(index, band);
+    if (SUCCEEDED(get_BandIndex(name, &index))) return Item(index, band);
+    return rasterobject::refuse(E_FAIL, String().Format(L"There is no band named \"%s\".", name));
 }
 
 HRESULT RasterBandCollection::get_Bands(IEnumRasterBand** result) {

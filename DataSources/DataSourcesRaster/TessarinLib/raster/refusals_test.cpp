@@ -27,6 +27,13 @@ TEST(Refusals, SayWhatIsWrong) {
              Variant value;
              return query<IRaster2>(raster)->GetPixelValue(7, 0, 0, value.Out());
          }},
+        {"no band named \"Infrared\"", [](IRaster* raster) {
+             ComPtr<IRasterBand> band;
+             return query<IRasterBandCollection>(raster)->get_BandByName(L"Infrared"_bstr, &band);
+         }},
+        {"1 planes, the raster 3 bands", [](IRaster*) {
+             return query<IRasterEdit>(makeRaster({.bands = 3}))->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8).get());
+         }},
         {"3 planes, the raster 1 bands", [](IRaster* raster) {
              return raster->Read(makePnt(0, 0).get(), makeBlock(3, 1, 1, rstPixelU8).get());
          }},
@@ -66,6 +73,11 @@ TEST(Refusals, SayWhatIsWrong) {
              check(polygon->SetRectangle(makeEnvelope(0, 0, 1, 1, spatialReference(4326).get()).get()));
              check(query<IRaster2>(raster)->get_RasterDataset(&dataset));
              return ClipDataset(dataset.get(), need<IGeometry>(polygon).get(), &clipped);
+         }},
+        {"/none.tif]", [&](IRaster*) {
+             ComPtr<IFunctionRasterDataset> computed;
+             const auto arguments = makeArguments({{L"Raster", Variant(String((folder / "none.tif").c_str()))}});
+             return CreateFunctionDataset(CLSID_IdentityFunction, arguments.get(), nullptr, &computed);
          }},
         {"/none.rft.xml]", [&](IRaster*) {
              ComPtr<IRasterFunction> function;
