@@ -122,8 +122,8 @@ inline constexpr GUID CLSID_GrayscaleFunction = "{164E3ABC-4BE1-47BA-99AA-5E6A8E
 // invalid, band by band.
 inline constexpr GUID CLSID_MaskFunction = "{EF91C6BD-1CEA-4987-9346-86F79891DA7C}"_guid;
 
-// Clip raster function: "Extent" (IEnvelope) is the output's extent. "ClippingType" 1: pixels whose centre lies outside
-// "ClippingGeometry" (IGeometry, any spatial reference) become invalid; 2: those inside.
+// Clip raster function: the output is the whole cells that "Extent" (IEnvelope) touches. "ClippingType" 1: pixels whose centre lies
+// outside "ClippingGeometry" (IGeometry, any spatial reference) become invalid; 2: those inside.
 inline constexpr GUID CLSID_ClipFunction = "{2FDFB192-B82C-4520-BD38-381FAC548E1F}"_guid;
 
 // The input seen in "SpatialReference" (ISpatialReference, its vertical coordinate system included).

@@ -4,7 +4,8 @@
 
 inline namespace tessarin {
 
-// Dimension definition, dimensional definition: a selection along one dimension.
+// Dimension definition, dimensional definition: a selection along one dimension. The time of a file is always "StdTime", in days since
+// 30 December 1899. A value between two slices selects none.
 struct IDimensionalDefinition : IUnknown {
     static constexpr GUID iid = "{1C23B1DC-DE74-4EDC-89AF-B24C4641E0D5}"_guid;
     virtual HRESULT put_VariableName(BSTR name) = 0;

@@ -4,9 +4,11 @@
 
 inline namespace tessarin {
 
+// A raster serves one thread at a time: others take rasters of their own over the same dataset.
 struct IRaster : IUnknown {
     static constexpr GUID iid = "{AEEC7D31-1533-11D2-8D25-0000F8780535}"_guid;
-    // on the grid put through IRasterProps; passes the pixel filter
+    // on the grid put through IRasterProps; passes the pixel filter. Values as stored: what they stand for is value * Scale + Offset,
+    // which IRasterKeyProperties::GetBandProperty tells
     virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
     // all bands, the raster's pixel type; E_PENDING without bands
     virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) = 0;
@@ -65,7 +67,8 @@ struct IRasterProps : IUnknown {
     virtual HRESULT put_MapModel(IUnknown* model) = 0;                         // E_FAIL
     // a number, an array with an element a band, or VT_EMPTY for none
     virtual HRESULT get_NoDataValue(VARIANT* value) = 0;
-    virtual HRESULT put_NoDataValue(VARIANT value) = 0;                        // on a band it reaches the stored dataset
+    // on a raster it counts for reads and for what is saved from it; the raster's own file gets it when it is put on the bands
+    virtual HRESULT put_NoDataValue(VARIANT value) = 0;
     // new point, both positive; 0x80048025 "Invalid cell size" without extent or size
     virtual HRESULT MeanCellSize(IPnt** size) = 0;
     virtual HRESULT get_IsInteger(VARIANT_BOOL* integer) = 0;                  // pixel types 0 to 8
@@ -73,7 +76,8 @@ struct IRasterProps : IUnknown {
     // reads then project; null: E_FAIL
     virtual HRESULT put_SpatialReference(ISpatialReference* reference) = 0;
     virtual HRESULT get_Extent(IEnvelope** extent) = 0;
-    virtual HRESULT put_Extent(IEnvelope* extent) = 0;                         // in any spatial reference; null or empty: E_INVALIDARG
+    // in any spatial reference; null or empty: E_INVALIDARG. Columns and rows stay, so the cells change; CLSID_ClipFunction cuts whole ones
+    virtual HRESULT put_Extent(IEnvelope* extent) = 0;
 };
 
 struct IRasterDefaultProps : IUnknown {

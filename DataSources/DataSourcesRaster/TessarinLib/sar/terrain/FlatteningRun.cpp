@@ -5,6 +5,7 @@
 #include "sar/foundation/SARUtilString.h"
 #include "sar/terrain/FlatteningOutputs.h"
 #include "sar/terrain/RadiometricTerrainFlatteningOperator.h"
+#include "util/SpatialReferences.h"
 
 inline namespace tessarin {
 
@@ -71,7 +72,8 @@ public:
         const auto place = query<IGeoDatasetSchemaEdit2>(saved);
         if (!stream || !place) return S_OK;
         if (stream->GetGeodataXform()) RETURN_IF_FAILED(place->AlterGeodataXform(stream->GetGeodataXform().get()));
-        if (stream->GetSpatialReference()) RETURN_IF_FAILED(place->AlterSpatialReference(stream->GetSpatialReference().get()));
+        if (const auto reference = stream->GetSpatialReference(); IsValidSpatialReference(reference.get()))  // else the transform tells it
+            RETURN_IF_FAILED(place->AlterSpatialReference(reference.get()));
         return S_OK;
     }
 

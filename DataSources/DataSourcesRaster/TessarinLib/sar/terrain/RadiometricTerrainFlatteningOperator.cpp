@@ -1,8 +1,11 @@
 #include "sar/terrain/RadiometricTerrainFlatteningOperator.h"
 #include <algorithm>
 #include <set>
+#include "frame/ErrorChain.h"
+#include "sar/foundation/ImageInputStream.h"
 #include "sar/foundation/SARUtilString.h"
 #include "sar/terrain/MapImage.h"
+#include "util/SpatialReferences.h"
 
 inline namespace tessarin {
 
@@ -70,6 +73,16 @@ HRESULT addHeightRange(IRaster* raster, double& lowest, double& highest) {
     return S_OK;
 }
 
+// An image that was calibrated on the map can't leave it any more, and its pixels are none that the orbit tells a place for.
+bool hasLeftImage(const Band& band) {
+    ComPtr<ISpatialReference> reference;
+    const auto* stream = band.GetImageInputStream();
+    const auto properties = query<IRasterProps>(ComPtr<IRaster>::adopt(band.GetSourceRaster()));
+    if (band.GetDataCoordinate() != SARSysCnst::CoordinateRadar || !stream || !properties) return false;
+    const bool hadImage = stream->GetGeodataXform() && !query<IIdentityXform>(stream->GetGeodataXform());
+    return hadImage && SUCCEEDED(properties->get_SpatialReference(&reference)) && IsValidSpatialReference(reference.get());
+}
+
 }
 
 RadiometricTerrainFlatteningOperator::Parameters::Parameters() : RSDParameters(flatteningName) {}
@@ -93,10 +106,16 @@ RadiometricTerrainFlatteningOperator* RadiometricTerrainFlatteningOperator::NewR
     RSDParameters& parameters, RSDParameters** sensor) {
     try {
         std::unique_ptr<RadiometricTerrainFlatteningOperator> made(new RadiometricTerrainFlatteningOperator);
-        return made->Init(parameters, sensor) ? made.release() : nullptr;
+        if (made->Init(parameters, sensor)) return made.release();
     } catch (...) {
-        return nullptr;
     }
+    guarded([] {
+        return RasterUtil::ChainError(E_INVALIDARG, IRaster::iid, L"RadiometricTerrainFlatteningOperator",
+                                      L"Terrain flattening needs the product's support data, heights, and for each of the "
+                                      L"requestedPolarizations a raster of one band in image space, calibrated to beta nought, with the "
+                                      L"settings productLevel, PixelDataType and MeasurementDataCalibrated.", nullptr);
+    });
+    return nullptr;
 }
 
 bool RadiometricTerrainFlatteningOperator::Init(RSDParameters& parameters, RSDParameters** sensor) {
@@ -115,7 +134,7 @@ bool RadiometricTerrainFlatteningOperator::Initialize() {
 
     const auto& accepted = rsd->GetValidCalibratedBandNames();
     for (const auto& [name, band] : rsd->GetSourceBands())
-        if (!band || !accepted.contains(band->GetBandCalibrationTypeAndPolarization())) return false;
+        if (!band || !accepted.contains(band->GetBandCalibrationTypeAndPolarization()) || hasLeftImage(*band)) return false;
 
     scene.rsd = rsd.get();
     scene.resampler = resampler.get();

@@ -1,4 +1,20 @@
-// Divides calibrated backscatter by the area that the terrain shows to the radar, so that hills no longer spoil it.
+// Divides calibrated backscatter by the area that the terrain shows to the radar, so that hills no longer spoil it. `beta` is a raster of
+// one band, calibrated to beta nought after RemoveGeodataXform had led the product's raster back to the image; `heights` lies on the map:
+//     RadiometricTerrainFlatteningOperator::Parameters parameters;
+//     RadiometricTerrainFlatteningOperator::SetRTFGenericParameters(parameters);
+//     parameters.supportData = SARSupportDataFactory::NewSARSupportData(product.get(), "VV", nullptr, nullptr);
+//     auto& settings = parameters.appParameters;
+//     settings.productLevel = "Level-1";
+//     settings.numericParameters["PixelDataType"] = rstPixelF32;
+//     settings.textParameters["MeasurementDataCalibrated"] = "true";
+//     settings.requestedPolarizations = {"VV"};
+//     settings.inputRasters = {beta};
+//     settings.demRasters = {heights};
+//     settings.applicationSpecificParameters[L"TargetPath"] = L"/data/flat.tif";
+//     const std::unique_ptr<RadiometricTerrainFlatteningOperator> flattening(
+//         RadiometricTerrainFlatteningOperator::NewRadiometricTerrainFlatteningOperator(parameters, nullptr));
+//     if (!flattening) throw CallFailed(E_INVALIDARG);  // says what is needed
+//     const bool isWritten = flattening->Execute();
 #pragma once
 #include <map>
 #include <memory>
@@ -26,7 +42,8 @@ public:
 
     // Fills fresh parameters with what holds unless the caller says otherwise.
     static bool SetRTFGenericParameters(Parameters& parameters);
-    // Null when the product, its bands or its terrain can't be used. The second argument goes to RSDFactory::NewRSD.
+    // Null when the product, its bands or its terrain can't be used; the thread's error information then says what is needed. The second
+    // argument goes to RSDFactory::NewRSD.
     static RadiometricTerrainFlatteningOperator* NewRadiometricTerrainFlatteningOperator(RSDParameters& parameters, RSDParameters** sensor);
     ~RadiometricTerrainFlatteningOperator() override;
 

@@ -4,6 +4,7 @@
 #include "sar/terrain/RadiometricTerrainFlatteningOperator.h"
 #include "sar/terrain/TerrainModel.h"
 #include "sar/terrain/TiePointGeocoding.h"
+#include "util/SpatialReferences.h"
 
 inline namespace tessarin {
 
@@ -21,10 +22,30 @@ ComPtr<IRaster> makePlain(double left, double height = 0) {
                        .value = [&](int32_t, int32_t, int32_t) { return height; }});
 }
 
-// Backscatter of 5 and 7 over a plain at sea level.
+// An image with a place that went through the calibration, on the map or in the image itself.
+ComPtr<IRaster> makeCalibrated(const std::filesystem::path& path, bool isOnMap) {
+    const auto dataset = makeFile(path, {.columns = samples, .rows = lines, .type = rstPixelF32});
+    placeOnMap(dataset.get(), 4, 3);
+    check(need<IGeoDatasetSchemaEdit>(dataset)->AlterSpatialReference(spatialReference(4326).get()));
+    ComPtr<IRadarSupportData> data;
+    check(need<IRadarDataset>(dataset)->CreateSupportData(&data));
+    for (const auto& [name, value] : {std::pair(L"SAR_Product_MissionId", L"Capella"), {L"SAR_Product_Calibration", L"beta_nought"},
+                                      {L"SAR_Product_CalibrationFactor", L"1"}})
+        check(data->SetProperty(BString(name), Variant(value)));
+    const auto raster = fullRaster(dataset.get());
+    if (!isOnMap) check(need<IRasterPrivate>(raster)->RemoveGeodataXform());
+    const auto arguments = create<IRadarCalibrationFunctionArguments>(CLSID_RadarCalibrationFunctionArguments);
+    ComPtr<IFunctionRasterDataset> calibrated;
+    check(arguments->put_Raster(raster.get()));
+    check(arguments->put_CalibrationType(norvRadarBetaNought));
+    check(CreateFunctionDataset(CLSID_RadarCalibrationFunction, arguments.get(), nullptr, &calibrated));
+    return fullRaster(calibrated.get());
+}
+
+// Backscatter of 5 and 7, or that of an image, over a plain at sea level.
 class Product : public RadarScene {
 public:
-    Product() : RadarScene(lines, samples) {
+    explicit Product(const ComPtr<IRaster>& image = {}) : RadarScene(lines, samples) {
         sensorCode = SARSysCnst::SensorRCM;
         slantRangeToGroundRangeCoeffsExist = false;
         isSLC = false;
@@ -47,8 +68,8 @@ public:
             band.missionTakeId = band.sliceNumber = 1;
             band.numberOfLines = lines;
             band.numberOfSamples = samples;
-            const auto raster = makeRaster({.columns = samples, .rows = lines, .type = rstPixelF32,
-                                            .value = [value = value](int32_t, int32_t, int32_t) { return value; }});
+            const auto raster = image ? image : makeRaster({.columns = samples, .rows = lines, .type = rstPixelF32,
+                                                            .value = [value = value](int32_t, int32_t, int32_t) { return value; }});
             auto* made = new Band(band, raster.get(), true, SARSysCnst::CalibrationBeta0, SARSysCnst::CoordinateRadar);
             made->SetTileDimension(preferTileSizeColumn, preferTileSizeRow);
             putSourceBand(made->GetBandName(), made);
@@ -179,6 +200,31 @@ TEST(TerrainFlatteningOperator, WritesFlattenedBands) {
         check(need<IRasterProps>(fullRaster(openDataset(mask).get()))->get_PixelType(&type));
         EXPECT_EQ(type, rstPixelU8);
     }
+}
+
+TEST(TerrainFlatteningOperator, TakesImagesAndLeavesThemTheirPlace) {
+    const TemporaryFolder folder;
+    for (const bool isOnMap : {true, false}) {
+        Flattening flattening;
+        flattening.rsd.reset(new Product(makeCalibrated(folder / "image.tif", isOnMap)));
+        flattening.rsd->SetApplicationSpecificParameters({{L"TargetPath", (folder / "flat.tif").wstring()}});
+        ASSERT_EQ(flattening.Initialize(), !isOnMap);
+        if (isOnMap) continue;
+        ASSERT_TRUE(flattening.Execute());
+        const auto flat = fullRaster(openDataset(folder / "flat.tif").get());
+        ComPtr<IEnvelope> extent;
+        ComPtr<ISpatialReference> reference;
+        check(need<IRasterProps>(flat)->get_Extent(&extent));
+        check(need<IRasterProps>(flat)->get_SpatialReference(&reference));
+        EXPECT_EQ(extentText(extent.get()), "0 0 4 3");
+        EXPECT_TRUE(IsSameSpatialReference(reference.get(), spatialReference(4326).get()));
+    }
+}
+
+TEST(TerrainFlatteningOperator, SaysWhatItNeeds) {
+    RadiometricTerrainFlatteningOperator::Parameters parameters;
+    EXPECT_FALSE(RadiometricTerrainFlatteningOperator::NewRadiometricTerrainFlatteningOperator(parameters, nullptr));
+    EXPECT_THAT(CallFailed(E_INVALIDARG).what(), testing::HasSubstr("calibrated to beta nought"));
 }
 
 TEST(TerrainFlatteningOperator, PixelsWithoutHeightsAreNoPixels) {
