@@ -5,6 +5,7 @@
 #include <fstream>
 #include <sys/file.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 #include <gmock/gmock.h>
@@ -65,6 +66,19 @@ TEST(FileRasterFaults, WhatAnotherProcessWritesIsLeftAlone) {
     EXPECT_EQ(flock(late, LOCK_EX | LOCK_NB), 0);
     close(late);
     EXPECT_EQ(pixels(dataset.get()), "9 1 2");
+}
+
+TEST(FileRasterFaults, ProgramsThatAreStartedMeanwhileKeepNoLock) {
+    const TemporaryFolder folder;
+    const auto dataset = makeFile(folder / "a.tif");
+    const auto pixel = makeBlock(1, 1, 1, rstPixelU8, {9});
+    EXPECT_EQ(write(dataset.get(), 0, 0, pixel.get()), S_OK);
+    const pid_t program = _Fork();  // like system(), without the handlers of fork()
+    while (program == 0) pause();
+    EXPECT_EQ(refresh(dataset.get()), S_OK);
+    EXPECT_EQ(write(dataset.get(), 1, 0, pixel.get()), S_OK);
+    kill(program, SIGKILL);
+    waitpid(program, nullptr, 0);
 }
 
 TEST(FileRasterFaults, AFullDiskIsReported) {

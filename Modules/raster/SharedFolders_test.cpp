@@ -106,6 +106,39 @@ TEST(SharedFolders, FilesThatMayNotGoKeepTheOthersThere) {
     }
 }
 
+// A colleague may put links to them beside a raster.
+TEST(SharedFolders, PrivateFilesAreCopiedForTheirOwnersAlone) {
+    if (geteuid() != 0) GTEST_SKIP();
+    ComPtr<IDataset> copy;
+    const std::function<HRESULT(const TemporaryFolder&, IRasterDataset*)> actions[] = {
+        [](auto&, IRasterDataset* dataset) {
+            return query<IRasterEdit>(fullRaster(dataset))->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8).get());
+        },
+        [](auto&, IRasterDataset* dataset) { return query<IRasterDatasetImpl>(dataset)->AlterNoDataValue(Variant(12)); },
+        [&](auto& folder, IRasterDataset* dataset) {
+            return query<IDataset>(dataset)->Copy(L"b"_bstr, openFolder(folder.path()).get(), &copy);
+        }};
+    for (const Format& file : {formats[0], formats[3]})
+        for (const auto& act : actions) {
+            const TemporaryFolder folder, home;
+            makeTeamFile(folder, file);
+            std::ofstream(home / "private") << "<PAMDataset><Metadata><MDI key=\"Key\">secret</MDI></Metadata></PAMDataset>";
+            ASSERT_EQ(chmod((home / "private").c_str(), 0640), 0);
+            const fs::path sideCar = folder / (std::string(file.name) + ".aux.xml");
+            fs::remove(sideCar);
+            fs::create_symlink(home / "private", sideCar);
+            EXPECT_EQ(act(folder, openDataset(folder / file.name).get()), S_OK) << file.name;
+            copy.reset();
+            int copies = 0;
+            for (const auto& [name, text] : filesIn(folder.path())) {
+                if (text.find("secret") == text.npos || fs::is_symlink(folder / name)) continue;
+                EXPECT_EQ(text.substr(0, 4), "600 ") << name;
+                ++copies;
+            }
+            EXPECT_EQ(copies, 1) << file.name;
+        }
+}
+
 TEST(SharedFolders, NobodyReplacesWhatHeMayNotRead) {
     if (geteuid() != 0) GTEST_SKIP();
     const TemporaryFolder folder;

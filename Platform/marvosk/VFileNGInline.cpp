@@ -5,13 +5,13 @@
 #include <vector>
 #include <cpl_vsi.h>
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <zlib.h>
 #include "halvex/String.h"
 #include "marvosk/marvosk.h"
 #include "objects/cloud/cloud.h"
+#include "os/fileLocks.h"
 #include "os/fileRights.h"
 #include "os/files.h"
 
@@ -78,7 +78,7 @@ int32_t errorOf(int code, int32_t otherwise) {
 
 struct VFileNGInline::State {
     String path;
-    int file = -1;
+    FileLock file;
     VSILFILE* remote = nullptr;  // "/vsi" paths, read only
     ComPtr<ICloudFile> stored;  // the same with the settings of its store
     int32_t mode = 0, error = 0;
@@ -124,9 +124,9 @@ struct VFileNGInline::State {
     }
 
     bool make(const std::string& name, int32_t count, int flags) {  // a file of empty records, opened and locked
-        file = ::open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | flags, 0666);
+        file = FileLock(::open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | flags, 0666));
         if (file < 0) return fail(82);
-        if (flock(file, LOCK_EX | LOCK_NB) != 0) return fail(32);
+        if (!TakeLock(file, LOCK_EX | LOCK_NB)) return fail(32);
         uint8_t header[headerBytes] = {};
         memcpy(header, magic, 4);
         put(header + 4, formatVersion, 4);
@@ -154,11 +154,11 @@ struct VFileNGInline::State {
     bool openLocal(const std::string& name, int32_t asked) {
         for (;;) {
             errno = 0;
-            file = ::open(name.c_str(), (asked ? O_RDWR : O_RDONLY) | O_CLOEXEC);
+            file = FileLock(::open(name.c_str(), (asked ? O_RDWR : O_RDONLY) | O_CLOEXEC));
             if (file < 0) return fail(6);
-            if (asked && flock(file, LOCK_EX | LOCK_NB) != 0) return fail(32);
+            if (asked && !TakeLock(file, LOCK_EX | LOCK_NB)) return fail(32);
             if (!asked || hasName()) return true;
-            ::close(file);  // compacted between the two calls: what is written there would be lost
+            // compacted between the two calls: what is written there would be lost
         }
     }
 
@@ -219,9 +219,8 @@ struct VFileNGInline::State {
     }
 
     void close() {
-        if (file >= 0) ::close(file);
+        file = FileLock();
         if (remote) VSIFCloseL(remote);
-        file = -1;
         remote = nullptr;
         stored.reset();
         records = 0;
@@ -331,7 +330,6 @@ bool VFileNGInline::CompactFile(bool) {
     old.close();
     compact.path = old.path;
     std::swap(old, compact);
-    compact.file = -1;
     return true;
 }
 

@@ -70,6 +70,16 @@ void ShareLike(const std::string& file, const std::string& model) {
     close(opened);
 }
 
+void MakeAsPrivate(const std::string& file, const std::string& source) {
+    struct stat wanted, made;
+    if (stat(source.c_str(), &wanted) != 0 || !S_ISREG(wanted.st_mode) || (wanted.st_mode & 044) == 044) return;
+    for (const mode_t group : {wanted.st_mode & S_IRGRP ? 060 : 0, 0}) {
+        close(open(file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600 | group));
+        if (!group || stat(file.c_str(), &made) != 0 || made.st_gid == wanted.st_gid) return;
+        unlink(file.c_str());  // another group may read it
+    }
+}
+
 bool RenameOver(const std::string& fresh, const std::string& old) {
     struct stat status;
     if (access(old.c_str(), R_OK) != 0 && errno == EACCES) return false;

@@ -6,7 +6,6 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
-#include <sys/file.h>
 #include <unistd.h>
 #include "halvex/text.h"
 #include "os/dates.h"
@@ -27,7 +26,7 @@ bool isLockHeld(int file) {
     struct stat status;
     if (fstat(file, &status) != 0 || !S_ISREG(status.st_mode) || status.st_size != 0) return false;
     for (int attempt = 0; attempt < 4; ++attempt) {
-        if (flock(file, LOCK_EX | LOCK_NB) == 0) { flock(file, LOCK_UN); return false; }
+        if (TakeLock(file, LOCK_EX | LOCK_NB)) { flock(file, LOCK_UN); return false; }
         Sleep(1);
     }
     return true;
@@ -180,19 +179,16 @@ bool DeleteFileW(const wchar_t* path) {
     if (host.empty() || lstat(host.c_str(), &named) != 0 || S_ISDIR(named.st_mode)) return false;
     if (!S_ISREG(named.st_mode) || named.st_size != 0) return unlink(host.c_str()) == 0;
 
-    const int file = open(host.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
+    const FileLock file(host, LOCK_EX, O_NOFOLLOW);
     if (file < 0) return unlink(host.c_str()) == 0;
-    bool deleted = false;
-    for (int attempt = 0; attempt < 4 && !deleted; ++attempt) {
-        if (flock(file, LOCK_EX | LOCK_NB) != 0) { Sleep(1); continue; }
+    for (int attempt = 0; attempt < 4; ++attempt) {
+        if (!TakeLock(file, LOCK_EX | LOCK_NB)) { Sleep(1); continue; }
         struct stat opened;
         fstat(file, &opened);
-        if (lstat(host.c_str(), &named) != 0 || !sameFile(named, opened)) break;  // another process was faster, and this is its file
-        deleted = unlink(host.c_str()) == 0;
-        break;
+        const bool isThere = lstat(host.c_str(), &named) == 0 && sameFile(named, opened);  // else another process was faster
+        return isThere && unlink(host.c_str()) == 0;
     }
-    close(file);
-    return deleted;
+    return false;
 }
 
 bool FileSystemUtil::FileExists(const wchar_t* path) { return ::FileExists(path); }
@@ -333,29 +329,17 @@ bool DirectoryCursor::IsDots() const { return current() && (current()->name == L
 bool DirectoryCursor::IsHidden() const { return current() && current()->name[0] == L'.' && !IsDots(); }
 bool DirectoryCursor::IsSystem() const { return current() && current()->system; }
 
-// A handle is the descriptor plus one: null means no lock.
 HANDLE CreateLockFile(const wchar_t* path) {
     const std::string host = HostPath(path);
     for (;;) {
-        const int file = open(host.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-        if (file < 0) return nullptr;
+        FileLock file(open(host.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
         struct stat opened, named;
-        const bool locked = flock(file, LOCK_EX) == 0 && fstat(file, &opened) == 0;
-        if (locked && stat(host.c_str(), &named) == 0 && sameFile(opened, named)) return reinterpret_cast<HANDLE>(intptr_t(file) + 1);
-        close(file);  // deleted before the lock was there
-        if (!locked) return nullptr;
+        if (file < 0 || !TakeLock(file, LOCK_EX) || fstat(file, &opened) != 0) return nullptr;
+        if (stat(host.c_str(), &named) == 0 && sameFile(opened, named)) return new FileLock(std::move(file));
+        // deleted before the lock was there
     }
 }
 
-void CloseHandle(HANDLE lock) {
-    if (lock) close(int(reinterpret_cast<intptr_t>(lock) - 1));
-}
-
-bool IsBeingWritten(const std::string& hostPath) {
-    const int file = open(hostPath.c_str(), O_RDONLY | O_CLOEXEC);
-    const bool isHeld = file >= 0 && flock(file, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
-    if (file >= 0) close(file);
-    return isHeld;
-}
+void CloseHandle(HANDLE lock) { delete static_cast<FileLock*>(lock); }
 
 }

@@ -14,11 +14,19 @@
 #include "Modules/testing/testing.h"
 #include "halvex/text.h"
 #include "os/dates.h"
+#include "os/fileLocks.h"
 #include "os/fileRights.h"
 #include "os/files.h"
 #include "os/modules.h"
 #include "os/process.h"
 #include "os/registry.h"
+
+static int lockFailure = 0;  // of the disk. EBADF: as on network disks, for exclusive locks on files that are open to be read
+
+extern "C" int flock(int file, int operation) noexcept {
+    const bool isRefused = lockFailure != EBADF || (operation & LOCK_EX && (fcntl(file, F_GETFL) & O_ACCMODE) == O_RDONLY);
+    return lockFailure && isRefused ? (errno = lockFailure, -1) : int(syscall(SYS_flock, file, operation));
+}
 
 inline namespace tessarin {
 
@@ -265,6 +273,46 @@ TEST(Locks, OfALivingHolderStand) {
     EXPECT_TRUE(FileExists(path));
     EXPECT_EQ(CreateLockFile(path), nullptr);
     EXPECT_TRUE(DeleteFileW(path));
+}
+
+// Programs that are being started have all files of the one that starts them, and workers may have them for hours.
+TEST(Locks, AreLetGoByTheirHolderAlone) {
+    const TemporaryFolder folder;
+    const String path = wide(folder / "t.lock");
+    const HANDLE lock = CreateLockFile(path);
+    testing_support::OtherProcess worker([](auto& parent) { parent.await(); });
+    EXPECT_EQ(inOtherProcess([&] { return CloseHandle(lock), 0; }), 0);
+    EXPECT_FALSE(DeleteFileW(path));
+    CloseHandle(lock);
+    EXPECT_TRUE(DeleteFileW(path));
+    worker.tell();
+}
+
+TEST(Locks, KeepNobodyFromDisksWithoutThem) {
+    for (const int failure : {ENOSYS, EOPNOTSUPP, ENOLCK}) {
+        const TemporaryFolder folder;
+        const String path = wide(folder / "t.lock");
+        lockFailure = failure;
+        const HANDLE lock = CreateLockFile(path);
+        const bool isRead = File(path).Open(1, 1, 0, 0, 0), isDeleted = DeleteFileW(path);
+        CloseHandle(lock);
+        lockFailure = 0;
+        EXPECT_TRUE(lock && isRead && isDeleted) << failure;
+    }
+}
+
+TEST(Locks, HoldOnNetworkDisks) {
+    const TemporaryFolder folder;
+    write(folder / "a", "");
+    lockFailure = EBADF;
+    FileLock holder(folder / "a", LOCK_EX), other(folder / "a", LOCK_EX), reader(folder / "a", LOCK_SH);
+    EXPECT_TRUE(TakeLock(holder, LOCK_EX | LOCK_NB));
+    EXPECT_FALSE(TakeLock(other, LOCK_EX | LOCK_NB));
+    EXPECT_FALSE(TakeLock(reader, LOCK_EX | LOCK_NB));
+    holder.LetGo();
+    EXPECT_TRUE(TakeLock(reader, LOCK_EX | LOCK_NB));  // as far as the disk lets him
+    EXPECT_FALSE(TakeLock(other, LOCK_EX | LOCK_NB));
+    lockFailure = 0;
 }
 
 TEST(Locks, GoToOneOfManyAtATime) {

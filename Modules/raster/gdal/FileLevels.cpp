@@ -98,6 +98,7 @@ CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan) {
 bool copyMask(const std::string& mask, const std::string& copy, GDALProgressFunc progress) {
     const GDALDatasetUniquePtr source(GDALDataset::Open(mask.c_str(), GDAL_OF_RASTER));
     if (!source || !source->GetRasterCount()) return false;
+    MakeAsPrivate(copy, mask);
     int width = 0, height = 0;
     source->GetRasterBand(1)->GetBlockSize(&width, &height);
     CPLStringList options;
@@ -372,18 +373,21 @@ static FileLevels::Plan planOf(GDALDataset& dataset, const FilePixels& pixels) {
 
 HRESULT FileLevels::FindHidden(const std::string& file) {
     hidden.reset();
-    const std::string levels = file + ".ovr";
+    const std::string levels = file + ".ovr", oldLevels = CPLResetExtension(file.c_str(), "aux");
     const auto isHidden = [](const std::string& name) { return RasterFiles::Exists(name) && !RasterFiles::IsWritable(name); };
+    const bool areReplaced = mayLieBeside(file);  // else they are changed where they lie
+    const auto isFixed = [&](const std::string& name) { return areReplaced ? !RasterFiles::MayGo(name) : isHidden(name); };
     // A mask is replaced with them, since it gets levels too.
-    const bool areFixed = RasterFiles::Exists(levels) && !(RasterFiles::MayGo(levels) && RasterFiles::MayGo(file + ".msk"));
-    if (!mayLieBeside(file) || !(areFixed || isHidden(levels) || isHidden(CPLResetExtension(file.c_str(), "aux")))) return S_OK;
+    const bool areFixed = RasterFiles::Exists(levels) && (isFixed(levels) || isFixed(file + ".msk"));
+    if (!(areFixed || isHidden(levels) || isHidden(oldLevels))) return S_OK;
     const GDALDatasetUniquePtr reader(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
     if (!reader) return S_OK;  // opening it for update tells why
     FilePixels pixels;
     pixels.Describe(*reader);
-    hidden = planOf(*reader, pixels);
-    if (!areFixed || BelongInside(*reader, file, false)) return S_OK;
-    return reportFailure(STG_E_ACCESSDENIED, String(levels.c_str()), "somebody else owns it or the mask, and it would keep the old pixels");
+    if (areReplaced) hidden = planOf(*reader, pixels);
+    const bool areOldFixed = !areReplaced && isHidden(oldLevels) && CPLStringList(reader->GetFileList()).FindString(oldLevels.c_str()) >= 0;
+    if (!areOldFixed && (!areFixed || BelongInside(*reader, file, false))) return S_OK;
+    return reportFailure(STG_E_ACCESSDENIED, String(levels.c_str()), "it or the mask cannot be changed, and it would keep the old pixels");
 }
 
 HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file, const FilePixels& pixels) {

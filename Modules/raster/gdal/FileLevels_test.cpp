@@ -6,6 +6,8 @@
 #include <fstream>
 #include <sstream>
 #include <thread>
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <unistd.h>
 #include <gdal_priv.h>
@@ -624,6 +626,34 @@ TEST(FileLevels, StayWhenASmallRasterIsToGetWhatItNeeds) {
     }
 }
 
+// Else they would show old pixels.
+TEST(FileLevels, AreNotBuiltWhileAnotherProcessWrites) {
+    class Writer final : public ComObject<Writer, ITrackCancel> {
+    public:
+        explicit Writer(int file) : file(file) {}
+        HRESULT Continue(VARIANT_BOOL* goOn) override {
+            wasRefused |= flock(file, LOCK_EX | LOCK_NB) != 0;
+            flock(file, LOCK_UN);
+            return answer(true, goOn);
+        }
+        HRESULT get_Progressor(IUnknown** progressor) override { return answer(ComPtr<IUnknown>(), progressor); }
+        HRESULT put_Progressor(IUnknown*) override { return S_OK; }
+        bool wasRefused = false;
+    private:
+        const int file;
+    };
+    const TemporaryFolder folder;
+    makeFile(folder / "a.png", {.columns = 40, .rows = 40}, L"PNG").reset();
+    const int other = open((folder / "a.png").c_str(), O_RDONLY);
+    const auto writer = makeObject<Writer>(other);
+    const ScopedOperation operation(writer.get());
+    EXPECT_EQ(buildPyramid(folder / "a.png", 1), S_OK);
+    EXPECT_TRUE(writer->wasRefused);
+    EXPECT_EQ(flock(other, LOCK_EX | LOCK_NB), 0);
+    EXPECT_EQ(buildPyramid(folder / "a.png", 1), E_PENDING);
+    close(other);
+}
+
 TEST(FileLevels, MayGoWhileOthersReadThem) {
     const TemporaryFolder folder;
     makeFile(folder / "a.png", {.columns = 40, .rows = 40, .value = [](int32_t, int32_t, int32_t) { return 7; }}, L"PNG").reset();
@@ -645,7 +675,8 @@ TEST(FileLevels, MayGoWhileOthersReadThem) {
     EXPECT_EQ(failed, 0);
 }
 
-// GDAL hides levels and masks from writers who may only read them. In a folder with the sticky bit they cannot be replaced either.
+// GDAL hides levels and masks from writers who may only read them. In a folder with the sticky bit they cannot be replaced either, nor in
+// one that may not be written.
 TEST(FileLevels, OfColleaguesFollowEditsOrForbidThem) {
     if (geteuid() != 0) GTEST_SKIP() << "only the superuser can become somebody else";
     const struct { const char* name; const wchar_t* format; bool hasMask; const char* place; mode_t mode; HRESULT ifSticky; } cases[] = {
@@ -656,7 +687,7 @@ TEST(FileLevels, OfColleaguesFollowEditsOrForbidThem) {
         {"a.img", L"IMAGINE Image", false, "HFA_USE_RRD", 0440, STG_E_ACCESSDENIED},  // a.rrd
         {"a.tif", L"TIFF", false, "USE_RRD", 0440, S_OK}};  // a.aux, which nobody looks at once there are new ones
     for (const auto& [name, format, hasMask, place, mode, ifSticky] : cases)
-        for (const auto& [ofFolder, expected] : {std::pair(0777, S_OK), {01777, ifSticky}}) {
+        for (const auto& [ofFolder, expected] : {std::pair(0777, S_OK), {01777, ifSticky}, {0755, STG_E_ACCESSDENIED}}) {
             const TemporaryFolder folder;
             const auto path = folder / name;
             actAs(0, [&] {

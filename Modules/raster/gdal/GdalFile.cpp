@@ -449,6 +449,11 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
         if (lackNoData) RETURN_IF_FAILED(takeInNoData());
         return buildInside(plan);
     }
+    if (!plan.factors.empty()) {  // they would go on showing what others write over meanwhile
+        RETURN_IF_FAILED(handles.LockToRead());
+        reader = handles.Open();
+        if (!reader) return RASTER_E_OPEN;
+    }
     const HRESULT built = inImages ? FileLevels::BuildBesideImages(*reader, plan) : FileLevels::BuildBeside(*reader, name, plan);
     const bool isMethodKept = FileLevels::IsMethodKept(*reader, plan);
     const std::string levelFile = FileLevels::FileOf(*reader);

@@ -6,7 +6,6 @@
 #include <fcntl.h>
 #include <malloc.h>
 #include <rawdataset.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
@@ -15,7 +14,6 @@
 #include "Modules/raster/gdal/OpenFiles.h"
 #include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/gdal/RasterFiles.h"
-#include "os/fileLocks.h"
 
 inline namespace tessarin {
 
@@ -350,8 +348,10 @@ void GdalHandles::CloseWriter() {
 
 HRESULT GdalHandles::Lock() { return lockAs(LOCK_EX); }
 
+HRESULT GdalHandles::LockToRead() { return lockAs(LOCK_SH); }
+
 HRESULT GdalHandles::RefuseWhileWritten() {
-    const HRESULT result = lockAs(LOCK_SH);
+    const HRESULT result = LockToRead();
     Unlock();
     return result;
 }
@@ -359,16 +359,12 @@ HRESULT GdalHandles::RefuseWhileWritten() {
 HRESULT GdalHandles::lockAs(int kind) {
     VSIStatBufL status;
     if (lock >= 0 || !RasterFiles::IsLocal(name) || VSIStatL(name.c_str(), &status) != 0 || VSI_ISDIR(status.st_mode)) return S_OK;
-    lock = ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
-    if (lock < 0 || flock(lock, kind | LOCK_NB) == 0) return S_OK;  // a file system without locks keeps none away
-    const bool isHeld = errno == EWOULDBLOCK;
+    lock = FileLock(name, kind);
+    if (lock < 0 || TakeLock(lock, kind | LOCK_NB)) return S_OK;
     Unlock();
-    return isHeld ? reportFailure(E_PENDING, String(name.c_str())) : S_OK;
+    return reportFailure(E_PENDING, String(name.c_str()));
 }
 
-void GdalHandles::Unlock() {
-    if (lock >= 0) close(lock);
-    lock = -1;
-}
+void GdalHandles::Unlock() { lock = FileLock(); }
 
 }

@@ -12,6 +12,7 @@
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalGuards.h"
 #include "objects/cloud/StoreSettings.h"
+#include "os/fileLocks.h"
 
 inline namespace tessarin {
 
@@ -49,7 +50,8 @@ public:
     void CloseWriter();
     HRESULT Lock();  // E_PENDING while another process writes the file, or has locked it to read, as HDF5 does
     void Unlock();
-    HRESULT RefuseWhileWritten();  // E_PENDING while another process writes the file; gives up the own lock
+    HRESULT LockToRead();  // E_PENDING while another process writes the file, which none can begin now
+    HRESULT RefuseWhileWritten();  // the same for this moment; gives up the own lock
     void RememberIdentity();  // the file that is there now is the one that is meant, as this process has left it
     void Rename(const std::string& newName);
     int64_t CountWritesOfOthers(const GdalHandles* now = nullptr) const;  // seen or not
@@ -101,7 +103,7 @@ private:
     int64_t writesSeen = 0;
     const CPLStringList options;
     const cloud::StoreSettingsPtr store;
-    int lock = -1;  // holds an flock on the file
+    FileLock lock;
 };
 
 // The only one at work: readers are gone, others wait. Goes with the scope, and the file's lock too, unless it stays open for update.

@@ -6,7 +6,6 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
@@ -214,23 +213,17 @@ GdalSideCar::Lock::Lock(const std::string& sideCar) {
         std::this_thread::sleep_for(milliseconds(2));
         folder->lastLeft = steady_clock::now();
     }
-    if (folder->holds == 0) descriptor = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    const auto take = [&] {  // a file system without locks keeps no process away
-        return isHeld = descriptor < 0 || flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
-    };
+    if (folder->holds == 0) others = FileLock(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const auto take = [&] { return isHeld = others < 0 || TakeLock(others, LOCK_EX | LOCK_NB); };
     const auto end = std::max(begin, folder->lastHeld) + seconds(3);
     while (!take() && steady_clock::now() < end) std::this_thread::sleep_for(milliseconds(1));
     folder->holds += isHeld;
 }
 
 GdalSideCar::Lock::~Lock() {
-    if (isHeld) {
-        --folder->holds;
-        folder->lastHeld = std::chrono::steady_clock::now();
-    }
-    if (descriptor < 0) return;
-    flock(descriptor, LOCK_UN);  // closing is not enough: processes that were forked meanwhile have it too
-    close(descriptor);
+    if (!isHeld) return;
+    --folder->holds;
+    folder->lastHeld = std::chrono::steady_clock::now();
 }
 
 GdalSideCar::GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type, GDALDataset* file)
@@ -287,6 +280,7 @@ HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
     nPamFlags &= ~GPF_DIRTY;
     if (work(*this) != CE_None) return E_FAIL;
     if (!(nPamFlags & GPF_DIRTY)) return S_OK;
+    MakeAsPrivate(fresh, target);
     putPlace(*psPam, fresh);
     const bool hasOthers = !place.part.empty() && VSIStatL(target.c_str(), &status) == 0;  // GDAL puts a part among the others
     CPLErr saved = hasOthers && CPLCopyFile(fresh.c_str(), target.c_str()) != 0 ? CE_Failure : TrySaveXML();

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <string>
 #include <gdal_pam.h>
+#include "os/fileLocks.h"
 #include "platform.h"
 
 inline namespace tessarin {
@@ -30,7 +31,7 @@ public:
         struct Folder;
         std::shared_ptr<Folder> folder;
         std::unique_lock<std::recursive_mutex> turn;
-        int descriptor = -1;
+        FileLock others;
         bool isHeld = false;
     };
 

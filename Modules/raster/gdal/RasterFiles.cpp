@@ -45,11 +45,17 @@ bool removeEntry(const std::string& path) {
 HRESULT copyEntry(const std::string& from, const std::string& to) {
     if (!isFolder(from)) {
         VSIUnlink(to.c_str());  // a link there would be followed
+        MakeAsPrivate(to, from);
         return CPLCopyFile(to.c_str(), from.c_str()) == 0 ? S_OK : STG_E_WRITEFAULT;
     }
     std::error_code failure;
     std::filesystem::copy(from, to, std::filesystem::copy_options::recursive, failure);
     return failure ? STG_E_WRITEFAULT : S_OK;
+}
+
+bool isEmpty(const std::string& path) {  // or not there
+    VSIStatBufL status;
+    return VSIStatL(path.c_str(), &status) != 0 || status.st_size == 0;
 }
 
 bool isLink(const std::string& path) {
@@ -377,14 +383,17 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
     for (const std::string& left : SideCars(target))  // by a raster that is gone
         if (std::find(names.begin(), names.end(), left) == names.end()) VSIUnlink(left.c_str());
     std::erase_if(copies, [](const auto& copy) { return saysTheSame(copy.first, copy.second); });
-    for (const auto& [from, to] : copies) VSIUnlink(to.c_str());  // a link there would be followed
+    for (const auto& [from, to] : copies) {
+        VSIUnlink(to.c_str());  // a link there would be followed
+        MakeAsPrivate(to, from);
+    }
     bool isCopied = driver == "HFA" && letHfa(&GDALDriver::CopyFiles, main, target);
     HRESULT result = S_OK;
     for (const auto& [from, to] : copies) {
         const bool isVirtual = from == main && EQUAL(CPLGetExtension(from.c_str()), "vrt");
         if (FAILED(result)) continue;
         if (areOldLevels(from) && letHfa(&GDALDriver::CopyFiles, from, to)) isCopied = true;  // with those that it names
-        else if (!isCopied || !Exists(to)) result = isVirtual ? copyVirtual(from, to) : copyEntry(from, to);
+        else if (!isCopied || isEmpty(to)) result = isVirtual ? copyVirtual(from, to) : copyEntry(from, to);
     }
     if (SUCCEEDED(result) && !keepPlace(target, driver, placeByWorldFile(main, driver))) result = STG_E_WRITEFAULT;
     if (SUCCEEDED(result) && !isWholeAs(target)) result = refuseName(main);
@@ -434,8 +443,7 @@ static HRESULT takeOver(const std::string& file) {
 
 HRESULT RasterFiles::TakeOverLinks(const std::string& main) {
     const std::string sideCar = main + ".aux.xml", mask = main + ".msk", oldLevels = withoutEnding(main) + ".rrd";
-    const bool mayReplace = IsLocal(main) && access(folderOf(main).c_str(), W_OK) == 0;
-    const auto isHidden = [&](const std::string& file) { return mayReplace && Exists(file) && !IsWritable(file); };
+    const auto isHidden = [&](const std::string& file) { return IsLocal(main) && Exists(file) && !IsWritable(file); };
     if (isLink(sideCar)) RETURN_IF_FAILED(takeOver(sideCar));
     if (isLink(mask) || isHidden(mask)) RETURN_IF_FAILED(takeOver(mask));
     return EQUAL(CPLGetExtension(main.c_str()), "img") && isHidden(oldLevels) ? takeOver(oldLevels) : S_OK;

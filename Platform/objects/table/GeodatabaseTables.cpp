@@ -237,7 +237,7 @@ HRESULT GeodatabaseTables::discard() {
     }
     forgetWatcher();
     close();
-    unlink((lockFolder + logMark).c_str());
+    removeLockFile(lockFolder + logMark);
     schemas.clear();
     references.clear();
     removeLockFiles(lockFolder);
@@ -290,14 +290,11 @@ HRESULT GeodatabaseTables::prepareForWriting() {
 }
 
 // The mark tells the last process that closes the geodatabase that its log was turned on here. Others' files keep theirs.
-void GeodatabaseTables::markLog() {
-    const int mark = openLockFile(lockFolder + logMark);
-    if (mark >= 0) ::close(mark);
-}
+void GeodatabaseTables::markLog() { openLockFile(lockFolder + logMark); }
 
 // At rest a geodatabase is one plain file. Refused while others have it open: the last one does it.
 void GeodatabaseTables::foldLog() {
-    if (hasMoved() || unlink((lockFolder + logMark).c_str()) != 0) return;
+    if (hasMoved() || !removeLockFile(lockFolder + logMark)) return;
     sqlite3_busy_timeout(connection(), 0);
     sqlite3_exec(connection(), "PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr);
     if (access((file + "-wal").c_str(), F_OK) == 0) markLog();  // also one that others began since, or that only its owner may remove

@@ -9,7 +9,6 @@
 #include <thread>
 #include <fcntl.h>
 #include <pthread.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include "com/answer.h"
@@ -21,7 +20,7 @@ namespace tables {
 namespace {
 
 struct Lock {
-    int descriptor = -1;
+    FileLock file;
     int readers = 0, writers = 0;
     bool ours = false;
 };
@@ -31,9 +30,8 @@ struct Locks {
 };
 Locks& locks() {
     static auto* all = [] {
-        // A process that is forked holds nothing: it closes its copies of the files, which lets go of no lock.
+        // A process that is forked holds nothing.
         pthread_atfork([] { locks().mutex.lock(); }, [] { locks().mutex.unlock(); }, [] {
-            for (const auto& [file, lock] : locks().byFile) close(lock.descriptor);
             locks().byFile.clear();
             locks().mutex.unlock();
         });
@@ -46,18 +44,12 @@ Locks& locks() {
 // before it changes what it holds: no other process comes in between, and no lock file vanishes while it is opened.
 class Gate {
 public:
-    explicit Gate(const std::string& folder) : descriptor(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-        int result = 0;
-        do result = descriptor < 0 ? 0 : flock(descriptor, LOCK_EX | LOCK_NB);
-        while (result != 0 && errno == EINTR);
-        isOpen = result == 0 || errno != EWOULDBLOCK;  // a file system without locks keeps no process away
-    }
-    ~Gate() { if (descriptor >= 0) close(descriptor); }
-    Gate(const Gate&) = delete;
+    explicit Gate(const std::string& folder)
+        : own(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)), isOpen(own < 0 || TakeLock(own, LOCK_EX | LOCK_NB)) {}
     explicit operator bool() const { return isOpen; }
 private:
-    const int descriptor;
-    bool isOpen;
+    const FileLock own;
+    const bool isOpen;
 };
 
 // Repeats what answers nothing while a gate is shut, for a second at most: the right to read a folder is enough to keep its lock for ever.
@@ -78,18 +70,12 @@ bool isOnDisk(int descriptor, const std::string& file) {
     return fstat(descriptor, &open) == 0 && stat(file.c_str(), &found) == 0 && open.st_dev == found.st_dev && open.st_ino == found.st_ino;
 }
 
-void forget(const std::string& file) {
-    const auto found = locks().byFile.find(file);
-    if (found->second.descriptor >= 0) close(found->second.descriptor);
-    locks().byFile.erase(found);
-}
-
 // The process no longer uses the lock. Files of ours stay known for removeLockFiles, and a few of them open.
 void rest(const std::string& file, Lock& lock) {
     constexpr size_t mostOpen = 100;
-    if (!lock.ours) return forget(file);
-    flock(lock.descriptor, LOCK_UN);
-    if (locks().byFile.size() > mostOpen) close(std::exchange(lock.descriptor, -1));
+    if (!lock.ours) return void(locks().byFile.erase(file));
+    lock.file.LetGo();
+    if (locks().byFile.size() > mostOpen) lock.file = FileLock();
 }
 
 // The geodatabase that a folder of locks belongs to.
@@ -105,10 +91,13 @@ void makeLockFolder(const std::string& folder) {
     if (rename(RENAME_NOREPLACE) != 0 && (errno != EINVAL || rename(0) != 0)) rmdir(made.c_str());
 }
 
-int findLockFile(const std::string& file) {
-    constexpr int flags = O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
-    const int found = open(file.c_str(), O_RDWR | flags);  // network disks want it so for exclusive locks
-    return found >= 0 ? found : open(file.c_str(), O_RDONLY | flags);
+// Through a link in the folder's place a colleague would have files anywhere opened, made or deleted.
+FileLock openFolderOf(const std::filesystem::path& file) {
+    return FileLock(open(file.parent_path().c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+}
+
+FileLock findLockFile(const std::filesystem::path& file) {
+    return FileLock(file.filename(), LOCK_EX, O_NOFOLLOW | O_NONBLOCK, openFolderOf(file));
 }
 
 }
@@ -118,20 +107,22 @@ std::string lockFolderOf(const std::string& geodatabase) {
     return geodatabase.substr(0, name) + "." + geodatabase.substr(name) + ".locks";
 }
 
-int openLockFile(const std::string& file) {
+FileLock openLockFile(const std::string& file) {
     const std::filesystem::path path(file), folder = path.parent_path();
     for (int attempt = 0; attempt < 3; ++attempt) {  // a process that closes may take the folder away
-        if (const int found = findLockFile(file); found >= 0) return found;
+        if (FileLock found = findLockFile(path); found >= 0) return found;
         makeLockFolder(folder);
-        // Through a link in the folder's place a colleague would get a file of his own anywhere.
-        const int place = open(folder.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-        const int made = openat(place, path.filename().c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-        close(place);
+        FileLock made(openat(openFolderOf(path), path.filename().c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
         if (made < 0) continue;
         ShareLike(made, geodatabaseOf(folder));
         return made;
     }
-    return -1;
+    return FileLock();
+}
+
+bool removeLockFile(const std::string& file) {
+    const std::filesystem::path path(file);
+    return unlinkat(openFolderOf(path), path.filename().c_str(), 0) == 0;
 }
 
 bool lockTable(const std::string& file, bool exclusive, bool ours, int most) {
@@ -142,21 +133,23 @@ bool lockTable(const std::string& file, bool exclusive, bool ours, int most) {
         if (lock.writers == 0 && (exclusive || !holdsAny)) {
             const std::string folder = std::filesystem::path(file).parent_path();
             lock.ours = ours;
-            if (ours && lock.descriptor < 0) makeLockFolder(folder);
+            if (ours && lock.file < 0) makeLockFolder(folder);
             const Gate gate(folder);
             if (!gate) {
                 if (!holdsAny) rest(file, lock);
                 return std::nullopt;
             }
-            if (lock.descriptor < 0 && !holdsAny) lock.descriptor = ours ? openLockFile(file) : open(file.c_str(), O_RDONLY | O_CLOEXEC);
+            const int kind = exclusive ? LOCK_EX : LOCK_SH;
+            if (!ours) lock.file = FileLock(file, kind);
+            else if (lock.file < 0 && !holdsAny) lock.file = openLockFile(file);
             // Without a lock file (no room, no right) there is nothing that could exclude us.
-            const bool isFree = lock.descriptor < 0 || flock(lock.descriptor, (exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB) == 0;
-            if (ours && !holdsAny && lock.descriptor >= 0 && !isOnDisk(lock.descriptor, file)) {  // another process has taken it away
-                close(std::exchange(lock.descriptor, -1));
+            const bool isFree = lock.file < 0 || TakeLock(lock.file, kind | LOCK_NB);
+            if (ours && !holdsAny && lock.file >= 0 && !isOnDisk(lock.file, file)) {  // another process has taken it away
+                lock.file = FileLock();
                 return std::nullopt;
             }
             if (!isFree) {
-                if (holdsAny) flock(lock.descriptor, LOCK_SH | LOCK_NB);
+                if (holdsAny) TakeLock(lock.file, LOCK_SH | LOCK_NB);
                 else rest(file, lock);
                 return false;
             }
@@ -181,7 +174,7 @@ void unlockTable(const std::string& file, bool exclusive) {
         if (found == locks().byFile.end() || found->second.writers > 0 || found->second.readers == 0) return true;
         const Gate gate(std::filesystem::path(file).parent_path());
         if (!gate) return std::nullopt;
-        return flock(found->second.descriptor, LOCK_SH | LOCK_NB) == 0;
+        return TakeLock(found->second.file, LOCK_SH | LOCK_NB);
     };
     guarded([&] { atGate(share); });  // else it stays exclusive until the last reader is done
 }
@@ -200,9 +193,9 @@ void removeLockFiles(const std::string& folder) {
             return false;
         }
         auto& [file, lock] = *idle;
-        if (lock.descriptor < 0) lock.descriptor = findLockFile(file);
-        if (flock(lock.descriptor, LOCK_EX | LOCK_NB) == 0 && isOnDisk(lock.descriptor, file)) unlink(file.c_str());
-        forget(file);
+        if (lock.file < 0) lock.file = findLockFile(file);
+        if (TakeLock(lock.file, LOCK_EX | LOCK_NB) && isOnDisk(lock.file, file)) removeLockFile(file);
+        locks().byFile.erase(idle);
         return true;
     };
     while (atGate(removeOne)) {}

@@ -3,6 +3,7 @@
 #include <climits>
 #include <string>
 #include <unistd.h>
+#include "os/fileLocks.h"
 
 inline namespace tessarin {
 
@@ -17,7 +18,8 @@ void removeLockFiles(const std::string& folder);  // those that no process holds
 
 // The folder of a geodatabase's own lock files. Whoever may read or write the geodatabase may do so with them.
 std::string lockFolderOf(const std::string& geodatabase);
-int openLockFile(const std::string& file);  // made when needed; the descriptor, or -1
+FileLock openLockFile(const std::string& file);  // made when needed
+bool removeLockFile(const std::string& file);
 
 // For the span of a change that no cursor covers.
 class TableLock {

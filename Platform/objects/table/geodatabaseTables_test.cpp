@@ -466,6 +466,21 @@ TEST_F(GeodatabaseTables, LeaveNoLocksToTheNextOneOfTheirName) {  // whose users
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
 }
 
+TEST_F(GeodatabaseTables, DeleteNothingThroughALinkInPlaceOfTheirLocks) {  // which a colleague may put there
+    const TemporaryFolder elsewhere;
+    const std::filesystem::path locks = tables::lockFolderOf(folder / "data.gpkg");
+    add(L"Rome", 1);
+    for (const auto& entry : std::filesystem::directory_iterator(locks)) std::ofstream(elsewhere / entry.path().filename());
+    const auto count = [&] { return std::distance(std::filesystem::directory_iterator(elsewhere.path()), {}); };
+    const auto before = count();
+    std::filesystem::rename(locks, folder / "aside");
+    std::filesystem::create_directory_symlink(elsewhere.path(), locks);
+    table.reset();
+    workspace.reset();
+    EXPECT_GT(before, 0);
+    EXPECT_EQ(count(), before);
+}
+
 TEST_F(GeodatabaseTables, StayLockedWhenAForkedProcessLetsGo) {
     std::shared_ptr<tables::TableLock> use;
     ASSERT_EQ(UseRaster(workspace.get(), L"dem", use), S_OK);

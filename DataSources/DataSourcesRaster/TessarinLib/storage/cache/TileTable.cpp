@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
@@ -177,28 +176,27 @@ bool isStillAt(int file, const std::string& path) {
 
 bool TileTable::LockExists(const String& path) {
     const std::string name = HostPath(path);
-    const int file = ::open(name.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
+    const FileLock file(name, LOCK_EX, O_NOFOLLOW | O_NONBLOCK);
     if (file < 0) return errno != ENOENT && errno != ENOTDIR;
-    const bool isHeld = flock(file, LOCK_EX | LOCK_NB) != 0;
+    const bool isHeld = !TakeLock(file, LOCK_EX | LOCK_NB);
     if (!isHeld && isStillAt(file, name)) unlink(name.c_str());
-    ::close(file);
     return isHeld;
 }
 
 HRESULT TileTable::AcquireUpdateLock(const String& path) {
-    if (lockHandle >= 0) return E_FAIL;
+    if (lock >= 0) return E_FAIL;
     return guarded([&] {
         const std::string name = HostPath(path);
         for (int32_t attempt = 0; attempt < 20; ++attempt) {
-            int file = ::open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0666);
-            if (file < 0 && errno == EACCES) file = ::open(name.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW);  // left behind by another user
+            FileLock file(::open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0666));
+            if (file < 0 && errno == EACCES) file = FileLock(name, LOCK_SH, O_NOFOLLOW);  // left behind by another user
             if (file < 0) return E_FAIL;
-            if (flock(file, LOCK_EX | LOCK_NB) == 0 && isStillAt(file, name)) {
-                lockHandle = file;
+            if (TakeLock(file, LOCK_EX | LOCK_NB) && isStillAt(file, name)) {
+                lock = std::move(file);
                 lockPath = path;
                 return S_OK;
             }
-            ::close(file);
+            file = FileLock();
             usleep(50);  // a process that only looks whether there is a lock has it for a moment
         }
         return E_FAIL;
@@ -206,11 +204,9 @@ HRESULT TileTable::AcquireUpdateLock(const String& path) {
 }
 
 HRESULT TileTable::ReleaseUpdateLock() {
-    if (lockHandle < 0) return S_OK;
-    const std::string name = HostPath(lockPath);
-    if (isStillAt(lockHandle, name)) unlink(name.c_str());
-    ::close(lockHandle);
-    lockHandle = -1;
+    if (lock < 0) return S_OK;
+    lock = FileLock();
+    LockExists(lockPath);  // deletes the file, unless another one has it by now
     lockPath = String();
     return S_OK;
 }

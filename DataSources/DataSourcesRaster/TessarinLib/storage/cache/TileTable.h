@@ -2,6 +2,7 @@
 #pragma once
 #include <memory>
 #include "frame/api.h"
+#include "os/fileLocks.h"
 #include "platform.h"
 
 inline namespace tessarin {
@@ -54,7 +55,7 @@ private:
     int32_t recordOf(int32_t row, int32_t column) const;  // 0 outside the block
     int32_t lengthOf(int32_t row, int32_t column) const;
 
-    int lockHandle = -1;
+    FileLock lock;
     String lockPath;
     std::unique_ptr<VFileNGInline> recordFile;
 

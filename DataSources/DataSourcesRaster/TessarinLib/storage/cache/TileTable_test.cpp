@@ -105,6 +105,10 @@ TEST_F(TileCache, LockEndsWithItsProcess) {
     table.ReleaseUpdateLock();
     EXPECT_FALSE(FileSystemPath(lock).IsFile());
     EXPECT_EQ(second.AcquireUpdateLock(lock), S_OK);
+    const pid_t forked = fork();
+    if (forked == 0) _exit(second.ReleaseUpdateLock());  // its copy
+    waitpid(forked, nullptr, 0);
+    EXPECT_EQ(table.AcquireUpdateLock(lock), E_FAIL);
     close(ready[0]);
     close(ready[1]);
 }

@@ -1,0 +1,35 @@
+#include "os/fileLocks.h"
+#include <cerrno>
+
+inline namespace tessarin {
+
+bool TakeLock(int file, int operation) {
+    int result;
+    do result = flock(file, operation);
+    while (result != 0 && errno == EINTR);
+    if (result == 0 || errno == ENOSYS || errno == EOPNOTSUPP || errno == ENOLCK) return true;
+    // Who may not write a file on a network disk cannot have it alone, but keep others from that.
+    return errno == EBADF && operation & LOCK_EX && TakeLock(file, (operation & ~LOCK_EX) | LOCK_SH);
+}
+
+FileLock::FileLock(const std::string& path, int kind, int flags, int folder)
+    : file(kind == LOCK_EX ? openat(folder, path.c_str(), O_RDWR | O_CLOEXEC | flags) : -1) {
+    if (file < 0) file = openat(folder, path.c_str(), O_RDONLY | O_CLOEXEC | flags);
+}
+
+FileLock::~FileLock() {
+    LetGo();
+    if (file >= 0) close(file);
+}
+
+// Closing is not enough: programs that are just being started have the file too.
+void FileLock::LetGo() {
+    if (file >= 0 && process == getpid()) flock(file, LOCK_UN);
+}
+
+bool IsBeingWritten(const std::string& hostPath) {
+    const FileLock file(hostPath, LOCK_SH);
+    return file >= 0 && !TakeLock(file, LOCK_SH | LOCK_NB);
+}
+
+}
