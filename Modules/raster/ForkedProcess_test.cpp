@@ -1,5 +1,6 @@
 // A program that has rasters open starts others by fork(), as servers do with their workers.
 #include <atomic>
+#include <chrono>
 #include <fstream>
 #include <map>
 #include <sstream>
@@ -98,7 +99,9 @@ TEST(ForkedProcess, LeavesToItsParentWhatThatWrites) {
                 countWrong(makeFile(folder / "own.tif", {.columns = size, .rows = size, .value = valueAt}).get(), 1);
                 while (GDALFlushCacheBlock()) {}  // as when there is no more room in the cache
                 std::filesystem::remove(folder / "own.tif");
+                EXPECT_THROW(countWrong(dataset.get(), 1), ComError) << format.file << isNew;
                 EXPECT_EQ(need<IRasterDataset3>(dataset)->RefreshRasterBlocks(), STG_E_WRITEFAULT) << format.file << isNew;
+                if (!isNew) { EXPECT_EQ(countWrong(dataset.get(), 1), 0) << format.file; }
                 dataset.reset();
                 std::exit(testing::Test::HasFailure());
             });
@@ -122,6 +125,28 @@ TEST(ForkedProcess, EditsThroughTheObjectsOfItsParent) {
     EXPECT_EQ(child.end(), 0);
     EXPECT_EQ(need<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
     EXPECT_EQ(pixels(dataset.get()), "0 99 2 3 / 10 11 12 13 / 20 21 22 23");
+}
+
+// They may wait for a lock that the process takes to fork.
+TEST(ForkedProcess, StartsAtOnceWhileOthersOpenFiles) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "threads of the parent leave the sanitizer's own locks to the new process";
+#endif
+    const TemporaryFolder folder;
+    std::ofstream(folder / "none.tif") << "no raster";
+    EXPECT_THROW(openDataset(folder / "none.tif"), ComError);
+    std::atomic<bool> isDone = false;
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) threads.emplace_back([&] { while (!isDone) EXPECT_THROW(openDataset(folder / "none.tif"), ComError); });
+    int late = 0;
+    for (int i = 0; i < 20; ++i) {
+        const auto start = std::chrono::steady_clock::now();
+        OtherProcess child([](OtherProcess&) {});
+        late += std::chrono::steady_clock::now() - start > std::chrono::milliseconds(90);
+        EXPECT_EQ(child.end(), 0);
+    }
+    isDone = true;
+    EXPECT_LT(late, 5);
 }
 
 // Which are not there in the new process, and may have held locks.

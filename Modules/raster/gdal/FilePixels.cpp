@@ -16,6 +16,8 @@ inline namespace tessarin {
 
 namespace {
 
+constexpr int64_t bytesBeside = 256;  // the pixels of a storage block in GDAL's cache, more or less
+
 uint8_t* pixelAt(const PixelPlane& plane, int32_t x, int32_t y) {
     return plane.as<uint8_t>() + (size_t(y) * size_t(plane.width) + size_t(x)) * size_t(bytesPerPixel(plane.type));
 }
@@ -198,6 +200,10 @@ void FilePixels::Describe(GDALDataset& dataset) {
     isPacked = compression || band->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
     isLossy = isLossyCompression(compression, dataset.GetMetadataItem("MAX_Z_ERROR", "IMAGE_STRUCTURE"));
     block = findBlock(dataset, *band);
+    int blockWidth = 0, blockHeight = 0;
+    band->GetBlockSize(&blockWidth, &blockHeight);
+    if (blockWidth > 0 && blockHeight > 0)  // else there are no pixels
+        lineBytes = DIV_ROUND_UP(width, blockWidth) * (int64_t(blockWidth) * bytesPerPixel(type) + bytesBeside / blockHeight) * bandCount;
     for (int32_t i = 0; i < band->GetOverviewCount(); ++i) {
         GDALRasterBand* overview = band->GetOverview(i);
         if (!overview || overview->GetXSize() < 1 || isEmptyLevel(dataset, *overview)) continue;
@@ -307,14 +313,14 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
     for (const BandPlane& source : bands) written.push_back(dataset.GetRasterBand(source.band + 1));
     const std::vector<GDALRasterBand*> together = withNeighbors(written);
     std::vector<uint8_t> copy;
-    int64_t touched = 0;  // pixels of the storage blocks that wait
+    int64_t touched = 0;  // bytes of the storage blocks that wait, in one band
     for (const PixelWindow& part : partsOf(first, window, 1)) {
         const int column = part.x / blockWidth, row = part.y / blockHeight;
         int columns = 0, rows = 0;
         first.GetActualBlockSize(column, row, &columns, &rows);
         const bool isBlock = part.width == columns && part.height == rows;
         // The rest of a storage block comes later. If GDAL's cache has lost it by then, it is packed anew, and the file grows.
-        if (!isBlock) makeRoomFor(std::max(window.height, blockHeight) * lineBytes());
+        if (!isBlock) makeRoomFor(std::max(window.height, blockHeight) * lineBytes);
         HeldBlock held;
         if (isBlock) held.Hold(written, column, row);  // nor may a thread that stores older pixels be the last
         else if (!held.Prepare(together, column, row)) return STG_E_WRITEFAULT;
@@ -334,14 +340,14 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
         // New blocks go to the file at once: those of many saves would fill the cache. Old ones wait there, since the file may grow each
         // time that they are packed.
         if (!isTiff || !isBlock || !haveAll) {
-            touched += int64_t(columns) * rows;
+            touched += int64_t(columns) * rows * bytesPerPixel(type) + bytesBeside;
             continue;
         }
         held = {};
         std::vector<GDALRasterBand*> fresh;  // found before any goes: to ask later is to wait for the thread that packs it
         for (GDALRasterBand* band : written)
             if (!isStored(*band, column, row)) fresh.push_back(band);
-        if (fresh.size() < written.size()) touched += int64_t(columns) * rows;
+        if (fresh.size() < written.size()) touched += int64_t(columns) * rows * bytesPerPixel(type) + bytesBeside;
         for (GDALRasterBand* band : fresh)
             if (band->FlushBlock(column, row) != CE_None) return STG_E_WRITEFAULT;
     }
@@ -349,8 +355,7 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
     waiting.written += int64_t(countOf(window) * bands.size()) * bytesPerPixel(type);
     waiting.top = std::min(waiting.top, window.y / blockHeight * blockHeight);
     waiting.bottom = std::max(waiting.bottom, std::min(((window.y + window.height - 1) / blockHeight + 1) * blockHeight, height));
-    waiting.bytes = std::min(waiting.bytes + touched * int64_t(together.size()) * bytesPerPixel(type),
-                             lineBytes() * (waiting.bottom - waiting.top));
+    waiting.bytes = std::min(waiting.bytes + touched * int64_t(together.size()), lineBytes * (waiting.bottom - waiting.top));
     // Those of several bands wait for the last one, or are read for each.
     const bool isLast = std::ranges::count(written, together.back());
     const int64_t line = int64_t(width) * int64_t(together.size()) * bytesPerPixel(type);
@@ -364,7 +369,8 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
 HRESULT FilePixels::storeFinished(GDALDataset& dataset, int64_t line, int32_t left) {
     const int64_t all = line * (waiting.bottom - waiting.top);
     const int32_t end = waiting.written < all ? left : waiting.bottom;
-    if (WaitingBytes::OfAllFiles() < 32 << 20 || waiting.written < all / 2 || end <= waiting.top) return S_OK;
+    const int64_t many = std::max<int64_t>(32 << 20, isPacked ? GDALGetCacheMax64() / 2 : 0);  // further edits would pack them again
+    if (WaitingBytes::OfAllFiles() < many || waiting.written < all / 2 || end <= waiting.top) return S_OK;
     const int64_t stored = line * (end - waiting.top);
     RETURN_IF_FAILED(storeLines(dataset, end));
     waiting.written = std::max<int64_t>(waiting.written - stored, 0);
@@ -388,7 +394,7 @@ HRESULT FilePixels::storeLines(GDALDataset& dataset, int32_t end) {
     }
     if (end >= waiting.bottom) return waiting = {}, S_OK;
     waiting.top = end;
-    waiting.bytes = std::min<int64_t>(waiting.bytes, lineBytes() * (waiting.bottom - end));
+    waiting.bytes = std::min<int64_t>(waiting.bytes, lineBytes * (waiting.bottom - end));
     return S_OK;
 }
 

@@ -25,6 +25,7 @@ struct FilePixels {
     bool isPhoto = false;  // its compression changes the value for missing pixels, and others into it: a mask tells what is missing
     bool keepsNaN = false;  // in all bands. Integers of 64 bits do not, and are shown as floating-point numbers.
     StorageBlock block;
+    int64_t lineBytes = 0;  // of all bands, in GDAL's cache
     bool keepsEachNoData = false;  // else other programs see one value for all bands
     std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as
     std::vector<double> otherNoData;  // in all bands: further values that missing pixels have
@@ -52,7 +53,6 @@ struct FilePixels {
     HRESULT WriteMask(GDALDataset& dataset, int32_t band, const PixelWindow& window, std::vector<uint8_t>& valid) const;
 
 private:
-    int64_t lineBytes() const { return int64_t(width) * bandCount * bytesPerPixel(type); }
     HRESULT storeFinished(GDALDataset& dataset, int64_t line, int32_t left);  // line: bytes; left: windows have gone on from those above
     HRESULT storeLines(GDALDataset& dataset, int32_t end);  // that wait above this one
 };

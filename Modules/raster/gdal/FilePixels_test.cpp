@@ -237,6 +237,32 @@ TEST(FilePixels, OfManyFilesWaitWithoutKeepingOthersFromTheCache) {
     }
 }
 
+// Each of them lacks most of its lines until the last round.
+TEST(FilePixels, ArePackedOnceWhenFilesAreWrittenInTurns) {
+    constexpr int32_t size = 1700, part = 170;
+    const TemporaryFolder folder;
+    const GIntBig usual = GDALGetCacheMax64();
+    GDALSetCacheMax64(16 << 20);
+    std::vector<ComPtr<IRasterDataset>> datasets;
+    for (const char* name : {"0.tif", "1.tif", "2.tif", "3.tif"})
+        datasets.push_back(makeCompressed(folder / name, size, size, 1, rstPixelU8));
+    std::minstd_rand random;
+    std::vector<double> values(size * part);
+    for (double& value : values) value = random() % 256;
+    const auto block = makeBlock(1, part, size, rstPixelU8, values);
+    const int64_t before = bytesMoved("wchar");
+    for (int32_t column = 0; column < size; column += part)
+        for (const auto& dataset : datasets)
+            check(query<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(column, 0).get(), block.get()));
+    datasets.clear();
+    GDALSetCacheMax64(usual);
+    EXPECT_LT(bytesMoved("wchar") - before, size * size);
+    for (const char* name : {"0.tif", "1.tif", "2.tif", "3.tif"}) {
+        const auto raster = fullRaster(openDataset(folder / name).get());
+        for (int32_t column = 0; column < size; column += part) EXPECT_EQ(readPixels(raster.get(), column, 0, part, size), values) << name;
+    }
+}
+
 // GDAL keeps what it unpacked for so many bands only until the next storage block.
 TEST(FilePixels, OfManyBandsAreUnpackedTogether) {
     constexpr int32_t size = 64, bands = 128;
@@ -286,6 +312,19 @@ TEST(FilePixels, AreNotPackedWithEachEdit) {
         writePixels(dataset.get(), {.columns = 256, .rows = 256, .value = [&](int32_t, int32_t, int32_t) { return random() % most; }});
     dataset.reset();
     EXPECT_LT(std::filesystem::file_size(folder / "a.tif"), 2 * 256 * 256);
+}
+
+TEST(FilePixels, OfLargeFilesWaitForFurtherEdits) {
+    constexpr int32_t size = 6000, part = 500;  // 36 MB
+    const TemporaryFolder folder;
+    const auto dataset = makeCompressed(folder / "a.tif", size, size, 1, rstPixelU8);
+    const auto writeAll = [&](double value) {
+        for (int32_t row = 0; row < size; row += part) EXPECT_EQ(writeValue(dataset.get(), 0, row, size, part, 1, value), S_OK);
+    };
+    writeAll(1);
+    const int64_t before = bytesMoved("wchar");
+    writeAll(2);
+    EXPECT_LT(bytesMoved("wchar") - before, size);
 }
 
 TEST(FilePixels, AreNotStoredForANoDataValueThatComesFirst) {

@@ -20,10 +20,11 @@ public:
     WaitingBytes(const WaitingBytes&) {}
     ~WaitingBytes() { *this = 0; }
     WaitingBytes& operator=(const WaitingBytes&) { return *this = 0; }
-    WaitingBytes& operator=(int64_t bytes) { return ofAllFiles += bytes - own, own = bytes, lastChange = ++changes, *this; }
+    WaitingBytes& operator=(int64_t bytes) { return ofAllFiles += bytes - own, own = bytes, lastChange = bytes ? ++changes : 0, *this; }
     operator int64_t() const { return own; }
     int64_t LastChange() const { return lastChange; }  // orders those of several files
     static int64_t OfAllFiles() { return ofAllFiles; }
+    static int64_t Changes() { return changes; }  // but for those that store all
 private:
     static inline std::atomic<int64_t> ofAllFiles = 0, changes = 0;
     std::atomic<int64_t> own = 0, lastChange = 0;  // other threads ask for them

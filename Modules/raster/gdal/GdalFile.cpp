@@ -90,7 +90,6 @@ HRESULT GdalFile::open(std::string& reason) {
     describe(*dataset);
     isUpdatable = isWrittenInPlace(*dataset) && RasterFiles::IsWritable(handles.Name());
     handles.Keep(std::move(dataset));
-    isOpen = true;
     return S_OK;
 }
 
@@ -148,7 +147,6 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     unfinished = std::make_unique<UnfinishedPixels>(pixels, true);
     handles.SetWriter(std::move(made));
     isUpdatable = !isCopied;
-    isOpen = true;
     return isCopied ? S_OK : handles.Lock();
 }
 
@@ -195,6 +193,7 @@ void GdalFile::describe(GDALDataset& dataset) {
     fresh.Describe(dataset);
     const bool isOther = fresh.width != pixels.width || fresh.height != pixels.height || fresh.bandCount != pixels.bandCount;
     if (isOther) unfinished.reset();  // another program has put it there
+    isOpen = true;
     std::lock_guard guard(levelsMutex);
     pixels = std::move(fresh);
 }
@@ -239,6 +238,7 @@ bool GdalFile::IsShared() {
 
 HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     const GdalHandles::Reader reader(handles);
+    if (!isOpen && FAILED(lost)) return reportFailure(E_PENDING, Name(), "its parent process had not stored all pixels yet; refresh it");
     if (!reader.Dataset()) return reportFailure(RASTER_E_OPEN, Name());
     GdalErrors errors;
     const HRESULT result = unfinished ? unfinished->Read(*reader.Dataset(), window, bands, x, y)
@@ -249,7 +249,7 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
 }
 
 HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
-    OpenFiles::Get().StoreForgotten(*this);
+    OpenFiles::Get().StoreForgotten(*this, window.height * LineBytes());
     const GdalHandles::Alone alone(handles);
     if (FAILED(pendingFailure)) return pendingFailure.exchange(S_OK);
     RETURN_IF_FAILED(openWriter());
@@ -264,12 +264,14 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     return errors.WriteResult(handles.Name());
 }
 
-void GdalFile::StoreWaiting() {
+void GdalFile::StoreWaiting(std::unique_lock<std::mutex>& openFiles) {
     const GdalHandles::Alone alone(handles, std::try_to_lock);
-    if (!alone) return;
+    if (!alone || weak_from_this().expired()) return;  // one that is closing may be gone as soon as the lock is free
+    openFiles.unlock();
     const HRESULT stored = handles.Writer() ? pixels.StoreWaiting(*handles.Writer(), 0) : S_OK;
     if (SUCCEEDED(stored)) pixels.waiting = {};  // also of a file that was deleted since
     else if (SUCCEEDED(pendingFailure)) pendingFailure = stored;
+    openFiles = handles.Await(*openFiles.mutex());
 }
 
 HRESULT GdalFile::openWriter() {
@@ -414,6 +416,11 @@ LevelGrid GdalFile::FindGrid(int32_t columns, int32_t rows, int32_t level) const
 StorageBlock GdalFile::Block() const {
     std::lock_guard guard(levelsMutex);
     return pixels.block;
+}
+
+int64_t GdalFile::LineBytes() const {
+    std::lock_guard guard(levelsMutex);
+    return pixels.lineBytes;
 }
 
 int32_t GdalFile::LevelCount() const {

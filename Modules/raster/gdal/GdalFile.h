@@ -73,13 +73,14 @@ public:
     int32_t FindLevel(int32_t level) const override;
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;
 
-    void StoreWaiting();  // what GDAL's cache has of it, unless it is in use
+    void StoreWaiting(std::unique_lock<std::mutex>& openFiles);  // what GDAL's cache has of it, unless it is in use
     // Closes the handle for update: the file is whole then. E_NOTIMPL while it cannot tell which bands lack a pixel; Flush tries it again.
     HRESULT Flush();
     void ForgetRefused();
     // 0 deletes them. inImages: for a text that joins images, which keep the levels themselves.
     HRESULT BuildLevels(int32_t levels, const char* method, const CPLStringList& options, bool inImages = false);
     int32_t LevelCount() const;
+    int64_t LineBytes() const;  // in GDAL's cache
 
     void SetNoData(const std::vector<std::optional<double>>& values);  // what invalid pixels are stored as
     rstPixelType PixelType() const { return pixels.type; }  // the widest of the bands

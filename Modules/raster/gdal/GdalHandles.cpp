@@ -228,7 +228,7 @@ GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
         dataset.reset(GDALDataset::Open(name.c_str(), flags, nullptr, const_cast<CPLStringList&>(options).List()));
         if (reason) *reason = errors.Text();
         if (dataset || std::chrono::steady_clock::now() > end) break;
-        OpenFiles::Get().MakeRoom();  // the process may have had too many open
+        OpenFiles::Get().MakeRoom(this);  // the process may have had too many open
         const bool wasQuiet = std::exchange(isQuiet, before == contentOf(name) && !isWrittenByOthers());
         if (wasQuiet && isQuiet) break;
         if (!isQuiet) std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -268,7 +268,7 @@ void GdalHandles::CloseIdle() {
 void GdalHandles::Pause(std::chrono::steady_clock::time_point end) {
     std::unique_lock guard(mutex);
     ++waiting;
-    changed.wait_until(guard, end, [&] { return !isTaken && reading == 0; });
+    changed.wait_until(guard, end, [&] { return isAtRest(); });
     --waiting;
     guard.release();
 }
@@ -276,6 +276,18 @@ void GdalHandles::Pause(std::chrono::steady_clock::time_point end) {
 void GdalHandles::GoOn() {
     mutex.unlock();
     changed.notify_all();
+}
+
+std::unique_lock<std::mutex> GdalHandles::Await(std::mutex& openFiles) const {
+    const auto rest = [&](int32_t threads) {
+        std::lock_guard guard(mutex);
+        resting += threads;
+        changed.notify_all();
+    };
+    rest(1);
+    std::unique_lock taken(openFiles);
+    rest(-1);
+    return taken;
 }
 
 // Those that wait would be written when GDAL makes room in its cache.
@@ -291,11 +303,11 @@ static void forgetBlocks(GDALDataset* dataset) {
 void GdalHandles::LeaveToParent(std::vector<std::shared_ptr<void>>& inherited) {
     std::ranges::move(idle, std::back_inserter(inherited));
     std::ranges::move(idleArrays, std::back_inserter(inherited));
-    if (writer && !isTaken) inherited.emplace_back(writer.get(), forgetBlocks);  // closing would complete the file
+    if (writer && isAtRest()) inherited.emplace_back(writer.get(), forgetBlocks);  // closing would complete the file
     writer.release();
     idle.clear();
     idleArrays.clear();
-    reading = waiting = 0;
+    reading = waiting = resting = 0;
     isTaken = false;
     Unlock();
     new (&changed) std::condition_variable;

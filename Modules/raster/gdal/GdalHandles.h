@@ -62,6 +62,8 @@ public:
     std::vector<GDALDatasetUniquePtr> TakeIdle();
     void Pause(std::chrono::steady_clock::time_point end);  // nobody begins anything, and until then those who are at it may end
     void GoOn();
+    // The lock on all open files, for a thread that works with a handle. Who forks the process has it, and need not wait for that thread.
+    std::unique_lock<std::mutex> Await(std::mutex& openFiles) const;
     void LeaveToParent(std::vector<std::shared_ptr<void>>& inherited);  // in a forked process, after a pause
 
 private:
@@ -83,18 +85,20 @@ private:
     bool hasOtherIdentity() const;
     bool isThere(const GdalHandles* now = nullptr) const;
     bool isWrittenByOthers() const;
+    bool isAtRest() const { return isTaken + reading <= resting; }
     HRESULT lockAs(int kind);
     GDALDatasetUniquePtr open(bool update, std::string* reason) const;
     // An idle one, or what `open` gives; null: none can be had, or the one for update is taken.
     template <class Handle> Handle lend(std::vector<Handle>& idle, std::optional<GuardedFile>& guarded, const auto& open);
 
     mutable std::mutex mutex;  // never held while GDAL works
-    std::condition_variable changed;
+    mutable std::condition_variable changed;
     std::vector<GDALDatasetUniquePtr> idle;
     std::vector<std::unique_ptr<Arrays>> idleArrays;
     GDALDatasetUniquePtr writer;
     int32_t reading = 0, waiting = 0;
     bool isTaken = false;  // by one thread alone
+    mutable int32_t resting = 0;  // of the threads that work with a handle
     int64_t lastUse = 0;
 
     std::string name;

@@ -129,7 +129,7 @@ bool OpenFiles::IsOpen(const std::string& name) {
 
 void OpenFiles::Rename(GdalFile& file, const std::string& newName) {
     {
-        std::lock_guard guard(mutex);
+        const auto guard = file.handles.Await(mutex);
         files.erase(file.key);
         file.key = KeyOf(newName);
         files[file.key] = file.weak_from_this();
@@ -153,19 +153,23 @@ void OpenFiles::CloseForgotten() {
     catch (const std::bad_alloc&) {}  // the next one does
 }
 
-void OpenFiles::StoreForgotten(const GdalFile& writer) {
-    const auto others = [&] { return WaitingBytes::OfAllFiles() - writer.pixels.waiting.bytes; };
+void OpenFiles::StoreForgotten(const GdalFile& writer, int64_t needed) {
+    const WaitingBytes& own = writer.pixels.waiting.bytes;
+    const auto others = [&] { return WaitingBytes::OfAllFiles() - own; };
     makeRoomFor(others());  // most are written in part: they would be packed again for the rest
-    const int64_t most = GDALGetCacheMax64() / 4;
+    const int64_t cache = GDALGetCacheMax64(), most = std::max(cache / 8 * 7 - std::max<int64_t>(own, needed), cache / 4);
     const auto areMany = [&] { return others() > most; };
-    if (most < 2 << 20 || !areMany()) return;  // in small caches blocks would go before their last band comes
-    std::lock_guard guard(mutex);
-    std::vector<std::pair<int64_t, GdalFile*>> ages;
+    if (cache < 8 << 20 || !areMany()) return;  // in small caches blocks would go before their last band comes
+    std::unique_lock guard(mutex);
+    std::vector<std::pair<int64_t, GdalFile*>> newest;
     for (GdalFile* file : unclosed)
-        if (file != &writer && file->pixels.waiting.bytes > 0) ages.emplace_back(file->pixels.waiting.bytes.LastChange(), file);
-    std::ranges::sort(ages);
-    for (const auto& [lastChange, file] : ages)
-        if (areMany()) file->StoreWaiting();
+        if (file != &writer && file->pixels.waiting.bytes > 0) newest.emplace_back(file->pixels.waiting.bytes.LastChange(), file);
+    std::ranges::sort(newest, std::greater());
+    // Of files that are written in turns, the newest one is due again last. Those that were left out for many rounds go before it.
+    const int64_t forgotten = WaitingBytes::Changes() - 16 * int64_t(newest.size());
+    std::ranges::rotate(newest, std::ranges::find_if(newest, [&](const auto& entry) { return entry.first < forgotten; }));
+    for (const auto& [lastChange, file] : newest)
+        if (areMany() && unclosed.contains(file)) file->StoreWaiting(guard);
 }
 
 // How many more files this process can open, whoever opened the others. The system gives each the lowest free number.
@@ -181,9 +185,9 @@ static int64_t countFreeNumbers(int64_t limit, int64_t enough) {
     return free;
 }
 
-void OpenFiles::MakeRoom() {
+void OpenFiles::MakeRoom(const GdalHandles* opening) {
     std::vector<GDALDatasetUniquePtr> forgotten;  // closed after the lock is gone
-    std::lock_guard guard(mutex);
+    const auto guard = opening ? opening->Await(mutex) : std::unique_lock(mutex);
     rlimit most{};
     getrlimit(RLIMIT_NOFILE, &most);
     const auto limit = int64_t(std::min<rlim_t>(most.rlim_cur, INT_MAX)), enough = std::min<int64_t>(limit / 4, 1024);

@@ -14,6 +14,7 @@
 inline namespace tessarin {
 
 class GdalFile;
+class GdalHandles;
 
 // An entry stays until its file is closed for good, so that no file is opened that is still being written.
 class OpenFiles {
@@ -36,13 +37,13 @@ public:
 
     // The system lets a process open some thousand files. When too few are left for those that are read here, the handles that were not
     // used for longest are closed, many at a time; who reads there again opens the file again.
-    void MakeRoom();
+    void MakeRoom(const GdalHandles* opening = nullptr);  // opening: what the calling thread works with
     void CloseForgotten();  // the same, once enough were used since
     void EndInherited();  // in a forked process, before GDAL opens a file there
 
     // GDAL has one cache for all files, and looks through all that waits there for the disk when it needs room for more. So it grows with
-    // them, and once it may not, those that were not written for longest store what they have before another one goes on.
-    void StoreForgotten(const GdalFile& writer);
+    // them, and once it may not, some store what they have before another one goes on. needed: bytes that this one is about to put there.
+    void StoreForgotten(const GdalFile& writer, int64_t needed);
 
 private:
     OpenFiles();
