@@ -1,6 +1,7 @@
 // Multidimensional files: GDAL makes them, the dataset shows each slice.
 #include <atomic>
 #include <thread>
+#include <cpl_json.h>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
 #include <hdf5.h>
@@ -164,7 +165,7 @@ TEST(FileRasterSlices, HaveTheNorthOnTopWithoutAPlace) {
         makeFile("netCDF", folder / "a.nc", {5, 15, 45}, latitudes);
         EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), expected);
     }
-    // Each pixel has a latitude. In Zarr these dimensions have no names: rows are the second ones of "v", and columns of "lat".
+    // Each pixel has a latitude. In many a Zarr the dimensions have no names: rows are the second ones of "v", and columns of "lat".
     for (const auto& [driver, step, expected] :
          {std::tuple("netCDF", 1, "3 4 5 / 0 1 2"), {"netCDF", -1, "0 1 2 / 3 4 5"}, {"Zarr", 1, "0 1 2 / 3 4 5"}}) {
         const TemporaryFolder folder;
@@ -178,6 +179,15 @@ TEST(FileRasterSlices, HaveTheNorthOnTopWithoutAPlace) {
             root->OpenMDArray("lat")->SetScale(step);
             makeVariable(*root, "v", {root->CreateDimension("time", "", "", 1, nullptr), grid[0], grid[1]}, GDT_Float64, 0, -1);
             root->OpenMDArray("v")->CreateAttribute("coordinates", {}, GDALExtendedDataType::CreateString(), nullptr)->Write("lat");
+        }
+        if (driver == std::string_view("Zarr")) {
+            std::filesystem::remove(folder / "a.nc/.zmetadata");
+            for (const char* const file : {"a.nc/lat/.zattrs", "a.nc/v/.zattrs"}) {
+                CPLJSONDocument attributes;
+                ASSERT_TRUE(attributes.Load(folder / file));
+                attributes.GetRoot().Delete("_ARRAY_DIMENSIONS");
+                ASSERT_TRUE(attributes.Save(folder / file));
+            }
         }
         EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), expected) << driver;
     }

@@ -2,6 +2,7 @@
 #include <atomic>
 #include <chrono>
 #include <fstream>
+#include <latch>
 #include <map>
 #include <sstream>
 #include <thread>
@@ -159,9 +160,16 @@ TEST(ForkedProcess, GoesOnWithoutTheThreadsOfItsParent) {
     const auto dataset = openDataset(folder / "a.tif");
     std::atomic<bool> isDone = false;
     std::atomic<int> wrong = 0;
+    std::latch haveRead(4);  // a static object that a thread is just making would never be there in the new process
     std::vector<std::jthread> threads;
     for (int i = 0; i < 4; ++i)
-        threads.emplace_back([&, i] { while (!isDone) wrong += countWrong((i % 2 ? dataset : openDataset(folder / "a.tif")).get(), 20); });
+        threads.emplace_back([&, i] {
+            const auto read = [&] { wrong += countWrong((i % 2 ? dataset : openDataset(folder / "a.tif")).get(), 20); };
+            read();
+            haveRead.count_down();
+            while (!isDone) read();
+        });
+    haveRead.wait();
     for (int i = 0; i < 20; ++i) {
         OtherProcess child([&](OtherProcess&) {
             alarm(60);

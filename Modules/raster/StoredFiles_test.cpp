@@ -154,14 +154,15 @@ TEST(StoredFiles, LieWhereOtherProgramsFindThem) {
             }
             const GDALDatasetUniquePtr plain(GDALDataset::Open((folder / name).c_str()));
             double geo[6]{};
-            if (byPoints) {
-                ASSERT_EQ(plain->GetGCPCount(), 4) << name;
-                EXPECT_TRUE(GDALGCPsToGeoTransform(4, plain->GetGCPs(), geo, TRUE)) << name;
+            EXPECT_EQ(plain->GetGCPCount(), byPoints ? 4 : 0) << name;
+            for (const GDAL_GCP& point : std::span(plain->GetGCPs(), size_t(plain->GetGCPCount()))) {
+                EXPECT_NEAR(point.dfGCPX, 1000 + 20 * point.dfGCPLine, 1e-6) << name;
+                EXPECT_NEAR(point.dfGCPY, 2000 + 20 * point.dfGCPPixel, 1e-6) << name;
             }
-            else EXPECT_EQ(plain->GetGeoTransform(geo), CE_None) << name;
+            EXPECT_TRUE(byPoints || plain->GetGeoTransform(geo) == CE_None) << name;
             const double wanted[] = {1000, 0, 20, 2000, 20, 0};
-            for (int i = 0; i < 6 && (byPoints || format != std::wstring(L"IMAGINE Image")); ++i)
-                EXPECT_NEAR(geo[i], wanted[i], 1e-6) << name << byPoints << i;
+            for (int i = 0; i < 6 && !byPoints && format != std::wstring(L"IMAGINE Image"); ++i)
+                EXPECT_NEAR(geo[i], wanted[i], 1e-6) << name << i;
             ComPtr<IEnvelope> extent;
             check(query<IGeoDataset>(openDataset(folder / name))->get_Extent(&extent));
             EXPECT_EQ(extentText(extent.get()), "1000 2000 1080 2120") << name << byPoints;

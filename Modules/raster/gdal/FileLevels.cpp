@@ -83,6 +83,19 @@ struct WorkFiles {
     const std::string name, levels = name + ".ovr", mask = name + ".msk";
 };
 
+// GDAL 3.10 tells the levels in the file of a mask only that they belong to the first band.
+void shareMaskLevels(GDALDataset& dataset) {
+    GDALRasterBand& mask = *dataset.GetRasterBand(1)->GetMaskBand();
+    if (!mask.GetDataset() || mask.GetAccess() != GA_Update) return;
+    for (int band = 2; band <= dataset.GetRasterCount(); ++band) {
+        const std::string item = "INTERNAL_MASK_FLAGS_" + std::to_string(band);
+        const char* const flags = mask.GetDataset()->GetMetadataItem(item.c_str());
+        for (int i = 0; flags && i < mask.GetOverviewCount(); ++i)
+            if (GDALDataset& level = *mask.GetOverview(i)->GetDataset(); !level.GetMetadataItem(item.c_str()))
+                level.SetMetadataItem(item.c_str(), flags);
+    }
+}
+
 CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan) {
     const bool isOwn = !plan.factors.empty() && needOwnLevels(dataset, plan.method);
     CPLStringList options = plan.options;
@@ -91,6 +104,7 @@ CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan) {
         options.SetNameValue("PHOTOMETRIC_OVERVIEW", "RGB");  // they would take that of the file, which only JPEG holds
     const CPLErr done = dataset.BuildOverviews(plan.factors.empty() || isOwn ? "NONE" : plan.method.c_str(), int(plan.factors.size()),
                                                plan.factors.data(), 0, nullptr, plan.progress, nullptr, options.List());
+    if (done == CE_None) shareMaskLevels(dataset);
     return done == CE_None && isOwn ? fillLevels(dataset, plan.factors, plan.method, plan.progress) : done;
 }
 
@@ -116,7 +130,7 @@ CPLErr makeMaskedLevels(GDALDataset& dataset, const std::string& file, const Fil
     for (const char* option : {"TILED=YES", "INTERLEAVE=BAND", "ALPHA=NO", "BIGTIFF=IF_SAFER"}) options.AddString(option);
     options.SetNameValue("COMPRESS", plan.options.FetchNameValue("COMPRESS_OVERVIEW"));
     options.SetNameValue("JPEG_QUALITY", plan.options.FetchNameValue("JPEG_QUALITY_OVERVIEW"));
-    GDALDataType type = GDT_Byte;
+    GDALDataType type = dataset.GetRasterBand(1)->GetRasterDataType();
     for (GDALRasterBand* band : dataset.GetBands()) type = GDALDataTypeUnion(type, band->GetRasterDataType());
     const int first = plan.factors.front();
     const auto sizeOf = [&](int pixels) { return (pixels + first - 1) / first; };
@@ -255,6 +269,19 @@ bool FileLevels::LackNoData(GDALDataset& dataset) {
         }
     }
     return false;
+}
+
+static bool knowOtherMethod(GDALDataset& dataset, const std::string& method) {
+    if (!isOfDriver(dataset, "GTiff") || !FileLevels::FileOf(dataset).empty()) return false;
+    const std::string told = needOwnLevels(dataset, method) ? "" : method;
+    GDALRasterBand* const band = dataset.GetRasterBand(1);
+    for (int i = 0; i < band->GetOverviewCount(); ++i)
+        if (const char* const known = band->GetOverview(i)->GetMetadataItem("RESAMPLING"); known && known != told) return true;
+    return false;
+}
+
+bool FileLevels::MustGoFirst(GDALDataset& dataset, const FilePixels& pixels, const Plan& plan) {
+    return pixels.areLevelsRoundedDown || LackNoData(dataset) || knowOtherMethod(dataset, plan.method);
 }
 
 HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan) {
@@ -396,7 +423,7 @@ HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file,
     if (plan.factors.empty() && !hidden) return S_OK;
     const bool areInside = BelongInside(dataset, file, false) && FileOf(dataset).empty() && !RasterFiles::Exists(file + ".msk");
     if (areInside && !canHoldLevels(dataset)) return areUnwanted = true, S_OK;
-    if (areInside && !LackNoData(dataset) && !pixels.areLevelsRoundedDown) return BuildInside(dataset, file, plan);
+    if (areInside && !MustGoFirst(dataset, pixels, plan)) return BuildInside(dataset, file, plan);
     due = std::move(plan);
     return S_OK;
 }

@@ -325,11 +325,11 @@ TEST(FileLevels, ShowNoPixelThatIsMissing) {
         for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.dat", L"ENVI"}}) {
             const TemporaryFolder folder;
             const auto value = [](int32_t column, int32_t row, int32_t) { return (column / 7 + row / 5) % 3 ? 100 : NAN; };
-            makeFile(folder / name, {.columns = 203, .rows = 117, .type = type, .value = value}, format).reset();
+            makeFile(folder / name, {.columns = 203, .rows = 117, .bands = 2, .type = type, .value = value}, format).reset();
             ASSERT_EQ(buildPyramid(folder / name, 4, method), S_OK);
             const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str()));
             for (int i = 0; i < 4; ++i) {
-                GDALRasterBand* const level = file->GetRasterBand(1)->GetOverview(i);
+                GDALRasterBand* const level = file->GetRasterBand(2)->GetOverview(i);
                 const int width = level->GetXSize(), height = level->GetYSize();
                 std::vector<uint8_t> values(size_t(width) * size_t(height)), flags(values.size());
                 for (const auto& [band, to] : {std::pair(level, &values), {level->GetMaskBand(), &flags}})
@@ -463,7 +463,7 @@ TEST(FileLevels, AreFoundWhicheverWayTheyWereRounded) {
     std::ofstream(path) << text;
     const auto dataset = openDataset(path);
     const auto eighth = fullRaster(dataset.get());
-    check(query<IRasterEdit>(eighth)->Write(makePnt(0, 0).get(), makeBlock(1, 8, 8, rstPixelF32, std::vector<double>(64, 7)).get()));
+    check(query<IRasterEdit>(eighth)->Write(makePnt(0, 0).get(), makeBlock(1, 32, 32, rstPixelF32, std::vector<double>(1024, 7)).get()));
     check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
     query<IRasterProps>(eighth)->put_Width(columns / 8);
     query<IRasterProps>(eighth)->put_Height(rows / 8);

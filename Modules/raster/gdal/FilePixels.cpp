@@ -27,6 +27,7 @@ size_t countOf(const PixelWindow& window) { return size_t(window.width) * size_t
 CPLErr transfer(GDALRWFlag way, GDALRasterBand& band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y,
                 GDALDataType buffer) {
     if (leaveCache(band, window) != CE_None && way == GF_Write) return CE_Failure;
+    if (plane.type == rstPixelS8 && band.GetRasterDataType() == GDT_Byte) buffer = GDT_Byte;  // GDAL 3.6 tells no sign to levels
     const int32_t pixel = bytesPerPixel(plane.type);
     return band.RasterIO(way, window.x, window.y, window.width, window.height, pixelAt(plane, x, y), window.width, window.height, buffer,
                          pixel, GSpacing(pixel) * plane.width, nullptr);

@@ -1,3 +1,4 @@
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <random>
@@ -12,9 +13,9 @@ inline namespace tessarin {
 using namespace testing_support;
 
 // GDAL makes no mask in a TIFF with levels once whole tiles went past its cache. Integers of 64 bits are shown as floating-point numbers,
-// but have no NaN.
+// but have no NaN. Without levels, GDAL 3.13 takes such a file for a cloud-optimised one.
 TEST(FilePixels, GoMissingInFilesOfOtherPrograms) {
-    for (const GDALDataType type : {GDT_Byte, GDT_Int64}) {
+    for (const auto& [type, levels] : {std::pair(GDT_Byte, 1), {GDT_Int64, 1}, {GDT_Byte, 0}}) {
         const TemporaryFolder folder;
         {
             const ScopedPlainLocale plain;
@@ -25,7 +26,7 @@ TEST(FilePixels, GoMissingInFilesOfOtherPrograms) {
                                                                                                      type, options.List()));
             const int factor = 2;
             ASSERT_EQ(file->GetRasterBand(1)->Fill(7), CE_None);
-            ASSERT_EQ(file->BuildOverviews("NEAREST", 1, &factor, 0, nullptr, nullptr, nullptr, nullptr), CE_None);
+            ASSERT_EQ(file->BuildOverviews("NEAREST", levels, &factor, 0, nullptr, nullptr, nullptr, nullptr), CE_None);
         }
         const auto dataset = openDataset(folder / "a.tif");
         const auto write = [&](int32_t column, int32_t size, double value) {
@@ -35,7 +36,7 @@ TEST(FilePixels, GoMissingInFilesOfOtherPrograms) {
         EXPECT_EQ(write(16, 16, 9), S_OK);
         EXPECT_EQ(write(14, 1, NAN), S_OK) << type;
         EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
-        EXPECT_EQ(pixels(fullRaster(openDataset(folder / "a.tif").get()).get(), 13, 0, 4, 1), "7 . 7 9") << type;
+        EXPECT_EQ(pixels(fullRaster(openDataset(folder / "a.tif").get()).get(), 13, 0, 4, 1), "7 . 7 9") << type << levels;
     }
 }
 
@@ -577,15 +578,32 @@ TEST(FilePixels, AreMissingForOthersInABandWithoutAValueOfItsOwn) {
     EXPECT_EQ(pixelsForOthers(folder / "b.tif"), ". 1 2 3 | -1 5 . 7");
 }
 
-TEST(FilePixels, OfSignedBytesKeepTheirZerosInLevels) {
-    const TemporaryFolder folder;
-    const auto dataset = makeFile(folder / "a.tif", {.columns = 4, .rows = 4, .type = rstPixelS8, .noData = -128,
-                                                     .value = [](int32_t column, int32_t, int32_t) { return column < 2 ? -5.0 : 0.0; }});
-    check(query<IRasterPyramid3>(dataset)->BuildPyramid(1, rstResampleNearest));
-    const auto half = query<IRasterProps>(fullRaster(dataset.get()));
-    check(half->put_Width(2));
-    check(half->put_Height(2));
-    EXPECT_EQ(pixels(query<IRaster>(half).get()), "-5 0 / -5 0");
+TEST(FilePixels, OfSignedBytesKeepTheirSignInLevels) {
+    const struct { rstResamplingTypes method; std::array<double, 4> row; const char* expected; } cases[] = {
+        {rstResampleNearest, {-5, -5, 0, 0}, "-5 0 / -5 0"},
+        {rstResampleAverage, {-10, 10, -128, -6}, "0 -6 / 0 -6"},
+        {rstResampleMajority, {-128, -128, -128, -6}, ". -6 / . -6"}};
+    for (const auto& [method, row, expected] : cases)
+        for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}, {"a.bil", L"BIL"}}) {
+            const TemporaryFolder folder;
+            const auto value = [&values = row](int32_t column, int32_t, int32_t) { return values[size_t(column)]; };
+            const RasterSpec spec{.columns = 4, .rows = 4, .type = rstPixelS8, .noData = -128, .value = value};
+            const auto dataset = makeFile(folder / name, spec, format);
+            check(query<IRasterPyramid3>(dataset)->BuildPyramid(1, method));
+            const auto half = query<IRasterProps>(fullRaster(dataset.get()));
+            check(half->put_Width(2));
+            check(half->put_Height(2));
+            EXPECT_EQ(pixels(query<IRaster>(half).get()), expected) << name << method;
+        }
+
+    const TemporaryFolder folder;  // levels whose file tells no sign
+    makeFile(folder / "a.tif", {.type = rstPixelS8, .value = [](int32_t, int32_t, int32_t) { return -10; }}).reset();
+    makeFile(folder / "b.tif", {.columns = 2, .rows = 2, .value = [](int32_t, int32_t, int32_t) { return 251; }}).reset();
+    std::filesystem::rename(folder / "b.tif", folder / "a.tif.ovr");
+    const auto half = fullRaster(openDataset(folder / "a.tif").get());
+    check(query<IRasterProps>(half)->put_Width(2));
+    check(query<IRasterProps>(half)->put_Height(2));
+    EXPECT_EQ(pixels(half.get()), "-5 -5 / -5 -5");
 }
 
 }

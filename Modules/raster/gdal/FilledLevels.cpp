@@ -2,10 +2,12 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <memory>
 #include <optional>
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/FilePixels.h"
+#include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalVersions.h"
 
 inline namespace tessarin {
@@ -13,6 +15,37 @@ inline namespace tessarin {
 namespace {
 
 bool isFloating(GDALRasterBand& band) { return GDALDataTypeIsFloating(band.GetRasterDataType()); }
+
+// GDAL 3.6 has no type for them, and takes them for unsigned ones.
+bool areSignedBytes(GDALRasterBand& band) { return band.GetRasterDataType() == GDT_Byte && pixelTypeOf(&band) == rstPixelS8; }
+
+class SignedNumbers final : public PassingBand {
+public:
+    explicit SignedNumbers(GDALRasterBand& bytes) : PassingBand(bytes) {
+        eDataType = GDT_Int16;
+        eAccess = bytes.GetAccess();
+    }
+
+protected:
+    CPLErr IRasterIO(GDALRWFlag way, int x, int y, int width, int height, void* data, int columns, int rows, GDALDataType type,
+                     GSpacing pixel, GSpacing line, GDALRasterIOExtraArg* extra) override {
+        std::vector<int8_t> bytes(size_t(columns) * size_t(rows));
+        std::vector<int16_t> numbers(bytes.size());
+        const auto pass = [&] { return pixels.RasterIO(way, x, y, width, height, bytes.data(), columns, rows, GDT_Byte, 0, 0, extra); };
+        const auto eachRow = [&](auto&& copy) {
+            for (int row = 0; row < rows; ++row) copy(static_cast<uint8_t*>(data) + row * line, &numbers[size_t(row) * size_t(columns)]);
+        };
+        if (way == GF_Write) {
+            eachRow([&](void* given, void* own) { GDALCopyWords(given, type, int(pixel), own, GDT_Int16, 2, columns); });
+            std::ranges::transform(numbers, bytes.begin(), [](int16_t number) { return int8_t(std::clamp<int>(number, -128, 127)); });
+            return pass();
+        }
+        const CPLErr done = pass();
+        std::ranges::copy(bytes, numbers.begin());
+        eachRow([&](void* given, void* own) { GDALCopyWords(own, GDT_Int16, 2, given, type, int(pixel), columns); });
+        return done;
+    }
+};
 
 // What tells that a pixel is missing, besides a mask, as it comes out of the band
 std::optional<double> missingValue(GDALRasterBand& band) {
@@ -77,11 +110,15 @@ protected:
     CPLErr IRasterIO(GDALRWFlag way, int x, int y, int width, int height, void* data, int columns, int rows, GDALDataType type,
                      GSpacing pixel, GSpacing line, GDALRasterIOExtraArg* extra) override {
         const CPLErr done = GDALProxyRasterBand::IRasterIO(way, x, y, width, height, data, columns, rows, type, pixel, line, extra);
-        for (int row = 0; type == GDT_Float32 && row < rows; ++row)
-            for (int column = 0; column < columns; ++column) {
-                float& value = *reinterpret_cast<float*>(static_cast<uint8_t*>(data) + row * line + column * pixel);
-                if (std::isnan(value)) value = 0;
-            }
+        const auto clear = [&](auto zero) {
+            for (int row = 0; row < rows; ++row)
+                for (int column = 0; column < columns; ++column) {
+                    auto& value = *reinterpret_cast<decltype(zero)*>(static_cast<uint8_t*>(data) + row * line + column * pixel);
+                    if (std::isnan(value)) value = zero;
+                }
+        };
+        if (type == GDT_Float32) clear(0.0f);
+        if (type == GDT_Float64) clear(0.0);
         return done;
     }
 
@@ -188,7 +225,7 @@ bool needOwnLevels(GDALDataset& dataset, const std::string& method) {
         const std::optional<double> missing = isNearest ? std::nullopt : missingValue(*band);
         const bool hasValue = band->GetMaskFlags() & GMF_NODATA;
         need |= isMask(band->GetMaskFlags()) || (!isNearest && (isFloating(*band) || !readOtherNoData(band).empty()))
-                || (!isMixed && GDALDataTypeUnion(type, GDT_Float32) != GDT_Float32)
+                || (isMixed && areSignedBytes(*band)) || (!isMixed && GDALDataTypeUnion(type, GDT_Float32) != GDT_Float32)
                 || (missing ? !hasValue || band->GetNoDataValue() != missing : hasValue && !isNearest);
     }
     return need;
@@ -208,11 +245,18 @@ CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const s
         return GDALRegenerateOverviewsMultiBand(int(from.size()), from.data(), 1, targets.data(), method.c_str(), progress, nullptr,
                                                 nullptr);
     };
-    std::vector<GDALRasterBand*> finer;
-    for (GDALRasterBand* band : dataset.GetBands()) finer.push_back(band);
+    std::vector<std::unique_ptr<SignedNumbers>> numbers;
+    const auto ofEachBand = [&](auto&& find) {
+        std::vector<GDALRasterBand*> all;
+        for (GDALRasterBand* band : dataset.GetBands()) {
+            all.push_back(find(band));
+            if (all.back() && areSignedBytes(*band)) all.back() = numbers.emplace_back(std::make_unique<SignedNumbers>(*all.back())).get();
+        }
+        return all;
+    };
+    std::vector<GDALRasterBand*> finer = ofEachBand(std::identity());
     for (const int factor : factors) {
-        std::vector<GDALRasterBand*> levels;
-        for (GDALRasterBand* band : dataset.GetBands()) levels.push_back(findLevel(band, factor));
+        const std::vector<GDALRasterBand*> levels = ofEachBand([&](GDALRasterBand* band) { return findLevel(band, factor); });
         if (std::count(levels.begin(), levels.end(), nullptr)) return CE_Failure;
         CPLErr done = fill(finer, levels, [&](size_t i) { return missingValue(*dataset.GetRasterBand(int(i) + 1)); });
         for (size_t i = 0; i < levels.size() && done == CE_None; ++i)

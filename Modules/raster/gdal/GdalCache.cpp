@@ -23,6 +23,10 @@ struct RawBand : RawRasterBand {  // what GDAL keeps for its bands
     static constexpr auto pixels = &RawBand::pLineStart;  // of that line
 };
 
+struct CachedBand : GDALRasterBand {
+    static constexpr auto makeCache = &CachedBand::InitBlockInfo;
+};
+
 bool isRawByPixel(GDALRasterBand& band) {
     const auto* const raw = dynamic_cast<RawRasterBand*>(&band);
     return raw && raw->GetPixelOffset() > GDALGetDataTypeSizeBytes(band.GetRasterDataType());
@@ -78,8 +82,10 @@ CPLErr leaveCache(GDALRasterBand& band, const PixelWindow& window) {
 
 bool HeldBlock::Hold(std::span<GDALRasterBand* const> bands, int column, int row) {
     GDALRasterBand* lost = nullptr;
-    for (GDALRasterBand* band : bands)
+    for (GDALRasterBand* band : bands) {
+        (band->*CachedBand::makeCache)();  // GDAL writes whole blocks past it as long as there is none
         if (!held.emplace_back(band->TryGetLockedBlockRef(column, row))) (lost = band)->FlushBlock(column, row);
+    }
     if (lost) StoringLock{*lost};  // another thread may be storing it. Above, one that was still taking it away was waited for.
     return !lost;
 }

@@ -450,9 +450,10 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
     GDALDatasetUniquePtr reader = handles.Open();
     if (!reader) return RASTER_E_OPEN;
     if (!inImages && FileLevels::BelongInside(*reader, name, isMadeHere)) {
-        const bool areNew = !plan.factors.empty(), lackNoData = areNew && FileLevels::LackNoData(*reader);
+        const bool areNew = !plan.factors.empty(), lackNoData = areNew && FileLevels::LackNoData(*reader),
+                   mustGo = areNew && FileLevels::MustGoFirst(*reader, pixels, plan);
         reader.reset();
-        if (lackNoData || (areNew && pixels.areLevelsRoundedDown)) RETURN_IF_FAILED(buildInside({}));
+        if (mustGo) RETURN_IF_FAILED(buildInside({}));
         if (lackNoData) RETURN_IF_FAILED(takeInNoData());
         return buildInside(plan);
     }

@@ -41,7 +41,7 @@ constexpr GdalFormat formats[] = {
     {L"GRID", "AIG", L"", GdalFormat::Never, {.isFolder = true}},
     {L"NetCDF", "netCDF", L"*.nc;*.nc4", GdalFormat::ByCopy, {.hasVariables = true, .needsFillValue = true, .readsSideCarInPart = true}},
     {L"Zarr", "Zarr", L"*.zarr", GdalFormat::ByCopy,
-     {.isFolder = true, .hasVariables = true, .needsFillValue = true, .nameOption = "ARRAY_NAME"}},
+     {.isFolder = true, .hasVariables = true, .needsFillValue = true, .nameOption = "ARRAY_NAME", .readsSideCarInPart = true}},
 };
 
 // Drivers that the family has no name for
@@ -100,9 +100,10 @@ String formatOfDriver(const char* driver) {
 }
 
 bool isWrittenInPlace(GDALDataset& dataset) {
-    const char* const layout = dataset.GetMetadataItem("LAYOUT", "IMAGE_STRUCTURE");
+    // GDAL 3.13 also reports the layout of those that have it by chance. This is in the file.
+    const char* const mark = dataset.GetMetadataItem("GDAL_STRUCTURAL_METADATA", "TIFF");
     const GdalFormat* const format = dataset.GetDriver() ? findGdalFormat(formatOfDriver(dataset.GetDriver()->GetDescription())) : nullptr;
-    return format && format->writing == GdalFormat::InPlace && !(layout && EQUAL(layout, "COG"));
+    return format && format->writing == GdalFormat::InPlace && !(mark && std::strstr(mark, "INCOMPATIBLE_EDITION=NO"));
 }
 
 const FormatTraits& traitsOf(const std::string& driver) {
@@ -132,12 +133,13 @@ void prepareGdal() {
 }
 
 GdalPixels gdalPixels(rstPixelType type) {
+    static const GDALDataType signedBytes = GDALGetDataTypeByName("Int8");  // GDAL 3.6 has no such type
     switch (type) {
     case rstPixelU1: return {GDT_Byte, 1};
     case rstPixelU2: return {GDT_Byte, 2};
     case rstPixelU4: return {GDT_Byte, 4};
     case rstPixelU8: return {GDT_Byte};
-    case rstPixelS8: return {GDT_Byte, 0, true};
+    case rstPixelS8: return signedBytes == GDT_Unknown ? GdalPixels{GDT_Byte, 0, true} : GdalPixels{signedBytes};
     case rstPixelU16: return {GDT_UInt16};
     case rstPixelS16: return {GDT_Int16};
     case rstPixelU32: return {GDT_UInt32};
@@ -156,7 +158,7 @@ rstPixelType pixelTypeOf(GDALRasterBand* band) {
     const GDALDataType type = band->GetRasterDataType();
     if (type != GDT_Byte) return pixelTypeOf(type);
     const char* bits = band->GetMetadataItem("NBITS", "IMAGE_STRUCTURE");
-    const char* kind = band->GetMetadataItem("PIXELTYPE", "IMAGE_STRUCTURE");
+    const char* kind = gdalPixels(rstPixelS8).signedByte ? band->GetMetadataItem("PIXELTYPE", "IMAGE_STRUCTURE") : nullptr;
     if (kind && EQUAL(kind, "SIGNEDBYTE")) return rstPixelS8;
     switch (bits ? std::atoi(bits) : 8) {
     case 1: return rstPixelU1;
@@ -178,7 +180,9 @@ rstPixelType pixelTypeOf(GDALDataType type) {
     case GDT_CInt32: return rstPixelC32;
     case GDT_CFloat32: return rstPixelC64;
     case GDT_CFloat64: return rstPixelC128;
-    default: return rstPixelF64;  // 64-bit integers too
+    default:  // Int8 and Float16, which GDAL 3.6 does not know, and 64-bit integers
+        const int bytes = GDALGetDataTypeSizeBytes(type);
+        return bytes == 1 ? rstPixelS8 : bytes == 2 ? rstPixelF32 : rstPixelF64;
     }
 }
 
@@ -224,8 +228,8 @@ bool canHold(const GdalFormat& format, rstPixelType type) {
     const CPLStringList types(CSLTokenizeString2(metadataItem(format, GDAL_DMD_CREATIONDATATYPES).c_str(), " ", 0));
     if (types.FindString(GDALGetDataTypeName(pixels.type)) < 0) return false;
     if (bytesPerPixel(type) > format.traits.mostBytes) return false;
-    if (EQUAL(format.driver, "netCDF") && pixels.signedByte) return false;  // would come back without its sign
-    return !pixels.signedByte || hasOption(metadataItem(format, GDAL_DMD_CREATIONOPTIONLIST), "PIXELTYPE");
+    if (EQUAL(format.driver, "netCDF") && type == rstPixelS8) return false;  // would come back without its sign
+    return type != rstPixelS8 || hasOption(metadataItem(format, GDAL_DMD_CREATIONOPTIONLIST), "PIXELTYPE");
 }
 
 const char* whyNotBands(const GdalFormat& format, int32_t bands) {

@@ -161,7 +161,8 @@ private:
 
 GdalSideCar::Place GdalSideCar::PlaceOf(GDALDataset& dataset, const std::string& file) {
     if (const auto* shown = dynamic_cast<Shown*>(&dataset)) return shown->place;
-    auto* own = dynamic_cast<GDALPamDataset*>(&dataset);
+    // GDAL 3.10 keeps one for each way to look at a Zarr array, among its tiles.
+    auto* own = isOfDriver(dataset, "Zarr") ? nullptr : dynamic_cast<GDALPamDataset*>(&dataset);
     const GDALDatasetPamInfo* info = own ? own->GetPamInfo() : nullptr;
     const bool isOfGeoPackage = info && STARTS_WITH_CI(file.c_str(), "GPKG:");  // which tells its file, but not the raster
     if (isOfGeoPackage) return {info->osPhysicalFilename + ".aux.xml", file.substr(file.rfind(':') + 1)};
