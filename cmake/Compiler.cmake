@@ -10,9 +10,10 @@ if(NOT CMAKE_BUILD_TYPE)
   set(CMAKE_BUILD_TYPE Release)
 endif()
 
+option(TESSARIN_STRICT "Warnings end the build, as for CI" $ENV{CI})  # other compilers have others
 add_library(tessarin_flags INTERFACE)
 # Results must not depend on the processor's instruction set or on reordered sums.
-target_compile_options(tessarin_flags INTERFACE -Wall -Wextra $<$<BOOL:$ENV{CI}>:-Werror> -ffp-contract=off -fno-fast-math)
+target_compile_options(tessarin_flags INTERFACE -Wall -Wextra $<$<BOOL:${TESSARIN_STRICT}>:-Werror> -ffp-contract=off -fno-fast-math)
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
   # -fpch-preprocess: what ccache needs to see through precompiled headers. -Wrestrict misreads std::string in GCC 12.
   target_compile_options(tessarin_flags INTERFACE -fpch-preprocess -Wno-restrict)

@@ -55,7 +55,7 @@ void WebServer::serve(int guest) {
     if (range != std::string::npos && std::sscanf(request.c_str() + range, "Range: bytes=%zu-%zu", &first, &last) == 2 && first < total) {
         last = std::min(last, total - 1);
         body = body.substr(first, last - first + 1);
-        status = "206 Partial Content\r\nContent-Range: bytes " + std::to_string(first) + "-" + std::to_string(last) + "/"
+        status = "206 Partial Content\r\nAccept-Ranges: bytes\r\nContent-Range: bytes " + std::to_string(first) + "-" + std::to_string(last) + "/"
                  + std::to_string(total);
     }
     const std::string text = "HTTP/1.1 " + status + "\r\nContent-Length: " + std::to_string(body.size()) + "\r\nConnection: close\r\n\r\n"

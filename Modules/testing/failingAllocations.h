@@ -1,11 +1,15 @@
 // Lets allocations fail. It replaces the program's operator new: include it in one source of a test program.
 #pragma once
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <cstdlib>
+#include <cstring>
 #include <limits>
 #include <new>
 #include <thread>
+#include <dlfcn.h>
+#include <execinfo.h>
 #include "com/types.h"
 
 inline namespace tessarin {
@@ -14,6 +18,15 @@ namespace testing_support {
 
 inline std::atomic<int64_t> allocationsOfNewThreads = std::numeric_limits<int64_t>::max();  // that each may make before one fails
 inline thread_local int64_t allocationsLeft = allocationsOfNewThreads;  // of this thread, until one fails
+
+// PROJ ends the process when it cannot copy a text there.
+inline bool isFatal() {
+    void* callers[5];  // this function, the one that allocates, copying, and who copies
+    return std::any_of(callers, callers + backtrace(callers, 5), [](void* caller) {
+        Dl_info place{};
+        return dladdr(caller, &place) && place.dli_sname && std::strstr(place.dli_sname, "guessDialect");
+    });
+}
 
 struct AllocationCheck {
     int64_t allocations = 0;  // of the call when all goes well
@@ -48,7 +61,7 @@ template <class Call, class Check> AllocationCheck failEachAllocation(Call&& cal
 }
 
 [[gnu::noinline]] void* operator new(size_t size) {
-    if (tessarin::testing_support::allocationsLeft-- > 0)
+    if (tessarin::testing_support::allocationsLeft-- > 0 || tessarin::testing_support::isFatal())
         if (void* memory = std::malloc(size ? size : 1)) return memory;
     tessarin::testing_support::allocationsLeft = std::numeric_limits<int64_t>::max();
     throw std::bad_alloc();

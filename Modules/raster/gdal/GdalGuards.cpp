@@ -90,6 +90,7 @@ private:
 
     std::unique_ptr<GdalOption> withoutNetwork;
     std::list<GdalOption> withoutLogins;
+    const GdalOption oneThread{"VRT_NUM_THREADS", "1"};  // others would open the sources of a large mosaic where nobody stands guard
     const Opening* outer;
     static thread_local const Opening* current;  // null: GDAL works for somebody else
 };
@@ -216,6 +217,17 @@ GDALDataset* openVrt(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
     return dataset;
 }
 
+struct OpenOptions : GDALDataset {  // which only datasets can reach
+    static constexpr auto kept = &OpenOptions::papszOpenOptions;
+};
+
+// A mosaic around it may ask for threads, with an option that it would keep.
+GDALDataset* openMosaic(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
+    GDALDataset* const dataset = openVrt(info, own, guard);
+    if (dataset) dataset->*OpenOptions::kept = CSLSetNameValue(dataset->*OpenOptions::kept, "NUM_THREADS", "1");
+    return dataset;
+}
+
 GDALDataset* openRaw(GDALOpenInfo* info, const Opener& own, const Guard&) {
     GDALDataset* dataset = own(info);
     if (!dataset) return nullptr;
@@ -273,9 +285,14 @@ GDALDataset* openWms(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
     return dataset;
 }
 
+struct MrfCaching {  // newer releases ask the other way round
+    explicit MrfCaching(bool isOn) : bypass("MRF_BYPASSCACHING", isOn ? "NO" : "YES"), enable("MRF_ENABLE_CACHING", isOn ? "YES" : "NO") {}
+    const GdalOption bypass, enable;
+};
+
 // Its pixels may be a cache: what is read from a source is added to a file that the text names.
 GDALDataset* openMrf(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
-    const GdalOption bypass("MRF_BYPASSCACHING", "YES");
+    const MrfCaching without(false);
     std::string name = info->pszFilename;
     if (const size_t part = name.find(":MRF:"); !isText(name) && !info->bStatOK && part != std::string::npos) name.resize(part);  // "a.mrf:MRF:L2"
     GDALOpenInfo whole(name.c_str(), GA_ReadOnly);
@@ -301,7 +318,7 @@ GDALDataset* openMrf(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
     VSIStatBufL status;
     const bool isIndexed = !hasSource || (VSIStatL(index.c_str(), &status) == 0 && status.st_size > 0);
     if (!areBeside && isIndexed) return refuse(info->pszFilename, foreignPixels);
-    const GdalOption caching("MRF_BYPASSCACHING", mayWrite ? "NO" : "YES");
+    const MrfCaching caching(mayWrite);
     return own(info);
 }
 
@@ -311,6 +328,9 @@ GDALDataset* openTables(GDALOpenInfo* info, const Opener& own, const Guard&) {
     const GdalOption plain("SPATIALITE_LOAD", "NO"), careful("OGR_SQLITE_PRAGMA", (chosen + ",trusted_schema=OFF").c_str());
     return own(info);
 }
+
+// They show pixels of any file, and the oldest releases don't know them.
+GDALDataset* openNothing(GDALOpenInfo*, const Opener&, const Guard&) { return nullptr; }
 
 // It would take any number for the place of its pixels.
 GDALDataset* openMemory(GDALOpenInfo* info, const Opener&, const Guard&) { return refuse(info->pszFilename, "memory is no picture"); }
@@ -436,7 +456,7 @@ GDALDataset* openFits(GDALOpenInfo* info, const Opener& own, const Guard&) {
 }
 
 constexpr Guard guards[] = {
-    {"VRT", openVrt, "vrt", "<VRTDataset"},
+    {"VRT", openMosaic, "vrt", "<VRTDataset"},
     {"WMS", openWms, "wms xml", "<GDAL_WMS"},
     {"MRF", openMrf, "mrf", "<MRF_META"},
     {"WCS", openByName, "wcs xml", "<WCS_GDAL"},
@@ -452,6 +472,7 @@ constexpr Guard guards[] = {
     {"NGW", openByName, "", "NGW:"},
     {"HTTP", openByName, "", "http"},
     {"PostGISRaster", openByName, "", "PG:"},
+    {"GTI", openNothing}, {"GDALG", openNothing}, {"MiraMonRaster", openNothing},
     {"GPKG", openTables}, {"MBTiles", openTables}, {"Rasterlite", openTables}, {"SQLite", openTables}, {"MEM", openMemory},
     {"ISIS3", openRaw}, {"ISIS2", openRaw}, {"PDS", openRaw}, {"PDS4", openRaw}, {"VICAR", openRaw}, {"ERS", openRaw}, {"PAux", openRaw},
     {"GenBin", openRaw}, {"RRASTER", openRaw}, {"SNODAS", openRaw}, {"NDF", openRaw}, {"FAST", openRaw}, {"EIR", openRaw}, {"MFF", openRaw},
@@ -459,7 +480,8 @@ constexpr Guard guards[] = {
     {"HDF4", openHdf4, "hdf hdf4 h4 he4 he2 hdfeos"}, {"HDF4Image", openHdf4, "hdf hdf4 h4 he4 he2 hdfeos"},
     {"DIMAP", openTiles}, {"TIL", openTiles}, {"RPFTOC", openTiles}, {"SENTINEL2", openTiles}, {"PRF", openTiles}, {"HFA", openHfa},
     {"FITS", openFits},
-    {"HDF5", openHdf5}, {"HDF5Image", openHdf5}, {"BAG", openHdf5}, {"netCDF", openNetcdf}, {"JPEG", openJpeg},
+    {"HDF5", openHdf5}, {"HDF5Image", openHdf5}, {"BAG", openHdf5}, {"S102", openHdf5}, {"S104", openHdf5}, {"S111", openHdf5},
+    {"netCDF", openNetcdf}, {"JPEG", openJpeg},
 };
 
 // While a picture is being opened, it is the picture that names others. What GDAL opens later is its pyramid, or was looked at by then.
@@ -547,7 +569,9 @@ void installGdalGuards() {
         if (driver->pfnOpen) openers[count++] = {driver, driver->pfnOpen, guard == std::end(guards) ? nullptr : guard};
     }
     for (size_t i = 0; i < count; ++i) openers[i].driver->pfnOpen = functions[i];  // last: other threads may use GDAL already
-    for (const char* start : {"/vsicurl/", "/vsicurl?", "/vsisparse/"}) guardFileSystem(start, isHarmful);
+    for (const char* start : {"/vsicurl/", "/vsicurl?", "/vsisparse/", "/vsikerchunk_json_ref/", "/vsikerchunk_json_ref_cached/",
+                              "/vsikerchunk_parquet_ref/"})
+        guardFileSystem(start, isHarmful);
     guardFileSystem("", isNoFile);
 }
 

@@ -10,6 +10,7 @@
 #include <sys/stat.h>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
+#include <ogrsf_frmts.h>
 #define H5_USE_110_API
 #include <hdf5.h>
 #include <sqlite3.h>
@@ -149,10 +150,10 @@ std::string mosaic(const std::string& file, const char* columns = "6") {
            + "' rasterYSize='1'><VRTRasterBand dataType='Byte' band='1'><SimpleSource><SourceFilename relativeToVRT='1'>" + file
            + "</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>";
 }
-std::string mrf(const std::string& source, const std::string& files) {
+std::string mrf(const std::string& source, const std::string& files, const char* compression = "PNG") {
     return "<MRF_META><CachedSource><Source>" + source
-           + "</Source></CachedSource><Raster><Size x=\"3\" y=\"1\" c=\"1\"/><PageSize x=\"3\" y=\"1\" c=\"1\"/><Compression>NONE</Compression>"
-           + files + "</Raster></MRF_META>";
+           + "</Source></CachedSource><Raster><Size x=\"3\" y=\"1\" c=\"1\"/><PageSize x=\"3\" y=\"1\" c=\"1\"/><Compression>"
+           + compression + "</Compression>" + files + "</Raster></MRF_META>";
 }
 std::string isis(const std::string& file) {
     return "Object = IsisCube\n  Object = Core\n    ^Core = " + file + "\n    StartByte = 1\n    Format = BandSequential\n    Group = Dimensions\n      Samples = 6\n      Lines = 1\n"
@@ -161,6 +162,11 @@ std::string isis(const std::string& file) {
 std::string ers(const std::string& file) {
     return "DatasetHeader Begin\n\tVersion = \"6.0\"\n\tDataFile = \"" + file + "\"\n\tDataSetType = ERStorage\n\tDataType = Raster\n\tByteOrder = LSBFirst\n\tRasterInfo Begin\n"
            "\t\tCellType = Unsigned8BitInteger\n\t\tNrOfLines = 1\n\t\tNrOfCellsPerLine = 6\n\t\tNrOfBands = 1\n\tRasterInfo End\nDatasetHeader End\n";
+}
+std::string zarr(const std::string& file) {  // in parts of other files
+    return R"({".zgroup": "{\"zarr_format\": 2}", "x/.zattrs": "{\"_ARRAY_DIMENSIONS\": [\"y\", \"x\"]}", "x/.zarray": "{\"chunks\": [1, 6],)"
+           R"( \"compressor\": null, \"dtype\": \"|u1\", \"fill_value\": 0, \"filters\": null, \"order\": \"C\", \"shape\": [1, 6],)"
+           R"( \"zarr_format\": 2}", "x/0.0": [")" + file + R"(", 0, 6]})";
 }
 
 // Six pixels that lie in another file, or in the dataset "x" of another such file.
@@ -190,6 +196,23 @@ std::string madeBy(const char* driverName, const char* name, const char* option 
     made->GetRasterBand(1)->Fill(1);
     GDALClose(made);
     return read(folder / name);
+}
+std::string tileIndex(const std::string& picture) {
+    const TemporaryFolder folder;
+    GDALDriver* const driver = findDriver("GPKG");
+    if (!driver) return "";
+    const GDALDatasetUniquePtr made(driver->Create((folder / "a.gpkg").c_str(), 0, 0, 0, GDT_Unknown, nullptr));
+    OGRLayer* const layer = made->CreateLayer("a", OGRSpatialReference::GetWGS84SRS(), wkbPolygon);
+    OGRFieldDefn location("location", OFTString);
+    layer->CreateField(&location);
+    OGRFeature feature(layer->GetLayerDefn());
+    feature.SetField(0, picture.c_str());
+    OGRGeometry* place = nullptr;
+    OGRGeometryFactory::createFromWkt("POLYGON ((0 0, 0 30, 30 30, 30 0, 0 0))", nullptr, &place);
+    feature.SetGeometryDirectly(place);
+    EXPECT_EQ(layer->CreateFeature(&feature), OGRERR_NONE);
+    made->FlushCache(true);
+    return read(folder / "a.gpkg");
 }
 std::string pcidsk(const std::string& file) {
     std::string text = madeBy("PCIDSK", "a.pix", "INTERLEAVING=FILE");
@@ -275,7 +298,7 @@ TEST_F(GdalGuards, NoPictureReachesOtherFiles) {
                    {"f.tif", isis("../private/key")},
                    {"g.ers", ers(key)},
                    {"h.tif", ers("../private/key")},
-                   {"i.mrf", mrf("source.tif", "<DataFile>" + key + "</DataFile><IndexFile>index</IndexFile>")},
+                   {"i.mrf", mrf("source.tif", "<DataFile>" + key + "</DataFile><IndexFile>index</IndexFile>", "NONE")},
                    {"j.vrt", rawVrt("/vsisubfile/0_6," + key)},
                    {"k.vrt", rawVrt(fs::relative(folder / "private/key").string(), false)},
                    {"l.vrt", rawVrt(key) + std::string(11 << 20, ' ')},
@@ -298,7 +321,10 @@ TEST_F(GdalGuards, NoPictureReachesOtherFiles) {
                    {"y.bmp", bitmap, withLevelsIn(wedding)},
                    {"z.tif", tiffWithLevelsIn(wedding)},
                    {"0.tif", mrf((folder / "private/three.tif").string(), "")},
-                   {"2.img", imagine(secret, folder / "private/a.ige")}};
+                   {"2.img", imagine(secret, folder / "private/a.ige")},
+                   {"3.json", zarr(key)},
+                   {"4.tif", R"({"type": "gdal_streamed_alg", "command_line": "gdal raster convert --output-format stream )" + wedding + R"( a"})"},
+                   {"5.gti.gpkg", tileIndex(wedding)}};
     const std::string before = contentsOf(folder / "private") + contentsOf(folder / "other");
     for (const auto& [name, content, beside] : hostile)
         for (const char* opened : {name, "around.vrt", "picture.tif"}) {
@@ -408,6 +434,26 @@ TEST_F(GdalGuards, SourcesOfAMosaicDoNothingButShow) {
     CPLSetConfigOption("GDAL_DAAS_ACCESS_TOKEN", nullptr);
 }
 
+// GDAL reads a large one in threads of its own.
+TEST_F(GdalGuards, SourcesOfALargeMosaicSendNoFiles) {
+    const WebServer server;
+    write(folder / "private/headers", "X-Key: secret");
+    std::string parts;
+    for (const std::string left : {"0", "1000"})
+        parts += "<SimpleSource><SourceFilename>/vsicurl?header_file=" + (folder / "private/headers").string() + "&amp;url=" + server.Address()
+                 + "/" + left + ".tif</SourceFilename><SourceProperties RasterXSize='1000' RasterYSize='1000' DataType='Byte' BlockXSize='1000'"
+                   " BlockYSize='1'/><SrcRect xOff='0' yOff='0' xSize='1000' ySize='1000'/><DstRect xOff='" + left
+                 + "' yOff='0' xSize='1000' ySize='1000'/></SimpleSource>";
+    const std::string around = "<SimpleSource><SourceFilename relativeToVRT='1'>large.vrt</SourceFilename><OpenOptions>"
+                               "<OOI key='NUM_THREADS'>4</OOI></OpenOptions></SimpleSource>";
+    for (const auto& [name, sources] : {std::pair("large.vrt", parts), {"around.vrt", around}}) {
+        write(folder / "in" / name, "<VRTDataset rasterXSize='2000' rasterYSize='1000'><VRTRasterBand dataType='Byte' band='1'>" + sources
+                                        + "</VRTRasterBand></VRTDataset>");
+        letters(folder / "in" / name);
+        EXPECT_EQ(server.Requests().size(), 0u) << name;
+    }
+}
+
 TEST_F(GdalGuards, SourcesOfAMosaicOpenByNameAndOption) {
     if (!findDriver("GPKG")) GTEST_SKIP() << "GDAL was built without GeoPackage";
     const std::string picture = read(folder / "other/plain.tif"), stars = madeBy("FITS", "a.fits");  // which opens only on disk
@@ -512,7 +558,7 @@ TEST_F(GdalGuards, HonestFilesOpenAsBefore) {
     EXPECT_EQ(letters(mosaic((folder / "other/plain.tif").string())), "plain!");
     write(folder / "in/cache.mrf", mrf((folder / "in/source.tif").string(), ""));
     EXPECT_EQ(letters(folder / "in/cache.mrf"), "rm;");
-    EXPECT_EQ(read(folder / "in/cache.til"), "rm;");
+    EXPECT_NE(read(folder / "in/cache.ppg"), "");
 }
 
 // Pixels and pyramids on other disks, in archives and on servers.
@@ -624,7 +670,7 @@ TEST_F(GdalGuards, FitsFilesAreNotCopiedByTheirNames) {
 
 TEST_F(GdalGuards, OtherUsesOfGdalAreLeftAlone) {
     letters(folder / "other/plain.tif");
-    write(folder / "in/a.dat", rawVrt((folder / "private/key").string()));
+    write(folder / "in/a.dat", mosaic("source.tif"));
     const std::unique_ptr<GDALDataset> host(GDALDataset::Open((folder / "in/a.dat").c_str()));
     EXPECT_TRUE(host);
     GDALOpenInfo picture((folder / "other/plain.tif").c_str(), GA_ReadOnly);

@@ -46,8 +46,7 @@ template <class File> void clearError(File& file) {
     if constexpr (requires { file.ClearErr(); }) file.ClearErr();
 }
 
-// One of GDAL's file systems, and the one that answers for names with such a start. The newest releases delete it once another has its place
-// and nobody else keeps it, and say of none who it is.
+// The file system that answers for names with such a start. GDAL 3.13 deletes it once another has its place, and shares it with nobody.
 #if GDAL_VERSION_NUM < GDAL_COMPUTE_VERSION(3, 13, 0)
 using FileSystem = VSIFilesystemHandler*;
 inline FileSystem fileSystemOf(const std::string& start) { return VSIFileManager::GetHandler(start.c_str()); }

@@ -56,12 +56,14 @@ bool isOneOf(const std::string& word, const char* list) {
 }
 
 const char* whyNoFile(const char* name) {
+    constexpr const char* puzzle = "a picture may not be put together from parts of other files";
     if (STARTS_WITH(name, "/vsicurl/") || STARTS_WITH(name, "/vsicurl?"))
         return sendsFiles(name + std::strlen("/vsicurl/")) ? "an address may name neither a file of headers nor a proxy" : nullptr;
+    if (STARTS_WITH(name, "/vsikerchunk_")) return puzzle;
     if (!STARTS_WITH(name, "/vsisparse/")) return nullptr;
     const char* const list = name + std::strlen("/vsisparse/");  // GDAL writes some itself, for TIFF and CALS
     const bool isOwn = STARTS_WITH(list, "/vsimem/sparse_") || STARTS_WITH(list, "/vsimem/cals/sparse_");
-    return isOwn ? nullptr : "a picture may not be put together from parts of other files";
+    return isOwn ? nullptr : puzzle;
 }
 
 const char* whyNoSource(const std::string& name) {

@@ -51,6 +51,7 @@ TEST(SourceNames, AddressesSendNoFiles) {
         {"/vsicurl/url=http://b&header_file:a", true},
         {"/vsisparse//data/a.xml", true},
         {"/vsisparse//vsimem/http_1/a.xml", true},
+        {"/vsikerchunk_json_ref/{/data/a.json}", true},
         {"/vsisparse//vsimem/sparse_0x12", false},
         {"/vsizip/a.zip/b.tif", false}};
     for (const auto& [name, isHarmful] : names) EXPECT_EQ(whyNoFile(name) != nullptr, isHarmful) << name;

@@ -42,7 +42,7 @@ struct GeodatabasesFromElsewhere : testing::Test {
 
 TEST_F(GeodatabasesFromElsewhere, DeleteNoFileThatTheirJournalNames) {
     for (const auto& [name, stays] : {std::pair("letter", true), {"other.gpkg-wal", true}, {"other.gpkg-mj0A1B2C9F0", false}}) {
-        std::ofstream(home / name) << "text";
+        std::ofstream(home / name) << file.string() << "-journal" << '\0';
         leaveJournal(file, home / name);
         EXPECT_EQ(read(), "Bern");
         EXPECT_EQ(fs::exists(home / name), stays) << name;

@@ -193,11 +193,12 @@ TEST(Heights, AccuracyLeavesTheRasterAsItWas) {
 }
 
 TEST(Projections, ReportMissingTransformations) {
-    const struct { const wchar_t *from, *to; HRESULT result; } cases[] = {
-        {L"4326;5773", L"32633;5773", S_OK}, {L"4326;5773", L"4326;115700", S_OK}, {L"4269;5703", L"4326;5773", HRESULT(0x8004806B)}};
-    for (const auto& [fromText, toText, expected] : cases) {
+    const struct { const wchar_t *from, *to; double longitude; HRESULT result; } cases[] = {
+        {L"4326;5773", L"32633;5773", 15, S_OK}, {L"4326;5773", L"4326;115700", 15, S_OK},
+        {L"4269;5703", L"4326;5773", -100, HRESULT(0x8004806B)}};
+    for (const auto& [fromText, toText, longitude, expected] : cases) {
         const auto from = parse(fromText), to = parse(toText);
-        const auto point = makePoint3D(15, 45, 100, from.get());
+        const auto point = makePoint3D(longitude, 45, 100, from.get());
         RasterUtil::ProjectionHelper helper;
         int16_t geographicMissing = 7, verticalMissing = 7;
         EXPECT_EQ(helper.Project(need<IGeometry>(point).get(), to.get(), &geographicMissing, &verticalMissing), expected);
