@@ -236,7 +236,7 @@ bool meetSeam(const Parts& rings, const Projection& there, const Projection& onw
 }
 
 Parts projectParts(Parts parts, bool areRings, const Projection& projection, bool edges, double maximumSegment, double maximumDeviation) {
-    const QuietGdal quiet;
+    const QuietShapes quiet;
     Projection there, onwards;
     const bool hasDetour = areRings && projection.byLongitudes(there, onwards);
     const auto throughLongitudes = [&] {

@@ -190,12 +190,12 @@ ComPtr<IGeometry> shapeOf(const OGRGeometry& shape, ISpatialReference* reference
 }
 
 bool areSimple(const Parts& rings) {
-    const QuietGdal quiet;
+    const QuietShapes quiet;
     return std::all_of(rings.begin(), rings.end(), [](const Part& ring) { return ring.isClosed(); }) && ogrPolygon(rings)->IsValid();
 }
 
 Parts simpleRings(const Parts& rings) {
-    const QuietGdal quiet;
+    const QuietShapes quiet;
     const bool heights = std::any_of(rings.begin(), rings.end(), [](const Part& ring) { return !ring.heights.empty(); });
     OgrShape shape = polygonOf(rings, heights);
     if (!shape->IsValid()) shape.reset(shape->MakeValid());
@@ -213,7 +213,7 @@ HRESULT intersectShapes(IGeometry* shape, IGeometry* other, int32_t dimension, I
     *result = nullptr;
     if (!shape || !other || dimension != 4) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        const QuietGdal quiet;
+        const QuietShapes quiet;
         ComPtr<ISpatialReference> reference, otherReference;
         RETURN_IF_FAILED(shape->get_SpatialReference(&reference));
         RETURN_IF_FAILED(other->get_SpatialReference(&otherReference));

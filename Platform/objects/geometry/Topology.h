@@ -8,12 +8,12 @@
 
 inline namespace tessarin {
 
-class QuietGdal {  // what GDAL and GEOS say about a shape is an answer here, not news
+class QuietShapes {  // what GDAL and GEOS say about a shape is an answer here, not news
 public:
-    QuietGdal() { CPLPushErrorHandler(CPLQuietErrorHandler); }
-    ~QuietGdal() { CPLPopErrorHandler(); }
-    QuietGdal(const QuietGdal&) = delete;
-    QuietGdal& operator=(const QuietGdal&) = delete;
+    QuietShapes() { CPLPushErrorHandler(CPLQuietErrorHandler); }
+    ~QuietShapes() { CPLPopErrorHandler(); }
+    QuietShapes(const QuietShapes&) = delete;
+    QuietShapes& operator=(const QuietShapes&) = delete;
 };
 
 // Where GEOS does the work.

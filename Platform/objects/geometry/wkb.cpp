@@ -12,7 +12,7 @@ std::string ToWkb(IGeometry* geometry) {
 }
 
 ComPtr<IGeometry> FromWkb(const void* bytes, size_t size, ISpatialReference* reference) {
-    const QuietGdal quiet;
+    const QuietShapes quiet;
     OGRGeometry* read = nullptr;
     const OGRErr result = bytes ? OGRGeometryFactory::createFromWkb(bytes, nullptr, &read, size) : OGRERR_CORRUPT_DATA;
     const OgrShape shape(read);
