@@ -264,6 +264,8 @@ TEST(StoredFiles, SavesLoseNoPixels) {
          {.columns = 20, .rows = 20, .type = rstPixelU32, .value = [](int32_t column, int32_t, int32_t) { return 3e9 + column; }},
          {}},
         {"scene", L"COG", {.columns = 20, .rows = 20, .value = heights}, {}},
+        {"packed", L"COG", {.columns = 20, .rows = 20, .value = heights},
+         [](IRasterStorageDef* definition) { definition->put_CreationOptions(L"compress=lzw;predictor=yes"_bstr); }},
     };
     for (const auto& [name, format, spec, change] : cases) {
         const TemporaryFolder folder;

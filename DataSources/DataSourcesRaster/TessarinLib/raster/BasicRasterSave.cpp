@@ -485,17 +485,21 @@ HRESULT BasicRaster::SaveCloudOptimized(SaveTarget& target, IRasterDataset** res
         explicit CompressionKeeper(IRasterStorageDef* definition) : definition(definition) {
             definition->get_CompressionType(&compression);
             definition->get_PyramidLevel(&level);
+            definition->get_CreationOptions(&options);
         }
         ~CompressionKeeper() { restore(); }
         void restore() {
             definition->put_CompressionType(compression);
             definition->put_PyramidLevel(level);
+            definition->put_CreationOptions(options);
         }
         ComPtr<IRasterStorageDef> definition;
+        BString options;
         norvRasterCompressionType compression = norvCompressionNone;
         int32_t level = 0;
     } keeper(target.definition.get());
     target.definition->put_CompressionType(norvCompressionNone);  // packing the image in between takes longer than writing it
+    target.definition->put_CreationOptions(BString(String(keeper.options) + L";COMPRESS=NONE;PREDICTOR=1"));  // the later ones count
     target.definition->put_Tiled(VARIANT_TRUE);
     if (keeper.level == 0) target.definition->put_PyramidLevel(-1);  // such a file cannot do without them
 
