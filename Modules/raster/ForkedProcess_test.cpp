@@ -116,6 +116,30 @@ TEST(ForkedProcess, LeavesToItsParentWhatThatWrites) {
         }
 }
 
+TEST(ForkedProcess, ReadsWhatItsParentHasStoredSince) {
+    for (const Format& format : formats) {
+        if (format.name == std::wstring_view(L"NetCDF")) continue;  // is not there before
+        const TemporaryFolder folder;
+        const auto dataset = createFile(folder / format.file, format);
+        writeRows(dataset.get(), 0, size / 2);
+        OtherProcess child([&](OtherProcess& parent) {
+            parent.await();
+            EXPECT_THROW(countWrong(dataset.get(), 1), ComError) << format.file;
+            parent.tell();
+            parent.await();
+            EXPECT_EQ(countWrong(dataset.get(), 100), 0) << format.file;
+            EXPECT_EQ(need<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK) << format.file;
+        });
+        writeRows(dataset.get(), size / 2, size / 2);
+        while (GDALFlushCacheBlock()) {}  // the file changes, and is not whole yet
+        child.tell();
+        child.await();
+        check(need<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+        child.tell();
+        EXPECT_EQ(child.end(), 0);
+    }
+}
+
 TEST(ForkedProcess, EditsThroughTheObjectsOfItsParent) {
     const TemporaryFolder folder;
     const auto dataset = makeFile(folder / "a.tif");

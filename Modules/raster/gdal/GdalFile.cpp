@@ -237,8 +237,12 @@ bool GdalFile::IsShared() {
 // Pixels
 
 HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    if (!isOpen && FAILED(lost)) {  // in a forked process
+        if (!handles.IsRewritten() || IsBeingWritten(handles.Name()))
+            return reportFailure(E_PENDING, Name(), "its parent process had not stored all pixels yet; refresh it");
+        Flush();  // it has, since
+    }
     const GdalHandles::Reader reader(handles);
-    if (!isOpen && FAILED(lost)) return reportFailure(E_PENDING, Name(), "its parent process had not stored all pixels yet; refresh it");
     if (!reader.Dataset()) return reportFailure(RASTER_E_OPEN, Name());
     GdalErrors errors;
     const HRESULT result = unfinished ? unfinished->Read(*reader.Dataset(), window, bands, x, y)

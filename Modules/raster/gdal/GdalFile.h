@@ -141,7 +141,8 @@ private:
     std::unique_ptr<StagedCopy> staged;
     std::optional<DiskRoom> room;
 
-    bool isOpen = false, isMadeHere = false, isUpdatable = false;
+    std::atomic<bool> isOpen = false;
+    bool isMadeHere = false, isUpdatable = false;
     std::atomic<bool> permanent = true;
     std::vector<const char*> headers;  // of a file that was made here
     std::atomic<HRESULT> pendingFailure = S_OK;  // of earlier writes: who flushes or closes hears of it

@@ -270,6 +270,7 @@ void GdalHandles::Pause(std::chrono::steady_clock::time_point end) {
     ++waiting;
     changed.wait_until(guard, end, [&] { return isAtRest(); });
     --waiting;
+    if (writer) content = contentOf(name);  // tells the new process when the rest is stored
     guard.release();
 }
 
