@@ -139,6 +139,21 @@ TEST(SharedFolders, PrivateFilesAreCopiedForTheirOwnersAlone) {
         }
 }
 
+TEST(SharedFolders, CopiesAreForTheTeamThere) {
+    if (geteuid() != 0) GTEST_SKIP();
+    const TemporaryFolder folder, home;
+    ASSERT_EQ(chown(home.path().c_str(), anna, anna), 0);
+    ASSERT_EQ(chown(folder.path().c_str(), 0, team), 0);
+    ASSERT_EQ(chmod(folder.path().c_str(), 02775), 0);
+    actAs(anna, [&] {
+        umask(027);
+        ComPtr<IDataset> copy;
+        const auto own = makeFile(home / "a.tif", {.columns = 2, .rows = 1});
+        EXPECT_EQ(query<IDataset>(own)->Copy(L"a.tif"_bstr, openFolder(folder.path()).get(), &copy), S_OK);
+    });
+    actAs(bert, [&] { EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), "0 1"); });
+}
+
 TEST(SharedFolders, NobodyReplacesWhatHeMayNotRead) {
     if (geteuid() != 0) GTEST_SKIP();
     const TemporaryFolder folder;

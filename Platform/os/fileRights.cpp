@@ -71,11 +71,12 @@ void ShareLike(const std::string& file, const std::string& model) {
 }
 
 void MakeAsPrivate(const std::string& file, const std::string& source) {
-    struct stat wanted, made;
+    struct stat named, wanted, made;
     if (stat(source.c_str(), &wanted) != 0 || !S_ISREG(wanted.st_mode) || (wanted.st_mode & 044) == 044) return;
+    const bool isLink = lstat(source.c_str(), &named) == 0 && S_ISLNK(named.st_mode);  // which anybody may have put there
     for (const mode_t group : {wanted.st_mode & S_IRGRP ? 060 : 0, 0}) {
         close(open(file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600 | group));
-        if (!group || stat(file.c_str(), &made) != 0 || made.st_gid == wanted.st_gid) return;
+        if (!group || !isLink || stat(file.c_str(), &made) != 0 || made.st_gid == wanted.st_gid) return;
         unlink(file.c_str());  // another group may read it
     }
 }

@@ -9,7 +9,8 @@ inline namespace tessarin {
 void ShareLike(const std::string& file, const std::string& model);
 void ShareLike(int file, const std::string& model);  // open in whatever way
 
-// Where not everybody may read the source of a copy, makes an empty file for it that these cannot read either.
+// Where not everybody may read the source of a copy, makes an empty file for it that these cannot read either. Its group may if that of the
+// source may; where a link leads to the source, only if they are the same.
 void MakeAsPrivate(const std::string& file, const std::string& source);
 
 // Renames a new file over an old one, whose rights it gets. False: errno tells why; EACCES also where the old one may not be read, since

@@ -4,12 +4,14 @@
 #include <filesystem>
 #include <memory>
 #include <set>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <gdal_pam.h>
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/FilledLevels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
+#include "Modules/raster/gdal/GdalHandles.h"
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/GdalVersions.h"
 #include "Modules/raster/gdal/OwnFiles.h"
@@ -327,6 +329,8 @@ HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, c
 
     const WorkFiles work(file);
     const GdalErrors errors;
+    struct stat source{}, now{};
+    stat(file.c_str(), &source);
     const bool hasMask = RasterFiles::Exists(mask);
     if (hasMask && !copyMask(mask, work.mask, plan.progress)) return resultOf(CE_Failure, errors, file);
     const bool isMaskInside = !hasMask && dataset.GetRasterBand(1)->GetMaskFlags() == GMF_PER_DATASET;
@@ -341,6 +345,9 @@ HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, c
     }
     renamed.reset();
     RETURN_IF_FAILED(resultOf(done, errors, file));
+    // Another raster that took the name meanwhile would get the mask and the levels of this one.
+    stat(file.c_str(), &now);
+    if (now.st_ino != source.st_ino) return reportFailure(RASTER_E_OPEN, String(file.c_str()), GdalHandles::replaced);
     const auto take = [](const std::string& from, const std::string& to) {
         ShareLike(from, to);
         return VSIRename(from.c_str(), to.c_str()) == 0;

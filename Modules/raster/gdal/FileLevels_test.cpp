@@ -26,6 +26,17 @@ HRESULT buildPyramid(const std::filesystem::path& path, int32_t levels, rstResam
     return query<IRasterPyramid3>(openDataset(path))->BuildPyramid(levels, method);
 }
 
+// What others do while levels are built
+class Others final : public ComObject<Others, ITrackCancel> {
+public:
+    explicit Others(const std::function<void()>& act) : act(act) {}
+    HRESULT Continue(VARIANT_BOOL* goOn) override { return act(), answer(true, goOn); }
+    HRESULT get_Progressor(IUnknown** progressor) override { return answer(ComPtr<IUnknown>(), progressor); }
+    HRESULT put_Progressor(IUnknown*) override { return S_OK; }
+private:
+    const std::function<void()> act;
+};
+
 bool hasPyramid(const std::filesystem::path& path) {
     VARIANT_BOOL present = VARIANT_FALSE;
     query<IRasterPyramid>(openDataset(path))->get_Present(&present);
@@ -628,30 +639,33 @@ TEST(FileLevels, StayWhenASmallRasterIsToGetWhatItNeeds) {
 
 // Else they would show old pixels.
 TEST(FileLevels, AreNotBuiltWhileAnotherProcessWrites) {
-    class Writer final : public ComObject<Writer, ITrackCancel> {
-    public:
-        explicit Writer(int file) : file(file) {}
-        HRESULT Continue(VARIANT_BOOL* goOn) override {
-            wasRefused |= flock(file, LOCK_EX | LOCK_NB) != 0;
-            flock(file, LOCK_UN);
-            return answer(true, goOn);
-        }
-        HRESULT get_Progressor(IUnknown** progressor) override { return answer(ComPtr<IUnknown>(), progressor); }
-        HRESULT put_Progressor(IUnknown*) override { return S_OK; }
-        bool wasRefused = false;
-    private:
-        const int file;
-    };
     const TemporaryFolder folder;
     makeFile(folder / "a.png", {.columns = 40, .rows = 40}, L"PNG").reset();
     const int other = open((folder / "a.png").c_str(), O_RDONLY);
-    const auto writer = makeObject<Writer>(other);
+    bool wasRefused = false;
+    const auto writer = makeObject<Others>([&] {
+        wasRefused |= flock(other, LOCK_EX | LOCK_NB) != 0;
+        flock(other, LOCK_UN);
+    });
     const ScopedOperation operation(writer.get());
     EXPECT_EQ(buildPyramid(folder / "a.png", 1), S_OK);
-    EXPECT_TRUE(writer->wasRefused);
+    EXPECT_TRUE(wasRefused);
     EXPECT_EQ(flock(other, LOCK_EX | LOCK_NB), 0);
     EXPECT_EQ(buildPyramid(folder / "a.png", 1), E_PENDING);
     close(other);
+}
+
+TEST(FileLevels, AreNotLeftToARasterThatTookTheName) {
+    const TemporaryFolder folder;
+    for (const char* name : {"a.png", "b.png"}) makeFile(folder / name, {.columns = 40, .rows = 40}, L"PNG").reset();
+    ASSERT_EQ(buildPyramid(folder / "a.png", 1), S_OK);
+    const auto saver = makeObject<Others>([&] {
+        std::filesystem::remove(folder / "a.png.ovr");
+        rename((folder / "b.png").c_str(), (folder / "a.png").c_str());
+    });
+    const ScopedOperation operation(saver.get());
+    EXPECT_EQ(buildPyramid(folder / "a.png", 1), RASTER_E_OPEN);
+    EXPECT_FALSE(std::filesystem::exists(folder / "a.png.ovr"));
 }
 
 TEST(FileLevels, MayGoWhileOthersReadThem) {
