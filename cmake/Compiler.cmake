@@ -10,7 +10,7 @@ if(NOT CMAKE_BUILD_TYPE)
   set(CMAKE_BUILD_TYPE Release)
 endif()
 
-option(TESSARIN_STRICT "Warnings end the build, as for CI" $ENV{CI})  # other compilers have others
+set(TESSARIN_STRICT "$ENV{CI}" CACHE BOOL "Warnings end the build, as for CI")  # other compilers have others
 add_library(tessarin_flags INTERFACE)
 # Results must not depend on the processor's instruction set or on reordered sums.
 target_compile_options(tessarin_flags INTERFACE -Wall -Wextra $<$<BOOL:${TESSARIN_STRICT}>:-Werror> -ffp-contract=off -fno-fast-math)

@@ -205,6 +205,8 @@ std::string tileIndex(const std::string& picture) {
     OGRLayer* const layer = made->CreateLayer("a", OGRSpatialReference::GetWGS84SRS(), wkbPolygon);
     OGRFieldDefn location("location", OFTString);
     layer->CreateField(&location);
+    for (const auto& [item, value] : {std::pair("RESX", "1"), {"RESY", "1"}, {"BAND_COUNT", "1"}, {"DATA_TYPE", "Byte"}})
+        layer->SetMetadataItem(item, value);  // the picture is not opened to ask for them
     OGRFeature feature(layer->GetLayerDefn());
     feature.SetField(0, picture.c_str());
     OGRGeometry* place = nullptr;
@@ -323,7 +325,7 @@ TEST_F(GdalGuards, NoPictureReachesOtherFiles) {
                    {"0.tif", mrf((folder / "private/three.tif").string(), "")},
                    {"2.img", imagine(secret, folder / "private/a.ige")},
                    {"3.json", zarr(key)},
-                   {"4.tif", R"({"type": "gdal_streamed_alg", "command_line": "gdal raster convert --output-format stream )" + wedding + R"( a"})"},
+                   {"4.json", R"({"type": "gdal_streamed_alg", "command_line": "gdal raster convert --output-format stream )" + wedding + R"( a"})"},
                    {"5.gti.gpkg", tileIndex(wedding)}};
     const std::string before = contentsOf(folder / "private") + contentsOf(folder / "other");
     for (const auto& [name, content, beside] : hostile)
@@ -438,11 +440,12 @@ TEST_F(GdalGuards, SourcesOfAMosaicDoNothingButShow) {
 TEST_F(GdalGuards, SourcesOfALargeMosaicSendNoFiles) {
     const WebServer server;
     write(folder / "private/headers", "X-Key: secret");
-    std::string parts;
+    const std::string address = "/vsicurl?header_file=" + (folder / "private/headers").string() + "&url=" + server.Address() + "/";
+    std::string parts, items;
     for (const std::string left : {"0", "1000"})
-        parts += "<SimpleSource><SourceFilename>/vsicurl?header_file=" + (folder / "private/headers").string() + "&amp;url=" + server.Address()
-                 + "/" + left + ".tif</SourceFilename><SourceProperties RasterXSize='1000' RasterYSize='1000' DataType='Byte' BlockXSize='1000'"
-                   " BlockYSize='1'/><SrcRect xOff='0' yOff='0' xSize='1000' ySize='1000'/><DstRect xOff='" + left
+        parts += "<SimpleSource><SourceFilename>" + CPLString(address).replaceAll("&", "&amp;") + left
+                 + "</SourceFilename><SourceProperties RasterXSize='1000' RasterYSize='1000' DataType='Byte' BlockXSize='1000' BlockYSize='1'/>"
+                   "<SrcRect xOff='0' yOff='0' xSize='1000' ySize='1000'/><DstRect xOff='" + left
                  + "' yOff='0' xSize='1000' ySize='1000'/></SimpleSource>";
     const std::string around = "<SimpleSource><SourceFilename relativeToVRT='1'>large.vrt</SourceFilename><OpenOptions>"
                                "<OOI key='NUM_THREADS'>4</OOI></OpenOptions></SimpleSource>";
@@ -452,6 +455,15 @@ TEST_F(GdalGuards, SourcesOfALargeMosaicSendNoFiles) {
         letters(folder / "in" / name);
         EXPECT_EQ(server.Requests().size(), 0u) << name;
     }
+    // Some drivers make one themselves, and look only into its first picture.
+    for (const int number : {1, 2, 3})
+        items += CPLSPrintf(R"(%s{"stac_extensions": ["https://stac-extensions.github.io/projection/v1.0.0/schema.json"], "properties": {},)"
+                            R"( "assets": {"a": {"proj:epsg": 32633, "proj:transform": [1, 0, %d000, 0, -1, 0, 0, 0, 1],)"
+                            R"( "proj:bbox": [%d000, -1000, %d999, 0], "href": "%s"}}})", number == 1 ? "" : ",", number, number, number,
+                            (number == 1 ? (folder / "other/plain.tif").string() : address + std::to_string(number)).c_str());
+    write(folder / "in/items.json", R"({"stac_version": "1.0.0", "features": [)" + items + "]}");
+    letters(folder / "in/items.json");
+    EXPECT_EQ(server.Requests().size(), 0u);
 }
 
 TEST_F(GdalGuards, SourcesOfAMosaicOpenByNameAndOption) {

@@ -58,7 +58,8 @@ TEST(RasterFolders, DeleteAMapWithoutThePictureThatItShows) {
     std::filesystem::create_directory(folder / "maps");
     create(testing_support::openFolder(folder.path()), L"scan.tif", L"TIFF");
     std::ofstream(folder / "maps/photo.map")
-        << "OziExplorer Map Data File Version 2.2\nphoto\n../scan.tif\n1 ,Map Code,\nWGS 84,WGS 84,0,0,WGS 84\nReserved 1\nReserved 2\n"
+        << "OziExplorer Map Data File Version 2.2\nphoto\n" << (folder / "scan.tif").string()
+        << "\n1 ,Map Code,\nWGS 84,WGS 84,0,0,WGS 84\nReserved 1\nReserved 2\n"
            "Magnetic Variation,,,E\nMap Projection,Latitude/Longitude,PolyCal,No,AutoCalOnly,No,BSBUseWPX,No\n";
     const auto maps = testing_support::openFolder(folder / "maps");
     ComPtr<IRasterDataset> dataset;
