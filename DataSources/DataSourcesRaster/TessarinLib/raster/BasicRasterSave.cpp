@@ -499,7 +499,7 @@ HRESULT BasicRaster::SaveCloudOptimized(SaveTarget& target, IRasterDataset** res
         int32_t level = 0;
     } keeper(target.definition.get());
     target.definition->put_CompressionType(norvCompressionNone);  // packing the image in between takes longer than writing it
-    target.definition->put_CreationOptions(BString(String(keeper.options) + L";COMPRESS=NONE;PREDICTOR=1"));  // the later ones count
+    target.definition->put_CreationOptions(BString(String(keeper.options) + L";PREDICTOR=1"));  // only COGs know the words for it
     target.definition->put_Tiled(VARIANT_TRUE);
     if (keeper.level == 0) target.definition->put_PyramidLevel(-1);  // such a file cannot do without them
 
