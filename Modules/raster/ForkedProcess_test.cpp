@@ -118,7 +118,6 @@ TEST(ForkedProcess, LeavesToItsParentWhatThatWrites) {
 
 TEST(ForkedProcess, ReadsWhatItsParentHasStoredSince) {
     for (const Format& format : formats) {
-        if (format.name == std::wstring_view(L"NetCDF")) continue;  // is not there before
         const TemporaryFolder folder;
         const auto dataset = createFile(folder / format.file, format);
         writeRows(dataset.get(), 0, size / 2);
@@ -127,6 +126,7 @@ TEST(ForkedProcess, ReadsWhatItsParentHasStoredSince) {
             EXPECT_THROW(countWrong(dataset.get(), 1), ComError) << format.file;
             parent.tell();
             parent.await();
+            const auto opened = format.isPacked ? openDataset(folder / format.file) : nullptr;  // before anybody reads
             EXPECT_EQ(countWrong(dataset.get(), 100), 0) << format.file;
             EXPECT_EQ(need<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK) << format.file;
         });

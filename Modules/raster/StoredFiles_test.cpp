@@ -266,6 +266,8 @@ TEST(StoredFiles, SavesLoseNoPixels) {
         {"scene", L"COG", {.columns = 20, .rows = 20, .value = heights}, {}},
         {"packed", L"COG", {.columns = 20, .rows = 20, .value = heights},
          [](IRasterStorageDef* definition) { definition->put_CreationOptions(L"compress=lzw;predictor=yes"_bstr); }},
+        {"photo", L"COG", {.columns = 20, .rows = 20, .bands = 3, .value = [](int32_t, int32_t, int32_t) { return 128; }},
+         [](IRasterStorageDef* definition) { definition->put_CreationOptions(L"COMPRESS=JPEG;PHOTOMETRIC=YCBCR"_bstr); }},
     };
     for (const auto& [name, format, spec, change] : cases) {
         const TemporaryFolder folder;

@@ -84,6 +84,7 @@ HRESULT GdalFile::open(std::string& reason) {
         if (isRewritten) handles.CloseIdle(), reopen();
         return S_OK;
     }
+    if (hasParentStored()) lost = S_OK;
     handles.RememberIdentity();
     GDALDatasetUniquePtr dataset = handles.Open(&reason);
     if (!dataset) return RASTER_E_OPEN;
@@ -124,6 +125,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     if (!isCopied)  // else GDAL takes for the new raster's what a lost one has left, and follows links
         for (const char* ending : {".aux.xml", ".msk", ".ovr", ".vat.dbf", ".vat.cpg"}) VSIUnlink((name + ending).c_str());
 
+    OpenFiles::Get().EndInherited();  // else the parent's blocks would go first once the cache is full, and wait for its threads
     makeRoomForNewFile(int64_t(description.columns) * description.rows * description.bands);
     const GdalErrors errors;
     GDALDatasetUniquePtr made = isCopied ? StagedCopy::MakeStage(description.columns, description.rows, description.bands, description.type)
@@ -177,6 +179,10 @@ void GdalFile::leaveToParent(std::vector<std::shared_ptr<void>>& inherited) {
     new (&levelsMutex) std::mutex;
     new (&usersMutex) std::recursive_mutex;
     for (User* user : users) user->LeaveToParent();
+}
+
+bool GdalFile::hasParentStored() const {
+    return !isOpen && FAILED(lost) && handles.IsWrittenSinceFork() && !IsBeingWritten(handles.Name());
 }
 
 HRESULT GdalFile::reopen() {
@@ -238,9 +244,9 @@ bool GdalFile::IsShared() {
 
 HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     if (!isOpen && FAILED(lost)) {  // in a forked process
-        if (!handles.IsRewritten() || IsBeingWritten(handles.Name()))
-            return reportFailure(E_PENDING, Name(), "its parent process had not stored all pixels yet; refresh it");
-        Flush();  // it has, since
+        const GdalHandles::Alone alone(handles);
+        if (hasParentStored()) lost = S_OK, handles.CloseIdle(), reopen();
+        if (!isOpen) return reportFailure(E_PENDING, Name(), "its parent process had not stored all pixels yet; refresh it");
     }
     const GdalHandles::Reader reader(handles);
     if (!reader.Dataset()) return reportFailure(RASTER_E_OPEN, Name());
@@ -366,6 +372,7 @@ void GdalFile::ForgetRefused() {
 HRESULT GdalFile::Flush() {
     const GdalHandles::Alone alone(handles);
     if (unfinished || handles.Writer()) return storePixels();
+    if (hasParentStored()) lost = S_OK;
     handles.CloseIdle();  // another process may have written
     if (handles.WritesSeen() != lostAt) lost = S_OK;
     reopen();  // it may have levels now, or a mask

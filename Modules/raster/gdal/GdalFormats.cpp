@@ -329,7 +329,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     const bool isLerc = method.starts_with("LERC"), isUnknownToLerc = pixels.bits || GDALDataTypeIsComplex(pixels.type);
     if (tiff && (areTooMany || (isLerc && bands > 1 && type >= rstPixelF32))) set("INTERLEAVE", "BAND");
     if ((cog && areTooMany) || (tiff | cog && isLerc && isUnknownToLerc)) set("COMPRESS", "DEFLATE");  // COGs pack bands together always
-    // Pixels that a compression cannot hold are lost without an error in threads, or each tells of it to the program. These hold all; JPEG
+    // Pixels that a compression cannot hold are lost without an error in threads, or each thread tells the program. These hold all; JPEG
     // holds bytes, but for long lines, and WEBP photos.
     constexpr std::string_view holdAll[] = {"NONE", "DEFLATE", "LZW", "ZSTD", "LZMA"};
     const bool isPhoto = type == rstPixelU8 && (bands == 3 || bands == 4) && !EQUAL(options.FetchNameValueDef("INTERLEAVE", ""), "BAND");

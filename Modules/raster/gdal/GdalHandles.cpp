@@ -177,6 +177,11 @@ bool GdalHandles::IsRewritten(const GdalHandles* now) const {
     return CountWritesOfOthers(now) != writesSeen;
 }
 
+bool GdalHandles::IsWrittenSinceFork() const {
+    std::lock_guard guard(mutex);
+    return contentOf(name) != content;
+}
+
 // One that was changed where it lies stays the same.
 bool GdalHandles::hasOtherIdentity() const {
     const Identity now = identityOf(name);

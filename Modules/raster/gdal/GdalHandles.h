@@ -35,6 +35,7 @@ public:
     bool IsGone(const GdalHandles* now = nullptr) const;  // replaced or deleted
     bool IsThere() const;  // or one thread is alone with it, who may be replacing it
     bool IsRewritten(const GdalHandles* now = nullptr) const;  // by others, since it was last opened
+    bool IsWrittenSinceFork() const;  // for a forked process: also a file that was not there then
     bool IsFolder() const { return identity.isFolder; }  // whose files may be rewritten without a sign
     static constexpr const char* replaced = "another program replaced the file; open it again";
     bool HasWriter() const;
