@@ -27,8 +27,8 @@ public:
     // GDAL tells the levels inside a TIFF the raster's NoData value. One that learns it after it was made moves to the end of the file, and
     // those behind it are lost. So the file itself must have the value before there are levels.
     static bool LackNoData(GDALDataset& dataset);
-    // Whether those that are there must go before they are built anew: for that reason, since GDAL also tells them how they were made, or
-    // since it may not find them.
+    // Whether levels must go before they are built anew: those inside a TIFF that would learn a NoData value or another method, which moves
+    // them alike, and those that GDAL may not find.
     static bool MustGoFirst(GDALDataset& dataset, const FilePixels& pixels, const Plan& plan);
 
     HRESULT BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan);  // the dataset is open for update
