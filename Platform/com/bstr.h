@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <compare>
 #include <concepts>
 #include <cstddef>
@@ -9,7 +10,12 @@ inline namespace tessarin {
 // A BSTR is a length-prefixed, null-terminated wchar_t*, 32-bit characters in memory. Interfaces read a text argument up to its null
 // character and never free it, so callers lend constants: props->SetProperty(L"Unit"_bstr, value). Only to arguments: what is kept or
 // freed, a VARIANT's text above all, needs a real one (Variant(L"Amplitude")).
-constexpr BSTR operator""_bstr(const wchar_t* text, size_t) { return const_cast<wchar_t*>(text); }
+template <size_t size> struct ConstantBstr {
+    consteval ConstantBstr(const wchar_t (&characters)[size]) { std::ranges::copy(characters, text); }
+    uint32_t length = size - 1;
+    wchar_t text[size];
+};
+template <ConstantBstr constant> constexpr BSTR operator""_bstr() { return const_cast<wchar_t*>(constant.text); }
 BSTR SysAllocString(const wchar_t* text);  // null for null; null also when memory is short: that is E_OUTOFMEMORY
 BSTR SysAllocStringLen(const wchar_t* text, uint32_t length);  // text may be null: length null characters
 void SysFreeString(BSTR text);  // null allowed

@@ -87,5 +87,6 @@ TEST(SARUtilString, WritesNumbersAndWideTexts) {
     EXPECT_EQ(SARUtilString::ToString(1.0, false, -1), "1.00000000000000000000");
     EXPECT_EQ(SARUtilString::ToString(std::wstring(L"classifi\u00E9")), "classifi\xC3\xA9");  // no null character at the end
     EXPECT_EQ(SARUtilString::ToString(L"abc", 2), "ab");
+    EXPECT_EQ(SARUtilString::ToString(L"Name"_bstr), "Name");
     EXPECT_EQ(SARUtilString::ToWString("classifi\xC3\xA9"), L"classifi\u00E9");
 }
