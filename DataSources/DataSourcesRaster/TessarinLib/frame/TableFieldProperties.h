@@ -31,9 +31,11 @@ struct TESSARIN_API FieldInfo {  // copies carry everything but the values
 
 }
 
-// The fields that mosaic datasets add to their tables.
 namespace MosaicDB {
 
+inline constexpr const wchar_t* c_xml_type_DimensionalDefinition = L"DimensionalDefinition";
+
+// The fields that mosaic datasets add to their tables.
 TESSARIN_API extern const RasterUtil::TableFieldProperties c_Fields_Thumbnail[2], c_Fields_StereoID[2], c_Fields_SeamlineOrdering[3],
     c_Fields_ColorCorrectionSubsetIndex[2], c_Fields_SeamlineRule[2], c_Fields_ViewID[2], c_Fields_StdTime[2], c_Fields_StdZ[2],
     c_Fields_StdPressure[2], c_Fields_StdTemperature[2], c_Fields_StdTime_Max[2], c_Fields_StdZ_Max[2], c_Fields_StdPressure_Max[2],

@@ -10,8 +10,10 @@ inline constexpr const wchar_t *c_name_Variable = L"Variable", *c_name_StdTime =
                                *c_name_BandProperties = L"BandProperties", *c_name_BandName = L"BandName",
                                *c_name_WavelengthMin = L"WavelengthMin", *c_name_WavelengthMax = L"WavelengthMax",
                                *c_name_MdInfo_Dimension_HasRanges = L"HasRanges", *c_name_MdInfo_Dimension_Definition_IsSlice = L"IsSlice",
-                               *c_name_MdInfo_Dimension_FieldType = L"FieldType", *c_name_ReferenceBandName = L"ReferenceBandName",
-                               *c_band_Thermal = L"Thermal", *c_value_FrameCamera = L"Frame Camera",
+                               *c_name_MdInfo_Dimension_FieldType = L"FieldType", *c_name_MdInfo_Global_RasterType = L"RasterType",
+                               *c_name_DataType = L"DataType", *c_value_Generic = L"Generic",
+                               *c_name_ReferenceBandName = L"ReferenceBandName", *c_band_Thermal = L"Thermal",
+                               *c_value_FrameCamera = L"Frame Camera",
                                *c_RasterType_FrameCamera = L"Frame Camera", *c_value_ScannedAerial = L"Scanned Aerial",
                                *c_RasterType_ScannedAerial = L"Scanned Aerial Imagery";
 

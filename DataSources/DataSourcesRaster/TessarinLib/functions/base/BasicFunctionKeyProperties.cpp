@@ -14,7 +14,9 @@ ComPtr<IUnknown> inputOf(IRasterFunctionHelper* helper) {
     return input;
 }
 
-Variant invalidatedValue(const wchar_t* name) { return CompareNoCase(name, L"DataType") == 0 ? Variant(L"Generic") : Variant(); }
+Variant invalidatedValue(const wchar_t* name) {
+    return CompareNoCase(name, RasterDB::c_name_DataType) == 0 ? Variant(RasterDB::c_value_Generic) : Variant();
+}
 
 HRESULT describe(IUnknown* input, Variant& description) {
     const auto raster = query<IRaster>(input);
