@@ -9,13 +9,14 @@ struct IRasterEdit : IUnknown {
     static constexpr GUID iid = "{32656121-4DF9-45F3-BDD1-507D481E9B49}"_guid;
     // S_FALSE and false when the raster shows its bands converted or resampled
     virtual HRESULT CanEdit(VARIANT_BOOL* can) = 0;
-    // converts to the raster's pixel type; what hangs over the edges is ignored
+    // converts to the raster's pixel type; what hangs over the edges is ignored. No Undo brings back what stood there
     virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT Erase(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT Refresh() = 0;                                             // ends the writing: flushes
 };
 
-// E_PENDING unless enabled; SetPixelValue and CopyFrom only between Begin and End
+// E_PENDING unless enabled; SetPixelValue and CopyFrom, which Undo takes back, only between Begin and End. What can be undone belongs to
+// the dataset: threads that undo open their own.
 struct ITransactionalRasterEdit : IUnknown {
     static constexpr GUID iid = "{766D7EAB-09E8-47E7-AB3E-8F7441C99ECC}"_guid;
     virtual HRESULT Enable(int32_t undoLevels) = 0;                            // below 1: E_INVALIDARG; other levels while on: E_FAIL
