@@ -188,15 +188,15 @@ HRESULT JSONToRasterArray(IJSONArray* json, IArray** rasters) {
         VARIANT_BOOL found = VARIANT_FALSE;
         ComPtr<IUnknown> object;
         json->GetValue(i, &value, &found);
-        if (value.IsText()) {
-            if (opener->OpenObject(value.bstrVal, &object) != S_OK && !object) return E_INVALIDARG;
-        } else {
+        if (value.IsText()) opener->OpenObject(value.bstrVal, &object);
+        else {
             const auto description = query<IJSONObject>(value.Object());
             BString text;
             if (!description) return E_INVALIDARG;
             RETURN_IF_FAILED(description->ToText(0, &text));
             RETURN_IF_FAILED(opener->OpenObject(text, &object));
         }
+        if (!object) return E_INVALIDARG;  // what opens nothing is no failure of the opener
         RETURN_IF_FAILED(result->Add(object.get()));
     }
     return result.copyTo(rasters);
