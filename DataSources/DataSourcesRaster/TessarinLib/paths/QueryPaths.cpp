@@ -2,6 +2,7 @@
 #include "paths/CloudFiles.h"
 #include "paths/FileAdapter.h"
 #include "paths/ObjectGraph.h"
+#include "paths/Opening.h"
 #include "paths/PathGrammar.h"
 #include "paths/PathStrings.h"
 #include "util/DatasetNames.h"
@@ -69,11 +70,35 @@ private:
     template <class T> void visitIf(const ComPtr<T>& object) { if (object) visit(object.get()); }
     HRESULT add(const String& path) { return paths->Add(BString(path)); }
     // it is there, and only missing ones are wanted
-    bool isHidden(const String& path) const { return wants(norvQueryMissing) && RasterUtil::FileExistsHelper(path); }
+    bool isHidden(const String& path, const String& folder, IUnknown* name) {
+        return wants(norvQueryMissing) && (isFile(path) || opens(path, folder, name));
+    }
 
-    static bool isReadable(const String& path) {
-        RasterUtil::FileAdapter file(path);
+    static bool isFile(const String& path) {  // or lies in one
+        if (outerFile(path).IsEmpty()) return RasterUtil::FileExistsHelper(path);
+        RasterUtil::FileAdapter file(IsSubDataset(path) ? ExtractFileName(path) : path);
         return file.Open(1, 1);
+    }
+    // What lies in a geodatabase or in memory is no file, nor is a raster that is a folder. Without a name the path itself is opened.
+    bool opens(const String& path, const String& folder, IUnknown* name) {
+        const auto named = query<IName>(name);
+        const auto opener = named ? nullptr : createObject<IDatasetOpener>(CLSID_DatasetOpener);
+        const auto settings = createObject<IGdalConfiguration>(CLSID_GdalConfigurationScope);
+        ComPtr<IUnknown> object;
+        if (workspaces::findKindOfPath(folder) && !keepOpen(folder)) return false;
+        for (const BSTR limit : {L"GDAL_HTTP_CONNECTTIMEOUT"_bstr, L"GDAL_HTTP_LOW_SPEED_TIME"_bstr})
+            if (settings) settings->SetOption(limit, L"10"_bstr);  // seconds, where each image on a dead server would take minutes
+        if (named) named->Open(&object);
+        else if (opener) opener->OpenObject(BString(path), &object);
+        return bool(object);
+    }
+    // It takes long to open, and the next names often lie in it too.
+    bool keepOpen(const String& geodatabase) {
+        ComPtr<IWorkspace> workspace;
+        if (!FileExists(geodatabase)) return false;  // opening would make a ".gpkg"
+        if (FAILED(RasterUtil::OpenRasterWorkspace(geodatabase, &workspace))) return false;
+        if (geodatabases) geodatabases->Add(Variant(geodatabase), workspace.get());
+        return true;
     }
     static String folderOf(const String& path) {
         String folder, name;
@@ -113,7 +138,8 @@ private:
         if (const auto single = query<IPathFunctionArguments>(arguments)) {
             Variant path;
             if (SUCCEEDED(single->get_Path(&path)) && path.IsText()
-                && !(wants(norvQueryMissing) && GetFileAttributesW(path.Text()) != INVALID_FILE_ATTRIBUTES))
+                && !(wants(norvQueryMissing)
+                     && (GetFileAttributesW(path.Text()) != INVALID_FILE_ATTRIBUTES || opens(path.Text(), parentOf(path.Text()), nullptr))))
                 add(wants(norvQueryFolders) ? parentOf(path.Text()) : path.Text());
         }
         if (const auto cached = wants(norvQueryCaches) ? query<ICachedFunctionArguments>(arguments) : nullptr) {
@@ -137,7 +163,7 @@ private:
         VARIANT_BOOL hasNone = VARIANT_TRUE;
         BString path;
         if (!file || !kind || FAILED(kind->get_HasNoFile(&hasNone)) || hasNone || FAILED(file->get_Path(&path)) || path.IsEmpty()
-            || IsSubDataset(path) || isHidden(String(path)))
+            || IsSubDataset(path) || isHidden(String(path), folderOf(String(path)), object))
             return false;
         add(wants(norvQueryFolders) ? folderOf(String(path)) : String(path));
         return true;
@@ -153,21 +179,20 @@ private:
         if (dataset) dataset->get_Name(&name);
         String folder(folderText), path = name.IsEmpty() ? folder : AppendFile(folder, name);
         if (!name.IsEmpty() && (RasterUtil::IsMRFString(name) || IsSubDataset(name) || IsDatasetURL(name))) path = String(name);
+        else if (folder.IsEmpty()) path = String(name), folder = folderOf(path);  // an open raster whose file is gone
         if (RasterUtil::IsMRFString(name))
             if (const String cache = ExtractCachePathFromMRF(name); !cache.IsEmpty()) {
                 folder = folderOf(cache);
-                if (wants(norvQueryMissing)) path = cache;
+                if (wants(norvQueryMissing)) path = cache, object = nullptr;  // the image opens without it
             }
-        if (const String file = outerFile(path); !file.IsEmpty()) {
-            folder = folderOf(file);
-            if (wants(norvQueryMissing) && isReadable(IsSubDataset(path) ? ExtractFileName(path) : path)) return S_OK;
-        } else if (isHidden(path)) return S_OK;
-        return add(wants(norvQueryFolders) ? folder : path);
+        if (const String file = outerFile(path); !file.IsEmpty()) folder = folderOf(file);
+        return isHidden(path, folder, object) ? S_OK : add(wants(norvQueryFolders) ? folder : path);
     }
 
     IStringArray* paths;
     int32_t flags;
     OpenObjects open;
+    const ComPtr<IDataSourceCache> geodatabases = createObject<IDataSourceCache>(CLSID_DataSourceCache);  // the last ones
 };
 
 }

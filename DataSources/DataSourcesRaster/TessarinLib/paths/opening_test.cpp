@@ -1,5 +1,6 @@
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "paths/CreationOptions.h"
@@ -138,6 +139,45 @@ TEST(ReplacePaths, DatasetsThatAFunctionReads) {
         ASSERT_EQ(RasterUtil::ReplaceDatasetPaths(dataset.get(), &replacement, from.get(), to.get(), VARIANT_FALSE, VARIANT_FALSE), S_OK);
         EXPECT_EQ(pixels(replacement ? replacement.get() : dataset.get()), "8 9");
     }
+}
+
+// No plain file tells whether these are there.
+TEST(QueryPaths, WhatOpensIsNotMissing) {
+    const TemporaryFolder folder;
+    auto geodatabase = makeGeodatabase(folder.path(), "data");
+    const auto names = createObject<IArray>(CLSID_ObjectArray);
+    const auto add = [&](const ComPtr<IUnknown>& dataset) {
+        ComPtr<IName> name;
+        check(need<IDataset>(dataset)->get_FullName(&name));
+        names->Add(name.get());
+    };
+    const auto missing = [&] {
+        const auto found = texts({});
+        EXPECT_EQ(QueryDatasetPaths(names.get(), found.get(), norvQueryNames | norvQueryMissing), S_OK);
+        std::set<String> paths;
+        int32_t count = 0;
+        found->get_Count(&count);
+        for (int32_t i = 0; i < count; ++i) paths.insert(at(found.get(), i));
+        return paths;
+    };
+    for (const auto& workspace : {geodatabase, openTableFolder(folder.path()), memoryWorkspace()})
+        add(makeTable(workspace.get(), L"queried", {{L"Value", norvFieldInteger}}));
+    add(geodatabase);
+    add(makeFile(folder / "a.zarr", {}, L"Zarr"));
+    names->Add(makeFile(folder / "b.tif").get());
+    for (const char* path : {"data.jov/queried", "none.gpkg/layer"}) {
+        const auto arguments = createObject<IPathFunctionArguments>(CLSID_RasterFunctionArguments);
+        arguments->put_Path(Variant(text(folder / path)));
+        names->Add(arguments.get());
+    }
+    EXPECT_EQ(missing(), std::set<String>{text(folder / "none.gpkg/layer")});
+    EXPECT_FALSE(std::filesystem::exists(folder / "none.gpkg"));
+
+    geodatabase.reset();
+    for (const char* name : {"data.jov", "queried.dbf", "b.tif"}) std::filesystem::remove_all(folder / name);
+    for (const auto& part : std::filesystem::directory_iterator(folder / "a.zarr")) std::filesystem::remove_all(part);
+    EXPECT_EQ(missing(), (std::set<String>{text(folder / "data.jov"), text(folder / "data.jov/queried"), text(folder / "queried"),
+                                           text(folder / "a.zarr"), text(folder / "b.tif"), text(folder / "none.gpkg/layer")}));
 }
 
 TEST(ReplacePaths, RastersShowTheirNewFile) {
@@ -282,6 +322,18 @@ TEST(SmallUtilities, ProgramsEndWithTheirCode) {
     const TemporaryFolder folder;
     EXPECT_EQ(RasterUtil::Execute(L"/bin/touch", L"\"" + text(folder / "a b;c") + L"\""), S_OK);
     EXPECT_TRUE(std::filesystem::exists(folder / "a b;c"));
+}
+
+TEST(SmallUtilities, RastersFromText) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif");
+    for (const auto& [name, result] : {std::pair("a.tif", S_OK), {"none.tif", E_INVALIDARG}}) {
+        const auto paths = createObject<IJSONArray>(CLSID_JSONArray);
+        paths->AddString(BString(text(folder / name)));
+        ComPtr<IArray> rasters;
+        EXPECT_EQ(RasterUtil::JSONToRasterArray(paths.get(), &rasters), result) << name;
+        EXPECT_EQ(bool(rasters), result == S_OK) << name;
+    }
 }
 
 TEST(SmallUtilities, Lists) {
