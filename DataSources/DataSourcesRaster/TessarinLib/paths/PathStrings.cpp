@@ -10,6 +10,9 @@ wchar_t separatorOf(const wchar_t* path) { return path && std::wcschr(path, L'/'
 bool endsIn(const String& text, wchar_t character) { return !text.IsEmpty() && text[text.Length() - 1] == character; }
 
 int32_t lastSeparator(const String& path) { return std::max(path.ReverseFind(L'\\'), path.ReverseFind(L'/')); }
+String folderBefore(const String& path, int32_t separator) {  // that of "/a.tif" is "/"
+    return separator < 0 ? String(L"") : path.Left(std::max(separator, 1));
+}
 
 // "x.jov/raster/band": where the workspace ends; -1 when the path leads into none.
 int32_t workspaceEnd(const String& path) {
@@ -50,7 +53,7 @@ HRESULT RemoveTrailingSlash(String& path) {
 HRESULT SplitPath(const wchar_t* path, String& folder, String& name) {
     const String text(path);
     const int32_t cut = lastSeparator(text);
-    folder = cut < 0 ? String(L"") : text.Left(cut);
+    folder = folderBefore(text, cut);
     name = text.IsEmpty() ? String(L"") : text.Mid(cut + 1);
     return text.IsEmpty() ? E_INVALIDARG : S_OK;
 }
@@ -59,7 +62,7 @@ String GetFolderPath(const wchar_t* path) {
     const String text(path);
     int32_t cut = text.ReverseFind(L'\\');
     if (cut < 0) cut = text.ReverseFind(L'/');
-    return cut < 0 ? String(L"") : text.Left(cut);
+    return folderBefore(text, cut);
 }
 
 String AppendFile(const wchar_t* folder, const wchar_t* file) {
@@ -86,7 +89,7 @@ String EnescapePath(const wchar_t* path) {
 
 String GetSecurePath(const wchar_t* path) {
     String folder, name, parent, last;
-    if (FAILED(SplitPath(path, folder, name)) || FAILED(SplitPath(folder, parent, last))) return String(L"");
+    if (FAILED(SplitPath(path, folder, name)) || FAILED(SplitPath(folder, parent, last)) || last.IsEmpty()) return String(L"");
     return L".\\" + last + L"\\" + name;
 }
 
@@ -150,11 +153,14 @@ HRESULT ParseRasterDatasetPath(const wchar_t* path, BSTR* workspace, BSTR* datas
             name = name.Left(cut);
         }
     } else {
+        String parent, item;
         SplitPath(text, folder, name);
+        SplitPath(folder, parent, item);
         const bool isLayer = FileSystemPath(folder).GetExtension().CompareNoCase(L".gpkg") == 0;
-        if (!isLayer && !FileExists(text) && !folder.IsEmpty()) {  // what is no file is a band of the item above it
+        if (!isLayer && !FileExists(text) && !item.IsEmpty()) {  // what is no file is a band of the item above it
             bandName = name;
-            SplitPath(String(folder), folder, name);
+            folder = parent;
+            name = item;
         }
     }
     *workspace = folder.ToBSTR();

@@ -50,13 +50,15 @@ TEST(PathStrings, FoldersAndNames) {
     EXPECT_EQ(folder + L"|" + name, L"|name");
     EXPECT_EQ(SplitPath(L"/a/b/c.tif", folder, name), S_OK);
     EXPECT_EQ(folder + L"|" + name, L"/a/b|c.tif");
+    EXPECT_EQ(SplitPath(L"/c.tif", folder, name), S_OK);
+    EXPECT_EQ(folder + L"|" + name + L"|" + GetFolderPath(L"/c.tif"), L"/|c.tif|/");
     EXPECT_EQ(SplitPath(L"", folder, name), E_INVALIDARG);
     EXPECT_EQ(GetFolderPath(LR"(C:\a\b/c)"), LR"(C:\a)");
     EXPECT_EQ(ParseFile(LR"(/a\)"), L"");
     EXPECT_EQ(AppendFile(L"/a", L"b"), L"/a/b");
     EXPECT_EQ(AppendFile(LR"(C:\a)", L"b"), LR"(C:\a\b)");
     EXPECT_EQ(GetSecurePath(LR"(C:\a\b\c.tif)"), LR"(.\b\c.tif)");
-    EXPECT_EQ(GetSecurePath(L"c.tif"), L"");
+    for (const wchar_t* path : {L"c.tif", L"/c.tif"}) EXPECT_EQ(GetSecurePath(path), L"");
     const struct { const wchar_t *path, *ends; } slashes[] = {{LR"(C:\a)", LR"(C:\a\)"}, {L"/a", L"/a/"}, {LR"(https://h\)", LR"(https://h\/)"}};
     for (const auto& c : slashes) {
         String path(c.path);
@@ -100,6 +102,9 @@ TEST(PathStrings, PartsOfARasterPath) {
     const String base(folder.path().c_str());
     EXPECT_EQ(parse(folder / "a.tif"), base + L"|a.tif|");
     EXPECT_EQ(parse(folder / "a.tif/Band_1"), base + L"|a.tif|Band_1");
+    EXPECT_EQ(parse("/none.tif"), L"/|none.tif|");
+    EXPECT_EQ(parse("/none.tif/Band_1"), L"/|none.tif|Band_1");
+    EXPECT_EQ(parse("none.tif/Band_1"), L"|none.tif|Band_1");
     EXPECT_EQ(parse("/data/x.jov/raster/Band_2"), L"/data/x.jov|raster|Band_2");
     EXPECT_EQ(parse("/data/a.gpkg/layer"), L"/data/a.gpkg|layer|");
     EXPECT_EQ(RasterUtil::GetRelativePath(L"/data/A/x.tif", L"/data/a"), L"../A/x.tif");
