@@ -54,6 +54,23 @@ HRESULT openAddress(const wchar_t* path, ComPtr<IRasterDataset>& dataset) {
     return S_OK;
 }
 
+// A shapefile lies in several files. What the store lacks must not stay from an older copy.
+HRESULT fetchOtherParts(const wchar_t* path, const wchar_t* copy) {
+    const String own = FileSystemPath(path).GetExtension();
+    for (const wchar_t* known : {L".shp", L".dbf", L".shx", L".prj", L".cpg"}) {
+        String extension(known);
+        if (own.CompareNoCase(extension) == 0) continue;
+        if (own == String(own).MakeUpper()) extension.MakeUpper();  // stores know letter case
+        FileSystemPath part(path), partCopy(copy);
+        part.SetExtension(extension);
+        partCopy.SetExtension(extension);
+        BString fetched;
+        if (RasterUtil::FileExistsHelper(part)) RETURN_IF_FAILED(RasterUtil::DownloadCloudFileToTemp(part, &fetched));
+        else DeleteFileW(partCopy);
+    }
+    return S_OK;
+}
+
 HRESULT openFileTable(const GUID& factoryClass, const String& folder, const String& file, ITable** table) {
     ComPtr<IWorkspace> workspace;
     RETURN_IF_FAILED(openWith(factoryClass, folder, &workspace));
@@ -170,15 +187,16 @@ HRESULT OpenTable(const wchar_t* path, ITable** table) {
     const FileSystemPath place(path);
     const String extension = place.GetExtension();
     const auto is = [&](const wchar_t* known) { return extension.CompareNoCase(known) == 0; };
-    if (is(L".csv") || is(L".txt") || is(L".shp") || is(L".dbf")) {
+    const bool isText = is(L".csv") || is(L".txt");
+    if (isText || is(L".shp") || is(L".dbf")) {
         String folder = FileSystemPath(GetAbsolutePath(path, nullptr)).GetPath(true);
         if (IsCloudStorage(path)) {
             BString local;
             RETURN_IF_FAILED(DownloadCloudFileToTemp(path, &local));
+            if (!isText) RETURN_IF_FAILED(fetchOtherParts(path, local));
             folder = FileSystemPath(static_cast<const wchar_t*>(local)).GetPath(true);
         }
-        return openFileTable(is(L".csv") || is(L".txt") ? CLSID_TextFileWorkspaceFactory : CLSID_ShapefileWorkspaceFactory, folder,
-                             place.GetFile(), table);
+        return openFileTable(isText ? CLSID_TextFileWorkspaceFactory : CLSID_ShapefileWorkspaceFactory, folder, place.GetFile(), table);
     }
     ComPtr<IWorkspaceName> workspace;
     RETURN_IF_FAILED(ConstructWorkspaceName(place.GetPath(false), &workspace));

@@ -139,6 +139,25 @@ TEST_F(CloudFolder, FilesGoBothWays) {
     EXPECT_EQ(contentOf(folder / "moved.txt"), "new");
 }
 
+// A store may lack parts that it had the last time.
+TEST_F(CloudFolder, ShapefilesComeWithAllParts) {
+    const auto store = folder / "bucket/dir";
+    testing_support::makeTable(testing_support::openTableFolder(store).get(), L"b", {{L"Value", norvFieldInteger}}, {{7}});
+    for (const char* part : {"b.shp", "b.shx", "b.prj"}) std::ofstream(store / part) << ' ';
+    for (const char* lost : {"none", "b.prj"}) {
+        std::filesystem::remove(store / lost);
+        ComPtr<ITable> table;
+        ASSERT_EQ(RasterUtil::OpenTable(text(folder / "store.ywq/dir/b.shp"), &table), S_OK);
+        EXPECT_EQ(testing_support::rows(table.get(), {L"Value"}), "7");
+        std::set<std::string> stored, fetched;
+        for (const auto& file : std::filesystem::directory_iterator(store)) stored.insert(file.path().filename());
+        for (const auto& file : std::filesystem::recursive_directory_iterator(folder / "temp"))
+            if (file.is_regular_file()) fetched.insert(file.path().filename());
+        stored.erase("a.txt");
+        EXPECT_EQ(fetched, stored);
+    }
+}
+
 // The object is never given up for a copy that failed.
 TEST_F(CloudFolder, LocalCopiesGoBackWhenChanged) {
     const auto object = text(folder / "store.ywq/dir/a.txt");
