@@ -122,6 +122,27 @@ TEST(RowCopy, MissingValuesStayMissing) {
     EXPECT_EQ(rows(target.get(), {L"Name"}, L"Note IS NULL"), "B");
 }
 
+TEST(RowCopy, PixelPositionsAreThoseOfTheRow) {
+    const TemporaryFolder folder;
+    const auto workspace = makeGeodatabase(folder.path());
+    const auto square = createObject<IRectangleShape>(CLSID_Polygon);
+    const auto extent = createObject<IEnvelope>(CLSID_Envelope);
+    extent->PutCoords(0, 0, 5, 5);
+    square->SetRectangle(extent.get());
+    const auto source = makeTable(workspace.get(), L"source", {{L"Name", norvFieldText}, {L"Shape", norvFieldGeometry}},
+                                  {{L"A", Variant(square)}, {L"B", Variant()}});
+    const auto target = makeTable(workspace.get(), L"target",
+                                  {{L"Name", norvFieldText}, {L"Shape", norvFieldGeometry}, {L"IShape", norvFieldBlob}});
+    const auto info = createObject<IRasterInfo>(CLSID_RasterInfo);
+    const auto options = createObject<IPropertySet>(CLSID_PropertySet);
+    info->put_SpatialReference(spatialReference(32633).get());
+    options->SetProperty(L"RasterInfo"_bstr, Variant(info));
+    ComPtr<ICursor> cursor;
+    ASSERT_EQ(source->Search(nullptr, VARIANT_FALSE, &cursor), S_OK);
+    ASSERT_EQ(RasterUtil::CopyRows(cursor.get(), options.get(), target.get()), S_OK);
+    EXPECT_EQ(rows(target.get(), {L"Name"}, L"IShape IS NOT NULL"), "A");
+}
+
 TEST(RowCopy, FieldsThatNeedAValueGetTheirDefault) {
     const TemporaryFolder folder;
     const auto workspace = makeGeodatabase(folder.path());
