@@ -5,6 +5,7 @@
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
+#include "util/SpatialReferences.h"
 
 inline namespace tessarin {
 
@@ -183,6 +184,16 @@ TEST(RasterFiles, ShareTheReferenceOfShapes) {
 }
 
 // Programs write the same reference in different ways.
+TEST(RasterFiles, OfGridsTakeASpatialReference) {
+    const TemporaryFolder folder;
+    makeGrid(folder / "grid");
+    ASSERT_EQ(ValidateSpatialReference(openDataset(folder / "grid").get(), spatialReference(32633).get()), S_OK);
+    ComPtr<ISpatialReference> reference;
+    check(need<IGeoDataset>(openDataset(folder / "grid"))->get_SpatialReference(&reference));
+    EXPECT_TRUE(IsSameSpatialReference(reference.get(), spatialReference(32633).get()));
+    EXPECT_TRUE(fs::exists(folder / "grid/prj.ywk"));
+}
+
 TEST(RasterFiles, ShareWhatSaysTheSame) {
     const TemporaryFolder folder;
     const auto save = [&](const char* name, const wchar_t* format, int32_t wkid) {

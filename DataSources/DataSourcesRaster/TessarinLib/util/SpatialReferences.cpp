@@ -96,8 +96,8 @@ HRESULT ValidateSpatialReference(IRasterDataset* dataset, ISpatialReference* ref
         dataset->get_Format(&format);
         dataset->get_CompleteName(&name);
     }
-    if (format == L"GRID") RewritePrjFile(name, reference);
-    else if (const auto edit = query<IGeoDatasetSchemaEdit2>(dataset))
+    if (format == L"GRID") RewritePrjFile(name, reference);  // for programs that look for it there
+    if (const auto edit = query<IGeoDatasetSchemaEdit2>(dataset))
         if (const auto identity = createObject<IGeodataXform>(CLSID_IdentityXform)) {
             identity->putref_SpatialReference(reference);
             edit->AlterGeodataXform(identity.get());
