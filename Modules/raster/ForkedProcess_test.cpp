@@ -2,6 +2,7 @@
 #include <atomic>
 #include <chrono>
 #include <fstream>
+#include <functional>
 #include <latch>
 #include <map>
 #include <sstream>
@@ -150,6 +151,28 @@ TEST(ForkedProcess, EditsThroughTheObjectsOfItsParent) {
     EXPECT_EQ(child.end(), 0);
     EXPECT_EQ(need<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
     EXPECT_EQ(pixels(dataset.get()), "0 99 2 3 / 10 11 12 13 / 20 21 22 23");
+}
+
+TEST(ForkedProcess, ChangesWhatItsParentHasStoredSince) {
+    const std::function<HRESULT(IRasterDataset*)> changes[] = {
+        [](IRasterDataset* dataset) {
+            return need<IRasterEdit>(fullRaster(dataset))->Write(makePnt(1, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get());
+        },
+        [](IRasterDataset* dataset) { return query<IDataset>(dataset)->Rename(L"b.tif"_bstr); }};
+    for (const auto& change : changes)
+        for (const bool readsFirst : {false, true}) {
+            const TemporaryFolder folder;
+            const auto dataset = createFile(folder / "a.tif", formats[0]);
+            writeRows(dataset.get(), 0, size);
+            OtherProcess child([&](OtherProcess& parent) {
+                parent.await();
+                if (readsFirst) { EXPECT_EQ(countWrong(dataset.get(), 1), 0); }
+                EXPECT_EQ(change(dataset.get()), S_OK) << readsFirst;
+            });
+            check(need<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+            child.tell();
+            EXPECT_EQ(child.end(), 0);
+        }
 }
 
 // They may wait for a lock that the process takes to fork.

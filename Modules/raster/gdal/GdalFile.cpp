@@ -84,7 +84,7 @@ HRESULT GdalFile::open(std::string& reason) {
         if (isRewritten) handles.CloseIdle(), reopen();
         return S_OK;
     }
-    if (hasParentStored()) lost = S_OK;
+    hearFromParent();
     handles.RememberIdentity();
     GDALDatasetUniquePtr dataset = handles.Open(&reason);
     if (!dataset) return RASTER_E_OPEN;
@@ -181,8 +181,8 @@ void GdalFile::leaveToParent(std::vector<std::shared_ptr<void>>& inherited) {
     for (User* user : users) user->LeaveToParent();
 }
 
-bool GdalFile::hasParentStored() const {
-    return !isOpen && FAILED(lost) && handles.IsWrittenSinceFork() && !IsBeingWritten(handles.Name());
+void GdalFile::hearFromParent() {
+    if (!isOpen && FAILED(lost) && handles.IsWrittenSinceFork() && !IsBeingWritten(handles.Name())) pendingFailure = lost = S_OK;
 }
 
 HRESULT GdalFile::reopen() {
@@ -245,7 +245,8 @@ bool GdalFile::IsShared() {
 HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     if (!isOpen && FAILED(lost)) {  // in a forked process
         const GdalHandles::Alone alone(handles);
-        if (hasParentStored()) lost = S_OK, handles.CloseIdle(), reopen();
+        hearFromParent();
+        if (SUCCEEDED(lost)) handles.CloseIdle(), reopen();
         if (!isOpen) return reportFailure(E_PENDING, Name(), "its parent process had not stored all pixels yet; refresh it");
     }
     const GdalHandles::Reader reader(handles);
@@ -261,6 +262,7 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
 HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     OpenFiles::Get().StoreForgotten(*this, window.height * LineBytes());
     const GdalHandles::Alone alone(handles);
+    hearFromParent();
     if (FAILED(pendingFailure)) return pendingFailure.exchange(S_OK);
     RETURN_IF_FAILED(openWriter());
     const auto isGone = [&](const BandPlane& band) { return band.band >= pixels.bandCount; };  // another program took it away
@@ -341,6 +343,7 @@ HRESULT GdalFile::makeWhole() {
 }
 
 HRESULT GdalFile::closeWriter() {
+    hearFromParent();
     const HRESULT earlier = pendingFailure.exchange(S_OK);
     if (!handles.Writer()) return earlier;
     const HRESULT closed = makeWhole(), refreshed = refreshLevels();
@@ -372,7 +375,7 @@ void GdalFile::ForgetRefused() {
 HRESULT GdalFile::Flush() {
     const GdalHandles::Alone alone(handles);
     if (unfinished || handles.Writer()) return storePixels();
-    if (hasParentStored()) lost = S_OK;
+    hearFromParent();
     handles.CloseIdle();  // another process may have written
     if (handles.WritesSeen() != lostAt) lost = S_OK;
     reopen();  // it may have levels now, or a mask

@@ -107,7 +107,7 @@ private:
     GdalFile(const std::string& name, const std::string& key, const CPLStringList& options, const cloud::StoreSettingsPtr& store);
 
     void leaveToParent(std::vector<std::shared_ptr<void>>& inherited);  // in a forked process: here it is opened anew, as it is stored
-    bool hasParentStored() const;  // in a forked process: the pixels that the file lacked then
+    void hearFromParent();  // in a forked process: nothing is lost once that has stored the pixels that the file lacked then
 
     // For the thread that is alone. Each step takes only those above it.
     Shape ownShape() const { return {pixels.width, pixels.height, pixels.bandCount, pixels.type}; }
