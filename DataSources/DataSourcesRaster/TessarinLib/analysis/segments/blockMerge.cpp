@@ -13,11 +13,15 @@ HRESULT SegmentAttributes::MergeBlocks(IPixelBlock* first, IPixelBlock* second, 
         const auto init = query<IPixelBlockInit>(output);
         if (output == first || output == second || a.width != b.width || a.height != b.height || !init) return E_FAIL;
         RETURN_IF_FAILED(init->Initialize(a.planes + b.planes, a.width, a.height, std::max(a.type, b.type)));
-        BitMask mask(output, 0);
-        mask.Copy(BitMask(first, 0), 0, 0, 0, 0, 0, 0);
-        mask.Intersect(BitMask(second, 0), 0, 0, 0, 0, 0, 0);
-        for (int32_t band = 0; band < a.planes; ++band) RETURN_IF_FAILED(CopyBand(first, band, output, band));
-        for (int32_t band = 0; band < b.planes; ++band) RETURN_IF_FAILED(CopyBand(second, band, output, a.planes + band));
+        // All bands lack what the first band of either input lacks, and each what it lacked before.
+        const auto stack = [&](IPixelBlock* source, int32_t band, int32_t place) {
+            BitMask mask(output, place);
+            mask.Copy(BitMask(source, band), 0, 0, 0, 0, 0, 0);
+            for (IPixelBlock* each : {first, second}) mask.Intersect(BitMask(each, 0), 0, 0, 0, 0, 0, 0);
+            return CopyBand(source, band, output, place);
+        };
+        for (int32_t band = 0; band < a.planes; ++band) RETURN_IF_FAILED(stack(first, band, band));
+        for (int32_t band = 0; band < b.planes; ++band) RETURN_IF_FAILED(stack(second, band, a.planes + band));
         return S_OK;
     });
 }

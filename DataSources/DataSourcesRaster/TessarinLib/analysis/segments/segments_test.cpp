@@ -242,15 +242,14 @@ TEST(SegmentAttributes, ShapesDoNotDependOnTheirPlace) {
 TEST(SegmentAttributes, BlocksCanBeStacked) {
     const SegmentAttributes attributes;
     const auto output = create<IPixelBlock>(CLSID_PixelBlock);
-    const auto bytes = makeBlock(2, 2, 1, rstPixelU8, {200, 1, 7, 8}), words = makeBlock(1, 2, 1, rstPixelS16, {-5, NAN});
+    const auto bytes = makeBlock(2, 3, 1, rstPixelU8, {200, 1, 2, 7, 8, NAN}), words = makeBlock(1, 3, 1, rstPixelS16, {-5, NAN, 3});
     ASSERT_EQ(attributes.MergeBlocks(bytes.get(), words.get(), output.get()), S_OK);
     rstPixelType type = rstPixelUnknown;
     check(output->get_PixelType(2, &type));
     EXPECT_EQ(type, rstPixelS16);
-    EXPECT_EQ(planeOf(output.get(), 0).isValid(1), false);
-    for (const auto& [plane, value] : {std::pair(0, 200), {1, 7}, {2, -5}}) EXPECT_EQ(planeOf(output.get(), plane).as<int16_t>()[0], value);
+    EXPECT_EQ(pixelsOfBlock(output.get()), "200 . 2 | 7 . . | -5 . 3");
     EXPECT_EQ(attributes.MergeBlocks(bytes.get(), words.get(), bytes.get()), E_FAIL);
-    EXPECT_EQ(attributes.MergeBlocks(bytes.get(), makeBlock(1, 3, 1, rstPixelU8).get(), output.get()), E_FAIL);
+    EXPECT_EQ(attributes.MergeBlocks(bytes.get(), makeBlock(1, 2, 1, rstPixelU8).get(), output.get()), E_FAIL);
 
     const struct { rstPixelType from, to; double value; HRESULT result; double expected;
     } cases[] = {{rstPixelU8, rstPixelS8, 200, S_OK, -56},
