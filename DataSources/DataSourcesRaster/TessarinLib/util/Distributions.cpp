@@ -54,18 +54,8 @@ double zProb(double z, int wanted) {  // AS 66, Applied Statistics
     return tail(q, z >= 0, wanted);
 }
 
-double tProb(double t, int freedom, int wanted) {
-    const double u = std::abs(t), w = 1.0 / freedom;
-    const double a1 = ((((2.151185 * w - 1.222452) * w + 1.390993) * w - 0.581821) * w + 0.09979441) / (1 - (5.537409 - 11.42343 * w) * w);
-    const double a2 = ((((5.679969 - 12.96519 * w) * w - 0.03317253) * w - 0.2206018) * w + 0.04431742)
-                      / (1 - (5.166733 - 13.49862 * w) * w);
-    const double a3 = ((((25.77532 * w - 12.75532) * w + 1.88993) * w - 0.1408854) * w + 0.009694901) / (1 - (4.233736 - 14.3963 * w) * w);
-    const double a4 = ((((9.249528 - 19.08115 * w) * w - 1.280346) * w + 0.03789901) * w - 9.187228e-5)
-                      / (1 - (2.777816 - 16.46132 * w) * w);
-    const double a5 = ((((5.127212 * w - 2.657697) * w + 0.4517029) * w - 0.02763334) * w + 0.000579602)
-                      / (1 - (0.5657187 - 21.83269 * w) * w);
-    const double sum = 1 + u * (a1 + u * (a2 + u * (a3 + u * (a4 + u * a5))));
-    return tail(0.5 * std::pow(sum, -8), t > 0, wanted);
+double tProb(double t, int freedom, int wanted) {  // the square of t follows an F distribution
+    return freedom < 1 ? NAN : tail(PValueFTest(t * t, 1, freedom) / 2, t > 0, wanted);
 }
 
 double Gamma(double x) {  // Spouge's approximation

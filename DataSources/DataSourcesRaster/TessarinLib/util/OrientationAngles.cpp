@@ -1,4 +1,5 @@
 #include "util/OrientationAngles.h"
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <sstream>
@@ -275,7 +276,7 @@ HRESULT GetNorthAngle(IRasterProps* properties, ISpatialReference* imageSystem, 
     RETURN_IF_FAILED(point->QueryCoords(&x, &y));
     double neighbour = y - height;
     if (neighbour < box.ymin || neighbour > box.ymax) neighbour = y + height;
-    return northFrom(system.get(), x, y, neighbour, angle);
+    return northFrom(system.get(), x, std::min(y, neighbour), std::max(y, neighbour), angle);
 }
 
 }

@@ -29,7 +29,9 @@ TEST(Numbers, Distributions) {
     EXPECT_NEAR(zProb(1.96, 2), 0.05, 1e-4);
     EXPECT_EQ(zProb(8, 1), 0);
     EXPECT_EQ(tProb(0, 7, 0), 0.5);
-    EXPECT_NEAR(tProb(2.570582, 5, 2), 0.05, 1e-3);
+    for (const auto& [t, freedom] : {std::pair(12.706205, 1), {4.302653, 2}, {3.182446, 3}, {2.570582, 5}, {1.959964, 2000000000}})
+        EXPECT_NEAR(tProb(t, freedom, 2), 0.05, 1e-7) << freedom;
+    EXPECT_TRUE(std::isnan(tProb(2, 0, 2)));
     EXPECT_DOUBLE_EQ(chisqrProb(2, 3), std::exp(-1.5));
     EXPECT_EQ(chisqrProb(0, 3), 0);
     EXPECT_EQ(chisqrValue(0, 6), 99999);

@@ -95,6 +95,10 @@ TEST(SensorFiles, NorthAndTopOfPhotographs) {
         const auto system = create<IImageCoordinateSystem>(CLSID_ImageCoordinateSystem);
         ASSERT_EQ(system->Define(xform.get(), makeEnvelope(-0.5, -7999.5, 9999.5, 0.5).get(), makePnt(1, 1).get()), S_OK);
         const auto reference = query<ISpatialReference>(system);
+        const auto cells = query<IRasterProps>(makeRaster());
+        double northOfPoint = -1;
+        EXPECT_EQ(RasterUtil::GetNorthAngle(cells.get(), reference.get(), position.get(), &northOfPoint), S_OK);
+        EXPECT_NEAR(northOfPoint, c.north, 0.1);
         const auto centre = makeEnvelope(4989.5, -4009.5, 5009.5, -3989.5, reference.get());
         for (IEnvelope* shown : {static_cast<IEnvelope*>(nullptr), centre.get()}) {
             double north = -1, top = -1;
