@@ -31,6 +31,18 @@ bool isMultispectral(IPropertySet* band) {  // "MS", "MS-1", ...
     return textProperty(band, L"DatasetTag", tag) && (tag.CompareNoCase(L"MS") == 0 || tag.BeginsWithNoCase(L"MS-"));
 }
 
+// Types that define multispectral bands, and the keywords under which they offer these. False without raster types.
+template <class Visit> bool eachOffer(Visit&& visit) {
+    return eachRasterType([&](const String&, IPropertySet* type) {
+        const auto bands = bandsOf(type);
+        String keyword;
+        bool found = false;
+        if (!bands || !textProperty(type, L"BandDefinitionKeyword", keyword)) return;
+        eachBand(bands.get(), [&](IPropertySet* band) { return found = isMultispectral(band); });
+        if (found) visit(keyword, type);
+    });
+}
+
 ComPtr<IPropertySet> bandOf(const RasterDB::WavelengthInfo& info, int place) {
     auto band = createObject<IPropertySet>(CLSID_PropertySet);
     if (!band) return nullptr;
@@ -56,14 +68,10 @@ String withoutAlias(const wchar_t* keyword) {
 HRESULT GetBandDefinitionKeywords(IStringArray** keywords, IStringArray** displayNames) {
     if (!keywords) return E_POINTER;
     std::vector<std::pair<String, String>> types;
-    const bool known = eachRasterType([&](const String&, IPropertySet* type) {
-        const auto bands = bandsOf(type);
-        String keyword, display;
-        if (!bands || !textProperty(type, L"BandDefinitionKeyword", keyword)) return;
+    const bool known = eachOffer([&](const String& keyword, IPropertySet* type) {
+        String display;
         if (!textProperty(type, L"BandDefinitionFriendlyName", display)) display = keyword;
-        bool found = false;
-        eachBand(bands.get(), [&](IPropertySet* band) { return found = isMultispectral(band); });
-        if (found) types.emplace_back(keyword, display);
+        types.emplace_back(keyword, display);
     });
     const auto names = createObject<IStringArray>(CLSID_StringArray), displays = createObject<IStringArray>(CLSID_StringArray);
     if (!known || !names || !displays) return E_FAIL;
@@ -85,7 +93,12 @@ HRESULT GetBandDefinition(const wchar_t* keyword, IArray** bands) {
     const auto result = createObject<IArray>(CLSID_ObjectArray);
     if (!result || !createObject<IRasterTypeName>(CLSID_RasterTypeName)) return E_FAIL;
     const String name = withoutAlias(keyword);
-    if (const auto typeBands = bandsOf(rasterTypeProperties(name).get())) {
+    ComPtr<IArray> typeBands = bandsOf(rasterTypeProperties(name).get());
+    if (!typeBands)
+        eachOffer([&](const String& offered, IPropertySet* type) {
+            if (!typeBands && offered.CompareNoCase(name) == 0) typeBands = bandsOf(type);
+        });
+    if (typeBands) {
         eachBand(typeBands.get(), [&](IPropertySet* band) {
             if (!isMultispectral(band)) return false;
             const auto copy = createObject<IPropertySet>(CLSID_PropertySet);

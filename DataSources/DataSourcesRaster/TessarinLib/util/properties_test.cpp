@@ -1,3 +1,4 @@
+#include <fstream>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "paths/FunctionTemplates.h"
@@ -94,21 +95,45 @@ TEST(Properties, BandsByName) {
               HRESULT(0x8004825A));
 }
 
-TEST(Properties, BandDefinitions) {
+// A program reads them once, when the first of them is asked for.
+struct RasterTypes : testing::Test {
+    static void SetUpTestSuite() {
+        const TemporaryFolder installation;
+        const std::filesystem::path types = installation / "Resources/Raster/Types";
+        std::filesystem::create_directories(types);
+        std::ofstream(types / "Comet 2.json") << R"({"BandDefinitionKeyword": "Comet", "Aliases": ["C2"],
+            "BandProperties": [{"DatasetTag": "Pan"}, {"DatasetTag": "MS"}, {"DatasetTag": "ms-1"}]})";
+        const std::pair<const char*, const char*> pans[] = {
+            {"Comet 1 Pan.json", "Comet"}, {"Comet 2 Pan.json", "Comet 2"}, {"Comet 3 Pan.json", "Comet"}};
+        for (const auto& [file, keyword] : pans)
+            std::ofstream(types / file) << R"({"BandProperties": [{"DatasetTag": "Pan"}], "BandDefinitionKeyword": ")" << keyword << "\"}";
+        setenv("NORV_INSTALL", installation.path().c_str(), 1);
+        ComPtr<IStringArray> keywords;
+        EXPECT_EQ(GetBandDefinitionKeywords(&keywords, nullptr), S_OK);
+        unsetenv("NORV_INSTALL");
+    }
+};
+
+TEST_F(RasterTypes, BandDefinitions) {
     ComPtr<IArray> bands;
-    ASSERT_EQ(GetBandDefinition(L"naturalcolor", &bands), S_OK);
-    int32_t count = 0;
-    bands->get_Count(&count);
-    EXPECT_EQ(count, 3);
+    const std::pair<const wchar_t*, int32_t> cases[] = {{L"naturalcolor", 3}, {L"Comet", 2}, {L"Comet 2", 2}, {L"C2", 2}};
+    for (const auto& [keyword, expected] : cases) {
+        int32_t count = 0;
+        ASSERT_EQ(GetBandDefinition(keyword, &bands), S_OK) << String(keyword).ToUtf8();
+        bands->get_Count(&count);
+        EXPECT_EQ(count, expected) << String(keyword).ToUtf8();
+    }
     EXPECT_EQ(GetBandDefinition(L"none of them", &bands), E_INVALIDARG);
     ComPtr<IStringArray> keywords, names;
     ASSERT_EQ(GetBandDefinitionKeywords(&keywords, &names), S_OK);
-    BString first;
+    BString first, own;
     keywords->get_Element(0, &first);
+    keywords->get_Element(5, &own);
     EXPECT_EQ(String(first), L"NaturalColor");
+    EXPECT_EQ(String(own), L"Comet");
 }
 
-TEST(Properties, PansharpeningWeights) {
+TEST_F(RasterTypes, PansharpeningWeights) {
     const struct {
         const wchar_t* sensor;
         std::vector<double> weights;
