@@ -11,6 +11,7 @@
 #include <optional>
 #include "functions/operations/TestOperation.h"
 #include "paths/Opening.h"
+#include "pixelops/ArrayElements.h"
 #include "raster/BasicRaster.h"
 
 extern char** environ;
@@ -223,10 +224,13 @@ TEST(BlockOutput, IsMadeWhereTheArgumentSays) {
         HRESULT get_NoData(VARIANT* value) override { return *value = Variant(noData).Detach(), S_OK; }
     };
     const TemporaryFolder folder;
+    Variant oneForAll;
+    check(makeArray<double>({7}, &oneForAll));
     struct Case { const char* file; rstPixelType type; Variant noData; HRESULT result; double expected; };
     for (const Case& test : {Case{"a.tif", rstPixelF32, -9999, S_OK, -9999},
                              {"b.tiff", rstPixelS16, 40000, S_OK, 32767},
                              {"c.tif", rstPixelS16, -32768, S_OK, -32768},
+                             {"e.tif", rstPixelU8, oneForAll, S_OK, 7},
                              {"grid", rstPixelU8, 0, E_NOTIMPL, 0},
                              {"d.png", rstPixelF32, 0, HRESULT(0x80048020), 0}}) {
         SCOPED_TRACE(test.file);

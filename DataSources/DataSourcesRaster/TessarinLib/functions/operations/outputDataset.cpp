@@ -332,13 +332,10 @@ HRESULT BasicOperation::putNoData(IRasterDataset* dataset, rstPixelType type, in
     get_NoData(given.Out());
     for (int32_t i = 0; i < bandCount; ++i) {
         ComPtr<IRasterBand> band;
-        Variant value = given;
+        Variant value;
         if (!bands) return E_INVALIDARG;
         RETURN_IF_FAILED(bands->Item(i, &band));
-        if (given.IsArray()) {
-            value.Clear();
-            RETURN_IF_FAILED(GetSafeArrayElement(given, i, value));
-        }
+        RETURN_IF_FAILED(GetNoDataElement(given, i, value));
         if (value.IsEmpty() || isOutside(value, type)) {
             double minimum = 1, maximum = 0;
             QueryMinimumMaximum(&minimum, &maximum);

@@ -27,9 +27,7 @@ uint32_t withLevels(uint32_t flags, int32_t wanted, int32_t width, int32_t heigh
 }
 
 QvRasterBand PloxRasterAttr::bandTemplate(int32_t id) {
-    const auto isSide = [](int32_t side) { return side >= 1 && side <= 4096; };
-    if (!record || !isSide(record->tileWidth) || !isSide(record->tileHeight) || record->width < 1 || record->height < 1
-        || record->bandCount < 1 || record->pixelType < 8) throw ComError(E_INVALIDARG);
+    if (!record || record->width < 1 || record->height < 1 || record->bandCount < 1 || record->pixelType < 8) throw ComError(E_INVALIDARG);
     // A single column or row does not tell how far it lies from another origin: its tiles would not be found again.
     const bool isArea = record->width > 1 && record->height > 1, originSet = isArea && clntRasterAttr::isOriginSet(record);
     const bool placed = originSet || (isArea && record->explicitOrigin);
@@ -52,12 +50,13 @@ QvRasterBand PloxRasterAttr::bandTemplate(int32_t id) {
 
 void PloxRasterAttr::createBands(bool isInline, int32_t id) {
     QvRasterBand band = bandTemplate(id);
+    const auto isSide = [](int32_t side) { return side >= 1 && side <= 4096; };
+    if (isInline) band.tileWidth = band.width, band.tileHeight = band.height;  // one tile holds all
+    else if (!isSide(band.tileWidth) || !isSide(band.tileHeight)) throw ComError(E_INVALIDARG);
     quality = record->compressionQuality;
     deleteBands();
     bandCount = record->bandCount;
-    if (isInline) {  // one tile holds all
-        band.tileWidth = band.width;
-        band.tileHeight = band.height;
+    if (isInline) {
         for (int32_t number = 1; number <= bandCount; ++number) {
             band.bandId = band.sequenceNumber = number;
             bandArray.push_back(band);

@@ -235,7 +235,6 @@ TEST(InlineRaster, TravelsInAStreamAndIsStoredFromThere) {
     _QV_RasterAttrRecord* record = small;
     EXPECT_EQ(small.SaveInlineRaster(createObject<IMemoryBlobStream>(CLSID_MemoryBlobStream).get(), 0), E_FAIL);
     clntRasterAttr::setImageSize(record, 40, 30, 2);
-    clntRasterAttr::setTileSize(record, 128, 128);
     clntRasterAttr::setExtent(record, {0, -29, 39, 0});
     record->pixelType = 64;
     record->pixelBlock = new QvPixelBlock;
@@ -274,6 +273,7 @@ TEST(InlineRaster, TravelsInAStreamAndIsStoredFromThere) {
     }
 
     Store store;  // the same block, written tile by tile
+    clntRasterAttr::setTileSize(record, 128, 128);
     check(small.SetWorkspace(store.workspace.get()));
     check(small.Initialize(column, L"raster", 0, true));
     small.writeRaster();
