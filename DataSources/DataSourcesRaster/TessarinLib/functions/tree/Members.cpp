@@ -26,9 +26,9 @@ protected:
         OpenDataset(name, &dataset);
         return visit(dataset.get());
     }
-    HRESULT visitDatasetOf(IRaster2* raster) {
+    template <class Pixels> HRESULT visitDatasetOf(Pixels* pixels) {  // of a raster or a band
         ComPtr<IRasterDataset> dataset;
-        raster->get_RasterDataset(&dataset);
+        pixels->get_RasterDataset(&dataset);
         return visit(dataset.get());
     }
     // Argument sets, property sets and arrays; false for anything else. What happens to one element is no matter of the others.
@@ -70,13 +70,12 @@ private:
         if (const auto value = path.inputOf(node)) return visit(value.get());
         if (const auto name = query<IName>(node)) return visitOpened(name.get());
         if (const auto raster = query<IRaster2>(node)) return visitDatasetOf(raster.get());
+        if (const auto band = query<IRasterBand>(node)) return visitDatasetOf(band.get());
         if (const auto computed = query<IFunctionRasterDataset>(node)) return visitComputed(node, computed.get());
         const auto sensor = principalOnly && query<IRasterFunctionArguments>(node) ? query<ISensorModelArguments>(node) : nullptr;
-        if (sensor) {
-            ComPtr<IUnknown> member;
-            sensor->get_PrincipalMember(&member);
-            return visit(member.get());
-        }
+        ComPtr<IUnknown> principal;
+        if (sensor) sensor->get_PrincipalMember(&principal);  // none when it is a path
+        if (principal) return visit(principal.get());
         return visitElements(node) || !query<IRasterDataset>(node) ? S_OK : members.Add(node);
     }
 

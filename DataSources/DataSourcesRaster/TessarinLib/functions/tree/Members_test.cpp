@@ -97,6 +97,18 @@ TEST(Members, AreTheStoredDatasetsOrTheirLeaves) {
     arguments->RemoveAll();
 }
 
+TEST(Members, AreFoundBehindBandsAndPaths) {
+    const TemporaryFolder folder;
+    const auto file = makeFile(folder / "a.tif");
+    ComPtr<IRasterBand> band;
+    check(query<IRasterBandCollection>(file)->Item(0, &band));
+    for (const Variant& raster : {Variant(band), Variant(String((folder / "a.tif").c_str()))}) {
+        const auto arguments = create<IRasterFunctionArguments>(CLSID_GeometricFunctionArguments);
+        check(arguments->PutValue(L"Raster"_bstr, raster));
+        EXPECT_EQ(membersBy([&](ISet* set) { return QueryMemberDatasets(arguments.get(), 0, -1, set); }), "file");
+    }
+}
+
 TEST(Members, AreTheFunctionsByClassOrName) {
     const auto inner = makeFunctionDataset(named(CLSID_MaskFunction, L"Mask one").get(), makeArguments({}).get());
     const auto functionTemplate = makeTemplate(CLSID_StretchFunction, makeArguments({{L"Raster", Variant(inner)}}).get());

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <unordered_map>
 #include <unordered_set>
+#include "functions/tree/Members.h"
 #include "sar/foundation/SARUtil.h"
 #include "sar/foundation/SARUtilString.h"
 
@@ -35,10 +36,10 @@ double sevenDigits(double value) {
 }
 
 // A stored dataset is named by its file, "scene.tif"; what is computed from it may be shown as "scene".
-bool isNamedAfter(const String& shownName, IUnknown* source) {
+bool isNamedAfter(const BString& shownName, IUnknown* source) {
     BString name;
     if (const auto dataset = query<IDataset>(source)) dataset->get_Name(&name);
-    return String(name).Find(shownName) >= 0;
+    return !shownName.IsEmpty() && String(name).Find(shownName) >= 0;
 }
 
 void set(int* part, int value) {
@@ -96,18 +97,17 @@ bool SARUtil::GetNativeRasterDataset(IRasterDataset* dataset, IRasterDataset** n
     return SUCCEEDED(guarded([&] {
         if (query<INativeRasterDataset>(dataset)) return queryTo(dataset, native);
         BString name;
-        ComPtr<IArray> sources;
-        int32_t count = 0;
+        ComPtr<ISet> members;
+        ComPtr<IUnknown> first;
         if (const auto named = query<IDataset>(dataset)) named->get_BrowseName(&name);
-        const auto computed = query<IFunctionRasterDataset>(dataset);
-        if (!computed || name.IsEmpty() || FAILED(computed->get_SourceDatasets(&sources)) || !sources) return E_FAIL;
-        RETURN_IF_FAILED(sources->get_Count(&count));
-        for (int32_t i = 0; i < count; ++i) {
-            ComPtr<IUnknown> source;
-            RETURN_IF_FAILED(sources->get_Element(i, &source));
-            if (query<INativeRasterDataset>(source) && isNamedAfter(name, source.get())) return queryTo(source, native);
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_Set, members));
+        RETURN_IF_FAILED(QueryMemberDatasets(dataset, VARIANT_FALSE, VARIANT_TRUE, members.get()));
+        for (ComPtr<IUnknown> member; members->Next(&member) == S_OK;) {
+            if (!query<INativeRasterDataset>(member)) continue;
+            if (isNamedAfter(name, member.get())) return queryTo(member, native);
+            if (!first) first = member;
         }
-        return E_FAIL;
+        return first ? queryTo(first, native) : E_FAIL;
     }));
 }
 

@@ -109,7 +109,8 @@ public:
 
     // A single value, or one of an array. Floating values keep seven digits: compare with a tolerance.
     static bool ExtractNoDataValueFromVariant(double& value, const Variant& source, size_t index);
-    // The stored dataset behind a raster or a dataset: itself, or the first source whose name holds the one that the dataset shows.
+    // The stored dataset behind a raster or a dataset: itself, or of those that it is computed from the first whose name holds the one
+    // that the dataset shows, else the first of all.
     static bool GetNativeRasterDataset(IRaster* raster, IRasterDataset** native);
     static bool GetNativeRasterDataset(IRasterDataset* dataset, IRasterDataset** native);
     // Whether the links join the given number of nodes into one network.

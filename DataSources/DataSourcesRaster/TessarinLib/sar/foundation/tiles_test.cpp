@@ -72,19 +72,28 @@ TEST(SARTiles, ConnectedNetworks) {
 
 TEST(SARTiles, StoredDatasetBehindARaster) {
     const TemporaryFolder folder;
-    const auto scene = makeFile(folder / "scene.tif");
+    const auto scene = makeFile(folder / "scene.tif"), terrain = makeFile(folder / "terrain.tif");
     ComPtr<IRasterDataset> native;
     EXPECT_TRUE(SARUtil::GetNativeRasterDataset(fullRaster(scene.get()).get(), &native));
     EXPECT_TRUE(sameObject(native.get(), scene.get()));
 
+    const auto arguments = create<IRasterFunctionArguments>(CLSID_GeometricFunctionArguments);
     const auto computed = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
-    ASSERT_EQ(computed->Init(create<IRasterFunction>(CLSID_IdentityFunction).get(), scene.get()), S_OK);
-    const auto dataset = need<IRasterDataset>(computed);
-    need<IDataset>(computed)->put_BrowseName(L"scene"_bstr);
-    EXPECT_TRUE(SARUtil::GetNativeRasterDataset(dataset.get(), &native));
+    check(arguments->PutValue(L"DEM"_bstr, Variant(terrain)));
+    check(arguments->PutValue(L"Raster"_bstr, Variant(scene)));
+    ASSERT_EQ(computed->Init(create<IRasterFunction>(CLSID_GeometricFunction).get(), arguments.get()), S_OK);
+    EXPECT_TRUE(SARUtil::GetNativeRasterDataset(need<IRasterDataset>(computed).get(), &native));
     EXPECT_TRUE(sameObject(native.get(), scene.get()));
-    need<IDataset>(computed)->put_BrowseName(L"elsewhere"_bstr);
-    EXPECT_FALSE(SARUtil::GetNativeRasterDataset(dataset.get(), &native));
+
+    const auto stacked = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    const auto both = makeArguments({{L"DEM", Variant(terrain)}, {L"Raster", Variant(scene)}, {L"Bands", longs({0})}});
+    ASSERT_EQ(stacked->Init(create<IRasterFunction>(CLSID_ExtractBandFunction).get(), both.get()), S_OK);
+    need<IDataset>(stacked)->put_BrowseName(L"scene"_bstr);
+    EXPECT_TRUE(SARUtil::GetNativeRasterDataset(need<IRasterDataset>(stacked).get(), &native));
+    EXPECT_TRUE(sameObject(native.get(), scene.get()));
+
+    const auto unbound = need<IRasterDataset>(create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset));
+    EXPECT_FALSE(SARUtil::GetNativeRasterDataset(unbound.get(), &native));
     EXPECT_FALSE(native);
     EXPECT_FALSE(SARUtil::GetNativeRasterDataset(static_cast<IRaster*>(nullptr), &native));
 }
