@@ -1,8 +1,10 @@
 #include "sar/metadata/MetadataReaders.h"
 #include <filesystem>
 #include "frame/Conversions.h"
+#include "functions/tree/Members.h"
 #include "pixelops/ArrayElements.h"
 #include "sar/foundation/SARUtilString.h"
+#include "sar/metadata/StateVector.h"
 
 inline namespace tessarin {
 
@@ -16,6 +18,16 @@ template <class Source> constexpr bool isObject = std::is_same_v<Source, IJSONOb
 
 BSTR nameOf(const wchar_t* key) { return const_cast<BSTR>(key); }
 
+BString memberOf(IJSONObjectEx* record, const wchar_t* key) {  // records write their names in any letter case
+    BString found(key);
+    VARIANT_BOOL isExact = VARIANT_FALSE;
+    if (SUCCEEDED(record->Exists(found, &isExact)) && isExact) return found;
+    eachMember(record, [&](const String& name, const Variant&) {
+        return name.CompareNoCase(key) == 0 ? (found = BString(name), E_ABORT) : S_OK;
+    });
+    return found;
+}
+
 Variant valueOf(IRadarSupportData* source, const wchar_t* key) {  // empty when there is none
     Variant value;
     if (source && SUCCEEDED(source->GetProperty(nameOf(key), value.Out()))) return value;
@@ -25,7 +37,7 @@ Variant valueOf(IRadarSupportData* source, const wchar_t* key) {  // empty when 
 Variant valueOf(IJSONObjectEx* source, const wchar_t* key) {
     Variant value;
     VARIANT_BOOL found = VARIANT_FALSE;
-    if (source && SUCCEEDED(source->GetValue(nameOf(key), value.Out(), &found))) return value;
+    if (source && SUCCEEDED(source->GetValue(memberOf(source, key), value.Out(), &found))) return value;
     return {};
 }
 
@@ -38,7 +50,7 @@ bool textOf(IRadarSupportData* source, const wchar_t* key, BString& text) {
 
 bool textOf(IJSONObjectEx* source, const wchar_t* key, BString& text) {
     VARIANT_BOOL found = VARIANT_FALSE;
-    return source && SUCCEEDED(source->GetString(nameOf(key), &text, &found)) && found;
+    return source && SUCCEEDED(source->GetString(memberOf(source, key), &text, &found)) && found;
 }
 
 // Reads the text and hands it on as UTF-8.
@@ -74,7 +86,7 @@ template <class Source, class Integer> HRESULT integerOf(Source* source, const w
     if constexpr (isObject<Source>) {
         int32_t number = 0;
         VARIANT_BOOL there = VARIANT_FALSE;
-        if (source && SUCCEEDED(source->GetLong(nameOf(key), &number, &there)) && there) return value = number, S_OK;
+        if (source && SUCCEEDED(source->GetLong(memberOf(source, key), &number, &there)) && there) return value = number, S_OK;
     }
     else if (const Variant number = valueOf(source, key); number.vt == VT_I4) return value = number.lVal, S_OK;
     if (SUCCEEDED(TryGetValueFromString(source, key, value, found))) return S_OK;
@@ -179,7 +191,7 @@ template <class Source> HRESULT TryGetValueAsDouble(Source* source, const wchar_
     found = present;
     if constexpr (isObject<Source>) {
         VARIANT_BOOL there = VARIANT_FALSE;
-        if (source && SUCCEEDED(source->GetDouble(nameOf(key), &value, &there)) && there) return S_OK;
+        if (source && SUCCEEDED(source->GetDouble(memberOf(source, key), &value, &there)) && there) return S_OK;
     }
     else if (const Variant number = valueOf(source, key); number.vt == VT_R8) return value = number.dblVal, S_OK;
     return TryGetValueFromString(source, key, value, found);
@@ -238,17 +250,12 @@ READERS(IJSONObjectEx)
 #undef READERS
 
 HRESULT TryGetSupportData(IRasterDataset* dataset, std::string name, std::string& datasetPath, IRadarSupportData** supportData) {
-    const auto computed = query<IFunctionRasterDataset>(dataset);
-    if (!computed) return supportDataOf(dataset, datasetPath, supportData);
-    ComPtr<IArray> sources;
-    int32_t count = 0;
-    RETURN_IF_FAILED(computed->get_SourceDatasets(&sources));
-    if (!sources) return E_FAIL;
-    RETURN_IF_FAILED(sources->get_Count(&count));
-    for (int32_t i = 0; i < count; ++i) {
-        ComPtr<IUnknown> member;
+    if (!query<IFunctionRasterDataset>(dataset)) return supportDataOf(dataset, datasetPath, supportData);
+    ComPtr<ISet> members;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Set, members));
+    RETURN_IF_FAILED(QueryMemberDatasets(dataset, VARIANT_FALSE, VARIANT_TRUE, members.get()));
+    for (ComPtr<IUnknown> member; members->Next(&member) == S_OK;) {
         BString memberName;
-        RETURN_IF_FAILED(sources->get_Element(i, &member));
         if (query<IFunctionRasterDataset>(member) || !query<IRasterDataset>(member)) continue;
         if (const auto named = query<IDataset>(member)) RETURN_IF_FAILED(named->get_Name(&memberName));
 
@@ -264,19 +271,24 @@ HRESULT TryGetSupportData(IRasterDataset* dataset, std::string name, std::string
 
 bool FindFileInDirectory(const wchar_t* folder, const wchar_t* extension, std::vector<String>& files,
                          std::map<std::string, const wchar_t*> filters, bool firstOnly, bool recurse) {
-    DirectoryCursor entries;
-    if (!entries.Open(folder)) return !files.empty();
+    ComPtr<ICloudLister> lister;  // knows folders in archives as well as those on the disk
+    if (FAILED(HxCreateInstance(CLSID_CloudLister, lister)) || FAILED(lister->Open(BString(folder), 0))) return !files.empty();
+    std::vector<std::pair<String, bool>> entries;
+    while (lister->Next() == S_OK) {
+        BString path;
+        if (lister->IsDots() != S_OK && SUCCEEDED(lister->get_PathName(&path)))
+            entries.emplace_back(String(path), lister->IsFolder() == S_OK);
+    }
+    std::ranges::sort(entries, [](const auto& a, const auto& b) { return a.first.CompareNoCase(b.first) < 0; });
     const size_t before = files.size();
-    while (entries.Next()) {
-        if (entries.IsDots()) continue;
-        const String path = entries.GetPathName();
-        if (entries.IsDirectory() && recurse) {
+    for (const auto& [path, isFolder] : entries) {
+        if (isFolder && recurse) {
             std::error_code error;
             if (!std::filesystem::is_symlink(HostPath(path), error))
                 FindFileInDirectory(path, extension, files, filters, firstOnly, recurse);
         }
         else {
-            const String name = entries.GetName();
+            const String name = FileSystemPath(path).GetFile();
             const int32_t point = name.ReverseFind(L'.');
             const bool isKind = (point < 0 ? String(L"") : name.Mid(point)).CompareNoCase(extension) == 0;
             const auto passes = [&](const auto& filter) { return path.FindNoCase(filter.second) >= 0; };

@@ -10,8 +10,9 @@ inline namespace tessarin {
 
 namespace MetadataUtil {
 
-// Source is IRadarSupportData or IJSONObjectEx; it may be null. `found` is 0 or -1 (VARIANT_BOOL). E_FAIL: there is no such value, and
-// what the caller passed stays. E_INVALIDARG: the value has no such form; `found` is then -1.
+// Source is IRadarSupportData, whose keys match exactly, or IJSONObjectEx, whose members are found in any letter case; it may be null.
+// `found` is 0 or -1 (VARIANT_BOOL). E_FAIL: there is no such value, and what the caller passed stays. E_INVALIDARG: the value has no such
+// form; `found` is then -1.
 
 // From texts. A double is never refused, and takes "." or ",". Lists are split at each of the separator characters; numbers from a
 // property are appended to what the list holds, those from an object replace it.
@@ -45,7 +46,7 @@ TESSARIN_API HRESULT TryGetSupportData(IRasterDataset* dataset, std::string name
                                        IRadarSupportData** supportData);
 
 // Appends the files with this extension (".tiff", in any case) whose paths hold the text of every filter, in the order of their names.
-// Links to folders are not followed. True when `files` is not empty at the end.
+// The folder may lie in an archive. Links to folders are not followed. True when `files` is not empty at the end.
 TESSARIN_API bool FindFileInDirectory(const wchar_t* folder, const wchar_t* extension, std::vector<String>& files,
                                       std::map<std::string, const wchar_t*> filters, bool firstOnly, bool recurse);
 

@@ -1,6 +1,7 @@
 #include "sar/metadata/S1Metadata.h"
 #include <cstdio>
 #include "paths/PathGrammar.h"
+#include "paths/PathStrings.h"
 #include "sar/foundation/SARUtilString.h"
 
 inline namespace tessarin {
@@ -14,6 +15,13 @@ std::string nameOf(std::string time) {  // "20141001t000000" in the end
     return time.substr(0, time.find('.'));
 }
 
+String pathOf(const std::string& dataset) {  // of the product, with the archive that it lies in
+    const String name(dataset.c_str());
+    String path = IsChainedDataset(name) ? name : ExtractFileName(name);
+    RemoveTrailingSlash(path);
+    return path;
+}
+
 }
 
 HRESULT S1AdsHeader::Init(const wchar_t* productPath) {
@@ -23,7 +31,8 @@ HRESULT S1AdsHeader::Init(const wchar_t* productPath) {
     Images_.clear();
 
     if (path.GetExtension().FindNoCase(L".SAFE") >= 0) {
-        const FileSystemPath folder = path.IsDirectory() ? path : FileSystemPath(path.GetPath(false));
+        const bool isManifest = path.GetFile().CompareNoCase(L"manifest.safe") == 0;
+        const FileSystemPath folder = isManifest ? FileSystemPath(path.GetPath(false)) : path;
         FileName_ = folder.GetBaseName().ToUtf8();
         std::vector<String> files;
         if (!FindFileInDirectory(folder, L".tiff", files, {}, false, true)) return E_FAIL;
@@ -45,7 +54,7 @@ HRESULT S1AdsHeader::Init(const wchar_t* productPath) {
 }
 
 Sentinel1Metadata::Sentinel1Metadata(IRadarSupportData* properties, const std::string& datasetPath)
-    : Fields(properties), AdsHeader_(new S1AdsHeader(properties, ExtractFileName(String(datasetPath.c_str())))) {
+    : Fields(properties), AdsHeader_(new S1AdsHeader(properties, pathOf(datasetPath))) {
     endReading();
 }
 

@@ -1,4 +1,5 @@
 #include <fstream>
+#include "paths/FileAdapter.h"
 #include "sar/metadata/MetadataFixture.h"
 #include "sar/metadata/S1Metadata.h"
 
@@ -49,6 +50,21 @@ TEST(S1AdsHeader, findsTheImagesOfAProductFolder) {
     }
 }
 
+TEST(S1AdsHeader, findsTheImagesOfAProductInAnArchive) {
+    const TemporaryFolder folder;
+    const std::string product = "/vsizip/" + (folder / "x.zip").string() + "/S1A_X.SAFE";
+    for (const char* name : {"/manifest.safe", "/measurement/b-vh.tiff", "/measurement/a-vv.tiff"}) {
+        RasterUtil::FileAdapter file(String((product + name).c_str()));
+        ASSERT_TRUE(file.Open(0) && file.Write("x", 1) == 1 && file.Close()) << name;
+    }
+    for (const std::string& path : {product, product + "/", product + "/manifest.safe",
+                                    "SENTINEL1_CALIB:UNCALIB:" + product + ":IW1_VV:COMPLEX"}) {
+        const Sentinel1Metadata tree(makeProperties(header("11707").c_str()).get(), path);
+        EXPECT_EQ(tree.GetAdsHeader()->GetFileName(), "S1A_X") << path;
+        EXPECT_THAT(tree.GetAdsHeader()->GetImages(), ElementsAre("a-vv", "b-vh")) << path;
+    }
+}
+
 TEST(S1SwathTiming, keepsTheSamplesBeforeABadOne) {
     for (const char* bursts : {R"([{"firstValidSample": "-1 x 3", "lastValidSample": "5 6"}])",
                                R"("![CDATA[[{\"firstValidSample\": \"-1 x 3\", \"lastValidSample\": \"5 6\"}]]]")"}) {
@@ -70,6 +86,7 @@ TEST(S1Orbit, takesTimesAsTextsOrDays) {
     struct Case { const char* json; double time, y, z; };
     for (const Case& one : {Case{R"({"time": "2019-01-01T00:00:00.000000", "position": {"x": "1", "y": "2.5"}})", 58484, 2.5, NAN},
                             Case{R"({"time": "58484.5", "velocity": {"y": "4"}})", 58484.5, NAN, NAN},
+                            Case{R"({"Time": "7", "POSITION": {"Y": "2", "Z": "3"}})", 7, 2, 3},
                             Case{R"({"time": "2021-13-45", "position": {"y": "1", "z": "-3"}})", NAN, 1, -3}}) {
         const S1Orbit orbit(makeJSON(one.json).get());
         EXPECT_THAT((std::vector{orbit.GetTimeMJD(), orbit.GetPositionY(), orbit.GetPositionZ()}),

@@ -106,17 +106,25 @@ TEST(MetadataReaders, findTheSupportDataOfTheNamedMember) {
     EXPECT_EQ(find(first.get(), "VV"), "x-vh-1.tif");
     EXPECT_EQ(find(plain.get(), ""), "none");
 
-    const auto combine = [](const ComPtr<IRasterDataset>& a, const ComPtr<IRasterDataset>& b) {
+    const auto compute = [](const GUID& function, IRasterFunctionArguments* arguments) {
         const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
-        const auto arguments = makeArguments({{L"Raster", Variant(a)}, {L"Other", Variant(b)}, {L"Bands", longs({0})}});
-        check(dataset->Init(create<IRasterFunction>(CLSID_ExtractBandFunction).get(), arguments.get()));
+        check(dataset->Init(create<IRasterFunction>(function).get(), arguments));
         return need<IRasterDataset>(dataset);
+    };
+    const auto combine = [&](const ComPtr<IRasterDataset>& a, const ComPtr<IRasterDataset>& b) {
+        return compute(CLSID_ExtractBandFunction,
+                       makeArguments({{L"Raster", Variant(a)}, {L"Other", Variant(b)}, {L"Bands", longs({0})}}).get());
     };
     const auto both = combine(first, second), broken = combine(plain, second);
     EXPECT_EQ(find(both.get(), ""), "x-vh-1.tif");
     EXPECT_EQ(find(both.get(), "VV"), "x-vv-2.tif");
     EXPECT_EQ(find(both.get(), "V"), "none");
     EXPECT_EQ(find(broken.get(), "VV"), "none");  // a member without support data ends the search
+
+    const auto placed = create<IRasterFunctionArguments>(CLSID_GeometricFunctionArguments);
+    check(placed->PutValue(L"DEM"_bstr, Variant(plain)));
+    check(placed->PutValue(L"Raster"_bstr, Variant(second)));
+    EXPECT_EQ(find(compute(CLSID_GeometricFunction, placed.get()).get(), ""), "x-vv-2.tif");
 }
 
 TEST(MetadataReaders, findFilesByTheirExtension) {
