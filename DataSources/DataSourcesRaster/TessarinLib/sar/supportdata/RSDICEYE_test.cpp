@@ -221,8 +221,8 @@ TEST(CapellaSupportData, BindsTheFileOfItsPolarisation) {
     const auto rsd = load<MetadataUtil::CapellaMetadata>(capella, size, settings);
     ASSERT_TRUE(rsd);
     EXPECT_THAT(rsd->GetMeasurementFiles(), ElementsAre(Pair("HH", "capella_sm_hh_1")));
-    ASSERT_EQ(rsd->GetSourceBands().count("Band__HH_Amplitude_Beta0"), 1u);
-    EXPECT_EQ(rsd->GetSourceBands().at("Band__HH_Amplitude_Beta0")->GetNumOfLines(), 2000u);
+    ASSERT_EQ(rsd->GetSourceBands().count("Band__HH"), 1u);
+    EXPECT_EQ(rsd->GetSourceBands().at("Band__HH")->GetNumOfLines(), 2000u);
     EXPECT_FALSE(load<MetadataUtil::CapellaMetadata>(capella, {size[0], size[1], {"GEO", "SLC"}}, complex));
 
     auto both = withMeasurements(L"HV");

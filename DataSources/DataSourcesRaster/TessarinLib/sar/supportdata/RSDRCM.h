@@ -11,6 +11,8 @@ inline namespace tessarin {
 class TESSARIN_API RSDRCM : public RSD {
 public:
     static constexpr const char* c_validPolarizations[] = {"CH", "CV", "HH", "HV", "VH", "VV", "XC"};
+    static constexpr uint64_t c_szPolVec = std::size(c_validPolarizations), c_szPolStr = 2;  // how many, and the length of each
+    static constexpr uint64_t c_szValidPolStrings[c_szPolVec] = {2, 2, 2, 2, 2, 2, 2};
     static bool IsValidProductType(const std::string& type);
     static bool IsPolarizationSupportedBySensor(const std::string& polarization);
     static bool IsImageFlippable(const std::string& productType);  // throws std::invalid_argument for a text that is no product type

@@ -192,7 +192,7 @@ TEST(RSDRCM, bindsARasterToItsPolarisation) {
     const auto rsd = load(product.get(), settings);
     ASSERT_TRUE(rsd);
     ASSERT_EQ(rsd->GetSourceBands().size(), 1);
-    EXPECT_EQ(rsd->GetSourceBands().begin()->first.substr(0, 11), "Band_001_HH");
+    EXPECT_EQ(rsd->GetSourceBands().begin()->first, "Band_001_HH");
     EXPECT_TRUE(rsd->GetAllSourceBands().contains("UNKNOWN_HH"));
 }
 

@@ -241,7 +241,8 @@ public:
     bool SlantRangeToGroundRangeCoeffsExist() const { return slantRangeToGroundRangeCoeffsExist; }
     virtual CoordinateConversion* NewCoordinateConversion() const { return nullptr; }  // empty, of the kind that the family keeps
 
-    // Bands. The operator reads those of GetSourceBands; all that were built lie under the names of their measurement files.
+    // Bands. The operator reads those of GetSourceBands; all that were built lie under the names of their measurement files. The names are
+    // "Band_001_HH", but for those of GetSourceBandNames, which also tell what the pixels are: "Band_001_HH_Amplitude_Beta0".
     const std::map<std::string, Band*>& GetSourceBands() const { return sourceBands; }
     const std::map<std::string, SourceBand>& GetAllSourceBands() const { return allSourceBands; }
     const std::vector<std::string>& GetSourceBandNames() const { return sourceBandNames; }

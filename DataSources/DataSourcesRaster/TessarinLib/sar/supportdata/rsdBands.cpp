@@ -147,9 +147,9 @@ bool RSD::SetSourceBands(const std::string& separator) {
         Band* made = band.get();
         if (!made || !made->SetTileDimension(std::min<uint64_t>(preferTileSizeColumn, made->GetNumOfSamples()),
                                              std::min<uint64_t>(preferTileSizeRow, made->GetNumOfLines())) ||
-            !AddSourceBand(*found, {made->GetBandName(), std::move(band)}))
+            !AddSourceBand(*found, {made->GetBandRootName(), std::move(band)}))
             return false;
-        if (shared) putSourceBand(made->GetBandName(), made);
+        if (shared) putSourceBand(made->GetBandRootName(), made);
         sourceBandNames.push_back(made->GetBandName());
     }
     return !allSourceBands.empty() && (shared || CalibrateInputData());

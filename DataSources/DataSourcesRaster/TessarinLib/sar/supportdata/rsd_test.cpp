@@ -336,7 +336,7 @@ TEST(RSDBands, BandsOfCalibratedMeasurements) {
     EXPECT_THAT(product.GetSourceBandNames(), ElementsAre("Band_001_VH_Amplitude_Beta0"));
     ASSERT_EQ(product.allSourceBands.count("a-VH-b.tif"), 1u);
     Band* band = product.allSourceBands["a-VH-b.tif"].band.get();
-    EXPECT_THAT(product.GetSourceBands(), ElementsAre(Pair("Band_001_VH_Amplitude_Beta0", band)));
+    EXPECT_THAT(product.GetSourceBands(), ElementsAre(Pair("Band_001_VH", band)));
     EXPECT_FALSE(product.ownsSourceBands);
 
     std::vector<ImageTile*> tiles;
