@@ -23,8 +23,6 @@ template <class Part> PIXEL_LOOP void readComplex(const void* source, size_t fir
     }
 }
 
-void readNothing(const void*, size_t, size_t count, double* powers) { std::fill_n(powers, count, 0.0); }  // decibels
-
 template <class Pixel> PIXEL_LOOP void writeValues(const double* values, size_t count, void* target, size_t first) {
     using Integer = std::conditional_t<std::is_same_v<Pixel, uint32_t>, int64_t, int32_t>;
     Pixel* pixels = static_cast<Pixel*>(target) + first;
@@ -47,7 +45,7 @@ bool PixelRows::Open(const void* sourcePixels, rstPixelType sourceType, int32_t 
     if (!visitElementType(part, [&](auto zero) {
         using Pixel = decltype(zero);
         if (isComplex) read = readComplex<Pixel>;
-        else read = unit == norvIntensity ? readIntensity<Pixel> : unit == norvAmplitude ? readAmplitude<Pixel> : readNothing;
+        else read = unit == norvIntensity ? readIntensity<Pixel> : readAmplitude<Pixel>;
     })) return false;
     return visitElementType(output.type, [&](auto zero) { write = writeValues<decltype(zero)>; });
 }

@@ -145,7 +145,7 @@ HRESULT RCMCalibrator::ReadThermalNoiseMetadata(const BString& band, IPropertySe
 HRESULT RCMCalibrator::RCMCalibrateKernel(const PixelRows& pixels, IPnt* topLeft, IPropertySet* tables) {
     const auto gains = columnsOf(tables, L"gains", topLeft, pixels.columns);
     double offset = 0;
-    if (!pixels.isComplex && (m_unit == norvAmplitude || m_unit == norvIntensity)) GetPropertyAsDouble(tables, L"offset", &offset);
+    if (!pixels.isComplex) GetPropertyAsDouble(tables, L"offset", &offset);
     for (int32_t row = 0; row < pixels.rows; ++row)
         pixels.Process(row, [&](int32_t column, size_t count, double* powers) { divide(powers, &gains[size_t(column)], count, offset); });
     return S_OK;

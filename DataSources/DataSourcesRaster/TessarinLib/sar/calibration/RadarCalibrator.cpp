@@ -44,9 +44,11 @@ HRESULT RadarCalibrator::TakeRaster(const ComPtr<IRaster>& raster) {
 
 HRESULT RadarCalibrator::TakeUnit() {
     if (IsComplex()) return S_OK;
-    const auto unit = records::textOf(query<IRasterKeyProperties>(m_raster).get(), L"Unit");
-    if (unit) m_unit = RasterUtil::StringToNorvUnits(*unit);
-    return !unit || m_unit == norvAmplitude || m_unit == norvIntensity ? S_OK : E_FAIL;
+    const auto text = records::textOf(query<IRasterKeyProperties>(m_raster).get(), L"Unit");
+    const int32_t unit = text ? RasterUtil::StringToNorvUnits(*text) : m_unit;
+    if (unit != norvAmplitude && unit != norvIntensity) return m_supportData.reset(), E_FAIL;  // so that Calibrate fails as well
+    m_unit = unit;
+    return S_OK;
 }
 
 HRESULT RadarCalibrator::AdjustTLC(IPnt* topLeft, IRaster* raster, IPixelBlock*, IPnt** adjusted) {

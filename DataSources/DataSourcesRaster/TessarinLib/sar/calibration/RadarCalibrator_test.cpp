@@ -31,8 +31,10 @@ TEST(RadarCalibrator, AsksForARasterWithSupportDataAndAUnit) {
     const struct { const wchar_t* unit; HRESULT expected; } cases[] = {
         {nullptr, S_OK}, {L"Amplitude", S_OK}, {L"norvIntensity", S_OK}, {L"AmplitudeDB", E_FAIL}, {L"nonsense", E_FAIL}, {L"", E_FAIL}};
     for (const auto& [unit, expected] : cases) {
-        RCMCalibrator calibrator;
-        EXPECT_EQ(calibrator.PutRaster(RadarProduct(product, {L"VV"}, unit).Raster()), expected) << String(unit).ToUtf8();
+        const auto raster = RadarProduct(product, {L"VV"}, unit).Raster();
+        RCMCalibrator calibrator, made(raster);
+        EXPECT_EQ(calibrator.PutRaster(raster), expected) << String(unit).ToUtf8();
+        EXPECT_EQ(calibrate(made, raster.get(), {.values = {2}}, CalibrateByTable).result, expected) << String(unit).ToUtf8();
         EXPECT_EQ(calibrator.PutRaster(makeRaster()), E_FAIL) << "what it knew of the former raster is gone";
     }
 }
