@@ -211,8 +211,7 @@ Histogram computeLog10Histogram(const std::vector<double>& values, int32_t bins)
     if (values.empty()) return {};
     std::vector<double> logs(values.size());
     std::transform(values.begin(), values.end(), logs.begin(), [](double value) { return std::log10(value); });
-    const auto [smallest, largest] = std::minmax_element(logs.begin(), logs.end());
-    return computeHistogram(logs, bins, *smallest, *largest);
+    return computeHistogram(logs, bins, *std::min_element(logs.begin(), logs.end()), *std::max_element(logs.begin(), logs.end()));
 }
 
 Histogram computePositiveLog10Histogram(const std::vector<double>& values, int32_t bins) {

@@ -10,9 +10,10 @@ namespace ShipDetectionUtil {
 // The positive values without those above `factor` times their median (0: no such limit), and of the rest the lower `fraction`;
 // in any order.
 TESSARIN_API std::vector<double> trimSample(std::vector<double> sample, double fraction, double factor);
-double computeMean(const std::vector<double>& sample);  // NaN when empty
-double computeVariance(const std::vector<double>& sample, double mean);
-double computeMedian(std::vector<double>& sample);  // reorders the sample; the mean of the two in the middle for an even count
+TESSARIN_API double computeMean(const std::vector<double>& sample);  // NaN when empty
+TESSARIN_API double computeVariance(const std::vector<double>& sample, double mean);
+// Reorders the sample. The mean of the two in the middle for an even count.
+TESSARIN_API double computeMedian(std::vector<double>& sample);
 
 // Sea clutter follows a K-distribution: speckle of a number of looks over a sea that varies itself, the more the smaller the shape.
 struct KDistribution {
@@ -20,9 +21,10 @@ struct KDistribution {
 };
 TESSARIN_API KDistribution fitKDistribution(const std::vector<double>& sample, double looks);  // NaN for an empty sample; shapes up to 100
 // The root of ln v - digamma(v) + ln looks - digamma(looks) - logMoment; `start` when none is found.
-double solveKDistributionShape(double start, double logMoment, double looks, double functionTolerance, double bracketTolerance);
+TESSARIN_API double solveKDistributionShape(double start, double logMoment, double looks, double functionTolerance,
+                                            double bracketTolerance);
 TESSARIN_API double kDistributionPdf(double x, double mean, double shape, double looks);
-double integrateKDistributionPdfStep(double a, double b, double mean, double shape, double looks);
+TESSARIN_API double integrateKDistributionPdfStep(double a, double b, double mean, double shape, double looks);
 // From the smaller bound on, until a step adds less than the tolerance's share. Throws when the density is not a number.
 TESSARIN_API double integrateKDistributionPdf(double a, double b, double mean, double shape, double looks, double relativeTolerance);
 // The intensity that clutter exceeds with a probability of 10^-exponent; the largest double when the distribution is unknown.
@@ -43,8 +45,8 @@ struct Histogram {
     std::vector<int32_t> counts;
 };
 TESSARIN_API Histogram computeHistogram(const std::vector<double>& values, int32_t bins, double minimum, double maximum);
-Histogram computeLog10Histogram(const std::vector<double>& values, int32_t bins);
-Histogram computePositiveLog10Histogram(const std::vector<double>& values, int32_t bins);
+TESSARIN_API Histogram computeLog10Histogram(const std::vector<double>& values, int32_t bins);
+TESSARIN_API Histogram computePositiveLog10Histogram(const std::vector<double>& values, int32_t bins);
 // The first valley below the highest bin that holds `fraction` of all counts; -1 without one. Of a run of equal lowest bins, the middle. No
 // bin above `highest` is the answer: dips there are passed over, and a run that reaches beyond ends with it.
 TESSARIN_API int32_t findHistogramValley(const std::vector<int32_t>& counts, double fraction, int32_t highest = INT32_MAX);

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <numbers>
 #include <random>
 #include "Modules/testing/testing.h"
 #include "sar/detection/DetectionStatistics.h"
@@ -50,6 +51,9 @@ TEST(ClutterStatistics, TrimSamples) {
     EXPECT_THAT(trimmed({1000, 2, 3, 1}, 1, 100), ElementsAre(1, 2, 3));
     EXPECT_THAT(trimmed({9, 7, -1, 8, 0, 1, NAN}, 0.5, 0), ElementsAre(1, 7));
     EXPECT_THAT(trimmed({0, -2}, 1, 5), ElementsAre());
+    std::vector<double> sample{4, 1, 3, 2};
+    EXPECT_EQ(computeMedian(sample), 2.5);
+    EXPECT_EQ(computeVariance(sample, computeMean(sample)), 1.25);
 }
 
 TEST(ClutterStatistics, ThresholdsLeaveTheFalseAlarmProbability) {
@@ -70,6 +74,7 @@ TEST(ClutterStatistics, DensitiesAndTailsAgree) {
             EXPECT_NEAR(std::exp(tail.logProbability(x)) / integrateKDistributionPdf(x, 200, 1, shape, 4.4, 1e-9), 1, 2e-3) << shape;
         EXPECT_LT(tail.logProbability(5000), tail.logProbability(1000));
     }
+    EXPECT_NEAR(integrateKDistributionPdfStep(2.6, 2.5, 1, 5, 4.4), kDistributionPdf(2.55, 1, 5, 4.4) * 0.1, 1e-5);
     EXPECT_THROW(integrateKDistributionPdf(1, 2, 1, NAN, 5, 1e-4), std::runtime_error);
 }
 
@@ -84,6 +89,7 @@ TEST(ClutterStatistics, FitFindsTheShapeOfTheSea) {
     EXPECT_NEAR(fitted(3, 4).shape, 3, 0.2);
     EXPECT_NEAR(fitted(3, 4).mean, 0.02, 0.0005);
     EXPECT_EQ(fitKDistribution({0.5, 0.5, 0.5}, 5).shape, 100);
+    EXPECT_NEAR(solveKDistributionShape(3, 2 * std::numbers::egamma, 1, 1e-16, 1e-8), 1, 1e-6);
     std::gamma_distribution<> even(12, 1.0 / 12);  // more looks than the fit is told
     std::vector<double> sample(100000);
     for (double& value : sample) value = even(random);
@@ -94,6 +100,8 @@ TEST(ClutterStatistics, HistogramsAndTheirValleys) {
     const Histogram histogram = computeHistogram({0, 0.05, 0.55, 1, -0.1, NAN}, 10, 0, 1);
     EXPECT_THAT(histogram.counts, ElementsAre(2, 0, 0, 0, 0, 1, 0, 0, 0, 1));
     EXPECT_NEAR(histogram.centres[5], 0.55, 1e-9);
+    EXPECT_THAT(computeLog10Histogram({100, 1000, -5, 10}, 3).counts, ElementsAre(1, 1, 1));
+    EXPECT_THAT(computePositiveLog10Histogram({0, 100, 1000, -5, 10}, 3).counts, ElementsAre(1, 1, 1));
     struct Case { std::vector<int32_t> counts; double fraction; int32_t valley, highest = 99; };
     for (const Case& c : {Case{{40, 30, 4, 30, 40, 30, 4, 30, 40}, 0.15, 6},
                           {{5, 50, 20, 5, 20, 50, 5}, 0.3, 3},
