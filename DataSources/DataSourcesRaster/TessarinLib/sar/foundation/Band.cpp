@@ -42,7 +42,7 @@ Band::Band(SARBandDescription from, IRaster* raster, bool calibrated, SARSysCnst
     checkDescription("GRD");
     require(Band::IsValidRequestedCalibrationType(calibration));
     require(SUCCEEDED(CloneAs(raster, &sourceRaster)));  // the caller's stays where it is on the map
-    ImageInputStream::RemoveTransform(sourceRaster.get());
+    ImageInputStream::RemoveTransform(sourceRaster.get(), coordinate);
     if (ImageInputStream::IsCalibration(calibration)) require(createStream(calibration));
 
     const std::string calibrationName = SARUtil::GetRadiometricCalibrationType(calibration);

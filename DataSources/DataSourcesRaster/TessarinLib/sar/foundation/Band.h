@@ -30,9 +30,9 @@ public:
         Output  // what an operator makes
     };
 
-    // A detected band over a raster that shows its pixels; they are read by sample and line, wherever it lies on the map. `calibrated`
-    // tells that the pixels already hold the requested calibration. Both constructors throw std::invalid_argument for values that are not
-    // right.
+    // A detected band over a raster that shows its pixels; they are read by sample and line, wherever a transform puts it on the map. In
+    // radar coordinates what a function computed there is refused. `calibrated` tells that the pixels already hold the requested
+    // calibration. Both constructors throw std::invalid_argument for values that are not right.
     Band(SARBandDescription description, IRaster* raster, bool calibrated, SARSysCnst::RadiometricCalibration calibration,
          SARSysCnst::DataCoordinate coordinate);
     // A part of a complex band. It has no pixels; its root name begins with "im_", "i_", "q_" or "rl_".

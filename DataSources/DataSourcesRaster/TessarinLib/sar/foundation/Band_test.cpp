@@ -72,6 +72,7 @@ TEST(SARBand, ServesTilesByTheirCorner) {
 TEST(SARBand, LeavesTheRasterOnTheMap) {
     const auto dataset = makeDataset({.columns = 40, .rows = 30, .type = rstPixelF32});
     placeOnMap(dataset.get(), 80, 90);
+    check(need<IGeoDatasetSchemaEdit>(dataset)->AlterSpatialReference(spatialReference(4326).get()));
     const auto raster = fullRaster(dataset.get());
     Band band = calibrated(describe(), raster);
     std::vector<ImageTile*> tiles;
@@ -94,12 +95,18 @@ TEST(SARBand, StreamsOfOtherFiles) {
     EXPECT_FALSE(stream.CalibrateData(gamma0));
     EXPECT_THROW(ImageInputStream(band, (folder / "scene.tif").string(), false, beta0), std::runtime_error);  // nothing to calibrate with
     EXPECT_THROW(ImageInputStream(band, (folder / "none.tif").string(), true, beta0), std::runtime_error);
+    makeFile(folder / "map.tif", {.columns = 50, .rows = 20, .type = rstPixelF32, .cellSize = 0.1, .wkid = 4326});
+    EXPECT_THROW(ImageInputStream(band, (folder / "map.tif").string(), true, beta0), std::invalid_argument);
 }
 
 TEST(SARBand, RefusesWhatDoesNotFit) {
     EXPECT_THROW(calibrated(describe("SLC")), std::invalid_argument);
     EXPECT_THROW(calibrated(describe("GRD", "real")), std::invalid_argument);
     EXPECT_THROW(calibrated(describe(), scene(rstPixelU16)), std::invalid_argument);
+    const auto onMap = makeRaster({.columns = 40, .rows = 30, .type = rstPixelF32, .cellSize = 0.1, .wkid = 4326});
+    EXPECT_THROW(calibrated(describe(), onMap), std::invalid_argument);
+    EXPECT_NO_THROW(calibrated(describe(), makeRaster({.columns = 40, .rows = 30, .type = rstPixelF32, .wkid = 4326})));
+    EXPECT_NO_THROW(Band(describe(), onMap.get(), true, beta0, SARSysCnst::CoordinateTerrain));
     auto other = describe();
     other.numberOfLines = 31;
     EXPECT_THROW(calibrated(other), std::invalid_argument);

@@ -1,9 +1,11 @@
 #include "sar/foundation/ImageInputStream.h"
 #include <algorithm>
+#include <cmath>
 #include <stdexcept>
 #include "paths/Opening.h"
 #include "sar/foundation/Band.h"
 #include "sar/foundation/SARUtil.h"
+#include "util/SpatialReferences.h"
 
 inline namespace tessarin {
 
@@ -13,13 +15,26 @@ void require(bool condition, const char* reason = "Invalid input argument.") {
     if (!condition) throw std::invalid_argument(reason);
 }
 
-ComPtr<IRaster> openRaster(const std::string& path) {
+ComPtr<IRaster> openRaster(const std::string& path, SARSysCnst::DataCoordinate coordinate) {
     ComPtr<IRasterDataset> dataset;
     ComPtr<IRaster> raster;
     if (FAILED(RasterUtil::OpenRasterDataset(String(path.c_str()), &dataset)) || FAILED(dataset->CreateDefaultRaster(&raster)) || !raster)
         throw std::runtime_error("Failed to open raster dataset.");
-    ImageInputStream::RemoveTransform(raster.get());
+    ImageInputStream::RemoveTransform(raster.get(), coordinate);
     return raster;
+}
+
+// A file may name a reference without lying there: its cells are pixels then, counted from its left edge.
+bool isOnMap(IRaster* raster) {
+    double left = 0, bottom = 0, right = 0, top = 0;
+    int32_t columns = 0;
+    ComPtr<IEnvelope> extent;
+    ComPtr<ISpatialReference> reference;
+    const auto properties = query<IRasterProps>(raster);
+    if (!properties || FAILED(properties->get_SpatialReference(&reference)) || !IsValidSpatialReference(reference.get())) return false;
+    if (FAILED(properties->get_Width(&columns)) || FAILED(properties->get_Extent(&extent)) || !extent) return true;
+    extent->QueryCoords(&left, &bottom, &right, &top);
+    return std::abs(left) > 0.5 || right - left != columns;
 }
 
 HRESULT rasterOf(const GUID& functionClass, IUnknown* arguments, ComPtr<IRaster>& raster) {
@@ -57,11 +72,13 @@ norvRadarCalibration ImageInputStream::GetNorvRadarCalibrationFlag(SARSysCnst::R
     }
 }
 
-void ImageInputStream::RemoveTransform(IRaster* raster) {
+void ImageInputStream::RemoveTransform(IRaster* raster, SARSysCnst::DataCoordinate coordinate) {
     ComPtr<IGeodataXform> transform;
-    const auto raster2 = query<IRaster2>(raster);
-    if (!raster2 || FAILED(raster2->get_GeodataXform(&transform)) || !transform || query<IIdentityXform>(transform)) return;
-    if (const auto inner = query<IRasterPrivate>(raster)) inner->RemoveGeodataXform();
+    const auto place = query<IRaster2>(raster);
+    const auto inner = query<IRasterPrivate>(raster);
+    if (place && inner && SUCCEEDED(place->get_GeodataXform(&transform)) && transform && !query<IIdentityXform>(transform))
+        inner->RemoveGeodataXform();
+    require(coordinate != SARSysCnst::CoordinateRadar || !isOnMap(raster), "The image lies on the map.");
 }
 
 ImageInputStream::ImageInputStream(const Band& band, SARSysCnst::RadiometricCalibration calibration)
@@ -69,7 +86,7 @@ ImageInputStream::ImageInputStream(const Band& band, SARSysCnst::RadiometricCali
 
 ImageInputStream::ImageInputStream(const Band& band, const std::string& path, bool calibrated,
                                    SARSysCnst::RadiometricCalibration calibration)
-    : ImageInputStream(band, openRaster(path), calibrated, calibration) {}
+    : ImageInputStream(band, openRaster(path, band.GetDataCoordinate()), calibrated, calibration) {}
 
 ImageInputStream::ImageInputStream(const Band& band, ComPtr<IRaster> raster, bool calibrated,
                                    SARSysCnst::RadiometricCalibration calibration)

@@ -18,7 +18,9 @@ public:
     ImageInputStream(const Band& band, SARSysCnst::RadiometricCalibration calibration);
     // Pixels of another file, which may be calibrated already. Throws std::runtime_error for a file that is no raster.
     ImageInputStream(const Band& band, const std::string& path, bool calibrated, SARSysCnst::RadiometricCalibration calibration);
-    static void RemoveTransform(IRaster* raster);  // columns and rows are samples and lines then
+    // Columns and rows are samples and lines then. Throws std::invalid_argument when a function has put pixels of radar coordinates on the
+    // map: no way leads back from there.
+    static void RemoveTransform(IRaster* raster, SARSysCnst::DataCoordinate coordinate);
 
     static bool IsCalibration(SARSysCnst::RadiometricCalibration calibration);  // Beta0, DN, Gamma0 or Sigma0
     static norvRadarCalibration GetNorvRadarCalibrationFlag(SARSysCnst::RadiometricCalibration calibration);  // throws for any other

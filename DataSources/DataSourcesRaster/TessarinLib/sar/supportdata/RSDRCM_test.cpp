@@ -127,11 +127,11 @@ TEST(RSDRCM, imageOfADescendingPassBeginsAtFarRange) {
 }
 
 // Its one band, of 4096 x 1024 pixels, and an operator that reads it.
-RSD::AppParameters measure(const ComPtr<RadarSupportData>& product) {
+RSD::AppParameters measure(const ComPtr<RadarSupportData>& product, int32_t wkid = 0) {
     check(product->SetJSON(L"SAR_Product_ImageAttributes", LR"([{"incAngFarRng": "40", "incAngNearRng": "30", 
         "slantRangeFarEdge": "760000", "slantRangeNearEdge": "750000", "numLines": "1024", "samplesPerLine": "4096",
         "ipdf:HH": "a.tif", "mean:HH": "5", "sigma:HH": "1"}])"));
-    const auto dataset = makeDataset({.columns = 4096, .rows = 1024, .type = rstPixelF32});
+    const auto dataset = makeDataset({.columns = 4096, .rows = 1024, .type = rstPixelF32, .cellSize = 10, .wkid = wkid});
     check(need<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 0, Variant(L"hh")));
     RSD::AppParameters settings;
     settings.textParameters = {{"RequiredMeasurementData", "true"}, {"MeasurementDataCalibrationRequired", "true"},
@@ -159,7 +159,7 @@ TEST(RSDRCM, imageOnTheMapHasCornersOnly) {
     EXPECT_TRUE(rsd->IsNearRangeOnLeft());
     EXPECT_FALSE(rsd->IsOrbitOnWest());
     EXPECT_FALSE(rsd->GetGeoLocationGrid());
-    EXPECT_TRUE(load(product.get(), measure(product)));  // with its pixels
+    EXPECT_TRUE(load(product.get(), measure(product, 32632)));  // with its pixels
     EXPECT_TRUE(std::isnan(rsd->GetSlantRangeToFirstPixel()));
 }
 

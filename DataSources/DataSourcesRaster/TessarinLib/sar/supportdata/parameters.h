@@ -27,7 +27,8 @@ public:
     std::string datasetIdentifier;  // also the role of an image among several, such as "reference"
     std::string operatorName, productLevel;
     std::map<std::string, std::pair<std::string, ComPtr<IUnknown>>> inputRastersByName;
-    std::vector<ComPtr<IUnknown>> inputRasters;  // the measurements; loading takes them
+    // The measurements; loading takes them. Call RemoveGeodataXform before you calibrate them: no way leads back from the map.
+    std::vector<ComPtr<IUnknown>> inputRasters;
     std::vector<ComPtr<IRaster>> demRasters;     // heights; loading takes them too
     std::vector<std::string> requestedPolarizations, requestedOutputProducts;
 };

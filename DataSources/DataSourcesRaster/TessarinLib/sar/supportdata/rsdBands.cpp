@@ -163,6 +163,7 @@ std::unique_ptr<Band> RSD::makeSourceBand(size_t measurement, const std::string&
     const auto raster = found == inputRasters.end() ? nullptr : query<IRaster>(*found);
     if (!raster) return nullptr;
 
+    const bool isOnMap = productType == SARSysCnst::PRODUCT_TYPE_GCD;
     const bool inRadarGeometry = inputDataCoordinate == SARSysCnst::CoordinateRadar;
     int64_t lines = inRadarGeometry ? numberOfLines : sceneHeight, samples = inRadarGeometry ? numberOfSamples : sceneWidth;
     if (lines < 2 || samples < 2) {
@@ -183,7 +184,7 @@ std::unique_ptr<Band> RSD::makeSourceBand(size_t measurement, const std::string&
                 .bandRootName = SARSysCnst::BAND_NAME_PREFIX + swath + SARSysCnst::DELIMITER_UNDERSCORE + polarization,
                 .measurementFileName = file,
                 .polarization = polarization,
-                .productType = productType == SARSysCnst::PRODUCT_TYPE_GCD ? "GRD" : productType,  // detected too, on another grid
+                .productType = isOnMap ? "GRD" : productType,  // detected too, on another grid
                 .startTime = startTime,
                 .stopTime = stopTime,
                 .swath = swath,
@@ -194,7 +195,7 @@ std::unique_ptr<Band> RSD::makeSourceBand(size_t measurement, const std::string&
                 .sliceNumber = uint64_t(sliceNumber),
                 .tiePointGeocoding = GetTiePointGeocoding(),
             },
-            raster.get(), measurementDataCalibrated, calibration, inputDataCoordinate);
+            raster.get(), measurementDataCalibrated, calibration, isOnMap ? SARSysCnst::CoordinateEllipsoid : inputDataCoordinate);
     } catch (const std::exception&) {
         return nullptr;
     }

@@ -2,10 +2,8 @@
 #include <algorithm>
 #include <set>
 #include "frame/ErrorChain.h"
-#include "sar/foundation/ImageInputStream.h"
 #include "sar/foundation/SARUtilString.h"
 #include "sar/terrain/MapImage.h"
-#include "util/SpatialReferences.h"
 
 inline namespace tessarin {
 
@@ -73,16 +71,6 @@ HRESULT addHeightRange(IRaster* raster, double& lowest, double& highest) {
     return S_OK;
 }
 
-// An image that was calibrated on the map can't leave it any more, and its pixels are none that the orbit tells a place for.
-bool hasLeftImage(const Band& band) {
-    ComPtr<ISpatialReference> reference;
-    const auto* stream = band.GetImageInputStream();
-    const auto properties = query<IRasterProps>(ComPtr<IRaster>::adopt(band.GetSourceRaster()));
-    if (band.GetDataCoordinate() != SARSysCnst::CoordinateRadar || !stream || !properties) return false;
-    const bool hadImage = stream->GetGeodataXform() && !query<IIdentityXform>(stream->GetGeodataXform());
-    return hadImage && SUCCEEDED(properties->get_SpatialReference(&reference)) && IsValidSpatialReference(reference.get());
-}
-
 }
 
 RadiometricTerrainFlatteningOperator::Parameters::Parameters() : RSDParameters(flatteningName) {}
@@ -134,7 +122,7 @@ bool RadiometricTerrainFlatteningOperator::Initialize() {
 
     const auto& accepted = rsd->GetValidCalibratedBandNames();
     for (const auto& [name, band] : rsd->GetSourceBands())
-        if (!band || !accepted.contains(band->GetBandCalibrationTypeAndPolarization()) || hasLeftImage(*band)) return false;
+        if (!band || !accepted.contains(band->GetBandCalibrationTypeAndPolarization())) return false;
 
     scene.rsd = rsd.get();
     scene.resampler = resampler.get();
