@@ -28,6 +28,15 @@ void blankInvalid(const PixelPlane& plane, auto* pixels) {
             if (!plane.isValid(pixel)) pixels[pixel] = NAN;
 }
 
+// A source may hold the number of the results' missing pixels without declaring it.
+void copyNoData(const PixelPlane& from, double noData, std::vector<float>& pixels) {
+    visitElementType(from.type, [&](auto element) {
+        const auto* source = from.as<decltype(element)>();
+        for (size_t pixel = 0; pixel < pixels.size(); ++pixel)
+            if (double(source[pixel]) == noData) pixels[pixel] = float(noData);
+    });
+}
+
 HRESULT createBlock(IRaster* raster, int32_t columns, int32_t rows, ComPtr<IPixelBlock>& block, PixelPlane& plane) {
     const auto size = createObject<IPnt>(CLSID_Pnt);
     size->PutCoords(columns, rows);
@@ -208,6 +217,8 @@ HRESULT RadiometricTerrainFlatteningOperator::writeTile(Band* band, const TileWi
             const PixelPlane& to = target.plane;
             pixels.assign(to.count(), 0);
             if (!fillTarget(geometry, window, target.name, row, from, pixels)) return E_FAIL;
+            const bool isMask = SARProduct::GetSARProductCode(target.name) == SARSysCnst::ProductShadowMask;
+            if (!isMask) copyNoData(from, scene.outputNoData, pixels);
             visitElementType(to.type, [&](auto element) { std::copy(pixels.begin(), pixels.end(), to.as<decltype(element)>()); });
             if (to.mask && from.mask) std::copy_n(from.mask, to.maskBytes(), to.mask);
             else if (to.mask) std::fill_n(to.mask, to.maskBytes(), uint8_t(0xFF));

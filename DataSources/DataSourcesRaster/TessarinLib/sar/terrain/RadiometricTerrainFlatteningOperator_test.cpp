@@ -204,20 +204,32 @@ TEST(TerrainFlatteningOperator, WritesFlattenedBands) {
 
 TEST(TerrainFlatteningOperator, TakesImagesAndLeavesThemTheirPlace) {
     const TemporaryFolder folder;
-    for (const bool isOnMap : {true, false}) {
-        Flattening flattening;
-        flattening.rsd.reset(new Product(makeCalibrated(folder / "image.tif", isOnMap)));
-        flattening.rsd->SetApplicationSpecificParameters({{L"TargetPath", (folder / "flat.tif").wstring()}});
-        ASSERT_EQ(flattening.Initialize(), !isOnMap);
-        if (isOnMap) continue;
-        ASSERT_TRUE(flattening.Execute());
-        const auto flat = fullRaster(openDataset(folder / "flat.tif").get());
-        ComPtr<IEnvelope> extent;
-        ComPtr<ISpatialReference> reference;
-        check(need<IRasterProps>(flat)->get_Extent(&extent));
-        check(need<IRasterProps>(flat)->get_SpatialReference(&reference));
-        EXPECT_EQ(extentText(extent.get()), "0 0 4 3");
-        EXPECT_TRUE(IsSameSpatialReference(reference.get(), spatialReference(4326).get()));
+    EXPECT_THROW(Product(makeCalibrated(folder / "map.tif", true)), std::invalid_argument);
+    Flattening flattening;
+    flattening.rsd.reset(new Product(makeCalibrated(folder / "image.tif", false)));
+    flattening.rsd->SetApplicationSpecificParameters({{L"TargetPath", (folder / "flat.tif").wstring()}});
+    ASSERT_TRUE(flattening.Initialize() && flattening.Execute());
+    const auto flat = fullRaster(openDataset(folder / "flat.tif").get());
+    ComPtr<IEnvelope> extent;
+    ComPtr<ISpatialReference> reference;
+    check(need<IRasterProps>(flat)->get_Extent(&extent));
+    check(need<IRasterProps>(flat)->get_SpatialReference(&reference));
+    EXPECT_EQ(extentText(extent.get()), "0 0 4 3");
+    EXPECT_TRUE(IsSameSpatialReference(reference.get(), spatialReference(4326).get()));
+}
+
+TEST(TerrainFlatteningOperator, PixelsWithTheNumberOfMissingOnesAreMissing) {
+    Flattening flattening;
+    flattening.rsd.reset(new Product(makeRaster({.columns = samples, .rows = lines, .type = rstPixelF32,
+                                                 .value = [](int32_t column, int32_t, int32_t) { return column == 20 ? -9999 : 5; }})));
+    flattening.rsd->SetRequestedOutputProducts({"Gamma0", "IncidentAngle", "ShadowMask"});
+    std::vector<std::pair<Band*, IRaster*>> products;
+    ASSERT_TRUE(flattening.Initialize() && flattening.Execute(products));
+    EXPECT_EQ(products.size(), 4u);
+    for (const auto& [band, raster] : products) {
+        const auto values = readPixels(ComPtr<IRaster>::adopt(raster).get(), 20, 10, 2, 1);
+        EXPECT_EQ(std::isnan(values[0]), band->GetBandName() != "ShadowMask") << band->GetBandName();
+        EXPECT_GT(values[1], 0) << band->GetBandName();
     }
 }
 
