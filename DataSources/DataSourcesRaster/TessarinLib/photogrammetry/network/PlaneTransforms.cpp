@@ -19,27 +19,23 @@ double distance(const Similarity& fit, const double* source, const double* targe
 
 // Least squares of values over the plane 1, x, y; false when the points lie on a line.
 template <class Row> bool fitPlanes(int n, Row row, double first[3], double second[3]) {
-    double normal[9]{}, right[2][3]{}, x, y, u, v, centreX = 0, centreY = 0;  // around a far origin the normal matrix loses its digits
+    double x, y, u, v, mean[4]{}, xx = 0, xy = 0, yy = 0, xu = 0, yu = 0, xv = 0, yv = 0;
     for (int i = 0; i < n; ++i) {
         row(i, x, y, u, v);
-        centreX += x / n;
-        centreY += y / n;
+        mean[0] += x / n;  mean[1] += y / n;  mean[2] += u / n;  mean[3] += v / n;
     }
     for (int i = 0; i < n; ++i) {
         row(i, x, y, u, v);
-        const double design[3]{1, x - centreX, y - centreY};
-        for (int r = 0; r < 3; ++r) {
-            for (int c = r; c < 3; ++c) normal[3 * r + c] += design[r] * design[c];
-            right[0][r] += design[r] * u;
-            right[1][r] += design[r] * v;
-        }
+        x -= mean[0];  y -= mean[1];  u -= mean[2];  v -= mean[3];  // around a far origin the sums lose their digits
+        xx += x * x;  xy += x * y;  yy += y * y;
+        xu += x * u;  yu += y * u;  xv += x * v;  yv += y * v;
     }
-    if (pmlibReverse3Symmetry(normal)) return false;
-    for (int r = 0; r < 3; ++r) {
-        first[r] = dot(normal + 3 * r, right[0]);
-        second[r] = dot(normal + 3 * r, right[1]);
-    }
-    for (double* plane : {first, second}) plane[0] -= plane[1] * centreX + plane[2] * centreY;
+    const double determinant = xx * yy - xy * xy;
+    if (determinant <= 1e-14 * (xx + yy) * (xx + yy)) return false;  // rounding leaves few lines at 0
+    first[1] = (yy * xu - xy * yu) / determinant;  first[2] = (xx * yu - xy * xu) / determinant;
+    second[1] = (yy * xv - xy * yv) / determinant;  second[2] = (xx * yv - xy * xv) / determinant;
+    first[0] = mean[2] - first[1] * mean[0] - first[2] * mean[1];
+    second[0] = mean[3] - second[1] * mean[0] - second[2] * mean[1];
     return true;
 }
 

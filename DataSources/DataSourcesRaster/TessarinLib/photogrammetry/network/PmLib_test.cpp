@@ -99,6 +99,8 @@ TEST(PlaneTransforms, AffineFits) {
         }
         EXPECT_LT(pmlibAffineFunction(5, from, to, c), 1e-6) << northing;
         EXPECT_NEAR(c[0] + c[1] * from[8] + c[2] * from[9], to[8], 1e-6) << northing;
+        for (int i = 0; i < 5; ++i) from[2 * i + 1] = northing + 0.3 * i;
+        EXPECT_EQ(pmlibAffineFunction(5, from, to, c), -2.0) << northing;
     }
 
     double line[6]{0, 0, 1, 1, 2, 2}, one[4]{3, 3, 3, 3}, kept[6]{1, 2, 3, 4, 5, 6};
