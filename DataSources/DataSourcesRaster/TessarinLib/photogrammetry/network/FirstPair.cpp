@@ -31,6 +31,12 @@ InteriorOrientation FreeNetworkBuilder::pairCamera(int image) const {
     return camera;
 }
 
+std::vector<int> FreeNetworkBuilder::cameraIndexOfAll(std::vector<int> imageCameraIndex, int numImages,
+                                                      const std::vector<InteriorOrientation>& cameras) {
+    if (int(imageCameraIndex.size()) < numImages) imageCameraIndex.resize(numImages, cameras.size() == 1 ? 0 : -1);
+    return imageCameraIndex;
+}
+
 const InteriorOrientation* FreeNetworkBuilder::listedCamera(int image) const {
     const size_t index = size_t(image) < imageCameraIndex.size() ? size_t(imageCameraIndex[image]) : cameras.size();
     return index < cameras.size() ? &cameras[index] : nullptr;

@@ -79,6 +79,9 @@ private:
 
     // The first pair.
     struct PairPose;
+    // Images behind the end of the indices have the only camera of the list, or the default one.
+    static std::vector<int> cameraIndexOfAll(std::vector<int> imageCameraIndex, int numImages,
+                                             const std::vector<InteriorOrientation>& cameras);
     const InteriorOrientation* listedCamera(int image) const;  // null when the list has none for it
     InteriorOrientation pairCamera(int image) const;
     bool orientPair(int a, int b, PairPose& pose);

@@ -21,7 +21,7 @@ FreeNetworkBuilderParallel::FreeNetworkBuilderParallel(int numImages, int numTie
       obs(obs),
       obsTiePoint(obsTiePoint),
       obsImage(obsImage),
-      imageCameraIndex(imageCameraIndex),
+      imageCameraIndex(FreeNetworkBuilder::cameraIndexOfAll(imageCameraIndex, numImages, cameras)),
       cameras(cameras) {
     initializeNetwork();
 }
@@ -73,7 +73,7 @@ void FreeNetworkBuilderParallel::GenerateNetworkAdjustmentData(const std::vector
     blockPositions.clear();
     std::vector<int> used;
     for (int image : block) {
-        const int camera = size_t(image) < imageCameraIndex.size() ? imageCameraIndex[image] : -1;
+        const int camera = imageCameraIndex[image];
         const auto known = std::find(used.begin(), used.end(), camera);
         blockImageCamera.push_back(int(known - used.begin()));
         if (known == used.end()) {

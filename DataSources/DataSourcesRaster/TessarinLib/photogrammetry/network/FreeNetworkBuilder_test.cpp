@@ -487,6 +487,22 @@ TEST(FreeNetworkBuilder, OtherBuildsAndOneAfterAnother) {
     EXPECT_EQ(builder.BuildNetwork(std::vector<Point3D>(n, Point3D{1, 1, 1}), n, nullptr, status, false), 0);  // all in one place
 }
 
+TEST(FreeNetworkBuilder, OneCameraNeedsNoIndices) {
+    SyntheticBlock block({.strips = 3, .perStrip = 5, .focalLength = 6000, .halfFrame = 3000, .relief = 0});
+    block.imageCamera.clear();
+    const int n = block.numImages();
+    FreeNetworkBuilder builder = builderOf(block);
+    RasterStatusHelper status;
+    EXPECT_EQ(builder.BuildNetwork(block.centres, n, nullptr, status, false), n);
+    EXPECT_LT(farthestFrom(block.centres, builder), 1);
+    EXPECT_EQ(builder.BuildNetworkBlockMode(block.centres, 8, nullptr, status, false), n);
+    EXPECT_LT(farthestFrom(block.centres, builder), 1);
+    FreeNetworkBuilderParallel parallel = parallelBuilderOf(block);
+    std::vector<int> leftOut;
+    EXPECT_EQ(parallel.BuildNetworkParallel(block.centres, 0, 10, leftOut, nullptr, status, false), n);
+    EXPECT_LT(worstCentre(builder, block.centres, parallel.returnImageInNetwork(), parallel.returnImages()), 1);
+}
+
 // One image joins in the wrong place and loses nearly all its observations again. It must not pull the others away from their positions.
 TEST(FreeNetworkBuilder, KnownPositionsHoldWithoutTheImageThatFellOut) {
     const SyntheticBlock block({.strips = 4, .perStrip = 6, .wrong = 0.3, .seed = 40});

@@ -8,17 +8,22 @@ inline namespace tessarin {
 
 // Sub-networks in the frame of known camera positions, merged one after another: an image keeps the orientation that it got first.
 struct FreeNetworkBuilder::PositionedBuild {
+    FreeNetworkBuilder& builder;
+    std::vector<int> givenCameraIndex;  // meanwhile the builder's is complete
     const std::vector<Point3D>& positions;
     PCGBundleAdjustment adjustment;
     std::vector<int> mergedImages;
     std::vector<ExteriorOrientation> mergedOrientations;
     std::vector<uint8_t> processed, merged;
 
-    PositionedBuild(const FreeNetworkBuilder& builder, const std::vector<Point3D>& positions, int capacity)
-        : positions(positions), processed(builder.numImages), merged(builder.numImages) {
+    PositionedBuild(FreeNetworkBuilder& builder, const std::vector<Point3D>& positions, int capacity)
+        : builder(builder), positions(positions), processed(builder.numImages), merged(builder.numImages) {
         const int observations = int(std::min<int64_t>(int64_t(capacity) * builder.maxImageObsCount, builder.numObs));
         if (!adjustment.reserve(observations, capacity, capacity, std::min(observations, builder.numTiePoints))) throw std::bad_alloc();
+        givenCameraIndex = builder.imageCameraIndex;
+        builder.imageCameraIndex = cameraIndexOfAll(givenCameraIndex, builder.numImages, builder.cameras);
     }
+    ~PositionedBuild() { builder.imageCameraIndex.swap(givenCameraIndex); }
     void merge(const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations) {
         for (size_t i = 0; i < images.size(); ++i) {
             processed[images[i]] = 1;
@@ -149,7 +154,7 @@ int FreeNetworkBuilder::BuildNetworkBlockMode(std::vector<Point3D> positions, in
     emptyNetwork();
     resetSlots();
     std::vector<std::vector<int>> blocks;
-    if (int(positions.size()) >= numImages && int(imageCameraIndex.size()) >= numImages)
+    if (int(positions.size()) >= numImages)
         buildImageBlocks(8, size, numImages, numTiePoints, maxImageObsCount, imagePairs, tiePointPoint.data(), obsTiePoint, tiePointImages,
                          imageObs, blocks);
     int capacity = std::max(size, 1);
@@ -174,7 +179,7 @@ int FreeNetworkBuilder::BuildNetwork(std::vector<Point3D> positions, int largest
     emptyNetwork();
     resetSlots();
     PositionedBuild build(*this, positions, capacity);
-    const bool usable = int(positions.size()) >= numImages && int(imageCameraIndex.size()) >= numImages;
+    const bool usable = int(positions.size()) >= numImages;
     if (usable && keptOrientations.size() >= kept.size()) build.merge(kept, keptOrientations);
     for (int seed = 0; usable && seed < numImages; ++seed) {
         if (build.processed[seed]) continue;
