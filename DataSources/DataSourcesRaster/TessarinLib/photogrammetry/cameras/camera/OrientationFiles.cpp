@@ -33,9 +33,17 @@ const wchar_t* separatorOf(const String& header) {
     return DelimitedList(header, L" ").Count() >= 3 && !hasBlanksBehindCommas ? L" " : L",";
 }
 
-bool isSkipped(const String& line) { return line.IsEmpty() || line.BeginsWithNoCase(L"---"); }
+// Columns without a title are left out, but for those in front of the first: the lines below have a place for them.
+DelimitedList titlesOf(const String& header, const wchar_t* separator) {
+    return DelimitedList(header, separator, true, *separator == L' ' || !header.BeginsWithNoCase(separator));
+}
 
-DelimitedList fieldsOf(const String& line, const wchar_t* separator) { return DelimitedList(line, separator, true, false); }
+bool isSkipped(String line) { return line.Trim().IsEmpty() || line.BeginsWithNoCase(L"---"); }
+
+DelimitedList fieldsOf(String line, const wchar_t* separator) {
+    if (*separator == L' ') line.Trim();  // blanks at its ends separate nothing, but tabs and commas an empty field
+    return DelimitedList(line, separator, true, false);
+}
 
 // Of a table whose header came from the caller, and so says nothing about the lines.
 const wchar_t* separatorOfData(const String& line, int32_t lastColumn) {
@@ -50,6 +58,7 @@ ComPtr<IPropertySet> readOrientation(const Columns& columns, const DelimitedList
     for (int column = Latitude; column < ColumnCount; ++column) {
         if (columns.at[column] < 0 || (column >= Roll && column <= Kappa && !columns.haveAttitude())) continue;
         const String& field = fields.Item(columns.at[column]);
+        if (column <= Altitude && field.IsEmpty()) continue;  // 0 would be a place
         put(orientation.get(), keys[column], column == CameraID ? Variant(field) : Variant(ToDouble(field)));
     }
     return orientation;
@@ -73,16 +82,17 @@ HRESULT LoadOrientationInfo(const wchar_t* path, const wchar_t* header, IPropert
         const wchar_t* separator = nullptr;
         ComPtr<IPropertySet> all;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, all));
-        while (text.good()) {
-            const String line = ReadTrimmedLine(text);
+        for (std::string bytes; std::getline(text, bytes);) {
+            const String line(bytes.c_str());
             if (isSkipped(line)) continue;
             if (!columns.areComplete()) {
                 separator = separatorOf(line);
-                columns = Columns(DelimitedList(line, separator));
+                columns = Columns(titlesOf(line, separator));
                 continue;
             }
             const DelimitedList fields = fieldsOf(line, separator ? separator : separatorOfData(line, columns.last()));
-            if (fields.Count() > columns.last()) put(all.get(), fields.Item(columns.at[Image]), readOrientation(columns, fields));
+            if (fields.Count() > columns.last() && !fields.Item(columns.at[Image]).IsEmpty())
+                put(all.get(), fields.Item(columns.at[Image]), readOrientation(columns, fields));
         }
         return columns.areComplete() ? all.copyTo(orientations) : E_INVALIDARG;
     });
@@ -97,7 +107,7 @@ HRESULT QueryOrientationFieldIndexes(const wchar_t* path, BaseArray<int32_t>& in
             const String line = ReadTrimmedLine(text);
             if (isSkipped(line)) continue;
             delimiter = separatorOf(line);
-            const Columns columns{DelimitedList(line, delimiter)};
+            const Columns columns{titlesOf(line, delimiter)};
             if (!columns.areComplete()) continue;
             for (const Column column : {Image, Longitude, Latitude, Altitude, Omega, Phi, Kappa, Roll, Pitch, Yaw})
                 indexes.Append(columns.at[column]);
