@@ -41,7 +41,8 @@ constexpr GdalFormat formats[] = {
     {L"GRID", "AIG", L"", GdalFormat::Never, {.isFolder = true}},
     {L"NetCDF", "netCDF", L"*.nc;*.nc4", GdalFormat::ByCopy, {.hasVariables = true, .needsFillValue = true, .readsSideCarInPart = true}},
     {L"Zarr", "Zarr", L"*.zarr", GdalFormat::ByCopy,
-     {.isFolder = true, .hasVariables = true, .needsFillValue = true, .nameOption = "ARRAY_NAME", .readsSideCarInPart = true}},
+     {.isFolder = true, .hasVariables = true, .needsFillValue = true, .deflate = "ZLIB", .sizesBlocksByAxis = true,
+      .nameOption = "ARRAY_NAME", .readsSideCarInPart = true}},
 };
 
 // Drivers that the family has no name for
@@ -277,7 +278,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     switch (compression) {
     case norvCompressionNone: if (cog || EQUAL(format.driver, "MRF")) set("COMPRESS", "NONE"); break;
     case norvCompressionJPEG: case norvCompressionJPEGYCbCr:
-        if (type != rstPixelU8 && tiff | cog) compress("DEFLATE");
+        if (type != rstPixelU8) compress("DEFLATE");
         else if (compress("JPEG")) {
             set("JPEG_QUALITY", CPLSPrintf("%d", quality));
             set("QUALITY", CPLSPrintf("%d", quality));
@@ -313,21 +314,30 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         set("TILED", "YES");
         set("BLOCKXSIZE", side(tileWidth).c_str());
         set("BLOCKYSIZE", side(tileHeight).c_str());
-        if (tileWidth == tileHeight) set("BLOCKSIZE", side(tileWidth).c_str());
+        if (format.traits.sizesBlocksByAxis) set("BLOCKSIZE", CPLSPrintf("%d,%d", tileHeight, tileWidth));
+        else if (tileWidth == tileHeight) set("BLOCKSIZE", side(tileWidth).c_str());
     }
 
     BString own;
     definition->get_CreationOptions(&own);
+    std::string name;
     for (const String& option : DelimitedList(own, L";,")) {
         const int32_t equals = option.Find(L'=');
-        if (equals > 0) set(option.Left(equals).Trim().ToUtf8().c_str(), option.Mid(equals + 1).Trim().ToUtf8().c_str());
+        const std::string value = option.Mid(equals + 1).Trim().ToUtf8();
+        if (equals > 0) set((name = option.Left(equals).Trim().ToUtf8()).c_str(), value.c_str());
+        else if (format.traits.sizesBlocksByAxis && EQUAL(name.c_str(), "BLOCKSIZE"))  // "512,256"
+            set("BLOCKSIZE", CPLSPrintf("%s,%s", options.FetchNameValue("BLOCKSIZE"), value.c_str()));
     }
+    if (EQUAL(options.FetchNameValueDef("COMPRESS", ""), "DEFLATE")) set("COMPRESS", format.traits.deflate);
+    const char* const blockSize = options.FetchNameValue("BLOCKSIZE");
+    if (format.traits.sizesBlocksByAxis && blockSize && !std::strchr(blockSize, ','))
+        set("BLOCKSIZE", CPLSPrintf("%s,%s", blockSize, blockSize));
 
     // Whatever the caller asked for: fax takes one band at a time, JPEG four, and LERC several of floats only when none has a NaN.
     const std::string method = CPLString(options.FetchNameValueDef("COMPRESS", "NONE")).toupper();
     const bool areTooMany = (method.starts_with("CCITT") && bands > 1) || (method == "JPEG" && bands > 4);
     const bool isLerc = method.starts_with("LERC"), isUnknownToLerc = pixels.bits || GDALDataTypeIsComplex(pixels.type);
-    if (tiff && (areTooMany || (isLerc && bands > 1 && type >= rstPixelF32))) set("INTERLEAVE", "BAND");
+    if ((!cog && areTooMany) || (tiff && isLerc && bands > 1 && type >= rstPixelF32)) set("INTERLEAVE", "BAND");
     if ((cog && areTooMany) || (tiff | cog && isLerc && isUnknownToLerc)) set("COMPRESS", "DEFLATE");  // COGs pack bands together always
     // Pixels that a compression cannot hold are lost without an error in threads, or each thread tells the program. These hold all; JPEG
     // holds bytes, but for long lines, and WEBP photos.

@@ -34,6 +34,8 @@ struct FormatTraits {
     bool growsWithEdits = false;  // changed blocks go behind its end: without room for them it is lost
     bool spoilsMaskedJpeg = false;  // all pixels, where a mask tells that some are missing
     const wchar_t* compression = L"None";  // where GDAL tells none
+    const char* deflate = "DEFLATE";  // what it calls this compression
+    bool sizesBlocksByAxis = false;  // BLOCKSIZE has the rows and the columns of a block: else one number for both
     Texts lossless = {};  // creation options, where the usual way changes pixels or does not take all of them
 
     // Formats that only copy
