@@ -14,6 +14,7 @@
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/gdal/StagedCopy.h"
+#include "frame/RasterStatusHelper.h"
 #include "objects/property/ValueObject.h"
 #include "pixelops/saving.h"
 
@@ -81,6 +82,22 @@ GDALDatasetUniquePtr maskNoData(GDALDataset& source, const GdalFormat& format, C
     return masked;
 }
 
+// As the definition asks for it. Formats with levels of their own keep these.
+void buildPyramid(IRasterDataset* dataset, IRasterStorageDef* definition) {
+    const auto pyramid = query<IRasterPyramid3>(dataset);
+    int32_t level = 0;
+    rstResamplingTypes method = rstResampleNearest;
+    VARIANT_BOOL present = VARIANT_FALSE;
+    if (!definition || !pyramid || (pyramid->get_Present(&present) == S_OK && present)) return;
+    definition->get_PyramidLevel(&level);
+    definition->get_PyramidResamplingMethod(&method);
+    if (level != 0) pyramid->BuildPyramid(level, method);  // a failure does not cost the pixels, and it can be built again
+}
+
+int CPL_STDCALL showProgress(double done, const char* message, void* status) {
+    return goOn(done, message, nullptr) && static_cast<RasterStatusHelper*>(status)->FirePosition(int32_t(done * 100)) == S_OK;
+}
+
 class RasterFormatWriter final : public ComObject<RasterFormatWriter, IRasterFormatWriter> {
 public:
     RasterFormatWriter(const wchar_t* format, bool permanent) : format(format), permanent(permanent) {}
@@ -98,7 +115,7 @@ public:
             if (written.IsEmpty()) written = formatFor(output);
             if (isTemporary) output = temporaryName(written);
 
-            int32_t columns = 0, rows = 0, count = 0, level = 0;
+            int32_t columns = 0, rows = 0, count = 0;
             rstPixelType type = rstPixelUnknown;
             ComPtr<IEnvelope> extent;
             ComPtr<IPnt> size;
@@ -114,7 +131,6 @@ public:
             RETURN_IF_FAILED(properties->get_SpatialReference(&reference));
             RETURN_IF_FAILED(bands->get_Count(&count));
             RETURN_IF_FAILED(extent->get_LowerLeft(&origin));
-            if (definition) definition->get_PyramidLevel(&level);
 
             ComPtr<IRasterDataset> made;
             const BString outputName(output), formatName(written);
@@ -127,7 +143,8 @@ public:
                                                             count, type, reference.get(), lasting, &made));
             else return E_NOTIMPL;
 
-            HRESULT saved = SaveAs(raster, made.get(), L"", nullptr, definition && level != 0, String(L""), nullptr, 0, 0, 0, 0);
+            HRESULT saved = SaveAs(raster, made.get(), L"", nullptr, 0, String(L""), nullptr, 0, 0, 0, 0);
+            if (saved >= 0) buildPyramid(made.get(), definition);
             if (const auto stored = saved >= 0 ? query<IRasterDataset3>(made) : nullptr) saved = stored->RefreshRasterBlocks();
             if (saved < 0) {   // nothing half written stays
                 const auto file = query<IGdalDataset>(made) ? query<IRasterDatasetPrivate>(made) : nullptr;
@@ -246,7 +263,9 @@ private:
             beside.push_back(isTiff ? takeNoDataBeside(band) : std::nullopt);
         }
         if (auto* const own = dynamic_cast<GDALPamDataset*>(opened)) own->SetPamFlags(own->GetPamFlags() & ~GPF_DIRTY);
-        DatasetHandle copy(GDALCreateCopy(driver, to, copied, FALSE, options.List(), goOn, nullptr), GDALClose);
+        RasterStatusHelper status;
+        status.FireStart(0, 100);
+        DatasetHandle copy(GDALCreateCopy(driver, to, copied, FALSE, options.List(), showProgress, &status), GDALClose);
         if (!copy) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Failure(to);
         for (size_t i = 0; i < beside.size(); ++i)
             if (beside[i])

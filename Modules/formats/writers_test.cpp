@@ -74,6 +74,56 @@ TEST(RasterFormatWriter, TakesOptionsInAnyLetterCase) {
     }
 }
 
+TEST(RasterFormatWriter, CutsZarrIntoTheBlocksThatAreAskedFor) {
+    const struct { int32_t tileWidth, tileHeight; const wchar_t* options; std::pair<int, int> wanted; } cases[] = {
+        {30, 20, L"", {30, 20}}, {64, 64, L"BLOCKSIZE=16", {16, 16}}, {64, 64, L"BLOCKSIZE=20,30;COMPRESS=DEFLATE", {30, 20}},
+        {30, 20, L"MAX_Z_ERROR=0,01", {30, 20}}};
+    for (const auto& [tileWidth, tileHeight, options, wanted] : cases) {
+        const TemporaryFolder folder;
+        const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+        check(definition->put_Tiled(VARIANT_TRUE));
+        check(definition->put_TileWidth(tileWidth));
+        check(definition->put_TileHeight(tileHeight));
+        check(definition->put_CreationOptions(BString(options)));
+        ComPtr<IRasterDataset> dataset;
+        const auto raster = makeRaster({.columns = 90, .rows = 70});
+        ASSERT_EQ(writerOf(L"Zarr")->Save(L"a.zarr"_bstr, raster.get(), definition.get(), openFolder(folder).get(), &dataset), S_OK);
+        const GDALDatasetH file = GDALOpen((folder / "a.zarr").c_str(), GA_ReadOnly);
+        ASSERT_TRUE(file);
+        std::pair<int, int> block;
+        GDALGetBlockSize(GDALGetRasterBand(file, 1), &block.first, &block.second);
+        GDALClose(file);
+        EXPECT_EQ(block, wanted);
+    }
+}
+
+// JPEG pictures keep the levels that they bring along.
+TEST(RasterFormatWriter, BuildsThePyramidThatIsAskedFor) {
+    const auto stripes = [](int32_t column, int32_t, int32_t) { return column % 2 * 100; };
+    const auto raster = makeRaster({.columns = 600, .rows = 600, .value = stripes});
+    const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    check(definition->put_PyramidLevel(1));
+    check(definition->put_PyramidResamplingMethod(rstResampleAverage));
+    const struct { const wchar_t* format; const char* name; int levels = 1; bool areBeside = true; } cases[] = {
+        {L"PNG", "a.png"}, {L"BIL", "a.bil"}, {L"ENVI", "a.dat"}, {L"MRF", "a.mrf"}, {L"NetCDF", "a.nc"}, {L"MEM", "a.tif", 1, false},
+        {L"JPEG", "a.jpg", 2, false}};
+    for (const auto& [format, name, levels, areBeside] : cases) {
+        const TemporaryFolder folder;
+        ComPtr<IRasterDataset> dataset;
+        ASSERT_EQ(writerOf(format)->Save(text(name), raster.get(), definition.get(), openFolder(folder).get(), &dataset), S_OK) << name;
+        dataset.reset();
+        EXPECT_EQ(std::filesystem::exists(folder / (std::string(name) + ".ovr")), areBeside) << name;
+        const GDALDatasetH file = GDALOpen((folder / name).c_str(), GA_ReadOnly);
+        ASSERT_TRUE(file) << name;
+        const GDALRasterBandH band = GDALGetRasterBand(file, 1);
+        uint8_t value = 0;
+        EXPECT_EQ(GDALGetOverviewCount(band), levels) << name;
+        EXPECT_EQ(GDALRasterIO(GDALGetOverview(band, 0), GF_Read, 9, 9, 1, 1, &value, 1, 1, GDT_Byte, 0, 0), CE_None);
+        EXPECT_NEAR(value, 50, 1) << name;
+        GDALClose(file);
+    }
+}
+
 TEST(RasterFormatWriter, TemporaryImagesGoWithTheirObject) {
     const TemporaryFolder folder;
     const auto workspace = openFolder(folder);
@@ -94,7 +144,14 @@ TEST(RasterFormatWriter, CopiesIntoACloudOptimisedFileWithAllThatIsOurs) {
     ASSERT_EQ(query<IRasterKeyProperties>(source)->SetProperty(L"Unit"_bstr, Variant(L"Amplitude")), S_OK);
     ASSERT_EQ(query<IRasterPyramid3>(source)->BuildPyramid(-1, rstResampleNearest), S_OK);
     ComPtr<IRasterDataset> copy;
-    ASSERT_EQ(writerOf(L"COG")->Copy(source.get(), L"copy.tif"_bstr, workspace.get(), nullptr, &copy), S_OK);
+    const auto tracker = makeObject<TrackCancel>();
+    const auto progressor = makeObject<StepProgressor>();
+    check(tracker->put_Progressor(progressor.get()));
+    {
+        const ScopedOperation operation(tracker.get());
+        ASSERT_EQ(writerOf(L"COG")->Copy(source.get(), L"copy.tif"_bstr, workspace.get(), nullptr, &copy), S_OK);
+    }
+    EXPECT_TRUE(std::ranges::any_of(progressor->positions, [](int32_t position) { return position > 0 && position < 100; }));
     const GDALDatasetH file = GDALOpen((folder / "copy.tif").c_str(), GA_ReadOnly);
     ASSERT_TRUE(file);
     EXPECT_STREQ(GDALGetMetadataItem(file, "LAYOUT", "IMAGE_STRUCTURE"), "COG");
