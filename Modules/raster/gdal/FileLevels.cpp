@@ -98,16 +98,19 @@ void shareMaskLevels(GDALDataset& dataset) {
     }
 }
 
-CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan) {
-    const bool isOwn = !plan.factors.empty() && needOwnLevels(dataset, plan.method);
+CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan, bool areBeside = false) {
+    const bool isOwn = !plan.factors.empty() && needOwnLevels(dataset, plan.method),
+               areTogether = !plan.factors.empty() && !isOwn && areBeside && canFillTogether(dataset, plan.method);
     CPLStringList options = plan.options;
     const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
     if (compression && EQUAL(compression, "YCbCr JPEG") && !EQUAL(options.FetchNameValueDef("COMPRESS_OVERVIEW", "JPEG"), "JPEG"))
         options.SetNameValue("PHOTOMETRIC_OVERVIEW", "RGB");  // they would take that of the file, which only JPEG holds
-    const CPLErr done = dataset.BuildOverviews(plan.factors.empty() || isOwn ? "NONE" : plan.method.c_str(), int(plan.factors.size()),
-                                               plan.factors.data(), 0, nullptr, plan.progress, nullptr, options.List());
+    const CPLErr done = dataset.BuildOverviews(plan.factors.empty() || isOwn || areTogether ? "NONE" : plan.method.c_str(),
+                                               int(plan.factors.size()), plan.factors.data(), 0, nullptr, plan.progress, nullptr,
+                                               options.List());
     if (done == CE_None) shareMaskLevels(dataset);
-    return done == CE_None && isOwn ? fillLevels(dataset, plan.factors, plan.method, plan.progress) : done;
+    if (done != CE_None || !(isOwn || areTogether)) return done;
+    return (isOwn ? fillLevels : fillTogether)(dataset, plan.factors, plan.method, plan.progress);
 }
 
 // Without its old levels, and what earlier edits left in the file
@@ -314,7 +317,7 @@ HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, c
         std::error_code none;
         if (std::filesystem::is_symlink(levels, none)) return STG_E_ACCESSDENIED;  // GDAL would write into the file that it leads to
         const GdalErrors errors;
-        const CPLErr done = build(dataset, plan);
+        const CPLErr done = build(dataset, plan, true);
         const HRESULT built = resultOf(done, errors, file);
         const bool isBuilt = SUCCEEDED(built) || (done == CE_None && built == STG_E_ACCESSDENIED);  // said of the first place that it tried
         if (!isBuilt) VSIUnlink(levels.c_str());  // half a pyramid keeps the raster from opening
@@ -338,7 +341,7 @@ HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, c
         return resultOf(CE_Failure, errors, file);
     auto renamed = std::make_unique<Renamed>(dataset, work.name);
     CPLErr done = CE_Failure;
-    try { done = build(*renamed, plan); }
+    try { done = build(*renamed, plan, true); }
     catch (...) {
         renamed.release();  // GDAL cannot close it when memory has run out on the way
         throw;

@@ -409,6 +409,55 @@ TEST(FileLevels, AreMadeWithoutTheWholeRasterInMemory) {
     EXPECT_EQ(builder.end(), 0);
 }
 
+TEST(FileLevels, AreMadeInOnePassOverBandsThatArePackedTogether) {
+    const ScopedPlainLocale plain;
+    GDALAllRegister();
+    const TemporaryFolder folder;
+    constexpr int width = 2001, height = 1803, bands = 12;
+    for (const char* interleave : {"PIXEL", "BAND"}) {
+        CPLStringList options;
+        options.SetNameValue("INTERLEAVE", interleave).SetNameValue("TILED", "YES");
+        const GDALDatasetUniquePtr file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+            (folder / interleave).c_str(), width, height, bands, GDT_Byte, options.List()));
+        std::vector<uint8_t> values(size_t(width) * height);
+        for (GDALRasterBand* band : file->GetBands()) {
+            for (size_t i = 0; i < values.size(); ++i) values[i] = uint8_t(i * i / 1000 + i % 7 * size_t(band->GetBand()));
+            ASSERT_EQ(band->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height, GDT_Byte, 0, 0, nullptr), CE_None);
+        }
+    }
+    const auto bytesRead = [] {
+        std::ifstream counts("/proc/self/io");
+        std::string name;
+        int64_t bytes = 0;
+        counts >> name >> bytes;
+        return bytes;
+    };
+    const auto levelsOf = [&](const char* name) {
+        std::vector<uint8_t> all;
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str()));
+        for (GDALRasterBand* band : file->GetBands())
+            for (int i = 0; i < band->GetOverviewCount(); ++i) {
+                GDALRasterBand* const level = band->GetOverview(i);
+                const int columns = level->GetXSize(), rows = level->GetYSize();
+                std::vector<uint8_t> values(size_t(columns) * size_t(rows));
+                EXPECT_EQ(level->RasterIO(GF_Read, 0, 0, columns, rows, values.data(), columns, rows, GDT_Byte, 0, 0, nullptr), CE_None);
+                all.insert(all.end(), values.begin(), values.end());
+            }
+        return all;
+    };
+    OtherProcess builder([&](OtherProcess&) {
+        GDALSetCacheMax64(32 << 20);  // less than the raster
+        for (const rstResamplingTypes method : {rstResampleNearest, rstResampleAverage, rstResampleBilinear}) {
+            const int64_t before = bytesRead();
+            EXPECT_EQ(buildPyramid(folder / "PIXEL", 3, method), S_OK);
+            EXPECT_LT(bytesRead() - before, 4 * width * height * bands) << method;
+            EXPECT_EQ(buildPyramid(folder / "BAND", 3, method), S_OK);
+            EXPECT_TRUE(levelsOf("PIXEL") == levelsOf("BAND")) << method;
+        }
+    });
+    EXPECT_EQ(builder.end(), 0);
+}
+
 // Their levels take the colour space of the file, which other compressions do not hold.
 TEST(FileLevels, BelongToMaskedPhotosInJpegToo) {
     GDALAllRegister();

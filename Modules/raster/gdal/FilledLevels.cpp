@@ -7,6 +7,7 @@
 #include <optional>
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/FilePixels.h"
+#include "Modules/raster/gdal/GdalCache.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalVersions.h"
 
@@ -207,12 +208,57 @@ CPLErr copyLevel(const std::vector<GDALRasterBand*>& from, const std::vector<std
     return CE_None;
 }
 
+// Reads each storage block of the raster once for all bands and levels.
+CPLErr copyNearest(const std::vector<GDALRasterBand*>& from, const std::vector<std::vector<GDALRasterBand*>>& to,
+                   GDALProgressFunc progress) {
+    const int width = from[0]->GetXSize(), height = from[0]->GetYSize();
+    int blockWidth = 0, blockHeight = 0;
+    from[0]->GetBlockSize(&blockWidth, &blockHeight);
+    std::vector<std::vector<int>> x, y;  // of the pixels that each level shows
+    for (GDALRasterBand* level : to[0]) {
+        x.push_back(startsOf(level->GetXSize(), width, false));
+        y.push_back(startsOf(level->GetYSize(), height, false));
+    }
+    const auto find = [](const std::vector<int>& starts, int pixel) {
+        return int(std::ranges::lower_bound(starts, pixel) - starts.begin());
+    };
+    std::vector<float> pixels(size_t(blockWidth) * size_t(blockHeight)), copies;  // wider types need levels of their own
+    const auto copyBlock = [&](size_t band, int left, int top, int right, int bottom) {
+        const int columns = right - left, rows = bottom - top;
+        CPLErr done = from[band]->RasterIO(GF_Read, left, top, columns, rows, pixels.data(), columns, rows, GDT_Float32, 0, 0, nullptr);
+        for (size_t i = 0; i < x.size() && done == CE_None; ++i) {
+            const int column = find(x[i], left), across = find(x[i], right) - column, row = find(y[i], top),
+                      down = find(y[i], bottom) - row;
+            copies.clear();
+            for (int j = row; j < row + down; ++j)
+                for (int k = column; k < column + across; ++k)
+                    copies.push_back(pixels[size_t(y[i][size_t(j)] - top) * size_t(columns) + size_t(x[i][size_t(k)] - left)]);
+            if (copies.empty()) continue;
+            done = to[band][i]->RasterIO(GF_Write, column, row, across, down, copies.data(), across, down, GDT_Float32, 0, 0, nullptr);
+        }
+        return done;
+    };
+    for (int top = 0; top < height; top += blockHeight) {
+        if (progress && !progress(double(top) / height, nullptr, nullptr)) return CE_Failure;
+        for (int left = 0; left < width; left += blockWidth)
+            for (size_t band = 0; band < from.size(); ++band)
+                if (copyBlock(band, left, top, std::min(left + blockWidth, width), std::min(top + blockHeight, height)) != CE_None)
+                    return CE_Failure;
+    }
+    return CE_None;
+}
+
 GDALRasterBand* findLevel(GDALRasterBand* band, int factor) {
     for (int i = 0; i < band->GetOverviewCount(); ++i)
         if (band->GetOverview(i)->GetXSize() == (band->GetXSize() + factor - 1) / factor) return band->GetOverview(i);
     return nullptr;
 }
 
+}
+
+static bool arePackedTogether(GDALDataset& dataset) {
+    const char* const interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
+    return dataset.GetRasterCount() > 1 && interleave && EQUAL(interleave, "PIXEL");
 }
 
 bool needOwnLevels(GDALDataset& dataset, const std::string& method) {
@@ -266,6 +312,39 @@ CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const s
         finer = levels;
     }
     return CE_None;
+}
+
+bool canFillTogether(GDALDataset& dataset, const std::string& method) {
+    GDALRasterBand* const first = dataset.GetRasterBand(1);
+    const GDALDataType type = first->GetRasterDataType();
+    const int flags = first->GetMaskFlags();
+    const bool isNearest = method == "NEAREST",
+               isMixed = !GDALDataTypeIsComplex(type) && !first->GetColorTable() && (flags == GMF_ALL_VALID || flags == GMF_NODATA);
+    bool can = arePackedTogether(dataset) && (isNearest || isMixed);
+    for (GDALRasterBand* band : dataset.GetBands()) {
+        const bool lackAlike = band->GetMaskFlags() == flags && readNoData(band) == readNoData(first);
+        can &= band->GetRasterDataType() == type && band->GetColorInterpretation() != GCI_AlphaBand && (isNearest || lackAlike);
+    }
+    return can;
+}
+
+CPLErr fillTogether(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, GDALProgressFunc progress) {
+    std::vector<GDALRasterBand*> bands;
+    std::vector<std::vector<GDALRasterBand*>> levels;
+    std::vector<GDALRasterBand**> targets;
+    for (GDALRasterBand* band : dataset.GetBands()) {
+        bands.push_back(band);
+        for (levels.emplace_back(); const int factor : factors) levels.back().push_back(findLevel(band, factor));
+        if (std::ranges::count(levels.back(), nullptr)) return CE_Failure;
+        targets.push_back(levels.back().data());
+    }
+    int blockWidth = 0, blockHeight = 0;
+    bands[0]->GetBlockSize(&blockWidth, &blockHeight);
+    const int64_t line = int64_t(bands.size()) * bands[0]->GetXSize() * GDALGetDataTypeSizeBytes(bands[0]->GetRasterDataType());
+    makeRoomFor(blockHeight * line / 2);  // blocks of the levels wait for the next row of the raster's, else they are packed anew
+    if (method == "NEAREST" && !arePackedTogether(*levels[0][0]->GetDataset())) return copyNearest(bands, levels, progress);
+    return GDALRegenerateOverviewsMultiBand(int(bands.size()), bands.data(), int(factors.size()), targets.data(), method.c_str(), progress,
+                                            nullptr, nullptr);
 }
 
 }

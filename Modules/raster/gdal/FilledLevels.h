@@ -15,4 +15,8 @@ bool needOwnLevels(GDALDataset& dataset, const std::string& method);
 // Fills levels that are there already, and their masks.
 CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, GDALProgressFunc progress);
 
+// GDAL fills the levels beside a file band after band, and unpacks storage blocks that hold all bands once for each.
+bool canFillTogether(GDALDataset& dataset, const std::string& method);
+CPLErr fillTogether(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, GDALProgressFunc progress);
+
 }
