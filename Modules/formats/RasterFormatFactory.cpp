@@ -6,6 +6,7 @@
 #include <unistd.h>
 #include <gdal_priv.h>
 #include <vrtdataset.h>
+#include "Modules/formats/SliceWriter.h"
 #include "Modules/raster/gdal/BilHeader.h"
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/GdalErrors.h"
@@ -114,6 +115,8 @@ public:
             String written = format;
             if (written.IsEmpty()) written = formatFor(output);
             if (isTemporary) output = temporaryName(written);
+            if (const GdalFormat* known = findGdalFormat(written); savesAllSlices(raster, known, definition))
+                return saveSlices(raster, *known, output, definition, workspace, permanent && !isTemporary, dataset);
 
             int32_t columns = 0, rows = 0, count = 0;
             rstPixelType type = rstPixelUnknown;

@@ -14,6 +14,7 @@ class FileRasterDataset final
 public:
     ~FileRasterDataset() override;
     bool answers(const GUID& iid) const;
+    const std::shared_ptr<SliceStore>& Slices() const { return slices; }  // null: there are none
 
     // IRasterDatasetInit, IGdalDataset
     using StoredRasterDataset::Create;

@@ -1,5 +1,6 @@
 // Multidimensional files: GDAL makes them, the dataset shows each slice.
 #include <atomic>
+#include <fstream>
 #include <thread>
 #include <cpl_json.h>
 #include <gdal_priv.h>
@@ -334,8 +335,8 @@ TEST(FileRasterSlices, AreOpenInAnyNumber) {
 TEST(FileRasterSlices, AreNotSavedWhenNoneMatches) {
     const TemporaryFolder folder;
     makeFile("netCDF", folder / "a.nc");
-    const auto raster = fullRaster(openDataset(folder / "a.nc").get());
-    for (const auto& [time, expected] : {std::pair{36527.5, S_OK}, {36528.0, E_INVALIDARG}}) {
+    const auto raster = fullRaster(openDataset(folder / "a.nc").get()), other = fullRaster(openDataset(folder / "a.nc").get());
+    const auto select = [](const ComPtr<IRaster>& from, double time) {
         const auto selection = create<IMultidimensionalDefinition>(CLSID_MultidimensionalDefinition);
         const auto wanted = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
         wanted->put_VariableName(L"ice"_bstr);
@@ -344,10 +345,54 @@ TEST(FileRasterSlices, AreNotSavedWhenNoneMatches) {
         times->Add(time);
         wanted->put_MinimumValues(times.get());
         selection->Add(wanted.get());
-        ASSERT_EQ(query<IMultidimensionalRaster>(raster)->putref_MultidimensionalDefinition(selection.get()), S_OK);
+        check(query<IMultidimensionalRaster>(from)->putref_MultidimensionalDefinition(selection.get()));
+    };
+    const auto save = [&](const ComPtr<IRaster>& from) {
         ComPtr<IDataset> saved;
-        EXPECT_EQ(query<ISaveAs>(raster)->SaveAs(L"a.tif"_bstr, openFolder(folder.path()).get(), L"TIFF"_bstr, &saved), expected) << time;
+        return query<ISaveAs>(from)->SaveAs(L"a.tif"_bstr, openFolder(folder.path()).get(), L"TIFF"_bstr, &saved);
+    };
+    select(other, 36528);
+    for (const auto& [time, expected] : {std::pair{36527.5, S_OK}, {36528.0, E_INVALIDARG}}) {
+        select(raster, time);
+        EXPECT_EQ(save(raster), expected) << time;
+        const auto computed = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        check(computed->Init(create<IRasterFunction>(CLSID_IdentityFunction).get(),
+                             makeArguments({{L"Raster", Variant(raster)}, {L"Other", Variant(other)}}).get()));
+        EXPECT_EQ(save(fullRaster(computed.get())), expected) << "one of two inputs is enough";
     }
+}
+
+TEST(FileRasterSlices, NameTheirFileWhereItIsDamaged) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    {
+        const GDALDatasetUniquePtr file(
+            GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "a.nc").c_str(), nullptr, nullptr));
+        const auto root = file->GetRootGroup();
+        const Dimensions axes = {root->CreateDimension("time", "", "", 2, nullptr), root->CreateDimension("y", "", "", 100, nullptr),
+                                 root->CreateDimension("x", "", "", 100, nullptr)};
+        const char* const options[] = {"COMPRESS=DEFLATE", "BLOCKSIZE=1,100,100", nullptr};
+        const auto array = root->CreateMDArray("v", axes, GDALExtendedDataType::Create(GDT_Float64), options);
+        std::vector<double> noise(20000);
+        for (size_t i = 0; i < noise.size(); ++i) noise[i] = std::sin(double(i) * double(i));
+        const GUInt64 start[] = {0, 0, 0};
+        const size_t count[] = {2, 100, 100};
+        array->Write(start, count, nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), noise.data());
+    }
+    {
+        std::fstream file(folder / "a.nc", std::ios::in | std::ios::out | std::ios::binary);
+        file.seekp(std::streamoff(std::filesystem::file_size(folder / "a.nc") / 4));
+        file << std::string(1000, 'x');
+    }
+    ComPtr<IDataset> saved;
+    ComPtr<IErrorInfo> last;
+    BString message;
+    EXPECT_LT(need<ISaveAs>(fullRaster(openDataset(folder / "a.nc").get()))
+                  ->SaveAs(L"b.tif"_bstr, openFolder(folder.path()).get(), L"TIFF"_bstr, &saved),
+              0);
+    ASSERT_EQ(GetErrorInfo(0, &last), S_OK);
+    last->GetDescription(&message);
+    EXPECT_THAT(String(message).ToUtf8(), testing::HasSubstr("a.nc"));
 }
 
 TEST(FileRasterSlices, KeepWhatIsPutOnThem) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <ranges>
 #include <set>
 #include <sstream>
 #include <unordered_map>
@@ -21,7 +22,7 @@ inline namespace tessarin {
 // What a file that is being opened tells of positions. GDAL looks through all variables for those along a dimension.
 struct FileAxes {
     std::map<std::string, std::shared_ptr<GDALMDArray>> known;
-    std::vector<std::shared_ptr<GDALMDArray>> latitudes;
+    std::vector<std::shared_ptr<GDALMDArray>> all, latitudes;
     std::map<std::string, bool> areUpwards;  // of rows without positions: to unpack their latitudes takes a while
 
     std::shared_ptr<GDALMDArray> Of(const GDALDimension& dimension) {
@@ -99,6 +100,21 @@ double unitOf(const GDALMDArray& axis, const OGRSpatialReference* reference) {
     return 1;
 }
 
+// A single position tells no step, but the limits of its cell may.
+bool findCell(const GDALDimension& dimension, FileAxes& axes, double& centre, double& size) {
+    const auto position = axes.Of(dimension);
+    const std::string name = position && dimension.GetSize() == 1 ? attributeOf(*position, "bounds") : "";
+    const auto limits = std::ranges::find_if(axes.all, [&](const auto& array) { return array->GetName() == name; });
+    if (limits == axes.all.end() || (*limits)->GetTotalElementsCount() != 2) return false;
+    const std::vector<GUInt64> start((*limits)->GetDimensionCount());
+    std::vector<size_t> count;
+    for (const auto& own : (*limits)->GetDimensions()) count.push_back(size_t(own->GetSize()));
+    double ends[2]{};
+    (*limits)->Read(start.data(), count.data(), nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), ends);
+    centre = (ends[0] + ends[1]) / 2, size = ends[1] - ends[0];
+    return std::isnormal(size);
+}
+
 // Gaussian latitudes, and positions in single precision, stray from even steps by a few hundredths of one.
 bool findSteps(const std::vector<double>& positions, double& start, double& step) {
     start = positions.front(), step = (positions.back() - start) / double(positions.size() - 1);
@@ -114,8 +130,10 @@ bool findPlace(const GDALMDArray& array, size_t x, size_t y, FileAxes& axes, dou
     double left = 0, width = 0, top = 0, height = 0;
     if (!hasPositions(axis.get()) || !hasPositions(rows.get())) return false;
     std::vector<double> longitudes = valuesOf(*dimensions[x], axis.get());
-    if (!rows->IsRegularlySpaced(top, height) && !findSteps(valuesOf(*dimensions[y], rows.get()), top, height)) return false;
-    if (!axis->IsRegularlySpaced(left, width) && !findSteps(longitudes, left, width)) {
+    if (!rows->IsRegularlySpaced(top, height) && !findSteps(valuesOf(*dimensions[y], rows.get()), top, height)
+        && !findCell(*dimensions[y], axes, top, height))
+        return false;
+    if (!axis->IsRegularlySpaced(left, width) && !findSteps(longitudes, left, width) && !findCell(*dimensions[x], axes, left, width)) {
         const auto last = std::adjacent_find(longitudes.begin(), longitudes.end(), std::greater<>());
         if (last == longitudes.end()) return false;
         std::for_each(longitudes.begin(), last + 1, [](double& longitude) { longitude -= 360; });
@@ -170,6 +188,8 @@ template <class Pixel> PIXEL_LOOP void maskOutside(const Pixel* pixels, uint8_t*
     }
 }
 
+GDALExtendedDataType pixelsOf(rstPixelType type) { return GDALExtendedDataType::Create(gdalPixels(type).type); }
+
 ComPtr<IPropertySet> propertiesOf(const GDALMDArray& array) {
     ComPtr<IPropertySet> set;
     if (FAILED(HxCreateInstance(CLSID_PropertySet, set))) return {};
@@ -217,6 +237,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<
     if (traitsOf(opened->format).isFolder)  // folders have no order
         std::sort(arrays.begin(), arrays.end(), [](const auto& a, const auto& b) { return a->GetFullName() < b->GetFullName(); });
     FileAxes axes;
+    axes.all = arrays;
     std::ranges::copy_if(arrays, std::back_inserter(axes.latitudes), [](const auto& array) { return areLatitudes(*array); });
     std::set<std::string> helpers;  // positions, limits of cells, ...
     for (const auto& array : arrays) {
@@ -258,7 +279,8 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
         GetGDALDriverManager()->GetDriverByName("MEM")->Create("", int(width), int(height), 0, GDT_Byte, nullptr));
     if (!image) return E_FAIL;
     double geo[6] = {};
-    if (findPlace(*array, variable.x, variable.y, axes, geo)) {
+    variable.isPlaced = findPlace(*array, variable.x, variable.y, axes, geo);
+    if (variable.isPlaced) {
         variable.isUpwards = geo[5] > 0;
         if (variable.isUpwards) geo[3] += geo[5] * double(height), geo[5] = -geo[5];
         image->SetGeoTransform(geo);
@@ -292,7 +314,8 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
     for (size_t i = 0; i < dimensions.size(); ++i) {
         if (i == variable.x || i == variable.y) continue;
         const auto axis = axes.Unpacked(*dimensions[i]);
-        Dimension one{BString(String(dimensions[i]->GetName().c_str())), valuesOf(*dimensions[i], axis.get()), false, i};
+        const std::vector<double> stored = valuesOf(*dimensions[i], axis.get());
+        Dimension one{BString(String(dimensions[i]->GetName().c_str())), stored, stored, false, i};
         const auto time = axis ? TimeAxis::Parse(axis->GetUnit(), attributeOf(*axis, "calendar")) : std::nullopt;
         const bool hasTime = std::any_of(variable.dimensions.begin(), variable.dimensions.end(),
                                          [](const Dimension& other) { return other.isTime; });
@@ -350,14 +373,14 @@ HRESULT SliceStore::Read(const PixelWindow& window, std::span<const BandPlane> b
     visitor.Keep();
     GDALMDArray* const array = visitor.Array(variable->path);
     const bool isSame = array && array->GetDimensionCount() == variable->dimensions.size() + 2;  // others may have rewritten the file
-    HRESULT result = isSame ? S_OK : E_FAIL;
+    HRESULT result = isSame ? S_OK : reportFailure(E_FAIL, file->Name());
     for (const BandPlane& band : bands)
         if (SUCCEEDED(result)) result = readPlane(*array, *variable, window, band.plane, x, y);
     return result;
 }
 
 HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x,
-                              int32_t y) const {
+                              int32_t y) {
     const size_t dimensions = array.GetDimensionCount();
     std::vector<GUInt64> start(dimensions);
     std::vector<size_t> count(dimensions, 1);
@@ -377,8 +400,14 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
     const size_t pixel = size_t(bytesPerPixel(plane.type)), line = size_t(plane.width) * pixel;
     uint8_t* const corner = plane.as<uint8_t>() + size_t(y) * line + size_t(x) * pixel;
     const GdalErrors errors;
-    if (!array.Read(start.data(), count.data(), nullptr, stride.data(), GDALExtendedDataType::Create(gdalPixels(plane.type).type), corner))
-        return E_FAIL;
+    if (const auto box = sequences ? findBox(array, variable, start, count, plane.type) : nullptr) {
+        const uint8_t* from = box->pixels.data();
+        for (size_t i = 0; i < dimensions; ++i) from += size_t(box->stride[i]) * size_t(start[i] - box->start[i]) * pixel;
+        for (int32_t row = 0; row < window.height; ++row)
+            std::copy_n(from + size_t(row) * size_t(window.width) * pixel, size_t(window.width) * pixel, corner + size_t(row) * line);
+    }
+    else if (!array.Read(start.data(), count.data(), nullptr, stride.data(), pixelsOf(plane.type), corner))
+        return reportFailure(E_FAIL, file->Name(), errors.Reason());
     if (variable.isUpwards)
         for (int32_t top = 0, bottom = window.height - 1; top < bottom; ++top, --bottom) {
             uint8_t* const first = corner + size_t(top) * line;
@@ -394,8 +423,74 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
     return S_OK;
 }
 
+SliceStore::Sequence::~Sequence() {
+    const std::lock_guard guard(store->boxesMutex);
+    if (--store->sequences == 0) store->boxes.clear();
+}
+
+// Null: nothing follows in the same storage block, or it cannot be read.
+std::shared_ptr<const SliceStore::Box> SliceStore::findBox(GDALMDArray& array, const Variable& variable, const std::vector<GUInt64>& start,
+                                                           const std::vector<size_t>& count, rstPixelType type) {
+    const auto holds = [&](const std::shared_ptr<const Box>& box) {
+        if (box->path != variable.path || box->type != type || box->count[variable.x] != count[variable.x]
+            || box->count[variable.y] != count[variable.y] || box->start[variable.x] != start[variable.x]
+            || box->start[variable.y] != start[variable.y])
+            return false;
+        return std::ranges::all_of(variable.dimensions, [&](const Dimension& dimension) {
+            const size_t i = dimension.index;
+            return start[i] >= box->start[i] && start[i] < box->start[i] + box->count[i];
+        });
+    };
+    {
+        const std::lock_guard guard(boxesMutex);
+        if (const auto found = std::ranges::find_if(boxes, holds); found != boxes.end()) return *found;
+    }
+    const auto box = std::make_shared<Box>(Box{variable.path, type, start, count, std::vector<GPtrDiff_t>(start.size()), {}});
+    box->stride[variable.x] = 1;
+    box->stride[variable.y] = GPtrDiff_t(count[variable.x]);
+    const size_t pixel = size_t(bytesPerPixel(type)), plane = count[variable.x] * count[variable.y];
+    size_t pixels = plane;
+    const std::vector<GUInt64> block = array.GetBlockSize();
+    for (const Dimension& dimension : variable.dimensions | std::views::reverse) {
+        const size_t i = dimension.index, together = std::max<size_t>(1, size_t(block[i])), rest = together - size_t(start[i]) % together;
+        box->stride[i] = GPtrDiff_t(pixels);
+        box->count[i] = std::clamp<size_t>(mostRead / pixel / pixels, 1, std::min(rest, dimension.values.size() - size_t(start[i])));
+        pixels *= box->count[i];
+    }
+    if (pixels == plane) return nullptr;
+    {
+        const std::lock_guard guard(boxesMutex);
+        size_t kept = pixels * pixel;
+        std::erase_if(boxes, [&](const std::shared_ptr<const Box>& one) { return (kept += one->pixels.size()) > mostKept; });
+    }
+    box->pixels.resize(pixels * pixel);
+    if (!array.Read(start.data(), box->count.data(), nullptr, box->stride.data(), pixelsOf(type), box->pixels.data())) return nullptr;
+    const std::lock_guard guard(boxesMutex);
+    if (sequences) boxes.push_front(box);  // the last one may have ended meanwhile
+    return box;
+}
+
 HRESULT SliceStore::Write(const PixelWindow&, std::span<const BandPlane>, int32_t, int32_t) { return STG_E_ACCESSDENIED; }
 int32_t SliceStore::FindLevel(int32_t) const { return 0; }
+
+const SliceStore::Variable* SliceStore::FindVariable(const BString& name) const {
+    const auto found = std::ranges::find(variables, name, &Variable::name);
+    return found == variables.end() ? nullptr : &*found;
+}
+
+size_t SliceStore::SlicesTogether(const Variable& variable) const {
+    auto visitor = file->Visit();
+    visitor.Keep();
+    const GDALMDArray* const array = visitor.Dataset() ? visitor.Array(variable.path) : nullptr;
+    if (!array || array->GetDimensionCount() != variable.dimensions.size() + 2) return 1;
+    const std::vector<GUInt64> block = array->GetBlockSize();
+    size_t inner = 1, together = 1;
+    for (const Dimension& dimension : variable.dimensions | std::views::reverse) {
+        if (block[dimension.index] > 1) together = inner * std::min(size_t(block[dimension.index]), dimension.values.size());
+        inner *= dimension.values.size();
+    }
+    return together;
+}
 
 int32_t SliceStore::FindSlice(IMultidimensionalDefinition* definition) const {
     std::vector<Selection> selections;

@@ -1,5 +1,9 @@
 #pragma once
+#include <algorithm>
+#include <atomic>
+#include <list>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 #include <gdal_priv.h>
@@ -14,25 +18,9 @@ struct FileAxes;
 // Multidimensional data in a file: variables on one grid, each with a slice for every combination of its other dimensions. Read only.
 class SliceStore final : public PixelStore {
 public:
-    // S_FALSE: one image is all there is.
-    static HRESULT Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<SliceStore>& store);
-
-    HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
-    HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
-    int32_t FindLevel(int32_t level) const override;
-
-    int32_t FindSlice(IMultidimensionalDefinition* definition) const;  // the first one selected; -1: none
-    HRESULT MakeInfo(ComPtr<IMultidimensionalInfo>& info) const;
-
-    int32_t columns = 0, rows = 0, blockColumns = 0, blockRows = 0;
-    rstPixelType type = rstPixelUnknown;
-    Variant noData;  // empty unless all variables have the same
-    GdalPlace place;
-
-private:
     struct Dimension {
         BString name;
-        std::vector<double> values;
+        std::vector<double> values, stored;  // the second ones in the file's own unit
         bool isTime = false;
         size_t index = 0;  // among those of the array
         bool isRising = false;
@@ -42,22 +30,75 @@ private:
         BString name;
         std::vector<Dimension> dimensions;  // without rows and columns
         size_t x = 0, y = 0;
+        bool isPlaced = false;  // on even steps; else the file may tell its place in other ways
         bool isUpwards = false;  // the first row is the lowest
         Variant noData;
         std::vector<double> otherNoData;
         double least = 0, most = 0;  // of what counts as data
         int32_t firstSlice = 0, slices = 1;
         ComPtr<IPropertySet> properties;
+
+        const Dimension* FindDimension(const BString& dimension) const {  // null: there is none
+            const auto found = std::ranges::find(dimensions, dimension, &Dimension::name);
+            return found == dimensions.end() ? nullptr : &*found;
+        }
+    };
+
+    // Many files pack a hundred slices and more into each storage block. For who reads the same windows of one slice after the other, those
+    // that follow are kept in memory while this lives.
+    class Sequence {
+    public:
+        explicit Sequence(const std::shared_ptr<SliceStore>& store) : store(store) { ++store->sequences; }
+        ~Sequence();
+        Sequence(const Sequence&) = delete;
+        Sequence& operator=(const Sequence&) = delete;
+    private:
+        const std::shared_ptr<SliceStore> store;
+    };
+    static constexpr size_t mostKept = 64 << 20, mostRead = mostKept / 2;  // bytes; the second one for one window
+
+    // S_FALSE: one image is all there is.
+    static HRESULT Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<SliceStore>& store);
+
+    HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
+    HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
+    int32_t FindLevel(int32_t level) const override;
+
+    int32_t FindSlice(IMultidimensionalDefinition* definition) const;  // the first one selected; -1: none
+    const Variable* FindVariable(const BString& name) const;  // null: there is none
+    size_t SlicesTogether(const Variable& variable) const;  // to be kept until no storage block among the first of them is needed again
+    GdalHandles::Visitor Visit() const { return file->Visit(); }
+    String Name() const { return file->Name(); }
+    HRESULT MakeInfo(ComPtr<IMultidimensionalInfo>& info) const;
+
+    int32_t columns = 0, rows = 0, blockColumns = 0, blockRows = 0;
+    rstPixelType type = rstPixelUnknown;
+    Variant noData;  // empty unless all variables have the same
+    GdalPlace place;
+
+private:
+    struct Box {  // a window of several slices
+        std::string path;
+        rstPixelType type = rstPixelUnknown;
+        std::vector<GUInt64> start;
+        std::vector<size_t> count;
+        std::vector<GPtrDiff_t> stride;
+        std::vector<uint8_t> pixels;
     };
 
     void collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const;
     HRESULT add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes);
     HRESULT readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x,
-                      int32_t y) const;
+                      int32_t y);
+    std::shared_ptr<const Box> findBox(GDALMDArray& array, const Variable& variable, const std::vector<GUInt64>& start,
+                                       const std::vector<size_t>& count, rstPixelType type);
 
     std::shared_ptr<GdalFile> file;
     std::string format;
     std::vector<Variable> variables;
+    std::atomic<int32_t> sequences = 0;
+    std::mutex boxesMutex;
+    std::list<std::shared_ptr<const Box>> boxes;  // the latest first
 };
 
 }

@@ -1204,31 +1204,6 @@ TEST(StoredFiles, OutliveEditsOnAFullDisk) {
     EXPECT_EQ(end, 0);
 }
 
-TEST(StoredFiles, RefuseToHoldSlicesThatTheyWouldLose) {
-    const TemporaryFolder folder;
-    GDALAllRegister();
-    {
-        const GDALDatasetUniquePtr cube(
-            GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "cube.nc").c_str(), nullptr, nullptr));
-        const auto root = cube->GetRootGroup();
-        root->CreateMDArray("heat",
-                            {root->CreateDimension("time", "", "", 2, nullptr), root->CreateDimension("y", "", "", 3, nullptr),
-                             root->CreateDimension("x", "", "", 4, nullptr)},
-                            GDALExtendedDataType::Create(GDT_Int16), nullptr);
-    }
-    const auto raster = fullRaster(openDataset(folder / "cube.nc").get());
-    const auto options = create<IPropertySet>(CLSID_PropertySet);
-    check(options->SetProperty(L"ProcessAsMultidimensional"_bstr, Variant(true)));
-    for (const auto& [name, format] : {std::pair(L"a.nc"_bstr, L"NetCDF"_bstr), {L"a.zarr"_bstr, L"Zarr"_bstr}}) {
-        ComPtr<IRasterDataset> saved;
-        EXPECT_EQ(query<ISaveAsImpl>(raster)->SaveAsRasterDatasetEx(name, openFolder(folder.path()).get(), format,
-                                                                    create<IRasterStorageDef>(CLSID_RasterStorageDef).get(), options.get(),
-                                                                    &saved),
-                  E_NOTIMPL);
-        EXPECT_FALSE(std::filesystem::exists(folder / String(name).ToUtf8()));
-    }
-}
-
 // The threads that compress stay behind in the first process.
 TEST(StoredFiles, AreSavedByForkedProcessesToo) {
     const TemporaryFolder folder;

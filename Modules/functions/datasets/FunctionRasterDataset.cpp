@@ -8,6 +8,7 @@
 #include "paths/ObjectGraph.h"
 #include "paths/paths.h"
 #include "pixelops/noData.h"
+#include "util/RasterDB.h"
 #include "util/util.h"
 
 inline namespace tessarin {
@@ -257,7 +258,33 @@ HRESULT FunctionRasterDataset::describe() {
     source.reset();
     grid.reset();
     gridLevel = -1;
+    RETURN_IF_FAILED(describeVariables());
     return describeBands(place.get(), box.get());
+}
+
+// What the values of an input mean is not told of those that are computed from them.
+HRESULT FunctionRasterDataset::describeVariables() {
+    const auto properties = query<IRasterKeyProperties>(content->function);
+    const ComPtr<IMultidimensionalInfo> info = slices();
+    std::vector<BString> names{RasterDB::c_name_Scale, RasterDB::c_name_Offset, RasterDB::c_name_Units};
+    std::erase_if(names, [&](const BString& name) {
+        Variant value;
+        return !info || !properties || properties->GetBandProperty(name, 0, value.Out()) != S_OK || !value.IsEmpty();
+    });
+    if (names.empty()) return S_OK;
+    const auto own = cloneOf(info);  // the input's stays as it is
+    ComPtr<IStringArray> variables;
+    int32_t count = 0;
+    RETURN_IF_FAILED(own->GetVariableNames(&variables));
+    RETURN_IF_FAILED(variables->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        BString variable;
+        ComPtr<IPropertySet> description;
+        RETURN_IF_FAILED(variables->get_Element(i, &variable));
+        RETURN_IF_FAILED(own->GetVariableInfo(variable, &description));
+        for (const BString& name : names) description->RemoveProperty(name);
+    }
+    return query<IRasterInfoStorage>(output)->put_MultidimensionalInfo(own.get());
 }
 
 HRESULT FunctionRasterDataset::describeBands(IGeodataXform* place, IEnvelope* box) {

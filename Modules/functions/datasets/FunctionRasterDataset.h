@@ -175,6 +175,7 @@ private:
     HRESULT bind();
     HRESULT describe();
     HRESULT describeBands(IGeodataXform* place, IEnvelope* box);
+    HRESULT describeVariables();
     void fitBands(int32_t count);
     String nameOfBand(int32_t band);
     ComPtr<IMultidimensionalInfo> slices() const;

@@ -353,7 +353,9 @@ HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* target) 
     int32_t bandCount = 0;
     if (const auto bands = query<IRasterBandCollection>(target)) bands->get_Count(&bandCount);
     RETURN_IF_FAILED(RasterKeyPropertiesHelper::CopyKeyProperties(source, properties.get(), bandCount, 0));
-    CopyPacking(source, properties.get(), bandCount);
+    VARIANT_BOOL hasSlices = VARIANT_FALSE;  // each variable has its own
+    if (const auto cube = query<IMultidimensionalDataset>(target)) cube->get_IsMultidimensional(&hasSlices);
+    if (!hasSlices) CopyPacking(source, properties.get(), bandCount);
     for (const BSTR name : {L"LowCellSize"_bstr, L"HighCellSize"_bstr, L"MaxCellSize"_bstr}) properties->RemoveProperty(name);
     return S_OK;
 }

@@ -241,6 +241,7 @@ HRESULT BasicRaster::CopyMultidimensionalInfo(int32_t layout, IRasterDataset* ta
     CloneAs<IMultidimensionalInfo>(info.get(), &copy);
     if (!copy) return S_OK;
     if (auto details = query<IMultidimensionalInfo3>(copy)) details->put_Layout(layout);
+    if (auto edit = query<IMultidimensionalInfoEdit>(copy)) edit->put_Changed(VARIANT_FALSE);  // what was measured is not of these pixels
     multidimensional->putref_MultidimensionalInfo(copy.get());
     if (auto blocks = query<IRasterDataset3>(target)) blocks->RefreshRasterBlocks();  // later reads follow the new information
     return S_OK;

@@ -8,6 +8,7 @@
 #include "frame/AutoLock.h"
 #include "frame/ErrorChain.h"
 #include "frame/ScopedHelpers.h"
+#include "functions/tree/FunctionTree.h"
 #include "halvex/text.h"
 #include "objects/workspace/RasterSaving.h"
 #include "paths/CloudFiles.h"
@@ -21,6 +22,7 @@
 #include "raster/BasicRasterHelpers.h"
 #include "sar/supportdata/SupportData.h"
 #include "util/StatisticsCopy.h"
+#include "util/TimeValues.h"
 
 inline namespace tessarin {
 
@@ -204,6 +206,67 @@ HRESULT refuseOthers(IWorkspace* workspace, const String& file, String name) {
                                   L"The folder in the name does not count, and there is a dataset already", target);
 }
 
+// What the rasters below a function select. Those without a selection show what lies below them in turn.
+class Selections final : public ForeachOperator {
+public:
+    HRESULT Operate(IUnknown* node) override {
+        const auto cube = query<IMultidimensionalRaster2>(node);
+        ComPtr<IMultidimensionalDefinition> definition;
+        int32_t slices = 0;
+        if (!cube) return S_OK;
+        if (cube->get_RasterCount(&slices) != S_OK) hasPixels = true;  // plain data
+        else if (cube->get_MultidimensionalDefinition(&definition) != S_OK) return S_OK;
+        else if (slices > 0) hasPixels = true;
+        else if (unmatched.IsEmpty()) unmatched = wantedBy(definition.get());
+        return S_OK;
+    }
+    bool hasPixels = false;
+    String unmatched;
+
+private:
+    static String wantedBy(IMultidimensionalDefinition* definition) {
+        String text;
+        int32_t count = 0;
+        definition->get_Count(&count);
+        for (int32_t i = 0; i < count; ++i) {
+            ComPtr<IDimensionalDefinition> item;
+            ComPtr<IDoubleArray> values;
+            BString variable, dimension;
+            double first = 0;
+            if (FAILED(definition->get_Item(i, &item)) || !item) continue;
+            item->get_VariableName(&variable);
+            item->get_DimensionName(&dimension);
+            item->get_MinimumValues(&values);
+            text += (i == 0 ? L": " : L", ") + String(variable);
+            if (!values || FAILED(values->get_Element(0, &first))) continue;
+            const String value = dimension == L"StdTime" ? TimeToString(first) : String().Format(L"%lg", first);
+            text += (variable.IsEmpty() ? L"" : L" ") + String(dimension) + L" " + value;
+        }
+        return text;
+    }
+};
+
+// A raster that shows no slice has no pixel to save, unless a function fills it from other data.
+HRESULT refuseNothing(BasicRaster& raster) {
+    int32_t slices = 0;
+    if (raster.get_RasterCount(&slices) != S_OK || slices > 0) return S_OK;
+    Selections selections;
+    ComPtr<IMultidimensionalDefinition> own;
+    ForeachDataset(query<IRaster>(&raster).get(), &selections);
+    if (raster.get_MultidimensionalDefinition(&own) != S_OK && selections.hasPixels) return S_OK;
+    return refuse(E_INVALIDARG, L"No slice matches the selection" + selections.unmatched);
+}
+
+// All slices are wanted, where only one would arrive.
+HRESULT refuseSlices(BasicRaster& raster) {
+    int32_t count = 0;
+    ComPtr<IRaster> first;  // of the bands, where they come from several datasets
+    if (raster.get_RasterCount(&count) != S_OK && raster.GetRaster(0, &first) == S_OK)
+        query<IMultidimensionalRaster2>(first)->get_RasterCount(&count);
+    if (count < 2) return S_OK;
+    return refuse(E_NOTIMPL, L"Only netCDF and Zarr files hold several slices: save it as one of these, or each slice by itself");
+}
+
 // The steps tell what failed; this adds where the raster was to go.
 HRESULT addTarget(HRESULT hr, IWorkspace* workspace, BSTR name) {
     ComPtr<IErrorInfo> last;
@@ -264,10 +327,8 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
     if (!definition) return E_INVALIDARG;
     RETURN_IF_FAILED(EvaluateSelf());
     return guarded([&]() -> HRESULT {
-        int32_t sliceCount = 0;
-        if (multidimensionalDefinition && get_RasterCount(&sliceCount) == S_OK && sliceCount == 0)
-            return RasterUtil::ChainError(E_INVALIDARG, IRaster::iid, L"BasicRaster", L"No slice matches the selection", nullptr);
         const auto self = query<IRaster>(this);
+        RETURN_IF_FAILED(refuseNothing(*this));
         const SavedProperties savedProperties(*this);
         ComPtr<IStorageDefPreparer> preparer;
         if (SUCCEEDED(HxCreateInstance(CLSID_StorageDefPreparer, preparer))) preparer->Prepare(self.get(), definition);
@@ -278,6 +339,9 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         target.definition = definition;
         target.options = options;
         target.workspace = workspace;
+        Variant flag;
+        if (options) options->GetProperty(L"ProcessAsMultidimensional"_bstr, flag.Out());
+        target.multidimensional = (flag.vt == VT_BOOL && flag.boolVal) || (flag.IsInteger() && double(flag) != 0);  // VARIANT_TRUE is one
         const HRESULT hr = query<IGeodatabaseRasterWorkspace>(workspace) ? SaveInGeodatabase(target, name, result)
                                                                          : SaveAsFile(target, name, format, result);
         return FAILED(hr) ? addTarget(hr, target.workspace.get(), name) : hr;
@@ -285,6 +349,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
 }
 
 HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDataset** result) {
+    if (target.multidimensional) RETURN_IF_FAILED(refuseSlices(*this));
     const auto self = query<IRaster>(this);
     const auto geodatabase = query<IGeodatabaseRasterWorkspace>(target.workspace);
     ComPtr<ISpatialReference> reference;
@@ -357,20 +422,9 @@ HRESULT BasicRaster::SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRas
     const bool withMask = target.isFormat(L"TIFF+");
     if (withMask) target.format = L"TIFF";
 
-    Variant flag;
-    if (target.options) target.options->GetProperty(L"ProcessAsMultidimensional"_bstr, flag.Out());
-    target.multidimensional = flag.vt == VT_BOOL && flag.boolVal;
+    if (target.multidimensional && !target.isFormat(L"NetCDF") && !target.isFormat(L"Zarr")) RETURN_IF_FAILED(refuseSlices(*this));
     BString creationOptions;
     target.definition->get_CreationOptions(&creationOptions);
-    int32_t sliceCount = 0;
-    if (target.multidimensional && (target.isFormat(L"NetCDF") || target.isFormat(L"Zarr")) && SUCCEEDED(get_RasterCount(&sliceCount))
-        && sliceCount > 1)
-        return RasterUtil::ChainError(E_NOTIMPL, IRaster::iid, L"BasicRaster", L"A new file of this format holds one slice", nullptr);
-    if (target.multidimensional) {
-        String extended(creationOptions);
-        RasterUtil::AddOption(extended, L"ProcessAsMultidimensional", 1);
-        target.definition->put_CreationOptions(BString(extended));
-    }
     if (RasterUtil::GetOption(creationOptions, L"MDLAYOUT") == L"Transposed") target.layout = 2;
 
     const auto isOneOf = [&](std::initializer_list<const wchar_t*> formats) {
@@ -407,7 +461,16 @@ HRESULT BasicRaster::SaveByWriter(const SaveTarget& target, IRasterFormatFactory
         RETURN_IF_FAILED(replacement->prepare());
     }
     const String workingName = replacement ? replacement->workingName() : String();
-    RETURN_IF_FAILED(writer->Save(BString(workingName), self.get(), target.definition.get(), target.workspace.get(), &dataset));
+    BString options;
+    target.definition->get_CreationOptions(&options);
+    if (target.multidimensional) {
+        String extended(options);
+        RasterUtil::AddOption(extended, L"ProcessAsMultidimensional", 1);
+        target.definition->put_CreationOptions(BString(extended));
+    }
+    const HRESULT saved = writer->Save(BString(workingName), self.get(), target.definition.get(), target.workspace.get(), &dataset);
+    if (target.multidimensional) target.definition->put_CreationOptions(options);  // the caller's next save may want one slice
+    RETURN_IF_FAILED(saved);
     if (target.isFormat(L"NetCDF") || target.isFormat(L"Zarr")) {
         ComPtr<IGdalConfiguration> configuration;
         if (SUCCEEDED(HxCreateInstance(CLSID_GdalConfiguration, configuration)))

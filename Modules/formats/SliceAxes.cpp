@@ -1,0 +1,267 @@
+#include "Modules/formats/SliceAxes.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <sstream>
+#include "Modules/raster/gdal/GdalErrors.h"
+
+inline namespace tessarin {
+
+std::string textOf(const GDALIHasAttribute& on, const char* name) {
+    const auto attribute = on.GetAttribute(name);
+    const char* const text = attribute ? attribute->ReadAsString() : nullptr;
+    return String(text ? text : "").ToUtf8();  // old files have other codings
+}
+
+void putText(GDALIHasAttribute& on, const char* name, const std::string& text) {
+    if (text.empty()) return;
+    if (const auto attribute = on.CreateAttribute(name, {}, GDALExtendedDataType::CreateString(), nullptr)) attribute->Write(text.c_str());
+}
+
+std::shared_ptr<GDALGroup> makeGroups(std::shared_ptr<GDALGroup> group, std::string& path, bool isZarr) {
+    if (isZarr) std::ranges::replace(path, ':', '_');  // which GDAL refuses there
+    for (size_t slash; group && (slash = path.find('/')) != std::string::npos; path = path.substr(slash + 1)) {
+        const auto inner = group->OpenGroup(path.substr(0, slash));
+        group = inner ? inner : group->CreateGroup(path.substr(0, slash));
+    }
+    return group;
+}
+
+std::string SliceAxes::freeName(std::string name) {
+    while (!names.insert(name).second) name += "_";
+    return name;
+}
+
+SliceAxes::Array SliceAxes::MakeArray(const std::string& path, const Dimensions& dimensions, const GDALExtendedDataType& type,
+                                      CSLConstList options) {
+    std::string name = path;
+    if (!isZarr && grid.reference && name == "crs") name = "crs_";  // GDAL would put the reference on it
+    const auto group = makeGroups(root, name, isZarr);
+    const bool isComplete = group && std::ranges::find(dimensions, nullptr) == dimensions.end();
+    const Array array = isComplete ? group->CreateMDArray(name, dimensions, type, options) : nullptr;
+    if (!array || !isZarr) return array;
+    CPLStringList own;  // GDAL names them there only where all have values
+    for (const Dimension& dimension : dimensions) own.AddString(dimension->GetName().c_str());
+    array->CreateAttribute("_ARRAY_DIMENSIONS", {dimensions.size()}, GDALExtendedDataType::CreateString(), nullptr)->Write(own.List());
+    return array;
+}
+
+SliceAxes::Array SliceAxes::makeNumbers(const std::string& name, const Dimensions& dimensions, const std::vector<double>& values) {
+    const auto type = GDALExtendedDataType::Create(GDT_Float64);
+    const Array array = MakeArray(name, dimensions, type);
+    const std::vector<GUInt64> start(dimensions.size());
+    std::vector<size_t> count;
+    for (const Dimension& dimension : dimensions) count.push_back(dimension ? size_t(dimension->GetSize()) : 0);
+    return array && array->Write(start.data(), count.data(), nullptr, nullptr, type, values.data()) ? array : nullptr;
+}
+
+namespace {
+
+struct ToldDimension {
+    std::string name, kind, unit;
+    std::vector<double> values;
+    std::vector<std::string> members;  // in place of values
+    std::vector<std::pair<const char*, std::string>> texts;
+};
+
+// The time of day counts upwards in dates before the first one, too.
+ToldDimension describeComputed(const BString& name, std::vector<double> values) {
+    if (name != L"StdTime") return {String(name).ToUtf8(), "", "", std::move(values), {}, {}};
+    for (double& value : values) value = value < 0 ? 2 * std::trunc(value) - value : value;
+    return {"time", GDAL_DIM_TYPE_TEMPORAL, "days since 1899-12-30", std::move(values), {}, {{"calendar", "proleptic_gregorian"}}};
+}
+
+std::vector<std::string> membersAt(const GDALMDArray& array, const std::vector<double>& indexes) {
+    std::vector<std::string> members;
+    for (const double index : indexes) {
+        const GUInt64 start = GUInt64(index);
+        const size_t count = 1;
+        char* member = nullptr;
+        const bool isRead = array.Read(&start, &count, nullptr, nullptr, GDALExtendedDataType::CreateString(), &member);
+        members.emplace_back(isRead && member ? member : "");
+        CPLFree(member);
+    }
+    return members;
+}
+
+// As the file has them, in a unit and calendar of its own. False: it lacks some of the values, or has them in another order.
+bool findTold(SliceStore& source, const BString& variable, const BString& name, const std::vector<double>& values, ToldDimension& told) {
+    const auto* const shown = source.FindVariable(variable);
+    const auto* const known = shown ? shown->FindDimension(name) : nullptr;
+    std::vector<double> stored;
+    for (size_t i = 0; known && i < known->values.size() && stored.size() < values.size(); ++i)
+        if (known->values[i] == values[stored.size()]) stored.push_back(known->stored[i]);
+    if (!known || stored.size() < values.size()) return false;
+    auto visitor = source.Visit();
+    visitor.Keep();
+    const GDALMDArray* const pixels = visitor.Dataset() ? visitor.Array(shown->path) : nullptr;
+    if (!pixels || known->index >= pixels->GetDimensionCount()) return false;
+    const auto& from = pixels->GetDimensions()[known->index];
+    const auto array = from->GetIndexingVariable();
+    told = {from->GetName(), from->GetType(), array ? String(array->GetUnit().c_str()).ToUtf8() : "", stored, {}, {}};
+    if (array && array->GetDataType().GetClass() == GEDTC_STRING) told.members = membersAt(*array, stored);
+    for (const char* const item : {"calendar", "standard_name", "long_name", "positive"})
+        if (array) told.texts.emplace_back(item, textOf(*array, item));
+    return true;
+}
+
+}
+
+SliceAxes::Array SliceAxes::makeNames(const std::string& name, const Dimension& dimension, const std::vector<std::string>& members) {
+    const size_t longest = std::ranges::max(members, {}, &std::string::size).size();
+    const Array array = MakeArray(name, {dimension}, GDALExtendedDataType::CreateString(isZarr ? longest + 1 : 0));
+    std::vector<const char*> texts;
+    for (const std::string& member : members) texts.push_back(member.c_str());
+    const GUInt64 start = 0;
+    const size_t count = texts.size();
+    return array && array->Write(&start, &count, nullptr, nullptr, GDALExtendedDataType::CreateString(), texts.data()) ? array : nullptr;
+}
+
+SliceAxes::Dimension SliceAxes::MakeDimension(const BString& variable, const BString& name, const std::vector<double>& values) {
+    Dimension& dimension = made[{String(name).ToUtf8(), values}];
+    if (dimension) return dimension;
+    ToldDimension told = describeComputed(name, values);
+    std::ranges::any_of(sources, [&](const auto& source) { return findTold(*source, variable, name, values, told); });
+    const std::string own = freeName(told.name);
+    const Dimension axis = root->CreateDimension(own, told.kind, "", values.size(), nullptr);
+    const Array array = told.members.empty() ? makeNumbers(own, {axis}, told.values) : makeNames(own, axis, told.members);
+    if (!array) return nullptr;
+    const bool isTime = name == L"StdTime";
+    array->SetUnit(told.unit);
+    putText(*array, "axis", isTime ? "T" : told.kind == GDAL_DIM_TYPE_VERTICAL ? "Z" : "");
+    for (const auto& [item, text] : told.texts) putText(*array, item, text);
+    if (isTime && textOf(*array, "standard_name").empty()) putText(*array, "standard_name", "time");
+    return dimension = axis;
+}
+
+SliceAxes::Dimension SliceAxes::makeAxis(bool isRows) {
+    const bool isGlobe = grid.reference && grid.reference->IsGeographic(), isMap = grid.reference && grid.reference->IsProjected();
+    const int32_t size = isRows ? grid.rows : grid.columns;
+    const double start = isRows ? grid.extent.ymax : grid.extent.xmin, end = isRows ? grid.extent.ymin : grid.extent.xmax;
+    const std::string name = freeName(isGlobe ? (isRows ? "lat" : "lon") : isRows ? "y" : "x");
+    const Dimension axis = root->CreateDimension(name, isRows ? GDAL_DIM_TYPE_HORIZONTAL_Y : GDAL_DIM_TYPE_HORIZONTAL_X, "", size, nullptr);
+    std::vector<double> centres;
+    for (int32_t i = 0; i < size; ++i) centres.push_back(start + (end - start) * (i + 0.5) / size);
+    const Array array = makeNumbers(name, {axis}, centres);
+    if (!array) return nullptr;
+    putText(*array, "axis", isRows ? "Y" : "X");
+    if (isGlobe) putText(*array, "standard_name", isRows ? "latitude" : "longitude");
+    if (isMap) putText(*array, "standard_name", isRows ? "projection_y_coordinate" : "projection_x_coordinate");
+    if (isGlobe) array->SetUnit(isRows ? "degrees_north" : "degrees_east");
+    if (isMap) {
+        const char* unit = nullptr;
+        const double metres = grid.reference->GetLinearUnits(&unit);
+        array->SetUnit(metres == 1 ? "m" : metres == 1000 ? "km" : std::fabs(metres - 1200.0 / 3937) < 1e-12 ? "US_survey_foot" : unit);
+    }
+    if (size > 1) return axis;
+    const std::string limits = freeName(name + "_bnds");  // one centre alone tells no size
+    if (!makeNumbers(limits, {axis, root->CreateDimension(freeName("nv"), "", "", 2, nullptr)}, {start, end})) return nullptr;
+    putText(*array, "bounds", limits);
+    return axis;
+}
+
+HRESULT SliceAxes::MakePlace(const BString& variable, Place& place) {
+    for (const auto& source : sources)
+        if (const auto* const own = source->FindVariable(variable))
+            if (const HRESULT copied = copyPlace(*source, *own, place); copied != S_FALSE) return copied;
+    Place& shown = places[""];
+    if (!shown.rows) shown = {makeAxis(true), makeAxis(false), "", ""};
+    place = shown;
+    return S_OK;
+}
+
+namespace {
+
+// Many files repeat the same positions for each time. Null: these change.
+SliceAxes::Array firstOfSame(const GDALMDArray& repeated) {
+    std::vector<double> known, next;
+    for (GUInt64 i = 0; i < repeated.GetDimensions()[0]->GetSize(); ++i, known.swap(next)) {
+        const SliceAxes::Array one = repeated.GetView(CPLSPrintf("[%d,...]", int(i)));
+        const std::vector<GUInt64> start(one->GetDimensionCount());
+        std::vector<size_t> count;
+        for (const auto& dimension : one->GetDimensions()) count.push_back(size_t(dimension->GetSize()));
+        next.resize(size_t(one->GetTotalElementsCount()));
+        const auto type = GDALExtendedDataType::Create(GDT_Float64);
+        if (!one->Read(start.data(), count.data(), nullptr, nullptr, type, next.data())) return nullptr;
+        if (i > 0 && std::memcmp(known.data(), next.data(), next.size() * sizeof(double)) != 0) return nullptr;
+    }
+    return repeated.GetView("[0,...]");
+}
+
+// Arrays that tell where each pixel of a grid lies. Null: the pixels move.
+SliceAxes::Coordinates coordinatesOf(GDALGroup& root, const GDALMDArray& pixels, const std::set<std::string>& grid) {
+    SliceAxes::Coordinates coordinates;
+    std::istringstream listed(textOf(pixels, "coordinates"));
+    for (std::string name; listed >> name;) {
+        const SliceAxes::Array one = root.ResolveMDArray(name, pixels.GetFullName());
+        const auto isOfGrid = [&](const SliceAxes::Dimension& dimension) { return grid.contains(dimension->GetFullName()); };
+        const SliceAxes::Dimensions dimensions = one ? one->GetDimensions() : SliceAxes::Dimensions();
+        const size_t others = !dimensions.empty() && !isOfGrid(dimensions[0]);
+        if (dimensions.size() == others || !std::all_of(dimensions.begin() + others, dimensions.end(), isOfGrid)) continue;
+        const SliceAxes::Array own = others ? firstOfSame(*one) : one;
+        if (own || STARTS_WITH_CI(one->GetUnit().c_str(), "degree")) coordinates.emplace_back(one->GetName(), own);
+    }
+    return coordinates;
+}
+
+}
+
+// Files may tell a place that no raster has: on uneven steps, for each pixel, on a turned globe. S_FALSE: the raster's own says it all.
+HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& variable, Place& place) {
+    auto visitor = source.Visit();
+    visitor.Keep();
+    const GDALMDArray* const pixels = visitor.Dataset() ? visitor.Array(variable.path) : nullptr;
+    if (!pixels || std::max(variable.x, variable.y) >= pixels->GetDimensionCount() || (variable.isPlaced && grid.reference)) return S_FALSE;
+    const auto group = visitor.Dataset()->GetRootGroup();
+    const Dimension rows = pixels->GetDimensions()[variable.y], columns = pixels->GetDimensions()[variable.x];
+    Place& known = places[rows->GetFullName() + columns->GetFullName()];
+    if (known.rows) {
+        place = known;
+        return S_OK;
+    }
+    const auto coordinates = coordinatesOf(*group, *pixels, {rows->GetFullName(), columns->GetFullName()});
+    const std::string mapping = textOf(*pixels, "grid_mapping");
+    const bool isUneven = !variable.isPlaced && rows->GetIndexingVariable() && columns->GetIndexingVariable();
+    if (coordinates.empty() && mapping.empty() && !isUneven) return S_FALSE;
+    if (std::ranges::find(coordinates, nullptr, &std::pair<std::string, Array>::second) != coordinates.end())
+        return reportFailure(E_INVALIDARG, source.Name(), "its pixels lie elsewhere in other slices: save each slice by itself");
+    const WKSEnvelope &own = source.place.native, &shown = grid.extent;
+    if (grid.columns != source.columns || grid.rows != source.rows || own.xmin != shown.xmin || own.ymin != shown.ymin
+        || own.xmax != shown.xmax || own.ymax != shown.ymax)
+        return reportFailure(E_INVALIDARG, source.Name(), "it tells the places of all its pixels, and not those of a part: save it whole");
+    // In Zarr, other programs do not open files with arrays that have no dimension.
+    const Array told = isZarr || mapping.empty() ? nullptr : group->ResolveMDArray(mapping, variable.path);
+    known = copyArrays(*visitor.Dataset(), {rows, columns}, coordinates, told);
+    known.isUpwards = variable.isUpwards && (!coordinates.empty() || rows->GetIndexingVariable());  // else nothing tells the order of rows
+    place = known;
+    return S_OK;
+}
+
+SliceAxes::Place SliceAxes::copyArrays(GDALDataset& file, const Dimensions& ofGrid, const Coordinates& coordinates,
+                                       const Array& mapping) {
+    std::map<std::string, Dimension> copies;
+    const auto copy = [&](const Array& from, const std::string& name) {
+        Dimensions dimensions;
+        for (const Dimension& dimension : from->GetDimensions()) dimensions.push_back(copies[dimension->GetFullName()]);
+        GUInt64 done = 0;
+        const Array to = MakeArray(name, dimensions, from->GetDataType());
+        return to && to->CopyFrom(&file, from.get(), false, done, from->GetTotalCopyCost(), goOn, nullptr);
+    };
+    for (const Dimension& from : ofGrid) {
+        const std::string name = freeName(from->GetName());
+        copies[from->GetFullName()] = root->CreateDimension(name, from->GetType(), from->GetDirection(), from->GetSize(), nullptr);
+        const Array positions = from->GetIndexingVariable();
+        if (positions && positions->GetDimensionCount() == 1 && !copy(positions, name)) return {};
+    }
+    Place place{copies[ofGrid[0]->GetFullName()], copies[ofGrid[1]->GetFullName()], "", ""};
+    for (const auto& [known, one] : coordinates) {
+        const std::string name = freeName(known);
+        if (!copy(one, name)) return {};
+        if (!place.coordinates.empty()) place.coordinates += ' ';
+        place.coordinates += name;
+    }
+    if (mapping && !copy(mapping, place.mapping = freeName(mapping->GetName()))) return {};
+    return place;
+}
+
+}

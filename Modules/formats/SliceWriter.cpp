@@ -1,0 +1,443 @@
+#include "Modules/formats/SliceWriter.h"
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <limits>
+#include <sstream>
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <unistd.h>
+#include "Modules/formats/SliceAxes.h"
+#include "Modules/raster/FileRasterDataset.h"
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "frame/frame.h"
+#include "paths/CreationOptions.h"
+#include "paths/ObjectGraph.h"
+#include "paths/PathStrings.h"
+#include "paths/UnfinishedFiles.h"
+#include "pixelops/pixelops.h"
+#include "raster/BasicRasterHelpers.h"
+#include "util/RasterDB.h"
+
+inline namespace tessarin {
+
+namespace {
+
+using Stores = std::vector<std::shared_ptr<SliceStore>>;
+
+Stores storesBelow(IRaster* raster) {  // through whatever functions it is seen
+    ComPtr<IRasterDataset> dataset;
+    ComPtr<IArray> below;
+    Stores stores;
+    const auto add = [&](IUnknown* source) {
+        const auto stored = query<IRasterDataset3>(source);
+        const auto* const file = dynamic_cast<FileRasterDataset*>(stored.get());
+        if (file && file->Slices()) stores.push_back(file->Slices());
+    };
+    if (const auto shown = query<IRaster2>(raster)) shown->get_RasterDataset(&dataset);
+    add(dataset.get());
+    if (const auto computed = query<IFunctionRasterDataset>(dataset)) computed->get_SourceDatasets(&below);
+    if (below) eachElement(below.get(), [&](int32_t, IUnknown* source) { add(source); });
+    return stores;
+}
+
+void copyTexts(SliceStore& source, GDALGroup& root) {  // of the file as a whole
+    auto visitor = source.Visit();
+    visitor.Keep();
+    for (const char* const name : {"title", "source", "institution"})
+        if (visitor.Dataset()) putText(root, name, textOf(*visitor.Dataset()->GetRootGroup(), name));
+}
+
+class SliceWriter {
+public:
+    SliceWriter(const GdalFormat& format, const std::string& path)
+        : format(format), path(path), shownPath(path.substr(0, path.find(unfinishedMark))) {}
+    HRESULT Look(IRaster* shown, IRasterStorageDef* definition);  // at all that is to be written
+    HRESULT Write();
+
+private:
+    struct Variable {
+        BString name;
+        std::string path;  // the same
+        std::vector<ComPtr<IMultidimensionalDefinition>> slices;
+        std::vector<std::pair<BString, std::vector<double>>> dimensions;  // the last one varies fastest
+        int32_t columns = 0, rows = 0;  // read and written at a time
+        SliceAxes::Array array;
+        bool isUpwards = false;  // its first row is the lowest
+    };
+
+    HRESULT refuse(const char* reason) const { return reportFailure(E_INVALIDARG, String(shownPath.c_str()), reason); }
+    HRESULT lookAtVariable(const BString& name);
+    void chooseBlocks(IRasterStorageDef* definition);
+    void chooseParts(Variable& variable) const;
+    template <class Use> HRESULT eachPart(const Variable& variable, Use&& use);  // use(plane, column, row, slice)
+    HRESULT findNoData();
+    GDALDatasetUniquePtr create() const;
+    bool takeRoom(size_t bytes) const;
+    HRESULT tryName() const;
+    std::string sharedGroup() const;  // "a/b/"; empty: the root
+    HRESULT createArrays(GDALDatasetUniquePtr& file);
+    HRESULT describe(const Variable& variable) const;
+    HRESULT writePixels(const Variable& variable);
+    HRESULT finishTexts() const;
+
+    const GdalFormat& format;
+    const std::string path, shownPath;
+    ComPtr<IRaster> raster;  // shows one slice after the other
+    ComPtr<IMultidimensionalInfo> info;
+    Stores sources;
+    std::vector<Variable> variables;
+    SliceAxes::Grid grid;
+    rstPixelType type = rstPixelUnknown;
+    Variant noData;
+    CPLStringList options;
+    bool hasBlocks = false;
+    int32_t blockColumns = 1, blockRows = 1;
+    RasterStatusHelper status;
+    int32_t position = 0;
+    size_t given = 0;  // bytes of pixels that were written
+};
+
+HRESULT SliceWriter::Look(IRaster* shown, IRasterStorageDef* definition) {
+    RETURN_IF_FAILED(CloneAs(shown, &raster));
+    const auto properties = query<IRasterProps>(raster);
+    ComPtr<IEnvelope> box;
+    ComPtr<ISpatialReference> map;
+    ComPtr<IStringArray> names;
+    Variant missing;
+    int32_t bands = 0, count = 0;
+    query<IRasterBandCollection>(raster)->get_Count(&bands);
+    if (bands != 1) return refuse("a slice holds one band: save each band by itself");
+    RETURN_IF_FAILED(properties->get_Width(&grid.columns));
+    RETURN_IF_FAILED(properties->get_Height(&grid.rows));
+    RETURN_IF_FAILED(properties->get_PixelType(&type));
+    RETURN_IF_FAILED(properties->get_Extent(&box));
+    RETURN_IF_FAILED(properties->get_SpatialReference(&map));
+    RETURN_IF_FAILED(properties->get_NoDataValue(missing.Out()));
+    RETURN_IF_FAILED(GetNoDataElement(missing, 0, noData));
+    if (!canHold(format, type)) return RASTER_E_PIXELTYPE;
+    uint8_t element[16];
+    if (!noData.IsNumeric() || !NoDataAs(noData, type, element)) noData = type < rstPixelF32 ? Variant() : Variant(NAN);
+    grid.extent = rasterobject::cornersOf(box.get());
+    OGRSpatialReference reference;
+    reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+    if (const std::string text = textOf(map.get()); !text.empty() && reference.importFromWkt(text.c_str()) == OGRERR_NONE)
+        grid.reference = reference;
+    sources = storesBelow(raster.get());
+    chooseBlocks(definition);
+    RETURN_IF_FAILED(query<IMultidimensionalRaster2>(raster)->get_MultidimensionalInfo(&info));
+    RETURN_IF_FAILED(info->GetVariableNames(&names));
+    RETURN_IF_FAILED(names->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        BString name;
+        RETURN_IF_FAILED(names->get_Element(i, &name));
+        RETURN_IF_FAILED(lookAtVariable(name));
+    }
+    return S_OK;
+}
+
+HRESULT SliceWriter::lookAtVariable(const BString& name) {
+    Variable variable;
+    variable.name = name;
+    variable.path = String(name).ToUtf8();
+    ComPtr<IArray> slices;
+    ComPtr<IStringArray> names;
+    int32_t count = 0;
+    RETURN_IF_FAILED(query<IMultidimensionalInfo3>(info)->GetVariableSlices(name, 0, &slices));
+    eachElement(slices.get(), [&](int32_t, IUnknown* slice) { variable.slices.push_back(query<IMultidimensionalDefinition>(slice)); });
+    RETURN_IF_FAILED(info->GetDimensionNames(name, &names));
+    RETURN_IF_FAILED(names->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        BString dimension;
+        ComPtr<IDoubleArray> list;
+        const double* values = nullptr;
+        int32_t size = 0;
+        RETURN_IF_FAILED(names->get_Element(i, &dimension));
+        RETURN_IF_FAILED(info->GetDimensionValues(dimension, name, &list, nullptr));
+        RETURN_IF_FAILED(list->GetData(&values, &size));
+        variable.dimensions.emplace_back(dimension, std::vector<double>(values, values + size));
+    }
+    chooseParts(variable);
+    variables.push_back(std::move(variable));
+    return S_OK;
+}
+
+// Storage blocks hold a part of one slice. Where the caller names no tiles, they cut it evenly; plain netCDF pixels need none.
+void SliceWriter::chooseBlocks(IRasterStorageDef* definition) {
+    VARIANT_BOOL isTiled = VARIANT_FALSE;
+    int32_t width = 0, height = 0;
+    BString own;
+    options = creationOptions(format, type, 1, definition);
+    definition->get_Tiled(&isTiled);
+    definition->get_CreationOptions(&own);
+    if (isTiled) definition->get_TileWidth(&width), definition->get_TileHeight(&height);
+    bool isSize = false;
+    for (const String& item : DelimitedList(own, L";,")) {  // "BLOCKSIZE=1,256,512": rows and columns are the last ones
+        const int32_t equals = item.Find(L'=');
+        if (equals >= 0) isSize = item.Left(equals).CompareNoCase(L"BLOCKSIZE") == 0;
+        if (isSize) height = equals < 0 ? width : 0, width = item.Mid(equals + 1).AsLong();
+    }
+    hasBlocks = width > 0 || format.traits.isFolder || !EQUAL(options.FetchNameValueDef("COMPRESS", "NONE"), "NONE");
+    if (!hasBlocks) return;
+    const auto cut = [](int32_t size, int32_t tile) {
+        return tile > 0 ? std::min(size, tile) : int32_t(std::ceil(size / std::ceil(size / 256.0)));
+    };
+    blockColumns = cut(grid.columns, width);
+    blockRows = cut(grid.rows, height);
+}
+
+// Whole storage blocks of both files, as far as all slices that one of the source holds fit into memory: each is unpacked and packed once.
+void SliceWriter::chooseParts(Variable& variable) const {
+    int32_t sourceColumns = 1, sourceRows = 1;
+    size_t together = 1;
+    for (const auto& source : sources)
+        if (const auto* const own = source->FindVariable(variable.name)) {
+            sourceColumns = source->blockColumns, sourceRows = source->blockRows;
+            together = std::min(source->SlicesTogether(*own), variable.slices.size());
+            break;
+        }
+    const int64_t room = int64_t(SliceStore::mostRead / size_t(bytesPerPixel(type)) / together);  // in pixels
+    if (int64_t(sourceColumns) * sourceRows > room) sourceColumns = sourceRows = 1;
+    const auto whole = [](int64_t most, int32_t source, int32_t own, int32_t size) {
+        const int32_t unit = (source + own - 1) / own * own;
+        return int32_t(std::min<int64_t>(size, std::max<int64_t>(most / unit, 1) * unit));
+    };
+    variable.columns = whole(room / std::max(sourceRows, blockRows), sourceColumns, blockColumns, grid.columns);
+    variable.rows = whole(room / variable.columns, sourceRows, blockRows, grid.rows);
+}
+
+template <class Use> HRESULT SliceWriter::eachPart(const Variable& variable, Use&& use) {
+    const auto cube = query<IMultidimensionalRaster>(raster);
+    ComPtr<IPixelBlock> block;
+    for (int32_t row = 0; row < grid.rows; row += variable.rows)
+        for (int32_t column = 0; column < grid.columns; column += variable.columns) {
+            const int32_t width = std::min(variable.columns, grid.columns - column), height = std::min(variable.rows, grid.rows - row);
+            ComPtr<IPnt> corner;
+            RETURN_IF_FAILED(rasterobject::makePnt(column, row, corner));
+            RETURN_IF_FAILED(rasterobject::reuseBlock({1, width, height, type}, block));
+            for (size_t slice = 0; slice < variable.slices.size(); ++slice) {
+                if (status.FirePosition(++position) != S_OK) return RASTER_E_CANCELLED;
+                RETURN_IF_FAILED(cube->putref_MultidimensionalDefinition(variable.slices[slice].get()));
+                RETURN_IF_FAILED(raster->Read(corner.get(), block.get()));
+                RETURN_IF_FAILED(use(planeOf(block.get(), 0), column, row, slice));
+            }
+        }
+    return S_OK;
+}
+
+// Missing pixels need a value that no other has: the lowest of a signed type, the highest of another, or one near it. Those of 32 bits are
+// looked for by their upper half. Where all are taken, pixels get a wider type.
+HRESULT SliceWriter::findNoData() {
+    HRESULT result = S_OK;
+    visitElementType(type, [&](auto pixel) {
+        using Pixel = decltype(pixel);
+        if constexpr (std::is_integral_v<Pixel>) {
+            constexpr int64_t first = std::is_signed_v<Pixel> ? std::numeric_limits<Pixel>::min() : std::numeric_limits<Pixel>::max();
+            constexpr int shift = sizeof(Pixel) > 2 ? 16 : 0;
+            std::vector<bool> taken(size_t(1) << std::min<size_t>(16, 8 * sizeof(Pixel)));
+            bool isAnyMissing = false;
+            const auto take = [&](const PixelPlane& plane, int32_t, int32_t, size_t) {
+                for (size_t i = 0; i < plane.count(); ++i)
+                    if (plane.isValid(i)) taken[size_t(std::abs(plane.as<Pixel>()[i] - first) >> shift)] = true;
+                    else isAnyMissing = true;
+                return S_OK;
+            };
+            for (size_t i = 0; i < variables.size() && SUCCEEDED(result); ++i) result = eachPart(variables[i], take);
+            const int64_t free = (std::ranges::find(taken, false) - taken.begin()) << shift;
+            if (std::ranges::find(taken, false) != taken.end()) noData = Variant(double(first < 0 ? first + free : first - free));
+            else if (isAnyMissing) {
+                type = sizeof(Pixel) == 1 ? rstPixelS16 : sizeof(Pixel) == 2 ? rstPixelS32 : rstPixelF64;
+                noData = Variant(sizeof(Pixel) == 1 ? -32768.0 : sizeof(Pixel) == 2 ? -2147483648.0 : double(NAN));
+            }
+        }
+    });
+    return FAILED(result) ? result : query<IRasterProps>(raster)->put_PixelType(type);
+}
+
+GDALDatasetUniquePtr SliceWriter::create() const {
+    std::filesystem::remove_all(path);
+    CPLStringList own;
+    for (const char* const name : {"FORMAT", "CONVENTIONS", "CREATE_ZMETADATA"}) own.SetNameValue(name, options.FetchNameValue(name));
+    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(format.driver);
+    return GDALDatasetUniquePtr(driver->CreateMultiDimensional(path.c_str(), nullptr, own.List()));
+}
+
+// HDF5 ends the program where it could not close a file, and holds back some of what it was given: it must not meet a full disk or a quota.
+// False: there is no room for that much more.
+bool SliceWriter::takeRoom(size_t bytes) const {
+    if (format.traits.isFolder) return true;
+    constexpr off_t heldBack = 32 << 20;
+    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
+    if (file < 0) return errno != ENOSPC && errno != EDQUOT;  // else GDAL will say why
+    const off_t size = lseek(file, 0, SEEK_END), wanted = size + std::min(size, heldBack) + off_t(bytes) + 65536;
+    rlimit most;
+    const bool isAllowed = getrlimit(RLIMIT_FSIZE, &most) != 0 || rlim_t(wanted) < most.rlim_cur;
+    const bool isTaken = fallocate(file, FALLOC_FL_KEEP_SIZE, 0, wanted) == 0 || (errno != ENOSPC && errno != EDQUOT);
+    close(file);
+    return isAllowed && isTaken;
+}
+
+// Other programs look there for the places and times of pixels.
+std::string SliceWriter::sharedGroup() const {
+    std::string shared = variables.empty() ? "" : variables[0].path;
+    for (const Variable& variable : variables) shared.erase(std::ranges::mismatch(shared, variable.path).in1, shared.end());
+    return shared.substr(0, shared.rfind('/') + 1);
+}
+
+HRESULT SliceWriter::createArrays(GDALDatasetUniquePtr& file) {
+    const GdalErrors errors;
+    file = create();
+    const auto root = file ? file->GetRootGroup() : nullptr;
+    if (!root) return errors.Failure(shownPath);
+    if (!sources.empty()) copyTexts(*sources[0], *root);
+    const std::string folder = sharedGroup();
+    std::string rest = folder;
+    const auto group = makeGroups(root, rest, format.traits.isFolder);
+    if (!group) return errors.Failure(shownPath);
+    std::set<std::string> names;
+    for (const Variable& variable : variables) names.insert(variable.path.substr(folder.size()));
+    SliceAxes axes(group, format.traits.isFolder, grid, sources, names);
+    for (Variable& variable : variables) {
+        SliceAxes::Place place;
+        SliceAxes::Dimensions dimensions;
+        RETURN_IF_FAILED(axes.MakePlace(variable.name, place));
+        for (const auto& [name, values] : variable.dimensions) dimensions.push_back(axes.MakeDimension(variable.name, name, values));
+        std::string block;
+        for (size_t i = 0; i < dimensions.size(); ++i) block += "1,";
+        options.SetNameValue("BLOCKSIZE", hasBlocks ? CPLSPrintf("%s%d,%d", block.c_str(), blockRows, blockColumns) : nullptr);
+        dimensions.insert(dimensions.end(), {place.rows, place.columns});
+        variable.isUpwards = place.isUpwards;
+        variable.array = axes.MakeArray(variable.path.substr(folder.size()), dimensions,
+                                        GDALExtendedDataType::Create(gdalPixels(type).type), options.List());
+        if (!variable.array) return errors.Failure(shownPath);
+        putText(*variable.array, "coordinates", place.coordinates);
+        putText(*variable.array, "grid_mapping", place.mapping);
+        RETURN_IF_FAILED(describe(variable));  // netCDF takes the value of missing pixels before anything else is written
+    }
+    return S_OK;
+}
+
+HRESULT SliceWriter::describe(const Variable& variable) const {
+    ComPtr<IPropertySet> told;
+    RETURN_IF_FAILED(info->GetVariableInfo(variable.name, &told));
+    const auto get = [&](const wchar_t* name) {
+        Variant value;
+        told->GetProperty(BString(name), value.Out());
+        return value;
+    };
+    for (const char* const name : {"units", "long_name", "standard_name"})
+        if (const Variant text = get(String(name)); text.IsText()) putText(*variable.array, name, String(text.Text()).ToUtf8());
+    if (const Variant scale = get(RasterDB::c_name_Scale); scale.IsNumeric()) variable.array->SetScale(double(scale));
+    if (const Variant offset = get(RasterDB::c_name_Offset); offset.IsNumeric()) variable.array->SetOffset(double(offset));
+    if (grid.reference) variable.array->SetSpatialRef(&*grid.reference);
+    if (noData.IsNumeric()) variable.array->SetNoDataValue(double(noData));
+    return S_OK;
+}
+
+HRESULT SliceWriter::writePixels(const Variable& variable) {
+    const size_t pixel = size_t(bytesPerPixel(type));
+    if (!hasBlocks && !takeRoom(size_t(variable.array->GetTotalElementsCount()) * pixel)) return STG_E_MEDIUMFULL;
+    const size_t mostHeld = variables.size() * (64 << 20);  // of storage blocks, before they are packed
+    return eachPart(variable, [&](const PixelPlane& plane, int32_t column, int32_t row, size_t slice) -> HRESULT {
+        std::vector<GUInt64> start{GUInt64(variable.isUpwards ? grid.rows - row - plane.height : row), GUInt64(column)};
+        std::vector<size_t> count(variable.dimensions.size(), 1);
+        for (size_t i = variable.dimensions.size(); i-- > 0; slice /= variable.dimensions[i].second.size())
+            start.insert(start.begin(), slice % variable.dimensions[i].second.size());
+        count.insert(count.end(), {size_t(plane.height), size_t(plane.width)});
+        if (noData.IsNumeric()) Mask(plane.mask, plane.data, type, noData, int32_t(plane.count()));
+        const size_t line = size_t(plane.width) * pixel;
+        uint8_t* const pixels = plane.as<uint8_t>();
+        for (size_t top = 0, bottom = size_t(plane.height) - 1; variable.isUpwards && top < bottom; ++top, --bottom)
+            std::swap_ranges(pixels + top * line, pixels + (top + 1) * line, pixels + bottom * line);
+        given += line * size_t(plane.height);
+        if (hasBlocks && !takeRoom(std::min(given, mostHeld))) return STG_E_MEDIUMFULL;
+        const GdalErrors errors;
+        const bool isWritten = variable.array->Write(start.data(), count.data(), nullptr, nullptr, variable.array->GetDataType(), pixels);
+        return isWritten ? errors.WriteResult(shownPath) : errors.Failure(shownPath);
+    });
+}
+
+// A name that GDAL takes for another format's is found out before there are pixels.
+HRESULT SliceWriter::tryName() const {
+    const int64_t positions = grid.reference ? grid.columns + grid.rows : 2 * int64_t(grid.columns) * grid.rows;  // maybe of each pixel
+    if (!takeRoom(size_t(positions) * sizeof(double))) return STG_E_MEDIUMFULL;
+    const GdalErrors errors;
+    create().reset();
+    const GDALDriverH found = GDALIdentifyDriverEx(path.c_str(), GDAL_OF_MULTIDIM_RASTER, nullptr, nullptr);
+    if (errors.Any()) return errors.Failure(shownPath);
+    return found && EQUAL(GDALGetDescription(found), format.driver) ? S_OK : refuse("it would not be opened under such a name: let that end in .nc");
+}
+
+// In Zarr, GDAL doesn't see that a full disk takes a part of a text, and other programs read only ASCII.
+HRESULT SliceWriter::finishTexts() const {
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(path)) {
+        if (!entry.path().filename().native().starts_with(".z")) continue;
+        std::stringstream written;
+        written << std::ifstream(entry.path()).rdbuf();
+        if (!CPLJSONDocument().LoadMemory(written.str())) return STG_E_MEDIUMFULL;
+        std::ofstream file(entry.path());
+        for (const char16_t unit : ToUtf16(String(written.str().c_str())))
+            if (unit < 128) file << char(unit);
+            else file << CPLSPrintf("\\u%04x", unsigned(unit));
+        if (!file.flush()) return STG_E_MEDIUMFULL;
+    }
+    return S_OK;
+}
+
+HRESULT SliceWriter::Write() {
+    std::vector<std::unique_ptr<SliceStore::Sequence>> sequences;
+    for (const auto& source : sources) sequences.push_back(std::make_unique<SliceStore::Sequence>(source));
+    double parts = 0;
+    for (const Variable& variable : variables)
+        parts += double(variable.slices.size()) * ((grid.rows - 1) / variable.rows + 1) * ((grid.columns - 1) / variable.columns + 1);
+    status.FireStart(0, saturated<int32_t>(noData.IsEmpty() ? 2 * parts : parts));
+    RETURN_IF_FAILED(tryName());
+    if (noData.IsEmpty()) RETURN_IF_FAILED(findNoData());
+    GDALDatasetUniquePtr file;
+    RETURN_IF_FAILED(createArrays(file));
+    for (const Variable& variable : variables) RETURN_IF_FAILED(writePixels(variable));
+    const GdalErrors errors;
+    variables.clear();
+    file.reset();  // the last bytes are written here
+    RETURN_IF_FAILED(errors.WriteResult(shownPath));
+    if (format.traits.isFolder) return finishTexts();
+    std::filesystem::resize_file(path, std::filesystem::file_size(path));  // what it had taken beyond its end
+    return S_OK;
+}
+
+}
+
+bool savesAllSlices(IRaster* raster, const GdalFormat* format, IRasterStorageDef* definition) {
+    BString options;
+    ComPtr<IMultidimensionalInfo> info;
+    const auto cube = query<IMultidimensionalRaster2>(raster);
+    return cube && format && format->traits.hasVariables && definition && definition->get_CreationOptions(&options) == S_OK
+           && RasterUtil::GetOption(options, L"ProcessAsMultidimensional", 0) != 0 && cube->get_MultidimensionalInfo(&info) == S_OK;
+}
+
+HRESULT saveSlices(IRaster* raster, const GdalFormat& format, const String& name, IRasterStorageDef* definition, IWorkspace* workspace,
+                   bool isPermanent, IRasterDataset** dataset) {
+    norvWorkspaceType kind = norvWorkspaceLocalDatabase;
+    BString folder;
+    const auto opener = query<IRasterWorkspace>(workspace);
+    if (!opener || workspace->get_Type(&kind) < 0 || kind != norvWorkspaceFolder)
+        return reportFailure(E_NOTIMPL, name, "a file with several slices is saved into a folder");
+    RETURN_IF_FAILED(workspace->get_PathName(&folder));
+    prepareGdal();
+    const std::string path = ExactHostPath(PathIsRelativeW(name) ? AppendFile(folder, name) : name);
+    if (std::filesystem::exists(path)) return DATASET_E_EXISTS;
+    const LibraryMessages messages;  // also what GDAL says of a file that is given up
+    SliceWriter writer(format, path);
+    HRESULT result = writer.Look(raster, definition);
+    if (SUCCEEDED(result)) result = writer.Write();
+    if (SUCCEEDED(result)) result = opener->OpenRasterDataset(BString(name), dataset);
+    const auto file = SUCCEEDED(result) && !isPermanent ? query<IRasterDatasetPrivate>(*dataset) : nullptr;
+    if (file) file->put_Permanent(VARIANT_FALSE);
+    std::error_code none;
+    if (FAILED(result)) std::filesystem::remove_all(path, none);
+    return result;
+}
+
+}
