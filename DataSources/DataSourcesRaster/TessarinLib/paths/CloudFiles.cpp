@@ -48,9 +48,10 @@ String localCopyOf(const wchar_t* origin, const wchar_t* object) {
 }
 
 HRESULT fetchCopy(IRasterCloudStorage* storage, const BString& object, const String& local) {
-    const String part = GenerateFileName(FileSystemPath(local).GetPath(false), L"part", L"");
-    const HRESULT downloaded = storage->DownloadFile(object, BString(part), 0);
+    const String folder = FileSystemPath(local).GetPath(false), part = GenerateFileName(folder, L"part", L"");
     std::error_code failure;
+    std::filesystem::create_directories(HostPath(folder), failure);  // the store's way fails when another thread makes them, too
+    const HRESULT downloaded = storage->DownloadFile(object, BString(part), 0);
     if (SUCCEEDED(downloaded)) std::filesystem::rename(HostPath(part), HostPath(local), failure);
     if (SUCCEEDED(downloaded) && !failure) return S_OK;
     DeleteFileW(part);

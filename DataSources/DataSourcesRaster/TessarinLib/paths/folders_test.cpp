@@ -1,9 +1,12 @@
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <latch>
 #include <locale>
 #include <set>
+#include <thread>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "paths/CloudFiles.h"
@@ -137,6 +140,27 @@ TEST_F(CloudFolder, FilesGoBothWays) {
     EXPECT_TRUE(RasterUtil::MoveFileHelper(text(object), text(folder / "moved.txt")));
     EXPECT_FALSE(std::filesystem::exists(folder / "bucket/dir/a.txt"));
     EXPECT_EQ(contentOf(folder / "moved.txt"), "new");
+}
+
+TEST_F(CloudFolder, ThreadsFetchAtOnce) {
+    const std::filesystem::path object = "a/b/c/d/e/f/g.txt";
+    std::filesystem::create_directories((folder / "bucket" / object).parent_path());
+    std::ofstream(folder / "bucket" / object) << "new";
+    for (int round = 0; round < 10; ++round) {  // the folders of the copy are new each time
+        std::filesystem::remove_all(folder / "temp");
+        std::filesystem::create_directory(folder / "temp");
+        std::latch start(8);
+        std::atomic<int> fetched = 0;
+        std::vector<std::jthread> threads(8);
+        for (std::jthread& thread : threads)
+            thread = std::jthread([&] {
+                BString local;
+                start.arrive_and_wait();
+                fetched += RasterUtil::DownloadCloudFileToTemp(text(folder / "store.ywq" / object), &local) == S_OK;
+            });
+        threads.clear();
+        ASSERT_EQ(fetched, 8);
+    }
 }
 
 // A store may lack parts that it had the last time.
