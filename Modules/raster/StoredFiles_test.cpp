@@ -968,6 +968,7 @@ TEST(StoredFiles, PackedValuesKeepTheirMeaning) {
         array->SetScale(0.01);
         array->SetOffset(250);
         array->SetUnit("K");
+        root->CreateMDArray("rain", axes, GDALExtendedDataType::Create(GDT_Int16), nullptr)->SetUnit("mm");
     }
     for (const char* source : {"plain.tif", "cube.nc"}) {
         const auto raster = fullRaster(openDataset(folder / source).get());
@@ -988,6 +989,16 @@ TEST(StoredFiles, PackedValuesKeepTheirMeaning) {
         ComPtr<IFunctionRasterDataset> computed;
         check(CreateFunctionDataset(function, openDataset(folder / "plain.tif").get(), nullptr, &computed));
         EXPECT_EQ(packingOf(computed.get()), expected);
+    }
+    {
+        ComPtr<IFunctionRasterDataset> computed;
+        ComPtr<IMultidimensionalDefinition> rain;
+        check(CreateFunctionDataset(CLSID_IdentityFunction, fullRaster(openDataset(folder / "cube.nc").get()).get(), nullptr, &computed));
+        const auto shown = query<IMultidimensionalRaster2>(fullRaster(computed.get()));
+        EXPECT_EQ(packingOf(shown.get()), wanted);
+        check(shown->get_Slice(2, &rain));
+        check(shown->putref_MultidimensionalDefinition(rain.get()));
+        EXPECT_EQ(packingOf(shown.get()), std::tuple(1.0, 0.0, std::wstring(L"mm")));
     }
     {
         const auto opened = openDataset(folder / "plain.tif");

@@ -269,10 +269,11 @@ HRESULT FunctionRasterDataset::describeVariables() {
     std::vector<BString> names{RasterDB::c_name_Scale, RasterDB::c_name_Offset, RasterDB::c_name_Units};
     std::erase_if(names, [&](const BString& name) {
         Variant value;
-        return !info || !properties || properties->GetBandProperty(name, 0, value.Out()) != S_OK || !value.IsEmpty();
+        return !info || !properties || properties->GetBandProperty(name, 0, value.Out()) != S_OK
+               || (!value.IsEmpty() && value == ofFirstVariable(name));
     });
-    if (names.empty()) return S_OK;
-    const auto own = cloneOf(info);  // the input's stays as it is
+    const auto own = names.empty() ? nullptr : cloneOf(info);  // the input's stays as it is
+    if (!own) return S_OK;
     ComPtr<IStringArray> variables;
     int32_t count = 0;
     RETURN_IF_FAILED(own->GetVariableNames(&variables));
@@ -463,6 +464,18 @@ ComPtr<IMultidimensionalInfo> FunctionRasterDataset::slices() const {
     ComPtr<IMultidimensionalInfo> info;
     if (const auto storage = query<IRasterInfoStorage>(output)) storage->get_MultidimensionalInfo(&info);
     return info;
+}
+
+Variant FunctionRasterDataset::ofFirstVariable(BSTR name) const {
+    const ComPtr<IMultidimensionalInfo> info = slices();
+    ComPtr<IStringArray> variables;
+    ComPtr<IPropertySet> description;
+    BString first;
+    Variant value;
+    if (info && info->GetVariableNames(&variables) == S_OK && variables->get_Element(0, &first) == S_OK
+        && info->GetVariableInfo(first, &description) == S_OK)
+        description->GetProperty(name, value.Out());
+    return value;
 }
 
 HRESULT FunctionRasterDataset::putref_MultidimensionalInfo(IMultidimensionalInfo*) { return E_NOTIMPL; }

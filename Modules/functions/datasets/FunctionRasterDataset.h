@@ -179,6 +179,7 @@ private:
     void fitBands(int32_t count);
     String nameOfBand(int32_t band);
     ComPtr<IMultidimensionalInfo> slices() const;
+    Variant ofFirstVariable(BSTR name) const;  // which is what functions tell of inputs with several; empty: nothing
 
     HRESULT findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const;
     HRESULT read(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bandIndexes, IPixelBlock* block);

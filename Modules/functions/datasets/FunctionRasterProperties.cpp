@@ -163,8 +163,10 @@ HRESULT FunctionRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* 
     if (const auto own = bandProperties(band, false); own && take(own->GetProperty(key, value), value)) return S_OK;
     const bool isBandName = isName(key, RasterDB::c_name_BandName);
     if (!(isBandName && datasetsNaming)
-        && take(RasterKeyPropertiesHelper::GetBandProperty(content->function.get(), content->arguments.get(), key, band, value), value))
-        return S_OK;
+        && take(RasterKeyPropertiesHelper::GetBandProperty(content->function.get(), content->arguments.get(), key, band, value), value)) {
+        if (Variant(*value) != ofFirstVariable(key)) return S_OK;
+        VariantClear(value);  // rasters know which variable they show
+    }
     if (!isBandName) return BasicRasterDataset::GetBandProperty(key, band, value);
     BString bandName;
     bands[band]->get_Bandname(&bandName);
