@@ -8,8 +8,8 @@
 
 inline namespace tessarin {
 
-// Base of the raster functions. A derived class overrides Bind: it prepares its arguments, opens its inputs, decides on the place of its
-// output and writes the description of that onto the helper's raster information; Read overrides then compute pixels from the inputs. The
+// Base of the raster functions. A derived class has its GetClassID and overrides Bind: it prepares its arguments, opens its inputs, places
+// its output and writes the description of it onto the helper's raster information; Read overrides then compute pixels from the inputs. The
 // helper reads the input and answers for a function that changes nothing. Copies share the arguments, the helper and the key properties.
 // Read gets the grid that the caller looks at: what a filter of 5 x 5 pixels shows depends on the zoom, unless its output is saved first.
 class TESSARIN_API BasicFunction
