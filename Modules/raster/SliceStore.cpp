@@ -116,6 +116,7 @@ bool findCell(const GDALDimension& dimension, FileAxes& axes, double& centre, do
 }
 
 // Gaussian latitudes, and positions in single precision, stray from even steps by a few hundredths of one.
+// GDAL 3.13 would remember the steps by the file's name, also when another file has taken its place.
 bool findSteps(const std::vector<double>& positions, double& start, double& step) {
     start = positions.front(), step = (positions.back() - start) / double(positions.size() - 1);
     for (size_t i = 0; i < positions.size(); ++i)
@@ -130,10 +131,8 @@ bool findPlace(const GDALMDArray& array, size_t x, size_t y, FileAxes& axes, dou
     double left = 0, width = 0, top = 0, height = 0;
     if (!hasPositions(axis.get()) || !hasPositions(rows.get())) return false;
     std::vector<double> longitudes = valuesOf(*dimensions[x], axis.get());
-    if (!rows->IsRegularlySpaced(top, height) && !findSteps(valuesOf(*dimensions[y], rows.get()), top, height)
-        && !findCell(*dimensions[y], axes, top, height))
-        return false;
-    if (!axis->IsRegularlySpaced(left, width) && !findSteps(longitudes, left, width) && !findCell(*dimensions[x], axes, left, width)) {
+    if (!findSteps(valuesOf(*dimensions[y], rows.get()), top, height) && !findCell(*dimensions[y], axes, top, height)) return false;
+    if (!findSteps(longitudes, left, width) && !findCell(*dimensions[x], axes, left, width)) {
         const auto last = std::adjacent_find(longitudes.begin(), longitudes.end(), std::greater<>());
         if (last == longitudes.end()) return false;
         std::for_each(longitudes.begin(), last + 1, [](double& longitude) { longitude -= 360; });
