@@ -9,6 +9,7 @@
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include "Modules/testing/patientTracker.h"
 #include "Modules/testing/testing.h"
 
 inline namespace tessarin {
@@ -345,21 +346,12 @@ TEST(SavedSlices, KeepGapsAmongBytesOfAllValues) {
 }
 
 TEST(SavedSlices, LeaveNothingWhenCancelled) {
-    class Tracker final : public ComObject<Tracker, ITrackCancel> {
-    public:
-        explicit Tracker(int32_t patience) : patience(patience) {}
-        HRESULT Continue(VARIANT_BOOL* goOn) override { return answer(patience-- > 0, goOn); }
-        HRESULT get_Progressor(IUnknown** progressor) override { return answer(ComPtr<IUnknown>(), progressor); }
-        HRESULT put_Progressor(IUnknown*) override { return S_OK; }
-    private:
-        int32_t patience;
-    };
     const TemporaryFolder folder;
     makeCube(folder / "cube.nc");
     const auto raster = fullRaster(openDataset(folder / "cube.nc").get());
     std::set<HRESULT> results;
     for (int32_t patience = 0; !results.contains(S_OK); ++patience) {
-        const auto tracker = makeObject<Tracker>(patience);
+        const auto tracker = makeObject<PatientTracker>(patience);
         const ScopedOperation operation(tracker.get());
         results.insert(saveAll(raster, folder / "a.nc", L"NetCDF"));
         EXPECT_EQ(std::filesystem::exists(folder / "a.nc"), results.contains(S_OK)) << patience;

@@ -13,6 +13,7 @@
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
 #include "Modules/testing/OtherProcess.h"
+#include "Modules/testing/patientTracker.h"
 #include "Modules/testing/testing.h"
 #include "pixelops/attributeTables.h"
 #include "pixelops/noData.h"
@@ -1240,20 +1241,11 @@ TEST(StoredFiles, AreSavedByForkedProcessesToo) {
 
 // Whatever was being done at that moment, pyramids included.
 TEST(StoredFiles, CancelledSavesSaySoAndLeaveNothing) {
-    class Tracker final : public ComObject<Tracker, ITrackCancel> {
-    public:
-        explicit Tracker(int32_t patience) : patience(patience) {}
-        HRESULT Continue(VARIANT_BOOL* goOn) override { return answer(patience-- > 0, goOn); }
-        HRESULT get_Progressor(IUnknown** progressor) override { return answer(ComPtr<IUnknown>(), progressor); }
-        HRESULT put_Progressor(IUnknown*) override { return S_OK; }
-    private:
-        std::atomic<int32_t> patience;
-    };
     const auto raster = makeRaster({.columns = 600, .rows = 600});
     HRESULT result = RASTER_E_CANCELLED;
     for (int32_t patience = 0; result == RASTER_E_CANCELLED; ++patience) {
         const TemporaryFolder folder;
-        const auto tracker = makeObject<Tracker>(patience);
+        const auto tracker = makeObject<PatientTracker>(patience);
         const ScopedOperation operation(tracker.get());
         result = save(raster.get(), folder, "a.tif", L"COG");
         EXPECT_EQ(std::filesystem::is_empty(folder.path()), result != S_OK) << patience;
