@@ -2,7 +2,7 @@
 #include <algorithm>
 #include "Modules/multidimensional/selections.h"
 #include "objects/property/fields.h"
-#include "objects/raster/RasterInfo.h"
+#include "objects/raster/RasterInfoObject.h"
 #include "pixelops/pixelops.h"
 #include "raster/raster.h"
 

@@ -8,8 +8,7 @@ using namespace testing_support;
 TEST(RasterInfoBuilder, DescribesDatasetsBandsAndRasters) {
     const auto dataset = makeDataset(
         {.columns = 4, .rows = 2, .bands = 2, .type = rstPixelS16, .noData = -1, .left = 10, .bottom = 20, .cellSize = 5, .wkid = 3857});
-    ComPtr<IRasterBand> band;
-    ASSERT_EQ(query<IRasterBandCollection>(dataset)->Item(1, &band), S_OK);
+    const auto band = bandOf(dataset, 1);
     const auto window = fullRaster(dataset.get());
     query<IRasterProps>(window)->put_Extent(makeEnvelope(10, 25, 20, 30).get());
     query<IRasterProps>(window)->put_Width(4);

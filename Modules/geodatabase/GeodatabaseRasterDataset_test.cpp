@@ -30,12 +30,6 @@ std::string extentOf(const ComPtr<IRasterDataset>& dataset) {
     return extentText(extent.get());
 }
 
-ComPtr<IRasterBand> bandOf(const ComPtr<IRasterDataset>& dataset, int32_t index = 0) {
-    ComPtr<IRasterBand> band;
-    check(query<IRasterBandCollection>(dataset)->Item(index, &band));
-    return band;
-}
-
 struct GeodatabaseRasters : testing::Test {
     TemporaryFolder folder;
     ComPtr<IWorkspace> workspace = makeGeodatabase(folder.path());

@@ -34,12 +34,6 @@ struct Rasters : testing::TestWithParam<const wchar_t*> {  // the format
     }
 };
 
-ComPtr<IRasterBand> bandOf(const ComPtr<IRasterDataset>& dataset, int32_t index = 0) {
-    ComPtr<IRasterBand> band;
-    check(need<IRasterBandCollection>(dataset)->Item(index, &band));
-    return band;
-}
-
 std::string noDataOf(const ComPtr<IRasterDataset>& dataset, int32_t band) {
     Variant value;
     need<IRasterProps>(bandOf(dataset, band))->get_NoDataValue(value.Out());

@@ -44,9 +44,8 @@ ComPtr<IRasterDataset> save(const ComPtr<IWorkspace>& workspace, const ComPtr<IR
 
 // Empty when the raster is whole: one value everywhere, but for what was never covered, and its NoData value.
 std::string whatIsWrong(const ComPtr<IRasterDataset>& dataset, double value, bool asLevels) {
-    ComPtr<IRasterBand> band;
     Variant noData;
-    check(need<IRasterBandCollection>(dataset)->Item(0, &band));
+    const auto band = bandOf(dataset);
     need<IRasterProps>(band)->get_NoDataValue(noData.Out());
     if (!noData.IsNumeric() || double(noData) != -1) return "NoData value";
     const auto raster = fullRaster(dataset.get());
@@ -162,9 +161,8 @@ TEST_F(SharedRasters, AreMeasuredWhileAnotherProcessChangesThem) {
     writer.await();
     const auto workspace = openDatabase();
     const auto hasStatistics = [](const ComPtr<IRasterDataset>& dataset) {
-        ComPtr<IRasterBand> band;
         VARIANT_BOOL has = VARIANT_FALSE;
-        check(need<IRasterBandCollection>(dataset)->Item(0, &band));
+        const auto band = bandOf(dataset);
         band->HasStatistics(&has);
         return has != VARIANT_FALSE;
     };

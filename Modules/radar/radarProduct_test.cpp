@@ -424,9 +424,8 @@ TEST(CapellaProduct, CarriesItsSupportData) {
     makeFile(folder / "b.tif", {.bands = 2});
     write(folder / "b_extended.json", metadata);
     write(folder / "b.stac.json", R"({"properties": {"sar:polarizations": ["HH", "HV"]}})");
-    ComPtr<IRasterBand> second;
     BString name;
-    check(need<IRasterBandCollection>(fullRaster(openDataset(folder / "b.tif").get()))->Item(1, &second));
+    const auto second = bandOf(fullRaster(openDataset(folder / "b.tif").get()), 1);
     check(second->get_Bandname(&name));
     EXPECT_EQ(String(name).ToUtf8(), "HV");
     for (const std::string& damaged : {metadata.substr(0, 200), std::string(R"({"collect": )") + std::string(100000, '[')}) {

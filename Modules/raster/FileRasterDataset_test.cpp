@@ -34,12 +34,6 @@ std::string extentOf(IUnknown* dataset) {
     return extentText(extent.get());
 }
 
-ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index = 0) {
-    ComPtr<IRasterBand> band;
-    EXPECT_EQ(query<IRasterBandCollection>(dataset)->Item(index, &band), S_OK);
-    return band;
-}
-
 // A picture with control points where the columns and rows cross. `ground` tells the longitude and latitude of each.
 ComPtr<IRasterDataset> makePinned(const std::filesystem::path& path, int32_t width, int32_t height, const std::vector<double>& columns,
                                   const std::vector<double>& rows, const std::function<WKSPoint(double column, double row)>& ground) {

@@ -225,9 +225,8 @@ TEST(FileRasterFaults, SaysWhichFileIsDamaged) {
             <SrcRect xOff="0" yOff="0" xSize="9" ySize="9"/><DstRect xOff="9000" yOff="9000" xSize="9" ySize="9"/></SimpleSource></VRTRasterBand></VRTDataset>)";
     };
     describe("hole.vrt", "0, 1, 0, 0, 0, -1");  // any of the threads that count may meet the hole
-    ComPtr<IRasterBand> band;
     ComPtr<IRasterStatistics> statistics;
-    ASSERT_EQ(query<IRasterBandCollection>(openDataset(folder / "hole.vrt"))->Item(0, &band), S_OK);
+    const auto band = bandOf(openDataset(folder / "hole.vrt"));
     ASSERT_EQ(HxCreateInstance(CLSID_RasterStatistics, statistics), S_OK);
     EXPECT_LT(ComputeStatistics(band.get(), statistics.get()), 0);
     EXPECT_THAT(message(), HasSubstr("hole.vrt"));

@@ -400,11 +400,6 @@ TEST(FileRasterSlices, KeepWhatIsPutOnThem) {
         SCOPED_TRACE(driver);
         const TemporaryFolder folder;
         makeFile(driver, folder / name);
-        const auto bandOf = [](IUnknown* dataset) {
-            ComPtr<IRasterBand> band;
-            check(query<IRasterBandCollection>(dataset)->Item(0, &band));
-            return band;
-        };
         const auto statisticsWith = [](double mean) {
             const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
             statistics->put_Minimum(0);
@@ -523,8 +518,7 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
         {first, firstOfTemp, E_INVALIDARG, firstPixels},
         {firstOfTemp, plain, S_OK, "3 . 5 / 0 1 2 | 0 1 2 / 10 11 12"},
         {plain, second, S_OK, "0 1 2 / 10 11 12 | " + secondPixels}};
-    ComPtr<IRasterBand> band;
-    check(need<IRasterBandCollection>(whole)->Item(0, &band));
+    const auto band = bandOf(whole);
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         const auto joined = create<IRasterBandCollection>(CLSID_Raster);

@@ -241,9 +241,7 @@ TEST(HandedOnFiles, LackTheSamePixelsOnAnotherMap) {
             EXPECT_EQ(valuesOf(warped(folder / name)), areTurned ? high + low : low + high) << name;
             if (format == std::wstring_view(L"COG")) continue;
             auto dataset = openDataset(folder / name);
-            ComPtr<IRasterBand> heights, classes;
-            check(query<IRasterBandCollection>(dataset)->Item(areTurned ? 0 : 1, &heights));
-            check(query<IRasterBandCollection>(dataset)->Item(areTurned ? 1 : 0, &classes));
+            auto heights = bandOf(dataset, areTurned ? 0 : 1), classes = bandOf(dataset, areTurned ? 1 : 0);
             if (areTurned) check(query<IRasterProps>(classes)->put_NoDataValue(Variant(9))), refresh(dataset.get());  // beside the file's 0
             check(query<IRawPixels>(heights)->Write(makePnt(2, 0).get(), makeBlock(1, 1, 1, rstPixelU16, {0}).get()));
             const auto open = [&] { return GDALDatasetUniquePtr(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER)); };
@@ -257,8 +255,7 @@ TEST(HandedOnFiles, LackTheSamePixelsOnAnotherMap) {
                        nullptr, VARIANT_TRUE, nullptr));
     const auto dataset = query<IRasterDataset>(late);
     writePixels(dataset.get(), {.columns = 3, .rows = 1, .bands = 2, .type = rstPixelU16, .values = {0, 1, 2, 5, 6, 7}});
-    ComPtr<IRasterBand> classes;
-    check(query<IRasterBandCollection>(dataset)->Item(0, &classes));
+    const auto classes = bandOf(dataset);
     check(query<IRasterProps>(classes)->put_NoDataValue(Variant(0)));
     refresh(dataset.get());
     EXPECT_EQ(valuesOf(warped(folder / "late.tif")), low + high);
@@ -271,8 +268,7 @@ TEST(HandedOnFiles, ShowNoHoleAsAHeight) {
     {
         const auto made = makeFile(path, {.columns = 4, .rows = 4, .bands = 2, .type = rstPixelF32});
         for (const auto& [index, noData] : {std::pair(0, -1.0), {1, -9999.0}}) {
-            ComPtr<IRasterBand> band;
-            check(query<IRasterBandCollection>(made)->Item(index, &band));
+            const auto band = bandOf(made, index);
             check(query<IRasterProps>(band)->put_NoDataValue(Variant(noData)));
         }
     }

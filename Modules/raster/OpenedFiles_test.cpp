@@ -24,12 +24,6 @@ const Format formats[] = {{L"TIFF", "a.tif"},          {L"TIFF", "bands.tif", 3}
                           {L"NetCDF", "a.nc"},         {L"Zarr", "a.zarr"},       {L"ENVI", "wide.dat", 1, rstPixelU16},
                           {L"TIFF", "wide.tif", 1, rstPixelU16}, {L"TIFF", "a.vrt"}};
 
-ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index = 0) {
-    ComPtr<IRasterBand> band;
-    check(query<IRasterBandCollection>(dataset)->Item(index, &band));
-    return band;
-}
-
 ComPtr<IGeodataXform> turn() {
     const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
     const WKSPoint from[] = {{0, 0}, {8, 0}, {0, 8}, {8, 8}}, to[] = {{100, 200}, {100, 280}, {180, 200}, {180, 280}};

@@ -104,8 +104,7 @@ TEST(FileEditing, NeighboursOfAnEditedPixelStayInEveryBand) {
     const TemporaryFolder folder;
     const auto dataset = makeFile(folder / "a.tif", {.columns = 3, .rows = 1, .bands = 2, .values = {1, 2, NAN, 0, 5, NAN}});
     for (int32_t i = 0; i < 2; ++i) {
-        ComPtr<IRasterBand> band;
-        ASSERT_EQ(query<IRasterBandCollection>(dataset)->Item(i, &band), S_OK);
+        const auto band = bandOf(dataset, i);
         ASSERT_EQ(query<IRasterProps>(band)->put_NoDataValue(Variant(0)), S_OK);
     }
     const auto raster = fullRaster(dataset.get());

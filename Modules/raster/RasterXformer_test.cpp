@@ -382,8 +382,7 @@ TEST(RasterXformer, SavesAreCancelledOnTheirOwnThread) {
 
 TEST(RasterXformer, LabelsAreNeverMixed) {
     const auto dataset = makeDataset({.columns = 2, .rows = 1, .values = {10, 20}});
-    ComPtr<IRasterBand> band;
-    query<IRasterBandCollection>(dataset)->Item(0, &band);
+    const auto band = bandOf(dataset);
     band->put_RepresentationType(rstRepresentationThematic);
     const auto raster = fullRaster(dataset.get());
     raster->put_ResampleMethod(rstResampleBilinear);

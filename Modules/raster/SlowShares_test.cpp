@@ -15,8 +15,7 @@ namespace {
 std::filesystem::path fileOf(const TemporaryFolder& folder, int number) { return folder / (std::to_string(number) + ".tif"); }
 
 ComPtr<IRasterBand> firstBand(IUnknown* dataset) {
-    ComPtr<IRasterBand> band;
-    check(query<IRasterBandCollection>(dataset)->Item(0, &band));
+    const auto band = bandOf(dataset);
     return band;
 }
 

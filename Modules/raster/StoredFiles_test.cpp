@@ -26,12 +26,6 @@ using namespace std::literals;
 
 namespace {
 
-ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index = 0) {
-    ComPtr<IRasterBand> band;
-    check(query<IRasterBandCollection>(dataset)->Item(index, &band));
-    return band;
-}
-
 // A new TIFF of 64 x 64 pixels
 ComPtr<IRasterDataset> makePhoto(const std::filesystem::path& path, int32_t bands, norvRasterCompressionType type = norvCompressionJPEG) {
     const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);

@@ -18,8 +18,7 @@ TEST(OutOfMemory, EveryCallAnswersAFailureAndWorksAfterwards) {
     ASSERT_EQ(query<IRasterProps>(projected)->put_SpatialReference(spatialReference(4326).get()), S_OK);
     const auto block = makeBlock(1, 40, 30, rstPixelU8), written = makeBlock(1, 40, 30, rstPixelU8, std::vector<double>(1200, 7));
     const auto corner = makePnt(0, 0);
-    ComPtr<IRasterBand> band;
-    ASSERT_EQ(query<IRasterBandCollection>(file)->Item(0, &band), S_OK);
+    const auto band = bandOf(file);
     const auto raw = query<IRawPixels>(band);
     const BString name(path.wstring().c_str());
     const auto always = [] { return true; };

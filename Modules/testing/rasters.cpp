@@ -112,6 +112,12 @@ ComPtr<IRaster> fullRaster(IUnknown* dataset) {
     return raster;
 }
 
+ComPtr<IRasterBand> bandOf(const ComPtr<IUnknown>& rasterOrDataset, int32_t index) {
+    ComPtr<IRasterBand> band;
+    check(need<IRasterBandCollection>(rasterOrDataset)->Item(index, &band));
+    return band;
+}
+
 void placeOnMap(IRasterDataset* dataset, double width, double height) {
     ComPtr<IEnvelope> image;
     const auto map = create<IEnvelope>(CLSID_Envelope);

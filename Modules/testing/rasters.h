@@ -27,6 +27,7 @@ ComPtr<IRaster> makeRaster(const RasterSpec& spec = {});  // over all bands of s
 ComPtr<IRasterDataset> makeFile(const std::filesystem::path& path, const RasterSpec& spec = {}, const wchar_t* format = L"TIFF");
 ComPtr<IRasterDataset> openDataset(const std::filesystem::path& path);
 ComPtr<IRaster> fullRaster(IUnknown* dataset);
+ComPtr<IRasterBand> bandOf(const ComPtr<IUnknown>& rasterOrDataset, int32_t index = 0);
 ComPtr<ISpatialReference> spatialReference(int32_t wkid);  // 0: an unknown coordinate system
 void placeOnMap(IRasterDataset* dataset, double width, double height);  // by a transform: the image then lies from (0, 0) to there
 

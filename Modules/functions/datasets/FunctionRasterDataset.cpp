@@ -4,7 +4,7 @@
 #include <set>
 #include "Modules/functions/templates/BoundArguments.h"
 #include "Modules/transforms/imageCoordinates.h"
-#include "objects/raster/RasterInfo.h"
+#include "objects/raster/RasterInfoObject.h"
 #include "paths/ObjectGraph.h"
 #include "paths/paths.h"
 #include "pixelops/noData.h"

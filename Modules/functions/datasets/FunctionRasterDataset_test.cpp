@@ -114,12 +114,6 @@ public:
     HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
 };
 
-ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index) {
-    ComPtr<IRasterBand> band;
-    check(need<IRasterBandCollection>(dataset)->Item(index, &band));
-    return band;
-}
-
 ComPtr<IRaster> defaultRaster(IUnknown* dataset) {
     ComPtr<IRaster> raster;
     check(need<IRasterDataset>(dataset)->CreateDefaultRaster(&raster));

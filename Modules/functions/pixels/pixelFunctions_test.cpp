@@ -257,10 +257,9 @@ TEST(PixelFunctions, StretchMagnitudesAndNothing) {
     const auto complex = makeDataset({.columns = 2, .rows = 1, .type = rstPixelC64});
     const auto block = makeBlock(1, 2, 1, rstPixelC64);
     const PixelPlane plane = planeOf(block.get(), 0);
-    ComPtr<IRasterBand> band;
     std::copy_n(std::initializer_list<float>{3, 4, 6, 8}.begin(), 4, plane.as<float>());
     plane.mask[0] = 0xFF;
-    check(need<IRasterBandCollection>(complex)->Item(0, &band));
+    const auto band = bandOf(complex);
     check(need<IRawPixels>(band)->Write(makePnt(0, 0).get(), block.get()));
     EXPECT_EQ(computed(CLSID_StretchFunction, {{L"Raster", Variant(complex)}}), ". 0 255");
     EXPECT_EQ(computed(CLSID_StretchFunction, {{L"Raster", Variant(makeDataset({.columns = 2, .rows = 1, .values = {NAN, NAN}}))}}),

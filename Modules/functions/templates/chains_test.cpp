@@ -178,13 +178,10 @@ TEST(FunctionChain, RefreshesSharedInputsFromBelow) {
     const auto shared = over(CLSID_IdentityFunction, {{L"Raster", Variant(fullRaster(bottom.get()))}});
     const auto beside = over(CLSID_IdentityFunction, {{L"Raster", Variant(shared)}});
     const auto sum = over(CLSID_SumFunction, {{L"Raster", Variant(fullRaster(shared.get()))}, {L"Other", Variant(beside)}});
-    ComPtr<IRasterBand> band;
     Variant noData;
-    check(need<IRasterBandCollection>(file)->Item(0, &band));
-    check(need<IRasterProps>(band)->put_NoDataValue(Variant(7)));
+    check(need<IRasterProps>(bandOf(file))->put_NoDataValue(Variant(7)));
     ASSERT_EQ(need<IFunctionRasterDatasetRefresh>(sum)->Refresh(), S_OK);
-    check(need<IRasterBandCollection>(sum)->Item(0, &band));
-    need<IRasterProps>(band)->get_NoDataValue(noData.Out());
+    need<IRasterProps>(bandOf(sum))->get_NoDataValue(noData.Out());
     EXPECT_EQ(double(noData), 7);
 }
 

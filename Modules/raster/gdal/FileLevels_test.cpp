@@ -44,8 +44,7 @@ bool hasPyramid(const std::filesystem::path& path) {
 }
 
 void putNoData(const std::filesystem::path& path, double value) {
-    ComPtr<IRasterBand> band;
-    check(query<IRasterBandCollection>(openDataset(path))->Item(0, &band));
+    const auto band = bandOf(openDataset(path));
     check(query<IRasterProps>(band)->put_NoDataValue(Variant(value)));
 }
 
@@ -142,8 +141,7 @@ TEST(FileLevels, BelongToTheirBandsWhateverTheseAreCalled) {
         EXPECT_EQ(names, inside);
         EXPECT_EQ(values, "012") << inside;
         BString name;
-        ComPtr<IRasterBand> band;
-        check(query<IRasterBandCollection>(openDataset(folder / "a.img"))->Item(1, &band));
+        const auto band = bandOf(openDataset(folder / "a.img"), 1);
         check(band->get_Bandname(&name));
         EXPECT_EQ(String(name), String(later.empty() ? first[1] : later[1]));
     }
@@ -263,8 +261,7 @@ TEST(FileLevels, HaveThePixelsThatAnotherNoDataValueBringsBack) {
                            "</VRTRasterBand></VRTDataset>";
     for (const Variant& value : {Variant(9), Variant()})
         for (const auto& [method, expected] : {std::pair(rstResampleAverage, "0 4 8 8"), {rstResampleMajority, "0 0 8 8"}}) {
-            ComPtr<IRasterBand> band;
-            check(query<IRasterBandCollection>(openDataset(path))->Item(0, &band));
+            auto band = bandOf(openDataset(path));
             check(query<IRasterProps>(band)->put_NoDataValue(value));
             band.reset();
             EXPECT_EQ(buildPyramid(path, 1, method), S_OK);

@@ -361,8 +361,7 @@ TEST(FilePixels, GoMissingInTheEditedBandAlone) {
         check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
         auto other = openDataset(folder / "a.tif");
         for (const auto& [band, column, value, hidden] : edits) {
-            ComPtr<IRasterBand> edited;
-            check(query<IRasterBandCollection>(dataset)->Item(band, &edited));
+            const auto edited = bandOf(dataset, band);
             const auto block = makeBlock(1, 1, 1, rstPixelU8, {value});
             if (hidden) *planeOf(block.get(), 0).as<uint8_t>() = hidden;
             check(query<IRawPixels>(edited)->Write(makePnt(column, 0).get(), block.get()));
@@ -381,8 +380,7 @@ TEST(FilePixels, GoMissingBandAfterBandWhileOthersLook) {
     const struct { int32_t band; double first; const char* seen; HRESULT result; } steps[] = {
         {0, NAN, ". 8 9 | 4 5 .", E_NOTIMPL}, {1, NAN, ". 8 9 | . 8 9", S_OK}, {0, 7, "7 8 9 | . 8 9", E_NOTIMPL}};
     for (const auto& [band, first, seen, result] : steps) {
-        ComPtr<IRasterBand> edited;
-        check(query<IRasterBandCollection>(dataset)->Item(band, &edited));
+        const auto edited = bandOf(dataset, band);
         check(query<IRawPixels>(edited)->Write(makePnt(0, 0).get(), makeBlock(1, 3, 1, rstPixelU8, {first, 8, 9}).get()));
         openDataset(folder / "a.tif");
         EXPECT_EQ(pixels(dataset.get()), seen);
@@ -406,8 +404,7 @@ TEST(FilePixels, StayInAJpegThatCannotTellWhichBandLacksThem) {
     }
     auto dataset = openDataset(folder / "a.tif");
     check(query<IRasterDatasetImpl>(dataset)->AlterNoDataValue(Variant(250)));
-    ComPtr<IRasterBand> first;
-    check(query<IRasterBandCollection>(dataset)->Item(0, &first));
+    auto first = bandOf(dataset);
     check(query<IRawPixels>(first)->Write(makePnt(3, 3).get(), makeBlock(1, 1, 1, rstPixelU8, {NAN}).get()));
     EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), E_NOTIMPL);
     dataset.reset(), first.reset();
@@ -419,8 +416,7 @@ TEST(FilePixels, ComeBackWhenARefusedEditIsDiscarded) {
     const auto dataset = makeFile(folder / "a.tif", {.columns = 2, .rows = 1, .bands = 2, .values = {1, NAN, 4, NAN}});
     const auto raster = fullRaster(dataset.get());
     const auto edit = query<ITransactionalRasterEdit>(raster);
-    ComPtr<IRasterBand> first;
-    check(query<IRasterBandCollection>(dataset)->Item(0, &first));
+    const auto first = bandOf(dataset);
     check(edit->Enable(1));
     check(edit->Begin());
     check(query<IRawPixels>(first)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {NAN}).get()));
@@ -457,8 +453,7 @@ TEST(FilePixels, GoMissingInSingleBandsAndLeaveAllValuesFree) {
         const TemporaryFolder folder;
         auto dataset = makeFile(folder / name, {.columns = 4, .rows = 4, .bands = 2}, format);
         const auto write = [&](int32_t band, int32_t column, double value) {
-            ComPtr<IRasterBand> edited;
-            check(query<IRasterBandCollection>(dataset)->Item(band, &edited));
+            const auto edited = bandOf(dataset, band);
             check(query<IRawPixels>(edited)->Write(makePnt(column, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {value}).get()));
         };
         write(0, 0, NAN);
@@ -513,8 +508,7 @@ TEST(FilePixels, GoMissingInSingleBandsOfPicturesWithLowQuality) {
 TEST(FilePixels, AreDarkInBandsOfAPhotoThatWereNotWritten) {
     const TemporaryFolder folder;
     auto dataset = makeCompressed(folder / "a.jpg", 4, 1, 3, rstPixelU8, L"JPEG");
-    ComPtr<IRasterBand> first;
-    check(query<IRasterBandCollection>(dataset)->Item(0, &first));
+    auto first = bandOf(dataset);
     check(query<IRawPixels>(first)->Write(makePnt(0, 0).get(), makeBlock(1, 4, 1, rstPixelU8, {100, 100, 100, 100}).get()));
     EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
     dataset.reset(), first.reset();
@@ -547,8 +541,7 @@ TEST(FilePixels, AreMissingForOthersByTheValueOfEachBand) {
         auto dataset = makeFile(folder / name, heights, format);
         const auto putNoData = [&](double first, double second) {
             for (const int32_t band : {0, 1}) {
-                ComPtr<IRasterBand> own;
-                check(query<IRasterBandCollection>(dataset)->Item(band, &own));
+                const auto own = bandOf(dataset, band);
                 check(query<IRasterProps>(own)->put_NoDataValue(Variant(band ? second : first)));
             }
             EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK) << name;
@@ -567,8 +560,7 @@ TEST(FilePixels, AreMissingForOthersInABandWithoutAValueOfItsOwn) {
     const TemporaryFolder folder;
     const auto heights = makeFile(folder / "a.tif", {.columns = 4, .rows = 1, .bands = 2, .type = rstPixelS16,
                                                      .values = {-1, 1, 2, 3, -1, 5, NAN, 7}});
-    ComPtr<IRasterBand> first;
-    check(query<IRasterBandCollection>(heights)->Item(0, &first));
+    const auto first = bandOf(heights);
     check(query<IRasterProps>(first)->put_NoDataValue(Variant(-1)));
     check(query<IRasterDataset3>(heights)->RefreshRasterBlocks());
     ComPtr<IDataset> saved;

@@ -775,8 +775,7 @@ TEST_F(GdalGuards, AFileMayComeBackWithFewerBands) {
     makeFile(folder / "other/b.tif", {.bands = 1});
     fs::rename(folder / "other/b.tif", path);
     query<IRasterDataset3>(dataset)->RefreshRasterBlocks();
-    ComPtr<IRasterBand> band;
-    query<IRasterBandCollection>(dataset)->Item(1, &band);
+    const auto band = bandOf(dataset, 1);
     ComPtr<IRasterStatistics> statistics;
     ComPtr<IRasterHistogram> histogram;
     ComPtr<IRasterColormap> colormap;

@@ -63,8 +63,7 @@ TEST(RasterStatsCalculator, CountsWhatTheRasterShows) {
 
 TEST(RasterStatsCalculator, CountsABandAtNativeSize) {
     const auto dataset = makeDataset({.columns = 5, .rows = 1, .type = rstPixelS16, .values = {-7, 1, 2, 3, 500}});
-    ComPtr<IRasterBand> band;
-    ASSERT_EQ(query<IRasterBandCollection>(dataset)->Item(0, &band), S_OK);
+    const auto band = bandOf(dataset);
     const auto result = create<IStatsHistogram>(CLSID_StatsHistogram);
     const auto calculator = create<IRasterBandStatsCalculator>(CLSID_StatsCalculator);
     ASSERT_EQ(calculator->Compute(band.get(), Variant(), -1, result.get()), S_OK);
@@ -120,8 +119,7 @@ TEST(RasterStatsCalculator, GivesTheSameForLargeFilesEveryTime) {
     }
     GDALClose(file);
     const auto dataset = openDataset(folder / "a.tif");
-    ComPtr<IRasterBand> band;
-    query<IRasterBandCollection>(dataset)->Item(0, &band);
+    const auto band = bandOf(dataset);
     const auto first = create<IStatsHistogram>(CLSID_StatsHistogram), second = create<IStatsHistogram>(CLSID_StatsHistogram);
     ASSERT_EQ(create<IRasterStatsCalculator>(CLSID_StatsCalculator)->Compute(fullRaster(dataset.get()).get(), 0, first.get()), S_OK);
     ASSERT_EQ(create<IRasterBandStatsCalculator>(CLSID_StatsCalculator)->Compute(band.get(), Variant(), -1, second.get()), S_OK);

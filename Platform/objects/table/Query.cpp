@@ -4,7 +4,7 @@
 #include "objects/table/ObjectIds.h"
 #include "objects/table/ShapeBytes.h"
 #include "objects/table/SqlText.h"
-#include "objects/table/Table.h"
+#include "objects/table/TableObject.h"
 #include "objects/table/filters.h"
 #include "yorb/yorb.h"
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "objects/table/Table.h"
+#include "objects/table/TableObject.h"
 struct sqlite3;
 
 inline namespace tessarin {

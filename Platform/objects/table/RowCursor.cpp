@@ -1,6 +1,6 @@
 #include <climits>
 #include <sqlite3.h>
-#include "objects/table/Table.h"
+#include "objects/table/TableObject.h"
 #include "objects/table/copies.h"
 
 inline namespace tessarin {

@@ -1,6 +1,6 @@
 #include <sqlite3.h>
 #include "objects/raster/rasterDataset.h"
-#include "objects/table/Table.h"
+#include "objects/table/TableObject.h"
 #include "objects/table/TableLocks.h"
 #include "objects/table/copies.h"
 

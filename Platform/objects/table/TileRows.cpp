@@ -1,5 +1,5 @@
 #include <sqlite3.h>
-#include "objects/table/Table.h"
+#include "objects/table/TableObject.h"
 
 inline namespace tessarin {
 

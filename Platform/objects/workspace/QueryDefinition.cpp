@@ -2,7 +2,7 @@
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/table/SqlText.h"
-#include "objects/table/Table.h"
+#include "objects/table/TableObject.h"
 #include "objects/table/copies.h"
 #include "objects/table/filters.h"
 #include "objects/workspace/Workspaces.h"

@@ -2,7 +2,7 @@
 #include "halvex/text.h"
 #include "objects/property/propertySet.h"
 #include "objects/table/SqlText.h"
-#include "objects/table/Table.h"
+#include "objects/table/TableObject.h"
 #include "objects/table/TableLocks.h"
 #include "objects/table/copies.h"
 #include "objects/workspace/Workspaces.h"

@@ -104,9 +104,8 @@ TEST_F(Saving, takesWholeRowsOfFilesThatHoldThem) {
     const RasterSpec spec{.columns = 20000, .rows = 32, .type = rstPixelF64, .value = [](int32_t, int32_t, int32_t) { return 1; }};
     const auto dataset = makeDataset(spec);
     ComPtr<IRaster> source;
-    ComPtr<IRasterBand> band;
     check(need<IRasterDataset2>(dataset)->CreateRaster(&source));
-    check(need<IRasterBandCollection>(dataset)->Item(0, &band));
+    const auto band = bandOf(dataset);
     for (int i = 0; i < 10; ++i) check(need<IRasterBandCollection>(source)->AppendBand(band.get()));  // 1.6 MB a row
     watcher.cancelAt = 1;
     for (const auto& [target, blocks] : {std::pair(makeFile(folder / "rows.tif", spec), 2), {makeDataset(spec), 10}}) {
@@ -196,8 +195,7 @@ TEST_F(Saving, goesThroughVariablesAndSlices) {
 
 TEST(Colormaps, areFoundAndCut) {
     const auto dataset = makeDataset({.columns = 3, .rows = 1, .values = {0, 2, 5}});
-    ComPtr<IRasterBand> band;
-    query<IRasterBandCollection>(dataset)->Item(0, &band);
+    const auto band = bandOf(dataset);
     ComPtr<IRasterColormap> colormap, reduced;
     EXPECT_EQ(GetColormap(band.get(), &colormap), S_OK);
     EXPECT_FALSE(colormap);

@@ -28,12 +28,6 @@ struct Descriptor : StatDescriptor {
     }
 };
 
-ComPtr<IRasterBand> bandOf(IUnknown* source, int32_t index = 0) {
-    ComPtr<IRasterBand> band;
-    query<IRasterBandCollection>(source)->Item(index, &band);
-    return band;
-}
-
 // A band of one row that brings its own histogram.
 ComPtr<IRasterBand> bandWithHistogram(const ComPtr<IRasterDataset>& dataset, int32_t bins, double low, double high,
                                       std::initializer_list<std::pair<int, double>> counts) {

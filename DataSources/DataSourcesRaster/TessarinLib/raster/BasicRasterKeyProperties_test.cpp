@@ -10,8 +10,7 @@ TEST(BasicRasterKeyProperties, LiveWithTheDatasetOfEachBand) {
     const auto a = makeDataset({.bands = 2}), b = makeDataset();
     ComPtr<IRaster> raster;
     HxCreateInstance(CLSID_Raster, raster);
-    ComPtr<IRasterBand> second;
-    query<IRasterBandCollection>(a)->Item(1, &second);
+    const auto second = bandOf(a, 1);
     query<IRasterBandCollection>(raster)->AppendBand(second.get());
     const auto properties = query<IRasterKeyProperties>(raster);
 

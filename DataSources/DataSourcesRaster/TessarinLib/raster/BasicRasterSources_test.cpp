@@ -8,12 +8,6 @@ using namespace testing_support;
 
 namespace {
 
-ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index) {
-    ComPtr<IRasterBand> band;
-    query<IRasterBandCollection>(dataset)->Item(index, &band);
-    return band;
-}
-
 ComPtr<IRaster> rasterOver(const std::vector<ComPtr<IRasterBand>>& bands) {
     ComPtr<IRaster> raster;
     HxCreateInstance(CLSID_Raster, raster);

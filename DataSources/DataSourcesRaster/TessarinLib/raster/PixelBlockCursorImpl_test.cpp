@@ -23,8 +23,7 @@ TEST(PixelBlockCursor, ChoosesABlockSizeThatSuitsTheRaster) {
 
 TEST(PixelBlockCursor, ReadsBlockAfterBlock) {
     const auto dataset = makeDataset({.columns = 5, .rows = 3});
-    ComPtr<IRasterBand> band;
-    query<IRasterBandCollection>(dataset)->Item(0, &band);
+    const auto band = bandOf(dataset);
     for (const bool rawPixels : {false, true}) {
         PixelBlockCursorImpl cursor;
         const SIZE size{2, 2};
@@ -82,8 +81,7 @@ TEST(PixelBlockCursor, TellsTheProfilerWhatItRead) {
 
 TEST(PixelBlockCursor, RefusesWhatItCannotWalk) {
     const auto dataset = makeDataset();
-    ComPtr<IRasterBand> band;
-    query<IRasterBandCollection>(dataset)->Item(0, &band);
+    const auto band = bandOf(dataset);
     PixelBlockCursorImpl cursor;
     EXPECT_EQ(cursor.Create(query<IRawPixels>(band).get(), SIZE{0, 4}), E_INVALIDARG);
     EXPECT_EQ(cursor.Create(static_cast<IRaster*>(nullptr)), E_INVALIDARG);

@@ -243,10 +243,9 @@ TEST(BlockOutput, IsMadeWhereTheArgumentSays) {
         ASSERT_EQ(operation->CreateDataset(L"Output", test.type, 2, nullptr, &made), test.result);
         if (FAILED(test.result)) continue;
         Variant value, name;
-        ComPtr<IRasterBand> band;
         int32_t bands = 0;
         need<IRasterBandCollection>(made)->get_Count(&bands);
-        need<IRasterBandCollection>(made)->Item(1, &band);
+        const auto band = bandOf(made, 1);
         need<IRasterProps>(band)->get_NoDataValue(value.Out());
         int32_t tileWidth = 0;
         need<IRasterDataset3>(made)->get_BlockWidth(&tileWidth);

@@ -100,8 +100,7 @@ TEST(Members, AreTheStoredDatasetsOrTheirLeaves) {
 TEST(Members, AreFoundBehindBandsAndPaths) {
     const TemporaryFolder folder;
     const auto file = makeFile(folder / "a.tif");
-    ComPtr<IRasterBand> band;
-    check(query<IRasterBandCollection>(file)->Item(0, &band));
+    const auto band = bandOf(file);
     for (const Variant& raster : {Variant(band), Variant(String((folder / "a.tif").c_str()))}) {
         const auto arguments = create<IRasterFunctionArguments>(CLSID_GeometricFunctionArguments);
         check(arguments->PutValue(L"Raster"_bstr, raster));

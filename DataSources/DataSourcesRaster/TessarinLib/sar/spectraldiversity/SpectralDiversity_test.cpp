@@ -69,8 +69,7 @@ ComPtr<IRaster> makeImage(uint32_t ground, double lineShift, double sampleShift)
         for (const Complex& pixel : out)
             for (float part : {pixel.real(), pixel.imag()}) *parts++ = int16_t(std::lround(part * 500));
     }
-    ComPtr<IRasterBand> band;
-    check(need<IRasterBandCollection>(dataset)->Item(0, &band));
+    const auto band = bandOf(dataset);
     check(need<IRawPixels>(band)->Write(makePnt(0, 0).get(), block.get()));
     placeOnMap(dataset.get(), samples * 2.5, lines * 14.0);
     return fullRaster(dataset.get());

@@ -263,8 +263,7 @@ TEST(StereoPair, TakesPhotosThatFunctionsPlace) {
         check(CreateFunctionDataset(CLSID_GeometricFunction, arguments.get(), nullptr, &computed));
         placed[side] = need<IRasterDataset>(computed);
     }
-    ComPtr<IRasterBand> band;
-    check(need<IRasterBandCollection>(placed[0])->Item(0, &band));
+    const auto band = bandOf(placed[0]);
     const auto native = [&] {
         const auto block = makeBlock(1, 20, 20, rstPixelU16);
         check(need<IRawPixels>(band)->Read(makePnt(900, 900).get(), block.get()));

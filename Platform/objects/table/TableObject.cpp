@@ -1,4 +1,4 @@
-#include "objects/table/Table.h"
+#include "objects/table/TableObject.h"
 #include <sqlite3.h>
 #include "com/factory.h"
 #include "objects/property/propertySet.h"

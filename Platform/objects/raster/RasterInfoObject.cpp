@@ -1,4 +1,4 @@
-#include "objects/raster/RasterInfo.h"
+#include "objects/raster/RasterInfoObject.h"
 #include <cmath>
 
 inline namespace tessarin {
