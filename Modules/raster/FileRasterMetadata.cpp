@@ -263,13 +263,14 @@ HRESULT FileRasterDataset::GetProperty(BSTR key, VARIANT* value) {
     const HRESULT found = StoredRasterDataset::GetProperty(key, value);
     if (found == S_OK || !file || !value || !key) return found;
     const String name(key);
-    const bool isThermal = name.BeginsWithNoCase(L"FLIR:"), isPacketItem = name.BeginsWithNoCase(L"XMP:");
+    const bool isThermal = name.BeginsWithNoCase(L"FLIR:"), isPacketItem = name.BeginsWithNoCase(L"XMP:"),
+               isHeaderItem = name.BeginsWithNoCase(L"NITF_");
     std::string packet;
     String text;
     bool has = false;
     file->Look([&](GDALDataset& dataset) {
-        if (isThermal || name.BeginsWithNoCase(L"EXIF_")) {
-            const CPLStringList tags = readImageTags(dataset, isThermal ? "FLIR" : "EXIF");
+        if (isThermal || isHeaderItem || name.BeginsWithNoCase(L"EXIF_")) {
+            const CPLStringList tags = readImageTags(dataset, isThermal ? "FLIR" : isHeaderItem ? "" : "EXIF");
             const char* stored = tags.FetchNameValue((isThermal ? name.Mid(5) : name).ToUtf8().c_str());
             if (stored) text = String(stored), has = true;
         } else if (CSLConstList stored = isPacketItem ? dataset.GetMetadata("xml:XMP") : nullptr; stored && *stored)

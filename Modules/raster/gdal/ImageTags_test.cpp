@@ -3,6 +3,7 @@
 #include <fstream>
 #include <gdal_priv.h>
 #include "Modules/testing/testing.h"
+#include "util/OrientationAngles.h"
 
 inline namespace tessarin {
 
@@ -95,6 +96,21 @@ TEST(ImageTags, GiveThermalItemsTheirOwnNames) {
         ASSERT_EQ(need<IRasterKeyProperties>(image)->GetProperty(L"FLIR:IRWindowTransmission"_bstr, &value), S_OK);
         EXPECT_EQ(value.Text(), L"0.98");
     }
+}
+
+// The header of a NITF tells where north lies, in a record of 107 characters.
+TEST(ImageTags, ComeFromTheHeaderOfANitf) {
+    const TemporaryFolder folder;
+    makeTiff(folder / "a.tif", nullptr);
+    const GDALDatasetUniquePtr source(GDALDataset::Open((folder / "a.tif").c_str()));
+    const std::string record = "TRE=USE00A=045" + std::string(104, ' ');
+    CPLStringList options;
+    options.AddString(record.c_str());
+    GDALClose(GetGDALDriverManager()->GetDriverByName("NITF")->CreateCopy((folder / "a.ntf").c_str(), source.get(), FALSE, options.List(),
+                                                                          nullptr, nullptr));
+    double angle = 0;
+    EXPECT_EQ(RasterUtil::GetTopAngle(openDataset(folder / "a.ntf").get(), nullptr, &angle), S_OK);
+    EXPECT_EQ(angle, 45);
 }
 
 }

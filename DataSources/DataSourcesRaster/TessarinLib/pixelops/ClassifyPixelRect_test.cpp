@@ -1,9 +1,11 @@
 #include "pixelops/ClassifyPixelRect.h"
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <array>
 #include <cfloat>
 #include <cmath>
 #include <random>
+#include "pixelops/stretches.h"
 #include "pixelops/valueRanges.h"
 
 inline namespace tessarin {
@@ -30,6 +32,21 @@ TEST(ClassifyPixelRect, stretchesSignedBytes) {
     EXPECT_THAT(row.out, ElementsAre(0, 0, 12, 255, 134, 243, 255, 255));
     EXPECT_EQ(row.noData, 0x10);
     EXPECT_EQ(row.background, 0xF7);
+}
+
+// Rows of 40 pixels take two words.
+TEST(ClassifyPixelRect, startsFromClearMasks) {
+    const auto cleared = [](auto&& clear) {
+        std::array<uint8_t, 24> mask;
+        mask.fill(1);
+        clear(mask.data());
+        return std::vector<int>(mask.begin(), mask.end());
+    };
+    EXPECT_THAT(cleared([](uint8_t* mask) { ClearMask(mask, 0, 2, 40); }),
+                ElementsAre(0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1));
+    for (const bool isFirst : {false, true})
+        EXPECT_THAT(cleared([&](uint8_t* mask) { ClearMaskNoDataBkValue(isFirst ? mask : nullptr, isFirst ? nullptr : mask, 5, 2, 40); }),
+                    ElementsAre(0, 0, 0, 0, 1, 1, 1, 1, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1));
 }
 
 TEST(ClassifyPixelRect, stretchesAlikeWithAndWithoutTable) {

@@ -28,6 +28,12 @@ TEST(Flow, isSharedAmongLowerNeighbours) {
     EXPECT_THAT(share(norvFlowMinimumExponent, Neighbourhood({50, 25, 10})), ElementsAre(133, 44, 23, 0, 0, 0, 0, 0));
     EXPECT_THAT(share(norvFlowSlopeExponent, Neighbourhood({50, 25, 10})), ElementsAre(195, 3, 2, 0, 0, 0, 0, 0));
     EXPECT_THAT(share(norvFlowMinimumExponent, Neighbourhood({}, 4)), ElementsAre(0, 0, 200, 0, 0, 0, 0, 0));
+    const uint8_t drops[8] = {50, 25, 10}, level[8] = {};
+    uint8_t shares[8];
+    FlowPartitionHelper(norvFlowMinimumExponent).ComputePartitions(drops, shares);
+    EXPECT_THAT(shares, ElementsAre(133, 44, 23, 0, 0, 0, 0, 0));
+    FlowPartitionHelper(norvFlowMinimumExponent).ComputePartitions(level, shares);
+    EXPECT_THAT(shares, ElementsAre(133, 44, 23, 0, 0, 0, 0, 0));  // stay
     EXPECT_THAT(share(norvFlowMinimumExponent, Neighbourhood({}, 3)), ElementsAre(0, 0, 0, 0, 0, 0, 0, 0));
 }
 

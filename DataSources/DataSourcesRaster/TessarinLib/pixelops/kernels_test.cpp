@@ -297,6 +297,31 @@ TEST_P(Kernels, mosaic) {
     });
 }
 
+TEST_P(Kernels, mosaicOfBytes) {
+    if (GetParam() != rstPixelU8) return;
+    rounds(60, [&] {
+        const bool replaces = between(0, 1), hasSourceMask = between(0, 1), hasTargetMask = between(0, 1);
+        const auto target = block(between(1, 90), between(1, 9));
+        Pixels expected(target.get(), 0);
+        const int32_t x = between(0, expected.width - 1), y = between(0, expected.height - 1);
+        const auto source = block(between(1, expected.width - x), between(1, expected.height - y));
+        Pixels in(source.get(), 0);
+        for (int32_t row = 0; row < in.height; ++row)
+            for (int32_t column = 0; column < in.width; ++column) {
+                const bool isValid = !hasSourceMask || in.valid[in.index(column, row)];
+                char& valid = expected.valid[expected.index(x + column, y + row)];
+                if (!replaces && (!isValid || !hasTargetMask || valid)) continue;
+                expected.at(x + column, y + row) = in.at(column, row);
+                if (hasTargetMask) valid = isValid;
+            }
+        const PixelPlane from = planeOf(source.get(), 0), to = planeOf(target.get(), 0);
+        ASSERT_EQ(Mosaic8(x, y, from.width, from.height, to.width, to.height, replaces ? 0 : 1, from.as<uint8_t>(),
+                          hasSourceMask ? from.mask : nullptr, to.as<uint8_t>(), hasTargetMask ? to.mask : nullptr),
+                  S_OK);
+        ASSERT_EQ(Pixels(target.get(), 0), expected) << replaces << hasSourceMask << hasTargetMask << " at " << x << " " << y;
+    });
+}
+
 INSTANTIATE_TEST_SUITE_P(AllTypes, Kernels, testing::ValuesIn(allTypes));
 
 }

@@ -164,9 +164,9 @@ HRESULT Mosaic8(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight,
     for (int32_t row = 0; row < sourceHeight; ++row) {
         const size_t from = size_t(row) * sourceWidth, to = size_t(y + row) * targetWidth + x;
         std::memcpy(targetPixels + to, sourcePixels + from, sourceWidth);
+        if (targetMask && sourceMask) MaskBits::combine<MaskBits::Copied>(targetMask, to, sourceMask, from, sourceWidth);
+        else if (targetMask) MaskBits::fill(targetMask, to, sourceWidth, true);
     }
-    MaskBits::combineRows<MaskBits::Copied>(targetMask, size_t(y) * targetWidth + x, targetWidth, sourceMask, 0, sourceWidth, sourceWidth,
-                                            sourceHeight);
     return S_OK;
 }
 

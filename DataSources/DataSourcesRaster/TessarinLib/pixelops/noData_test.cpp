@@ -158,6 +158,15 @@ TEST(PixelTypes, holdBothValues) {
                                      {rstPixelF64, rstPixelC64, rstPixelC64}};
     for (const auto& [a, b, expected] : cases)
         EXPECT_TRUE(MaxPixelType(a, b) == expected && MaxPixelType(b, a) == expected) << a << " " << b;
+    const std::tuple<Variant, rstPixelType, rstPixelType> grids[] = {{Variant(3e9), rstPixelU8, rstPixelF64},
+                                                                     {value(VT_UI4, 5u), rstPixelU8, rstPixelS32},
+                                                                     {Variant(0.5), rstPixelS32, rstPixelS32},
+                                                                     {Variant(), rstPixelU16, rstPixelU16}};
+    for (const auto& [noData, otherwise, expected] : grids) EXPECT_EQ(GetGRIDPixelType(noData, otherwise), expected) << noData.vt;
+    rstPixelType packed = rstPixelType(0x309);
+    int32_t count = 10;
+    EXPECT_EQ(AdjustPixelType(packed, count), S_OK);
+    EXPECT_TRUE(packed == rstPixelF32 && count == 30);
     EXPECT_TRUE(ExceedsMaxBlockSize(32768, 32768, rstPixelU16));
     EXPECT_FALSE(ExceedsMaxBlockSize(32768, 32767, rstPixelU16));
     EXPECT_TRUE(ExceedsMaxBlockSize(INT32_MAX, INT32_MAX, rstPixelD36));

@@ -7,6 +7,7 @@
 #include <memory>
 #include "Modules/testing/testing.h"
 #include "pixelops/pixelops.h"
+#include "util/ArrayConversions.h"
 
 inline namespace tessarin {
 
@@ -300,6 +301,8 @@ TEST(Stretches, spreadTheirRange) {
     EXPECT_EQ(curve.points[0].input, 0);
     stretch.reset(CreateStretchNStdDev(rstPixelU16, summary, &curve, nullptr, band.get(), 1, nullptr, nullptr, breaks));
     EXPECT_TRUE(stretch && breaks[0] == 1000 && breaks[1] > 1500 && breaks[256] == 3000);
+    stretch.reset(CreateStretchDefault(rstPixelU16, nullptr, &curve, nullptr, nullptr, &noData, nullptr));
+    EXPECT_TRUE(stretch && stretch->IsNoDataPresent() && curve.points[1].input == 255);
     stretch.reset(CreateStretchNone(rstPixelU16, summary, band.get(), nullptr, nullptr, nullptr));
     EXPECT_TRUE(stretch && summary[2] == 65535);
     const auto floats = makeDataset({.type = rstPixelF32});
@@ -383,6 +386,12 @@ TEST(SigmoidStretch, passesOverBandsWithoutContent) {
         for (const auto& band : bands) list->Add(band.get());
         EXPECT_EQ(stretch.ComputeSigmoidLUTFromHist(type, int32_t(bands.size()), 0, list.get()), S_OK);
         stretch.GetValueMinMax(&minimum, &maximum);
+        double first = -1, last = -1;
+        ComPtr<ILongArray> table;
+        EXPECT_EQ(stretch.GetHistMinMax(&first, &last), S_OK);
+        EXPECT_TRUE(first <= minimum && maximum <= last) << first << " " << minimum << " " << maximum << " " << last;
+        EXPECT_EQ(stretch.GetLUT(&table), S_OK);
+        EXPECT_EQ(numbers(table).size(), type == rstPixelU8 ? 256u : 65536u);
         return std::pair(minimum, maximum);
     };
     EXPECT_EQ(rangeOf(rstPixelU8, {image, opaque}), rangeOf(rstPixelU8, {image}));
@@ -401,6 +410,11 @@ TEST(Gamma, followsTheBrightness) {
     EXPECT_NEAR(first, std::log(100 / 255.0) / std::log((100 + 45 * std::cos(1.047)) / 255), 1e-12);
     EXPECT_EQ(second, 1);
     EXPECT_NEAR(third, 0.76, 0.01);
+    const auto histograms = createObject<IArray>(CLSID_ObjectArray);
+    for (const double value : {100, 150}) histograms->Add(measured({.columns = 2, .rows = 1, .values = {value, value}}).get());
+    ASSERT_EQ(ComputeGamma(histograms.get(), rstPixelU8, &gammas), S_OK);
+    gammas->get_Element(0, &second);
+    EXPECT_EQ(second, first);
     EXPECT_EQ(ComputeGamma(bands.get(), nullptr, 1), first);  // one band: the first
     EXPECT_EQ(ComputeGamma(nullptr, nullptr, 1), 1);
 }
@@ -414,7 +428,14 @@ TEST(Histograms, becomePlainNumbers) {
 
     ComPtr<IRasterHistogram> histogram;
     query<IStatsHistogramResult>(measured({.columns = 4, .rows = 1, .values = {0, 99, 100, 255}}))->get_Histogram(&histogram);
-    int32_t first = -1, last = -1;
+    int32_t first = -1, last = -1, folded[2] = {9, 9};
+    double low = -1, high = -1;
+    ASSERT_EQ(GetHistogram(histogram.get(), low, high, 2, folded), S_OK);
+    EXPECT_THAT(folded, ElementsAre(3, 1));
+    Variant foldedToo;
+    ASSERT_EQ(GetHistogram(measured({.columns = 4, .rows = 1, .values = {0, 99, 100, 255}}).get(), low, high, 2, &foldedToo), S_OK);
+    double upper = 0;
+    EXPECT_TRUE(VariantArrayToDouble(foldedToo, 1, &upper) && upper == 1);
     ASSERT_EQ(GetHistDataFromHistogramObj(histogram.get(), 100, counts, &total, &first, &last), S_OK);
     EXPECT_TRUE(total == 4 && first == 0 && last == 255 && counts[0] == 1 && counts[99] == 3);
 
@@ -440,6 +461,12 @@ TEST(StretchParameters, describeTheBandsOfAnImage) {
     centres->get_Element(0, &centre), strengths->get_Element(0, &strength);
     EXPECT_NEAR(centre, 109.25, 0.01);  // the mean of the values
     EXPECT_TRUE(strength > 1 && strength < 50);
+    const auto raster = makeRaster(
+        {.columns = 100, .rows = 100, .value = [](int32_t column, int32_t row, int32_t) { return 60 + (column + row) / 2; }});
+    double same = 0;
+    ASSERT_EQ(ComputeNORVRasterStretchParams(raster.get(), &centres, &strengths), S_OK);
+    centres->get_Element(0, &same);
+    EXPECT_EQ(same, centre);
     ComPtr<IArray> white;
     ASSERT_EQ(HxCreateInstance(CLSID_ObjectArray, white), S_OK);
     white->Add(measured({.value = [](int32_t, int32_t, int32_t) { return 255; }}).get());

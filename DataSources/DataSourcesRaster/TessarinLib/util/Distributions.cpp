@@ -1,4 +1,5 @@
 #include "util/Distributions.h"
+#include <boost/math/distributions/students_t.hpp>
 #include <boost/math/special_functions/beta.hpp>
 #include <boost/math/special_functions/gamma.hpp>
 #include <cmath>
@@ -12,7 +13,8 @@ namespace {
 namespace math = boost::math;
 using Policy = math::policies::policy<math::policies::domain_error<math::policies::ignore_error>,
                                       math::policies::overflow_error<math::policies::ignore_error>,
-                                      math::policies::evaluation_error<math::policies::ignore_error>>;
+                                      math::policies::evaluation_error<math::policies::ignore_error>,
+                                      math::policies::promote_double<false>>;  // long doubles take ten times as long
 
 double tail(double upper, bool isPositive, int wanted) {
     return wanted == 0 ? (isPositive ? 1 - upper : upper) : wanted == 2 ? 2 * upper : upper;
@@ -54,8 +56,8 @@ double zProb(double z, int wanted) {  // AS 66, Applied Statistics
     return tail(q, z >= 0, wanted);
 }
 
-double tProb(double t, int freedom, int wanted) {  // the square of t follows an F distribution
-    return freedom < 1 ? NAN : tail(PValueFTest(t * t, 1, freedom) / 2, t > 0, wanted);
+double tProb(double t, int freedom, int wanted) {
+    return tail(cdf(math::students_t_distribution<double, Policy>(freedom), -std::abs(t)), t > 0, wanted);
 }
 
 double Gamma(double x) {  // Spouge's approximation
@@ -70,9 +72,7 @@ double Gamma(double x) {  // Spouge's approximation
 
 double IncompleteGammaFunction(double a, double x) {
     if (x < 0) return 0;
-    double term = 1, sum = 1;
-    for (int n = 1; n <= 200; ++n) sum += term *= x / (a + n);
-    return std::pow(x, a) * std::exp(-x) / a * sum;
+    return std::isnan(a) ? a : math::tgamma_lower(a, x, Policy());
 }
 
 double chisqrProb(int32_t freedom, double x) {

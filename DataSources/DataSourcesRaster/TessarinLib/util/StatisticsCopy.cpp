@@ -1,35 +1,11 @@
 #include "util/StatisticsCopy.h"
 #include <cmath>
 #include <optional>
-#include "frame/Conversions.h"
+#include "pixelops/noData.h"
 
 inline namespace tessarin {
 
 namespace {
-
-// NoData values of different number types compare equal when they look equal.
-double noDataNumber(const Variant& value) {
-    switch (value.vt) {
-        case VT_I1: case VT_UI1: return value.bVal;
-        case VT_I2: case VT_UI2: return value.iVal;
-        case VT_I4: case VT_UI4: return value.lVal;
-        case VT_R4: return ToDouble(ToString(L"%e", value.fltVal));
-        case VT_R8: return ToDouble(ToString(L"%e", value.dblVal));
-        default: return 0;
-    }
-}
-
-Variant firstOf(const Variant& value) {
-    if (!value.IsArray()) return value;
-    VARTYPE type = VT_EMPTY;
-    int32_t index = 0;
-    SafeArrayGetVartype(value.Array(), &type);
-    SafeArrayGetLBound(value.Array(), 1, &index);
-    Variant first;
-    if (type == VT_VARIANT) SafeArrayGetElement(value.Array(), &index, static_cast<VARIANT*>(&first));
-    else if (type != VT_BSTR && type != VT_UNKNOWN && SUCCEEDED(SafeArrayGetElement(value.Array(), &index, first.bytes))) first.vt = type;
-    return first;
-}
 
 ComPtr<IRaster> fullRaster(IRasterDataset* dataset) {
     ComPtr<IRaster> raster;
@@ -266,8 +242,10 @@ bool CanCopyStats(IRasterDataset* source, IRasterDataset* target) {
     if (FAILED(fromBands->Item(0, &band)) || !band) return false;
     const auto bandGrid = query<IRasterProps>(band);
     if (!bandGrid || FAILED(bandGrid->get_NoDataValue(&fromNoData)) || FAILED(toGrid->get_NoDataValue(&toNoData))) return false;
-    if (fromNoData.IsEmpty() != toNoData.IsEmpty()) return false;
-    if (!fromNoData.IsEmpty() && noDataNumber(firstOf(fromNoData)) != noDataNumber(firstOf(toNoData))) return false;
+    Variant fromFirst, toFirst;
+    GetNoDataElement(fromNoData, 0, fromFirst);
+    GetNoDataElement(toNoData, 0, toFirst);
+    if (!IsSameNoData(fromFirst, toFirst, fromType)) return false;
 
     const auto fromPlace = query<IGeoDataset>(source), toPlace = query<IGeoDataset>(target);
     ComPtr<IEnvelope> fromExtent, toExtent;

@@ -1,4 +1,5 @@
 #include <cmath>
+#include <fstream>
 #include <numbers>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
@@ -32,6 +33,7 @@ TEST(Numbers, Distributions) {
     for (const auto& [t, freedom] : {std::pair(12.706205, 1), {4.302653, 2}, {3.182446, 3}, {2.570582, 5}, {1.959964, 2000000000}})
         EXPECT_NEAR(tProb(t, freedom, 2), 0.05, 1e-7) << freedom;
     EXPECT_TRUE(std::isnan(tProb(2, 0, 2)));
+    EXPECT_NEAR(tProb(1e16, 1, 1) * 1e16, std::numbers::inv_pi, 1e-12);
     EXPECT_DOUBLE_EQ(chisqrProb(2, 3), std::exp(-1.5));
     EXPECT_EQ(chisqrProb(0, 3), 0);
     EXPECT_EQ(chisqrValue(0, 6), 99999);
@@ -40,6 +42,11 @@ TEST(Numbers, Distributions) {
     EXPECT_NEAR(PValueFTest(4, 3, 10), 0.0413476810, 1e-9);
     EXPECT_EQ(IncompleteBetaFunction(0.5, 3, 3), 0.5);
     EXPECT_NEAR(Gamma(5), 24, 1e-9);
+    for (const auto& [a, x, expected] : {std::tuple(5., 300., 24.), {5., INFINITY, 24.}, {1., 2., 1 - std::exp(-2)}, {2., 0., 0.}})
+        EXPECT_NEAR(IncompleteGammaFunction(a, x), expected, 1e-12) << a << ' ' << x;
+    EXPECT_TRUE(std::isnan(IncompleteGammaFunction(NAN, 0)) && std::isnan(IncompleteGammaFunction(2, NAN)));
+    EXPECT_NEAR(BetaFunction(2, 3), 1. / 12, 1e-12);
+    EXPECT_NEAR(LentzFunction(200, 0.3, 2, 3) * 0.3 * 0.3 * 0.7 * 0.7 * 0.7 / 2 * 12, IncompleteBetaFunction(0.3, 2, 3), 1e-12);
     EXPECT_TRUE(std::isnan(chisqrValue(NAN, 6)) && std::isnan(IncompleteBetaFunction(NAN, 2, 3)));
 }
 
@@ -233,6 +240,16 @@ TEST(Numbers, VariantsAndArrays) {
     EXPECT_EQ(ArrayToDouble(doubles.get(), two, 2), S_OK);
     EXPECT_EQ(two[1], -2.9);
     EXPECT_EQ(two[2], 7);
+    const auto json = createObject<IJSONArray>(CLSID_JSONArray);
+    ASSERT_EQ(DoubleToArray(five, 5, json.get()), S_OK);
+    ComPtr<IDoubleArray> fromJson;
+    ASSERT_EQ(ArrayToDouble(json.get(), &fromJson), S_OK);
+    ASSERT_EQ(CopyDoubleValues(doubles.get(), fromJson.get()), S_OK);
+    double* all = nullptr;
+    int32_t count = 0;
+    ASSERT_EQ(ArrayToDouble(fromJson.get(), &all, &count), S_OK);
+    EXPECT_EQ(std::vector(all, all + count), (std::vector<double>{2.9, -2.9, 3, 4, 5, 2.9, -2.9, 3, 4, 5}));
+    delete[] all;
     double outside = 5;
     EXPECT_FALSE(VariantArrayToDouble(Variant(2.5), 0, &outside));
     EXPECT_EQ(outside, 5);
@@ -274,6 +291,74 @@ TEST(Numbers, StatisticsOfSeveralRasters) {
     merged->get_StandardDeviation(&deviation);
     EXPECT_DOUBLE_EQ(mean, 6);
     EXPECT_DOUBLE_EQ(deviation, std::sqrt(5));
+}
+
+// Those of a dataset serve another one with the same pixels. NoData values come as any type that holds them.
+TEST(Numbers, StatisticsServeEqualRasters) {
+    const auto whole = [](VARTYPE type, int32_t value) {
+        Variant result(value);
+        result.vt = type;
+        return result;
+    };
+    const struct { rstPixelType type; Variant first, second; bool expected; } cases[] = {
+        {rstPixelU8, {}, {}, true},
+        {rstPixelU8, Variant(7), {}, false},
+        {rstPixelU8, {}, Variant(7), false},
+        {rstPixelF32, Variant(double(NAN)), Variant(NAN), true},
+        {rstPixelF32, Variant(0.1f), Variant(0.1), true},
+        {rstPixelF32, Variant(double(NAN)), Variant(0.0), false},
+        {rstPixelS8, Variant(-7.0), whole(VT_I1, -7), true},
+        {rstPixelU16, Variant(65535.0), whole(VT_UI2, 65535), true},
+        {rstPixelS16, whole(VT_I2, -7), Variant(-8.0), false}};
+    for (const auto& [type, first, second, expected] : cases) {
+        ComPtr<IRasterDataset> datasets[2];
+        for (int i = 0; i < 2; ++i) {
+            datasets[i] = makeDataset({.type = type});
+            check(need<IRasterProps>(bandOf(datasets[i]))->put_NoDataValue(i ? second : first));
+            check(need<IDatasetStatistics>(datasets[i])->ComputeStatistics(0));
+        }
+        EXPECT_EQ(RasterUtil::CanCopyStats(datasets[0].get(), datasets[1].get()), expected)
+            << type << ": " << first.Text().ToUtf8() << " and " << second.Text().ToUtf8();
+    }
+    const auto measured = makeDataset(), smaller = makeDataset({.columns = 3});
+    EXPECT_FALSE(RasterUtil::CanCopyStats(measured.get(), smaller.get()));
+    check(need<IDatasetStatistics>(measured)->ComputeStatistics(0));
+    EXPECT_TRUE(RasterUtil::CanCopyStats(measured.get(), smaller.get()));
+    EXPECT_FALSE(RasterUtil::CanCopyStats(smaller.get(), measured.get()));
+}
+
+// A file beside another one, by what stands before and behind its name.
+TEST(Numbers, FilesBesideOthers) {
+    const TemporaryFolder folder;
+    for (const char* name : {"x.tif", "x_m.ovr", "m_x.tif"}) std::ofstream(folder / name) << 'x';
+    const struct { const wchar_t *prefix, *suffix, *extension; const char* expected; } cases[] = {
+        {nullptr, nullptr, nullptr, "x.tif"},
+        {nullptr, L"_m", L"ovr", "x_m.ovr"},
+        {L"m_", nullptr, L"", "m_x.tif"},
+        {L"n_", nullptr, nullptr, nullptr}};
+    for (const auto& [prefix, suffix, extension, expected] : cases) {
+        const auto list = create<IStringArray>(CLSID_StringArray);
+        BString found;
+        EXPECT_EQ(AddFilePath(list.get(), String((folder / "x.tif").c_str()), prefix, suffix, extension), expected ? S_OK : S_FALSE);
+        list->get_Element(0, &found);
+        EXPECT_EQ(String(found), expected ? String((folder / expected).c_str()) : String());
+    }
+}
+
+TEST(Numbers, RangesOfBands) {
+    const auto dataset = makeDataset({.bands = 2, .type = rstPixelS16, .value = [](int32_t column, int32_t, int32_t) { return column; }});
+    for (const bool isMeasured : {false, true}) {
+        if (isMeasured) check(need<IDatasetStatistics>(dataset)->ComputeStatistics(0));
+        ComPtr<IRasterInfo> info;
+        ComPtr<IDoubleArray> lows, highs;
+        check(need<IRawBlocks>(dataset)->get_RasterInfo(&info));
+        ASSERT_EQ(RasterUtil::QueryRasterCheckerboardValues(info.get(), &lows, &highs), S_OK);
+        double low = 0, high = 0;
+        lows->get_Element(1, &low);
+        highs->get_Element(1, &high);
+        EXPECT_EQ(low, isMeasured ? 0 : -32768);
+        EXPECT_EQ(high, isMeasured ? 3 : 32767);
+    }
 }
 
 }

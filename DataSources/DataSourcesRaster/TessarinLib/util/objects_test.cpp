@@ -1,4 +1,5 @@
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "com/safeArray.h"
@@ -63,7 +64,17 @@ TEST(Objects, PackInBytesAndFiles) {
         ASSERT_EQ(query<IPropertySet>(object)->GetProperty(L"name"_bstr, &value), S_OK);
         EXPECT_EQ(value.Text(), L"value");
     }
-    ComPtr<IUnknown> none;
+    ComPtr<IMemoryBlobStream> blob;
+    ComPtr<IUnknown> fromBlob, fromXml, none;
+    const auto set = makeSet(L"name", Variant(L"value"));
+    ASSERT_EQ(PackObject(set.get(), &blob), S_OK);
+    check(blob->Seek(0, 0, nullptr));
+    ASSERT_EQ(UnpackObject(blob.get(), &fromBlob), S_OK);
+    EXPECT_TRUE(areEqual(fromBlob, set));
+    ASSERT_EQ(SaveAsXmlFile(set.get(), L"Set", path), S_OK);
+    std::ifstream file(folder / "object");
+    ASSERT_EQ(DeserializeObject(String(std::string(std::istreambuf_iterator<char>(file), {}).c_str()), &fromXml), S_OK);
+    EXPECT_TRUE(areEqual(fromXml, set));
     EXPECT_EQ(UnpackObject(Variant(4), &none), E_INVALIDARG);
     Variant text(L"plain");
     EXPECT_EQ(PackObject(&text), S_OK);

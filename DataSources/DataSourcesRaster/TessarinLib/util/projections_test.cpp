@@ -376,6 +376,16 @@ TEST(Names, OfWorkspaces) {
     ASSERT_EQ(ConvertCachePathToLocation(L"/cache/a", &location), S_OK);
     EXPECT_EQ(ConvertCacheLocationToPath(location.get(), path), S_OK);
     EXPECT_EQ(path, L"/cache/a");
+
+    const TemporaryFolder folder;
+    const auto geodatabase = makeGeodatabase(folder.path());
+    const auto table = makeTable(geodatabase.get(), L"own", {{L"A", norvFieldInteger}});
+    EXPECT_EQ(UserIsOwner(query<IDataset>(table).get()), S_OK);
+    EXPECT_EQ(UserIsOwner(query<IDataset>(makeDataset()).get()), S_FALSE);  // lies nowhere
+    const auto kind = create<IUID>(CLSID_UID);
+    check(kind->put_Value(Variant(paths[0].second)));
+    EXPECT_TRUE(IsSameWorkspaceType(geodatabase.get(), kind.get()));
+    EXPECT_FALSE(IsSameWorkspaceType(openFolder(folder.path()).get(), kind.get()));
 }
 
 TEST(Names, OfProducts) {

@@ -4,7 +4,9 @@
 #include "paths/FunctionTemplates.h"
 #include "util/BandDefinitions.h"
 #include "util/BandIndexes.h"
+#include "util/DatasetNames.h"
 #include "util/EnumerationNames.h"
+#include "util/GeometryTransforms.h"
 #include "util/PansharpeningWeights.h"
 #include "util/QueryFilters.h"
 #include "util/RasterKeyPropertiesHelper.h"
@@ -102,7 +104,8 @@ struct RasterTypes : testing::Test {
         const std::filesystem::path types = installation / "Resources/Raster/Types";
         std::filesystem::create_directories(types);
         std::ofstream(types / "Comet 2.json") << R"({"BandDefinitionKeyword": "Comet", "Aliases": ["C2"],
-            "BandProperties": [{"DatasetTag": "Pan"}, {"DatasetTag": "MS"}, {"DatasetTag": "ms-1"}]})";
+            "BandProperties": [{"DatasetTag": "Pan", "BandName": "Panchromatic", "WavelengthMin": 450.0},
+                               {"DatasetTag": "MS"}, {"DatasetTag": "ms-1"}]})";
         const std::pair<const char*, const char*> pans[] = {
             {"Comet 1 Pan.json", "Comet"}, {"Comet 2 Pan.json", "Comet 2"}, {"Comet 3 Pan.json", "Comet"}};
         for (const auto& [file, keyword] : pans)
@@ -131,6 +134,22 @@ TEST_F(RasterTypes, BandDefinitions) {
     keywords->get_Element(5, &own);
     EXPECT_EQ(String(first), L"NaturalColor");
     EXPECT_EQ(String(own), L"Comet");
+
+    ComPtr<IStringArray> wellKnown, ofDataset;
+    int32_t count = 0;
+    ASSERT_EQ(GetBandNames(nullptr, &wellKnown), S_OK);
+    wellKnown->get_Count(&count);
+    EXPECT_EQ(count, 22);
+    ASSERT_EQ(GetBandNames(makeDataset({.bands = 2}).get(), &ofDataset), S_OK);
+    ofDataset->get_Element(1, &own);
+    EXPECT_EQ(String(own), L"Band_2");
+
+    ComPtr<IPropertySet> pan;
+    Variant value;
+    ASSERT_EQ(GetRasterTypeBandProperties(L"Comet 2", L"panchromatic", &pan), S_OK);
+    EXPECT_EQ(pan->GetProperty(L"WavelengthMin"_bstr, &value), S_OK);
+    EXPECT_EQ(value, Variant(450.0));
+    EXPECT_EQ(GetRasterTypeBandProperties(L"none of them", L"Panchromatic", &pan), E_FAIL);
 }
 
 TEST_F(RasterTypes, PansharpeningWeights) {
@@ -205,6 +224,23 @@ TEST(Properties, SetsMerge) {
     const auto set = createObject<IPropertySet>(CLSID_PropertySet);
     set->SetProperty(L"a"_bstr, Variant(L"TRUE"));
     set->SetProperty(L"b"_bstr, Variant(L"yes"));
+    const auto names = texts({L"b", L"c"});
+    const auto values = createObject<IVariantArray>(CLSID_VariantArray);
+    values->Add(Variant(L"old"));
+    EXPECT_EQ(RasterUtil::ToPropertySet(names.get(), values.get(), nullptr), E_INVALIDARG);
+    values->Add(Variant(3));
+    for (const auto& [overwrites, expected] : {std::pair(false, L"old"), {true, L"yes"}}) {
+        ComPtr<IPropertySet> target;
+        ASSERT_EQ(RasterUtil::ToPropertySet(names.get(), values.get(), &target), S_OK);
+        ASSERT_EQ(CopyProperties(set.get(), target.get(), L"a, b,none,c", overwrites), S_OK);
+        Variant a, b, c;
+        target->GetProperty(L"a"_bstr, &a);
+        target->GetProperty(L"b"_bstr, &b);
+        target->GetProperty(L"c"_bstr, &c);
+        EXPECT_EQ(a, Variant(L"TRUE"));
+        EXPECT_EQ(b, Variant(expected));
+        EXPECT_EQ(c, Variant(3));
+    }
     EXPECT_TRUE(IsPropEnabled(set.get(), L"a"));
     EXPECT_FALSE(IsPropEnabled(set.get(), L"b"));
 }
@@ -273,10 +309,44 @@ TEST(Properties, QueriesCombine) {
     EXPECT_EQ(CombineQueryFilters(query<IQueryFilter>(spatial).get(), filter(L"*", L"").get(), &impossible), E_INVALIDARG);
 }
 
+// Filters made of others select the same rows.
+TEST(Properties, QueriesBecomeOthers) {
+    struct Selection : ComObject<Selection, ISelectionSet, IEnumObjectId> {
+        int64_t id = 0;
+        HRESULT get_IDs(IEnumObjectId** ids) override { return ComPtr<IEnumObjectId>(this).copyTo(ids); }
+        HRESULT Next(int64_t* next) override { return ++id < 3 ? answer(id, next) : S_FALSE; }
+    };
+    const auto table = makeTable(memoryWorkspace().get(), L"selected", {{L"A", norvFieldInteger}}, {{5}, {6}, {7}});
+    const auto selected = [&](IQueryFilter* filter) {
+        int64_t count = -1;
+        check(table->RowCount(filter, &count));
+        return count;
+    };
+    ComPtr<IQueryFilter> ofSelection;
+    ASSERT_EQ(GetSelectionSetQueryFilter(makeObject<Selection>().get(), &ofSelection), S_OK);
+    EXPECT_EQ(selected(ofSelection.get()), 2);
+    ofSelection->put_WhereClause(L"A > 5"_bstr);
+    ComPtr<ISpatialFilter> spatial, copy, empty;
+    ASSERT_EQ(CreateSpatialFilter(ofSelection.get(), &spatial), S_OK);
+    EXPECT_EQ(selected(spatial.get()), 1);
+    ASSERT_EQ(CreateSpatialFilter(spatial.get(), &copy), S_OK);
+    EXPECT_NE(copy.get(), spatial.get());
+    EXPECT_EQ(selected(copy.get()), 1);
+    ASSERT_EQ(CreateSpatialFilter(nullptr, &empty), S_OK);
+    EXPECT_EQ(selected(empty.get()), 3);
+}
+
 TEST(Properties, EnumerationNames) {
     for (int32_t type = 0; type <= 14; ++type)
         EXPECT_EQ(ConvertXMLStringToPixelType(String(ConvertPixelTypeToXMLString(rstPixelType(type)))), type);
     EXPECT_EQ(ConvertXMLStringToPixelType(L"none"), -1);
+    for (int32_t type = 0; type <= 10; ++type)
+        EXPECT_EQ(ConvertXMLStringToResamplingType(String(ConvertResamplingTypeToXMLString(rstResamplingTypes(type)))), type);
+    for (const int32_t type : {0, 2, 3, 4, 7, 8})
+        EXPECT_EQ(ConvertXMLStringToDataType(String(ConvertDataTypeToXMLString(norvRasterDataType(type)))), type);
+    for (const auto& [name, operation] : {std::pair(L"time", 3), {L"**", 5}, {L"%", 6}, {L"", 1}})
+        EXPECT_EQ(StringToRasterArithmeticOperation(name), operation) << String(name).ToUtf8();
+    EXPECT_EQ(StringToArgStatisticsType(L"medianDimension"), 7);
 }
 
 }

@@ -72,8 +72,52 @@ TEST(References, VerticalSystems) {
     EXPECT_TRUE(helper.HasVertical());
     EXPECT_EQ(helper.GetVerticalWKID(&code), S_OK);
     EXPECT_EQ(code, 5773);
+    EXPECT_FALSE(helper.NeedVerticalProj(without.get()));
+    EXPECT_TRUE(helper.NeedVerticalProj(parse(Variant(L"4326;5703")).get()));
+    BString authority, model, name, datum, unit;
+    double shift = -1;
+    int direction = 0;
+    ASSERT_EQ(helper.GetHeightModelFullInfo(&code, &authority, &model, &name, &datum, &unit, &shift, &direction), S_OK);
+    EXPECT_EQ(String(model), L"gravity_related_height");
+    EXPECT_EQ(String(datum), L"EGM96 geoid");
+    EXPECT_EQ(String(unit), L"meter");
+    EXPECT_EQ(shift, 0);
+    EXPECT_EQ(direction, 1);
     ASSERT_EQ(RasterUtil::CopyVCS(without.get(), with.get()), S_OK);
     EXPECT_FALSE(RasterUtil::HasVCS(with.get()));
+}
+
+TEST(References, VerticalSystemsComeFromCodesTextsAndFiles) {
+    const TemporaryFolder folder;
+    const auto both = parse(Variant(L"4326;5773"));
+    BString projection;
+    ASSERT_EQ(GetPrjString(both.get(), &projection), S_OK);
+    std::ofstream(folder / "a.prj") << String(projection).ToUtf8();
+    const Variant sources[] = {Variant(5773), Variant(L"5773"), Variant(String((folder / "a.prj").c_str())), Variant(String(projection))};
+    for (const auto& source : sources) {
+        ComPtr<IVerticalCoordinateSystem> vertical;
+        ASSERT_EQ(RasterUtil::ParseVCS(source, &vertical), S_OK);
+        const auto reference = spatialReference(4326);
+        ASSERT_EQ(RasterUtil::SetVCS(reference.get(), vertical.get()), S_OK);
+        EXPECT_TRUE(RasterUtil::IsVCSSame(reference.get(), both.get())) << source.Text().ToUtf8();
+        ASSERT_EQ(RasterUtil::SetVCS(reference.get(), nullptr), S_OK);
+        EXPECT_FALSE(RasterUtil::HasVCS(reference.get()));
+    }
+    ComPtr<IVerticalCoordinateSystem> ellipsoidal;  // heights above the ellipsoid of ETRS 1989
+    ASSERT_EQ(RasterUtil::ParseVCS(Variant(115701), &ellipsoidal), S_OK);
+    EXPECT_EQ(RasterUtil::SetVCS(spatialReference(4326).get(), ellipsoidal.get()), E_FAIL);
+    EXPECT_EQ(RasterUtil::SetVCS(spatialReference(25832).get(), ellipsoidal.get()), S_OK);
+}
+
+TEST(References, DatumsCompare) {
+    const auto geographic = [](int32_t code) {
+        ComPtr<IGeographicCoordinateSystem> system;
+        check(GetGeographicCoordinateSystem(spatialReference(code).get(), &system));
+        return system;
+    };
+    for (const auto& [first, second, expected] : {std::tuple(4326, 32633, true), {25832, 4258, true}, {4326, 4258, false}})
+        EXPECT_EQ(CompareDatums(geographic(first).get(), geographic(second).get()), expected) << first << ' ' << second;
+    EXPECT_FALSE(CompareDatums(geographic(4326).get(), nullptr));
 }
 
 TEST(References, CellSizesInOtherUnits) {
@@ -157,6 +201,36 @@ TEST(References, PixelsToMap) {
     double conversion = 0;
     EXPECT_EQ(RasterUtil::ScaleToMapConversion(spatialReference(32633).get(), 1, &conversion), S_OK);
     EXPECT_DOUBLE_EQ(conversion, 0.0254);
+}
+
+// Map coordinates become columns and rows, the centre of the first pixel being (0, 0).
+TEST(References, MapToPixels) {
+    const auto dataset = makeDataset({.columns = 4, .rows = 3, .left = 100, .bottom = 200, .cellSize = 10});
+    ComPtr<IGeodataXform> xform;
+    ASSERT_EQ(RasterUtil::ComputePixelXform(dataset.get(), &xform), S_OK);
+    WKSPoint points[] = {{105, 225}, {140, 200}};
+    ASSERT_EQ(xform->Transform(norvTransformForward, 2, points), S_OK);
+    EXPECT_NEAR(points[0].x, 0, 1e-9);
+    EXPECT_NEAR(points[0].y, 0, 1e-9);
+    EXPECT_NEAR(points[1].x, 3.5, 1e-9);
+    EXPECT_NEAR(points[1].y, 2.5, 1e-9);
+    const auto map = makeExtent(-5, -5, 5, 5);
+    EXPECT_FALSE(RasterUtil::CrossesAntimeridian(makeExtent(100, 200, 140, 230).get(), map.get(), xform.get()));
+    EXPECT_TRUE(RasterUtil::CrossesAntimeridian(makeExtent(200, 200, 240, 230).get(), map.get(), xform.get()));
+}
+
+TEST(References, RastersLoseTheirTransform) {
+    const auto dataset = makeDataset();
+    placeOnMap(dataset.get(), 40, 30);
+    const auto raster = fullRaster(dataset.get());
+    ComPtr<IGeodataXform> removed, again;
+    ASSERT_EQ(RasterUtil::RemoveGeodataXform(raster.get(), &removed), S_OK);
+    EXPECT_TRUE(removed);
+    ComPtr<IEnvelope> extent;
+    check(need<IRasterProps>(raster)->get_Extent(&extent));
+    EXPECT_EQ(extentText(extent.get()), "0 0 4 3");
+    EXPECT_EQ(RasterUtil::RemoveGeodataXform(raster.get(), &again), S_OK);
+    EXPECT_FALSE(again);
 }
 
 TEST(References, CoveredAreas) {

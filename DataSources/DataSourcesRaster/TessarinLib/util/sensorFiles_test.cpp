@@ -4,6 +4,7 @@
 #include "paths/FileAdapter.h"
 #include "util/OrientationAngles.h"
 #include "util/SensorModelFiles.h"
+#include "util/SensorTransforms.h"
 #include "util/WorldFiles.h"
 
 inline namespace tessarin {
@@ -56,6 +57,26 @@ TEST(SensorFiles, RationalCoefficients) {
     ASSERT_TRUE(ReadAsciiRPC(text(folder / "c.tif"), values));
     EXPECT_EQ(values[89], 89.5);
     EXPECT_FALSE(ReadAsciiRPC(text(folder / "none.tif"), values));
+}
+
+// The last group of bands counts, when it is whole.
+TEST(SensorFiles, CornersOfBands) {
+    const TemporaryFolder folder;
+    for (const int count : {12, 11}) {
+        std::ofstream file(folder / "a.imd");
+        file << "version = \"R\";\n";
+        for (const int first : {0, 100}) {
+            file << "BEGIN_GROUP = BAND_P\n";
+            for (int i = 0; i < (first ? count : 12); ++i) file << "\tcorner" << i << " = " << first + i << ",5;\n";
+            file << "END_GROUP\n";
+        }
+        file.close();
+        double values[12] = {};
+        EXPECT_EQ(ReadAsciiGCP(text(folder / "a.tif"), values), count == 12);
+        EXPECT_EQ(values[0], 100.5);
+    }
+    double none[12];
+    EXPECT_FALSE(ReadAsciiGCP(text(folder / "b.tif"), none));
 }
 
 TEST(SensorFiles, PolynomialsAndTheirInverse) {
@@ -132,6 +153,19 @@ TEST(SensorFiles, TopOfADatasetComesFromItsSensorModel) {
     EXPECT_EQ(RasterUtil::GetTopAngle(dataset.get(), nullptr, &top), S_OK);
     EXPECT_NEAR(top, 0, 1);
     EXPECT_EQ(RasterUtil::GetTopAngle(makeDataset().get(), nullptr, &top), S_FALSE);
+
+    struct Mosaic : ComObject<Mosaic, IMosaicDataset, IMosaicItemSelector> {
+        ComPtr<IUnknown> item;
+        HRESULT get_Catalog(IUnknown**) override { return E_NOTIMPL; }
+        HRESULT get_ItemSelector(IUnknown** selector) override { return query<IUnknown>(ComPtr(this)).copyTo(selector); }
+        HRESULT get_FirstItem(BSTR, IUnknown** first) override { return item.copyTo(first); }
+    };
+    const auto mosaic = makeObject<Mosaic>();
+    EXPECT_FALSE(ContainFrameImages(mosaic.get()));
+    mosaic->item = makeDataset();
+    EXPECT_FALSE(ContainFrameImages(mosaic.get()));
+    mosaic->item = dataset;
+    EXPECT_TRUE(ContainFrameImages(mosaic.get()));
 }
 
 TEST(WorldFiles, Names) {

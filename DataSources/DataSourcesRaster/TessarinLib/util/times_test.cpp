@@ -72,6 +72,8 @@ TEST(Times, TextsBothWays) {
     double again = 0;
     ASSERT_EQ(StringToTime(TimeToString(44381.5), &again), S_OK);
     EXPECT_EQ(again, 44381.5);
+    FILETIME year2000{0x256D4000, 0x01BF53EB};
+    EXPECT_EQ(TimeToString(&year2000), TimeToString(36526.0));
     EXPECT_EQ(GetFormattedTime(1).Length(), 23);  // 2024-02-02T09:05:03.007
 }
 

@@ -369,6 +369,31 @@ TEST(LandTrendr, TheWeakestVertexGoes) {
     }
 }
 
+// Between the same two ends a line through both of them and one fitted from the first on: the closer one counts.
+TEST(LandTrendr, LinesOfASegment) {
+    const std::vector<double> x = {0, 1, 2, 3, 4}, y = {9, 1, 2, 3, 7};
+    std::vector<double> direct, anchored, better, scores(2);
+    double slope = 0;
+    int32_t choice = -1;
+    ASSERT_EQ(FillLine(x, {1, 4}, {1, 7}, direct, slope), S_OK);
+    EXPECT_EQ(direct, (std::vector<double>{1, 3, 5, 7}));
+    EXPECT_EQ(slope, 2);
+    EXPECT_EQ(FillLine(x, {1, 1}, {1, 7}, direct, slope), E_FAIL);
+    ASSERT_EQ(AnchoredRegression({1, 2, 3, 4}, {1, 2, 3, 7}, 1, slope, anchored), S_OK);
+    EXPECT_NEAR(slope, 23 / 14., 1e-12);  // of all lines through (1, 1) the one with the least squares
+    EXPECT_NEAR(anchored[3], 1 + 3 * slope, 1e-12);
+    ASSERT_EQ(PickBetterFit({1, 2, 3, 7}, direct, anchored, choice, better), S_OK);
+    EXPECT_EQ(choice, 1);
+    EXPECT_EQ(better, anchored);
+    ASSERT_EQ(PickBetterFit({1, 3, 5, 7}, direct, anchored, choice, better), S_OK);
+    EXPECT_EQ(choice, 0);
+    EXPECT_EQ(PickBetterFit({1}, direct, anchored, choice, better), E_FAIL);
+    ASSERT_EQ(ScoreSegments(x, y, scores, {0, 1, 4}, 3), S_OK);
+    EXPECT_EQ(scores[0], 0);  // two years make a line
+    EXPECT_NEAR(scores[1], 2.7 / 4, 1e-12);
+    EXPECT_EQ(ScoreSegments(x, y, scores, {0, 1, 5}, 3), E_INVALIDARG);
+}
+
 TEST(LandTrendr, PositionsOutsideTheSeriesAreRefused) {
     const std::vector<double> x = {0, 1, 2, 3}, y = {1, 2, 0, 3};
     double slope = 0, intercept = 0, rmse = 0;

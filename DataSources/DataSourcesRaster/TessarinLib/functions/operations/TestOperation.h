@@ -13,10 +13,10 @@ inline constexpr GUID CLSID_SpreadOperation = "{5D8C7C0E-3A0B-4B52-9A3C-0F3C6E0D
 class SpreadOperation : public ComObject<SpreadOperation, BasicOperation> {
 public:
     SpreadOperation() : ComObject(norvVeltisVersion(9)) {}
-    using BasicOperation::ComputeChangeInfo, BasicOperation::CreateBlock, BasicOperation::CreateDataset, BasicOperation::Define,
-        BasicOperation::LoadBlock, BasicOperation::LoadLUT, BasicOperation::Mask, BasicOperation::OpenDataset, BasicOperation::PostMask,
-        BasicOperation::Read, BasicOperation::SaveAs, BasicOperation::SaveBlock, BasicOperation::GetValue, BasicOperation::m_rasterInfo,
-        BasicOperation::m_writePatience, BasicOperation::m_operationType;
+    using BasicOperation::ComputeChangeInfo, BasicOperation::ComputePixelType, BasicOperation::CreateBlock, BasicOperation::CreateDataset,
+        BasicOperation::Define, BasicOperation::LoadBlock, BasicOperation::LoadLUT, BasicOperation::Mask, BasicOperation::OpenDataset,
+        BasicOperation::PostMask, BasicOperation::Read, BasicOperation::SaveAs, BasicOperation::SaveBlock, BasicOperation::GetValue,
+        BasicOperation::m_rasterInfo, BasicOperation::m_writePatience, BasicOperation::m_operationType;
     HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_SpreadOperation, clsid); }
 
 protected:

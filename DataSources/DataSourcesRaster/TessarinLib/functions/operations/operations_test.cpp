@@ -369,6 +369,20 @@ TEST(BlockOutput, BandsAreWrittenOneByOne) {
     EXPECT_EQ(pixels(fullRaster(openDataset(folder / "out.tif").get()).get(), 7, 7, 2, 1), "1 9 | 2 10 | 3 11");
 }
 
+TEST(BlockOutput, GetsTheSmallestIntegersThatHoldItsRange) {
+    const auto operation = makeObject<SpreadOperation>();
+    operation->m_rasterInfo = describe(5, 8, 8);
+    rstPixelType own = rstPixelUnknown, type = rstPixelUnknown;
+    check(operation->m_rasterInfo->get_PixelType(&own));
+    const std::tuple<double, double, rstPixelType> cases[] = {
+        {0, 1, rstPixelU1},    {0, 2, rstPixelU2},      {-1, 100, rstPixelS8}, {0, 70000, rstPixelS32}, {0, 3e9, rstPixelU32},
+        {-1, 4294967295.0, rstPixelS32}, {0.2, 0.7, rstPixelU1}, {5, 1, own}, {NAN, 1, own}};
+    for (const auto& [minimum, maximum, expected] : cases) {
+        EXPECT_EQ(operation->ComputePixelType(minimum, maximum, type), S_OK);
+        EXPECT_EQ(type, expected) << minimum << " to " << maximum;
+    }
+}
+
 // A host may give the last block just the cells that are left.
 TEST(BlockOutput, StatisticsAreThoseOfTheBlocksCells) {
     const auto operation = makeObject<SpreadOperation>();

@@ -207,12 +207,61 @@ TEST(TemplateResolution, PutsTheValueOfTheRowEverywhere) {
     const auto twoFields = makeVariable(L"@Field.A + @Field.B");
     for (const auto& [mode, expected] : {std::pair(2, 1), {1, 0}, {0, 0}})
         EXPECT_EQ(CanResolve(twoFields.get(), row.get(), mode, &name), expected);
+    ComPtr<IRasterFunctionVariable> found;
+    for (const auto& [argument, isField, isExpression] : {std::tuple(L"Sum", 0, 1), {L"Outer", 1, 0}, {L"Other", 0, 0}, {L"None", 0, 0}}) {
+        EXPECT_EQ(DoesReferenceFieldInRow(arguments.get(), argument, row.get(), &found, &name), isField);
+        EXPECT_EQ(IsRFVNameAValueExpression(arguments.get(), argument, row.get(), 1, &found, &name), isExpression);
+        EXPECT_EQ(CanResolve(arguments.get(), argument, row.get(), 2, &found, &name), isField | isExpression);
+        EXPECT_EQ(bool(found), isField | isExpression);
+    }
 
     const auto number = makeVariable(L"@Field.A", {}, true);
     arguments->PutValue(L"Raster"_bstr, Variant(number));
     values->SetProperty(L"acceptsScalar"_bstr, Variant(0));
     ResolveAndUpdate_ValueTypeDataset(arguments.get(), L"Raster", row.get(), values.get());
     EXPECT_TRUE(query<IDoubleArray>(valueHeld(number).Object()));
+}
+
+TEST(TemplateResolution, TakesWhatTheArgumentHolds) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 2, .rows = 1, .left = 5});
+    const auto row = makeRow({{L"Path", norvFieldText, Variant(String((folder / "a.tif").c_str()))},
+                              {L"Size", norvFieldDouble, Variant(2.5)}, {L"List", norvFieldText, Variant(L"1;2;3;4")}});
+    const auto numbers = [](auto* arguments, auto* name, auto* from, auto* values) {
+        ResolveAndUpdate_ValueTypeLongArray(arguments, name, from, values, 10);
+    };
+    const auto shape = [](auto* arguments, auto* name, auto* from, auto* values) {
+        ResolveAndUpdate_ValueTypeGeometry(arguments, name, from, values, 0);
+    };
+    const auto show = [](const ComPtr<IUnknown>& object) -> std::string {
+        double x = 0, y = 0;
+        BString path;
+        ComPtr<IUnknown> first;
+        if (const auto extent = query<IEnvelope>(object)) return extentText(extent.get());
+        if (const auto size = query<IPnt>(object)) return size->QueryCoords(&x, &y), std::to_string(int(x)) + "x" + std::to_string(int(y));
+        if (const auto folder = query<IWorkspaceName>(object)) return folder->get_PathName(&path), String(path).Right(5).ToUtf8();
+        if (const auto list = query<IArray>(object)) list->get_Element(0, &first);
+        if (const auto statistics = query<IRasterStatistics>(first)) return statistics->get_Mean(&x), "mean " + std::to_string(int(x));
+        return first ? pixels(first.get()) : itemsOf(object.get());
+    };
+    using Resolve = void (*)(IRasterFunctionArguments*, const wchar_t*, IRow*, IPropertySet*);
+    const std::tuple<const wchar_t*, Resolve, const char*> cases[] = {
+        {L"@Field.List", numbers, "11 12 13 14"},
+        {L"@Field.List", ResolveAndUpdate_ValueTypeStringArray, "1 2 3 4"},
+        {L"@Field.List", ResolveAndUpdate_ValueTypeStatistics, "mean 3"},
+        {L"@Field.Size * 2", ResolveAndUpdate_ValueTypeCellsize, "5x5"},
+        {L"@Field.Path", ResolveAndUpdate_ValueTypeDatasets, "0 1"},
+        {L"@Field.Path", ResolveAndUpdate_ValueTypeCacheWorkspaceName, "a.tif"},
+        {L"@Field.Path", shape, "5 0 7 1"}};
+    for (const auto& [field, resolve, expected] : cases) {
+        const auto variable = makeVariable(field);
+        resolve(makeArguments({{L"A", Variant(variable)}}).get(), L"A", row.get(), nullptr);
+        EXPECT_EQ(show(valueHeld(variable).Object()), expected) << String(field).ToUtf8();
+    }
+    const auto size = makeVariable(L"@Field.Size");
+    const auto nested = makeVariable(L"Set", Variant(makeArguments({{L"Gain", Variant(size)}})));
+    ResolveAndUpdate_ValueTypeRFxArguments(makeArguments({{L"A", Variant(nested)}}).get(), L"A", row.get(), nullptr);
+    EXPECT_EQ(valueHeld(size), Variant(2.5));
 }
 
 TEST(TemplateResolution, ReachesNestedSetsTemplatesAndLists) {

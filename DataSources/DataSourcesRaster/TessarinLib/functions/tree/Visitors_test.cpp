@@ -30,9 +30,9 @@ struct CachedArguments : ComObject<CachedArguments, BasicFunctionArguments, ICac
 struct CachedDataset : ComObject<CachedDataset, ICacheMaintainedDataset> {
     explicit CachedDataset(HRESULT answer) : answer(answer) {}
     HRESULT RefreshCache() override { return ++refreshed, answer; }
-    HRESULT ClearCache() override { return answer; }
+    HRESULT ClearCache() override { return ++cleared, answer; }
     const HRESULT answer;
-    int32_t refreshed = 0;
+    int32_t refreshed = 0, cleared = 0;
 };
 
 struct Holder : ComObject<Holder, IPropertiesHolder> {
@@ -88,6 +88,8 @@ TEST(Visitors, MaintainCaches) {
     const auto failing = makeObject<CachedDataset>(E_FAIL), good = makeObject<CachedDataset>(S_OK);
     EXPECT_EQ(RefreshCache(makeArray({failing->asUnknown(), good->asUnknown()}).get()), S_OK);
     EXPECT_EQ(good->refreshed, 1);
+    EXPECT_EQ(ClearCache(makeArray({failing->asUnknown(), good->asUnknown()}).get()), S_OK);
+    EXPECT_EQ(good->cleared, 1);
     EXPECT_EQ(RefreshCache(makeVariable(L"v", Variant(failing->asUnknown())).get()), E_FAIL);
     EXPECT_EQ(RefreshCache(makeVariable(L"v", Variant(1)).get()), S_FALSE);
 }

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include "Modules/testing/testing.h"
 #include "storage/geodatabase/QuvUtil.h"
 #include "storage/geodatabase/QuvUtilities.h"
 
@@ -79,6 +80,21 @@ TEST(EnterpriseRasters, AreStoredOutsideTheirRows) {
             EXPECT_EQ(QuvUtilities::SetBlobStorageOutOfRow(workspace.get(), bad.data(), nullptr), E_INVALIDARG);
         EXPECT_EQ(workspace->statements, expected.statements);
     }
+}
+
+TEST(EnterpriseRasters, FieldsOfTheEnginesNameGetTheirTables) {
+    const testing_support::TemporaryFolder folder;
+    const auto table = testing_support::makeTable(testing_support::makeGeodatabase(folder.path()).get(), L"T",
+                                                  {{L"area", norvFieldDouble}, {L"AREA_KM", norvFieldDouble}});
+    ComPtr<IFields> fields;
+    ASSERT_EQ(table->get_Fields(&fields), S_OK);
+    EXPECT_EQ(QuvUtilities::QualifyFieldsUsedByQUV(query<IObjectClass>(table).get(), fields.get()), 1);
+    int32_t position = -1;
+    for (const auto& [name, isThere] : {std::pair(L"T.area", true), {L"area", false}, {L"AREA_KM", true}}) {
+        fields->FindField(BString(name), &position);
+        EXPECT_EQ(position >= 0, isThere) << String(name).ToUtf8();
+    }
+    EXPECT_EQ(QuvUtilities::QualifyFieldsUsedByQUV(nullptr, fields.get()), 0);
 }
 
 TEST(EnterpriseRasters, UpdateTakesNumbersOnly) {
