@@ -125,6 +125,8 @@ TEST_F(CloudFolder, FilesGoBothWays) {
     const auto object = folder / "store.ywq/dir/a.txt";
     EXPECT_TRUE(RasterUtil::FileExistsHelper(text(object)));
     EXPECT_FALSE(RasterUtil::FileExistsHelper(text(folder / "store.ywq/dir/none.txt")));
+    for (const auto& [place, exists] : {std::pair(folder / "store.ywq/dir", true), {object, false}, {folder.path(), true}})
+        EXPECT_EQ(RasterUtil::FolderExistsHelper(text(place)), exists) << place;
     std::ofstream(folder / "new.txt") << "new";
     EXPECT_FALSE(RasterUtil::CopyFileHelper(text(folder / "new.txt"), text(object), true));
     EXPECT_EQ(contentOf(folder / "bucket/dir/a.txt"), "old");
@@ -140,6 +142,23 @@ TEST_F(CloudFolder, FilesGoBothWays) {
     EXPECT_TRUE(RasterUtil::MoveFileHelper(text(object), text(folder / "moved.txt")));
     EXPECT_FALSE(std::filesystem::exists(folder / "bucket/dir/a.txt"));
     EXPECT_EQ(contentOf(folder / "moved.txt"), "new");
+}
+
+// As readers with functions of their own for files use them.
+TEST_F(CloudFolder, FilesAreReadThroughFunctions) {
+    for (const auto& path : {folder / "store.ywq/dir/a.txt", folder / "bucket/dir/a.txt"}) {
+        const String name = text(path);
+        const wchar_t* const characters = name;
+        const std::unique_ptr<RasterUtil::FileAdapter> file(static_cast<RasterUtil::FileAdapter*>(CloudIOOpen(name)));
+        char buffer[4]{};
+        ASSERT_TRUE(file) << path;
+        EXPECT_TRUE(CloudIOSeek(file.get(), 1, SEEK_SET));
+        EXPECT_EQ(CloudIORead(buffer, 4, file.get()), 2);
+        EXPECT_STREQ(buffer, "ld");
+        EXPECT_EQ(CloudIOTell(file.get()), 3);
+        EXPECT_EQ(CloudIOGetLength(const_cast<const wchar_t**>(&characters)), 3);
+    }
+    EXPECT_FALSE(CloudIOOpen(text(folder / "store.ywq/dir/none.txt")));
 }
 
 TEST_F(CloudFolder, ThreadsFetchAtOnce) {

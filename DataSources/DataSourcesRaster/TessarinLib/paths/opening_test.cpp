@@ -289,6 +289,23 @@ TEST(FunctionTemplates, SaveAndLoad) {
     }
 }
 
+TEST(FunctionTemplates, OfTheInstallationAreReadOnce) {
+    const TemporaryFolder installation;
+    const auto functions = installation / "Resources/Raster/Functions/Own";
+    std::filesystem::create_directories(functions);
+    setenv("NORV_INSTALL", installation.path().c_str(), 1);
+    const auto identity = query<IRasterFunction>(makeTemplate(CLSID_IdentityFunction, nullptr));
+    for (const auto& [name, refresh, expected] : {std::tuple("a", true, 1), {"b", false, 1}, {"b", true, 2}}) {
+        check(RasterUtil::SaveRasterFunction(identity.get(), L"xml", text(functions / name) + L".rft.xml"));
+        ComPtr<IArray> found;
+        int32_t count = 0;
+        EXPECT_EQ(RasterUtil::LoadSystemFunctionTemplates(&found, refresh), S_OK);
+        found->get_Count(&count);
+        EXPECT_EQ(count, expected);
+    }
+    unsetenv("NORV_INSTALL");
+}
+
 TEST(CloudOptimisedFiles, OfLargeSourcesNeedPyramids) {
     const TemporaryFolder folder;
     ComPtr<IRasterDataset> copy;
@@ -311,6 +328,17 @@ TEST(ModulePaths, OnlyTrustedFoldersWhenAsked) {
     for (const auto& module : {text(folder / "x.py"), outside})
         EXPECT_EQ(RasterUtil::GetAbsoluteModulePath(module, false, &path), HRESULT(0x800482A6)) << module.ToUtf8();
     EXPECT_EQ(RasterUtil::GetAbsoluteModulePath(L"", false, &path), S_FALSE);
+}
+
+TEST(ModulePaths, OfRasterTypesMoveWithTheInstallation) {
+    const String module = RasterUtil::GetRasterTypesHome() + L"/Own/x.py";
+    BString kept, path;
+    ASSERT_EQ(RasterUtil::GetPRTRelativeModulePath(module, &kept), S_OK);
+    EXPECT_EQ(String(kept), L"[types]Own/x.py");
+    ASSERT_EQ(RasterUtil::GetPRTAbsoluteModulePath(kept, &path), S_OK);
+    EXPECT_EQ(String(path), module);
+    EXPECT_EQ(RasterUtil::GetPRTRelativeModulePath(L"/elsewhere/x.py", &kept), S_FALSE);
+    EXPECT_EQ(RasterUtil::GetPRTAbsoluteModulePath(L"/elsewhere/x.py", &path), S_FALSE);
 }
 
 TEST(SmallUtilities, ProgramsEndWithTheirCode) {
@@ -350,6 +378,22 @@ TEST(SmallUtilities, Lists) {
     EXPECT_EQ(RasterUtil::CompareObject(first.get(), same.get()), S_OK);
     EXPECT_EQ(RasterUtil::CompareObject(first.get(), other.get()), S_FALSE);
     EXPECT_EQ(RasterUtil::CompareObject(first.get(), nullptr), S_FALSE);
+
+    const struct { const wchar_t* json; HRESULT result; ComPtr<IUnknown> expected; } lists[] = {
+        {L"[3, -2]", S_OK, longs({3, -2}).Object()}, {L"[0.5, 2]", S_OK, doubles({0.5, 2}).Object()},
+        {LR"(["a", "b"])", S_OK, texts({L"a", L"b"})}, {L"[]", S_FALSE, nullptr}, {LR"([1, "b"])", E_INVALIDARG, nullptr}};
+    for (const auto& [text, result, expected] : lists) {
+        const auto json = createObject<IJSONArray>(CLSID_JSONArray);
+        check(json->Parse(BString(text)));
+        ComPtr<IUnknown> values;
+        EXPECT_EQ(RasterUtil::JSONToValueArray(json.get(), &values), result) << String(text).ToUtf8();
+        EXPECT_EQ(RasterUtil::CompareObject(values.get(), expected.get()), S_OK) << String(text).ToUtf8();
+    }
+    double minimum = 1, maximum = 0;  // an empty range
+    for (const auto& more : {doubles({4, -1}), doubles({2, 7})})
+        EXPECT_EQ(RasterUtil::Minmax(query<IDoubleArray>(more.Object()).get(), minimum, maximum), S_OK);
+    EXPECT_EQ(minimum, -1);
+    EXPECT_EQ(maximum, 7);
 }
 
 }

@@ -31,6 +31,8 @@ TEST(PathGrammar, FileNamesInsideDatasetNames) {
         {L"/data/plain.tif", L"/data/plain.tif"}};
     for (const auto& [path, file] : cases) EXPECT_EQ(ExtractFileName(path), String(file)) << String(path).ToUtf8();
     EXPECT_EQ(GetVariableName(LR"(NETCDF:"C:\d\a.nc":temp)"), L"temp");
+    for (const auto& [path, name] : {std::pair(L"HDF5:a.h5://grp/v", L"//grp/v"), {L"GTIFF_DIR:2:/a.tif", L"2"}, {L"/a.tif", L"/a.tif"}})
+        EXPECT_EQ(GetSubDatasetName(path), String(name));
 }
 
 TEST(PathGrammar, KindsOfText) {
@@ -66,6 +68,12 @@ TEST(PathStrings, FoldersAndNames) {
         CheckTrailingSlash(path, &separator);
         EXPECT_EQ(path, String(c.ends));
     }
+    for (const auto& [text, expected] : {std::pair(L"/a/b", L"/a/b"), {L"?/a", L"/a"}, {LR"(\a)", LR"(\a)"}}) {
+        String path(text);
+        CheckLeadingSlash(path, nullptr);
+        EXPECT_EQ(path, String(expected));
+    }
+    EXPECT_EQ(EnescapePath(LR"(C:\@new\@temp\@nn)"), LR"(C:\new\temp\nn)");
 }
 
 TEST(PathStrings, Replacing) {
@@ -130,6 +138,27 @@ TEST(CreationOptions, AddFindAndRemove) {
     EXPECT_EQ(RasterUtil::GetOption(L"A=1", L"D", int32_t(7)), 7);
 }
 
+// A bundle has 8 tiles on a side, and a tile less than 16 MB.
+TEST(CreationOptions, SizesOfBundles) {
+    const auto definition = testing_support::create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    definition->put_TileWidth(128);
+    for (const auto& [width, expected] : {std::pair(1000, 1), {1025, 2}, {INT32_MAX, 2097152}}) {
+        int32_t count = 0;
+        EXPECT_EQ(RasterUtil::EstimateBundleCount(definition.get(), width, 1000, count), S_OK);
+        EXPECT_EQ(count, expected) << width;
+    }
+    const struct { const wchar_t* options; int32_t bands, tile, dimension; } cases[] = {
+        {L"", 1, 128, 512}, {L"", 1, 1024, 1024}, {L"", 40, 1024, 512}, {L"MDLAYOUT=Transposed", 1, 1024, 256}};
+    for (const auto& c : cases) {
+        int32_t dimension = 512, bundles = 0;
+        definition->put_TileWidth(c.tile);
+        definition->put_CreationOptions(BString(c.options));
+        EXPECT_EQ(RasterUtil::EstimateBundleSizes(definition.get(), rstPixelU8, c.bands, 100000, 100000, 200, dimension, bundles), S_OK);
+        EXPECT_EQ(dimension, c.dimension) << String(c.options).ToUtf8() << c.bands;
+        EXPECT_GT(bundles, 4);
+    }
+}
+
 TEST(CloudPaths, AreRecognisedByTheirText) {
     const TemporaryFolder folder;
     std::ofstream(folder / "store.ywq") << "{}";
@@ -145,6 +174,36 @@ TEST(CloudPaths, AreRecognisedByTheirText) {
     EXPECT_TRUE(RasterUtil::RemoveToken(url));
     EXPECT_EQ(url, L"a?token=t&f=json");
     EXPECT_EQ(RasterUtil::GetSAS(L"https://h/c/a.tif?SV=1&format=x&sig=2&f=json"), L"SV=1&sig=2");
+    for (const wchar_t* path : {LR"(\store\dir\x.tif)", L"store/dir/x.tif"}) {
+        BString store, rest;
+        EXPECT_EQ(RasterUtil::ParseObjectStore(path, &store, &rest), S_OK);
+        EXPECT_EQ(String(store) + L"|" + String(rest), L"store|/dir/x.tif");
+    }
+}
+
+// The storage layer wants the endpoint without its scheme, and the rest as options; those that are there already stay.
+TEST(CloudPaths, ConnectionsBecomeOptions) {
+    const struct { const wchar_t *provider, *connection, *options, *expected; } cases[] = {
+        {L"MinIO", LR"({"regionEndpointUrl": "http://h:9000", "virtualHosting": "FALSE"})", L"{}",
+         LR"(h:9000 {"AWS_HTTPS":"NO","AWS_VIRTUAL_HOSTING":"FALSE"})"},
+        {L"Amazon", LR"({"regionEndpointUrl": "http://h", "storageClass": "GLACIER"})", LR"({"AWS_HTTPS": "YES"})",
+         LR"(h {"AWS_HTTPS":"YES","x-amz-storage-class":"GLACIER"})"},
+        {L"Azure", LR"({"accountEndpoint": "core.example", "defaultEndpointsProtocol": "http"})", L"{}",
+         LR"(blob.core.example {"CPL_AZURE_USE_HTTPS":"NO"})"},
+        {L"Google", LR"({"regionEndpointUrl": "https://h"})", L"{}", L"https://h {}"}};
+    for (const auto& [provider, connection, given, expected] : cases) {
+        const auto description = testing_support::create<IJSONObject>(CLSID_JSONObject);
+        const String text = String().Format(LR"({"connectionString": %s, "options": %s})", connection, given);
+        testing_support::check(description->Parse(BString(text)));
+        EXPECT_EQ(RasterUtil::RemapCloudStoreInfo(provider, description.get()), S_OK);
+        BString endpoint, changed;
+        ComPtr<IJSONObject> options;
+        VARIANT_BOOL found = VARIANT_FALSE;
+        description->GetString(L"endpoint"_bstr, &endpoint, &found);
+        description->GetObject(L"options"_bstr, &options, &found);
+        options->ToText(0, &changed);
+        EXPECT_EQ(String(endpoint) + L" " + String(changed), String(expected));
+    }
 }
 
 TEST(CloudPaths, MapToConnectedStores) {
@@ -168,6 +227,15 @@ TEST(ServiceUrls, ComeApart) {
     EXPECT_EQ(trailing, L"exportImage");
     EXPECT_FALSE(RasterUtil::ParseImageServiceURL(L"https://h.example/veltis/rest/services/ImageServer", server, service));
     EXPECT_FALSE(RasterUtil::ParseImageServiceURL(L"ftp://h.example/veltis/rest/services/Img/ImageServer", server, service));
+    const struct { const wchar_t* path; bool isImage, isFeature, isItem; } kinds[] = {
+        {L"/veltis/rest/services/a/imageserver", true, false, false}, {L"/veltis/rest/services/a/FeatureServer/0", false, true, false},
+        {L"/veltis/rest/services/a/MapServer", false, true, false}, {L"/portal/sharing/rest/content/items/1", false, false, true}};
+    for (const auto& [path, isImage, isFeature, isItem] : kinds) {
+        const String url = String(L"https://h.example") + path;
+        EXPECT_EQ(RasterUtil::IsImageServiceURL(url), isImage) << path;
+        EXPECT_EQ(RasterUtil::IsFeatureServiceURL(url), isFeature) << path;
+        EXPECT_EQ(RasterUtil::IsPortalItemURL(url), isItem) << path;
+    }
 }
 
 TEST(DatasetKinds, FollowNamesAndNeighbours) {
@@ -184,6 +252,8 @@ TEST(DatasetKinds, FollowNamesAndNeighbours) {
     EXPECT_FALSE(IsRasterFile(path(".hidden.tif")));
     EXPECT_TRUE(RasterUtil::IsSidecarFile(path("a.DBF")));
     EXPECT_FALSE(RasterUtil::IsSidecarFile(path("a.xml")));
+    EXPECT_TRUE(IsRasterDataset(path("a.tif")));
+    EXPECT_FALSE(IsRasterDataset(path("a.DBF")));
     EXPECT_FALSE(IsNORVCacheDataset(path("tiles")));
     std::ofstream(folder / "tiles/conf.xml") << ' ';
     EXPECT_TRUE(IsNORVCacheDataset(path("tiles")));
@@ -201,6 +271,13 @@ TEST(DatasetKinds, FollowNamesAndNeighbours) {
     EXPECT_FALSE(ContainsModelVariable(L"a %x%b% c"));
     EXPECT_TRUE(IsSTACItemJSON(L"  {\"stac_version\": \"1.0\"}"));
     EXPECT_FALSE(IsSTACItemJSON(L"[{\"stac_version\": \"1.0\"}]"));
+}
+
+TEST(DatasetKinds, RastersOfHeightsSaySo) {
+    const auto raster = testing_support::makeRaster();
+    EXPECT_FALSE(RasterUtil::IsElevation(raster.get()));
+    EXPECT_EQ(RasterUtil::AsElevation(raster.get()), S_OK);
+    EXPECT_TRUE(RasterUtil::IsElevation(raster.get()));
 }
 
 TEST(DatasetKinds, ScientificData) {

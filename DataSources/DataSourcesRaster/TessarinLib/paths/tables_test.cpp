@@ -90,6 +90,27 @@ TEST(MultidimensionalDefinitions, Split) {
     EXPECT_EQ(RasterUtil::CompareMdimDefns(request.get(), request.get()), S_OK);
 }
 
+TEST(MultidimensionalDefinitions, ChangeAndMeet) {
+    const auto request = definition({dimension(L"temp", L"Depth", {5}, false)});
+    ASSERT_EQ(RasterUtil::UpdateDefinition(request.get(), L"depth", L"temp", 0, 10), S_OK);
+    ASSERT_EQ(RasterUtil::UpdateDefinition(request.get(), L"Height", L"temp", 1, 3), S_OK);
+    EXPECT_EQ(expression(request.get()),
+              L"Variable = 'temp' AND ( Depth BETWEEN -1.192092895507812e-07 AND 10.00000011920929 OR Depth IS NULL )"
+              L" AND ( Height BETWEEN 0.9999998807907104 AND 3.00000011920929 OR Height IS NULL )");
+    BString variable;
+    EXPECT_EQ(RasterUtil::GetDefinitionVariable(request.get(), &variable), S_OK);
+    EXPECT_EQ(String(variable), L"temp");
+    EXPECT_EQ(RasterUtil::GetDefinitionVariable(definition({}).get(), &variable), S_FALSE);
+
+    const auto other = definition({});
+    ASSERT_EQ(RasterUtil::UpdateDefinition(other.get(), L"Depth", L"*", 5, 20), S_OK);
+    ComPtr<IMultidimensionalDefinition> common, alone;
+    ASSERT_EQ(RasterUtil::IntersectDefinition(definition({dimension(L"temp", L"Depth", {7}, false)}).get(), other.get(), &common), S_OK);
+    EXPECT_EQ(expression(common.get()), expression(definition({dimension(L"temp", L"Depth", {7})}).get()));
+    ASSERT_EQ(RasterUtil::IntersectDefinition(nullptr, other.get(), &alone), S_OK);
+    EXPECT_EQ(alone.get(), other.get());
+}
+
 namespace {
 class Slice final : public ComObject<Slice, IMultidimensionalSlice> {
 public:
@@ -107,6 +128,53 @@ TEST(Slices, TheBestComesFirst) {
     std::vector<int> indexes;
     ASSERT_EQ(RasterUtil::FilterSliceIndexes(slices.get(), definition({}).get(), indexes), S_OK);
     EXPECT_EQ(indexes, (std::vector<int>{3, 1, 0, 2, 4}));
+}
+
+TEST(Slices, AreFilteredAndNumbered) {
+    const auto info = create<IMultidimensionalInfo3>(CLSID_MultidimensionalInfo);
+    check(info->AddVariable(L"salt"_bstr, nullptr));
+    check(info->AddVariableDimension(L"Depth"_bstr, L"salt"_bstr, nullptr));
+    for (const double depth : {0, 10, 20}) check(info->AddDimensionValue(L"Depth"_bstr, L"salt"_bstr, depth, depth));
+    const auto request = definition({});
+    check(RasterUtil::UpdateDefinition(request.get(), L"Depth", L"*", 5, 30));
+    ComPtr<IArray> slices, deep;
+    check(info->GetAllSlices(&slices));
+    ASSERT_EQ(RasterUtil::FilterSlices(slices.get(), request.get(), &deep), S_OK);
+    ASSERT_EQ(RasterUtil::AssignSliceIndex(deep.get()), S_OK);
+    int32_t count = 0;
+    deep->get_Count(&count);
+    ASSERT_EQ(count, 2);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IUnknown> slice;
+        int32_t index = -1;
+        deep->get_Element(i, &slice);
+        EXPECT_EQ(expression(query<IMultidimensionalDefinition>(slice).get()),
+                  expression(definition({dimension(L"salt", L"Depth", {i ? 20.0 : 10.0})}).get()));
+        EXPECT_EQ(query<ISingleRasterDefinition>(slice)->get_SliceIndex(&index), S_OK);
+        EXPECT_EQ(index, i);
+    }
+    check(RasterUtil::UpdateDefinition(request.get(), L"Depth", L"*", 50, 60));
+    EXPECT_EQ(RasterUtil::FilterSlices(slices.get(), request.get(), &deep), S_FALSE);
+}
+
+TEST(Slices, TakeTheirPlaceFromATransform) {
+    const auto image = makeEnvelope(0, 0, 100, 50), map = makeEnvelope(500, 0, 1500, 1000);
+    const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto info = create<IRasterInfo>(CLSID_RasterInfo);
+    check(xform->DefineFromEnvelopes(image.get(), map.get()));
+    check(info->put_Columns(100));
+    check(info->put_Rows(50));
+    check(info->put_Extent(image.get()));
+    ASSERT_EQ(RasterUtil::UpdateRasterInfoXform(info.get(), need<IGeodataXform>(xform).get()), S_OK);
+    ComPtr<IEnvelope> extent;
+    ComPtr<IPnt> cell;
+    double width = 0, height = 0;
+    info->get_Extent(&extent);
+    info->get_CellSize(&cell);
+    cell->QueryCoords(&width, &height);
+    EXPECT_EQ(extentText(extent.get()), "500 0 1500 1000");
+    EXPECT_NEAR(width, 10, 1e-9);
+    EXPECT_NEAR(height, 20, 1e-9);
 }
 
 TEST(RowCopy, MissingValuesStayMissing) {
@@ -162,6 +230,36 @@ TEST(RowCopy, FieldsThatNeedAValueGetTheirDefault) {
     EXPECT_EQ(rows(target.get(), {L"Count"}), "4 / 1");
 }
 
+TEST(RowCopy, RecordsHoldRows) {
+    const TemporaryFolder folder;
+    const auto workspace = makeGeodatabase(folder.path());
+    const auto table = makeTable(workspace.get(), L"T", {{L"Name", norvFieldText}, {L"Depth", norvFieldDouble}}, {{L"A", 2.5}});
+    const auto record = create<IRecord>(CLSID_Record);
+    ComPtr<IFields> fields;
+    ComPtr<ICursor> inserter;
+    ComPtr<IRow> row;
+    ComPtr<IRowBuffer> copy;
+    check(table->get_Fields(&fields));
+    check(table->GetRow(1, &row));
+    check(table->CreateRowBuffer(&copy));
+    check(table->Insert(VARIANT_FALSE, &inserter));
+    ASSERT_EQ(CopyRowToRecord(row.get(), fields.get(), record.get()), S_OK);
+    ASSERT_EQ(CopyRecordToRowBuffer(record.get(), fields.get(), copy.get()), S_OK);
+    check(inserter->InsertRow(copy.get(), nullptr));
+    inserter.reset();
+    EXPECT_EQ(rows(table.get(), {L"Name", L"Depth"}), "A 2.5 / A 2.5");
+
+    const auto json = create<IJSONObject>(CLSID_JSONObject);
+    ComPtr<IPropertySet> properties;
+    Variant name, depth;
+    check(json->Parse(LR"({"Name": "A", "Depth": 2.5})"_bstr));
+    ASSERT_EQ(RasterUtil::JSONToPropertySet(json.get(), &properties), S_OK);
+    check(properties->GetProperty(L"Name"_bstr, &name));
+    check(properties->GetProperty(L"Depth"_bstr, &depth));
+    EXPECT_EQ(name, Variant(L"A"));
+    EXPECT_EQ(depth, Variant(2.5));
+}
+
 TEST(RowCopy, RecordSetsFromText) {
     ComPtr<IRecordSet> records;
     EXPECT_EQ(RasterUtil::ConstructRecordSetFromJSON(L"[1]", &records), S_FALSE);
@@ -209,6 +307,13 @@ TEST(BulkEdits, TransactionsEndWithTheirHelper) {
     { EXPECT_TRUE(FAILED(TransactionHelper(workspace.get()).Start())); }  // one is open: it must outlive the refused helper
     EXPECT_EQ(outer.Commit(), S_OK);
     EXPECT_EQ(rows(table.get(), {L"Value"}), "3");
+
+    for (const bool commit : {false, true}) {
+        for (int i = 0; i < 2; ++i) ASSERT_EQ(RasterUtil::BeginTransaction(workspace.get(), 0), S_OK);  // the second joins the first
+        ASSERT_EQ(RasterUtil::BulkUpdateTable(table.get(), identifiers(1).get(), L"Value = 4", nullptr), S_OK);
+        EXPECT_EQ(commit ? RasterUtil::CommitTransaction(workspace.get()) : query<ITransactions>(workspace)->AbortTransaction(), S_OK);
+        EXPECT_EQ(rows(table.get(), {L"Value"}), commit ? "4" : "3");
+    }
 }
 
 TEST(TableSchema, NamesAndFields) {
@@ -229,6 +334,14 @@ TEST(TableSchema, NamesAndFields) {
     EXPECT_EQ(String(names), L"Name,OBJECTID");
     EXPECT_EQ(RasterUtil::ValidateTableName(workspace.get(), L"new name", &valid), S_FALSE);
     EXPECT_EQ(String(valid).Find(L' '), -1);
+
+    const auto square = create<IRectangleShape>(CLSID_Polygon);
+    check(square->SetRectangle(makeEnvelope(0, 0, 5, 5).get()));
+    for (const bool isEmpty : {true, false}) {
+        const std::vector<std::vector<Variant>> shapes(isEmpty ? 0 : 1, {Variant(square)});
+        const auto catalog = makeTable(workspace.get(), isEmpty ? L"Empty" : L"Full", {{L"Shape", norvFieldGeometry}}, shapes);
+        EXPECT_EQ(RasterUtil::IsEmptyCatalog(need<IFeatureClass>(catalog).get()), isEmpty);
+    }
 }
 
 TEST(MultidimensionalTables, DescribeRows) {
@@ -243,6 +356,16 @@ TEST(MultidimensionalTables, DescribeRows) {
     EXPECT_EQ(expression(first.get()), L"( Depth BETWEEN -1.192092895507812e-07 AND 1.192092895507812e-07 OR Depth IS NULL )");
     ComPtr<IMultidimensionalInfo> none;
     EXPECT_EQ(RasterUtil::ComputeMultidimensionalInfo(table.get(), nullptr, L"Variable", L"Nothing", &none), S_FALSE);
+
+    const auto fields = create<IFields>(CLSID_Fields);
+    ComPtr<IField> depth;
+    norvFieldType type{};
+    int32_t index = -1;
+    ASSERT_EQ(RasterUtil::AddFields(info.get(), fields.get()), S_OK);
+    ASSERT_EQ(RasterUtil::FindField(fields.get(), L"Depth", &index), S_OK);
+    fields->get_Field(index, &depth);
+    depth->get_Type(&type);
+    EXPECT_EQ(type, norvFieldDouble);
 }
 
 }

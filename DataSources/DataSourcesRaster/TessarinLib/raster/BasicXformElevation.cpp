@@ -308,13 +308,20 @@ HRESULT BasicXform::ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, do
     if (box.IsEmpty()) return S_FALSE;
 
     const double width = box.xmax - box.xmin, height = box.ymax - box.ymin;
+    ComPtr<IPnt> size;
+    double ownWidth = 0, ownHeight = 0;
+    RETURN_IF_FAILED(properties->MeanCellSize(&size));
+    size->QueryCoords(&ownWidth, &ownHeight);
     if (!(cellWidth > 0 && cellHeight > 0)) {
-        ComPtr<IPnt> size;
-        RETURN_IF_FAILED(properties->MeanCellSize(&size));
-        size->QueryCoords(&cellWidth, &cellHeight);
+        cellWidth = ownWidth;
+        cellHeight = ownHeight;
         if (width / cellWidth > 100 || height / cellHeight > 100) cellWidth = cellHeight = std::max(width, height) / 100;
     }
-    const int32_t columns = saturated<int32_t>(width / cellWidth), rows = saturated<int32_t>(height / cellHeight);
+    // The sizes may be in degrees, and the model in metres: 0.0001 would then be a tenth of a millimetre.
+    const auto count = [](double length, double cell, double own) {
+        return saturated<int32_t>(std::min(length / cell, std::max(100.0, 4 * length / own)));
+    };
+    const int32_t columns = count(width, cellWidth, ownWidth), rows = count(height, cellHeight, ownHeight);
     if (columns < 1 || rows < 1) return S_FALSE;
 
     const RasterPropertyHelper restore(dem.get(), saveRasterGrid);

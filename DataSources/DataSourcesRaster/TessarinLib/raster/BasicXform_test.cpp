@@ -267,6 +267,14 @@ TEST(BasicXform, FindsTheRangeOfHeights) {
     EXPECT_EQ(minimum, 200);
     EXPECT_EQ(maximum, 299);
     EXPECT_NEAR(z, 249.5, 1e-6) << "a constant Z of 0 that no cell has becomes the mean";
+    // Sizes in degrees, where the model's are in metres: of large areas, and of those within a cell.
+    for (const auto& [part, highest] : {std::pair(area, 299), {makeEnvelope(95.2, 114.2, 95.8, 114.8), 200}}) {
+        ASSERT_EQ(xform->ComputeMinimumMaximumZ(part.get(), 1e-6, 1e-6), S_OK);
+        xform->get_MinimumZ(&minimum);
+        xform->get_MaximumZ(&maximum);
+        EXPECT_EQ(minimum, 200);
+        EXPECT_EQ(maximum, highest);
+    }
     EXPECT_EQ(xform->ComputeMinimumMaximumZ(makeEnvelope(0, 0, 10, 10).get(), 0, 0), S_FALSE);
     xform->get_MinimumZ(&minimum);
     EXPECT_EQ(minimum, -9999);

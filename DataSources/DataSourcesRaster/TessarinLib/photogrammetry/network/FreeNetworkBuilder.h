@@ -34,7 +34,7 @@ public:
     virtual ~FreeNetworkBuilder() = default;
 
     // Each answers the number of oriented images, -1 when no usable first pair is left, or E_ABORT. The tracker and the status are asked
-    // only with showProgress.
+    // only with showProgress. At known positions no image is oriented when several cameras are listed and an image has no index.
     int BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);  // one growing network
     int BuildNetwork(int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);  // seed networks, merged
     int BuildNetwork(std::vector<Point3D> positions, int largestSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);

@@ -503,6 +503,20 @@ TEST(FreeNetworkBuilder, OneCameraNeedsNoIndices) {
     EXPECT_LT(worstCentre(builder, block.centres, parallel.returnImageInNetwork(), parallel.returnImages()), 1);
 }
 
+// Nothing tells then which of them took an image.
+TEST(FreeNetworkBuilder, SeveralCamerasNeedIndices) {
+    SyntheticBlock block({.strips = 3, .perStrip = 5, .cameras = 2});
+    block.imageCamera.clear();
+    const int n = block.numImages();
+    for (const bool isListed : {true, false}) {
+        FreeNetworkBuilder builder(n, block.numPoints(), block.numObs(), block.obs.data(), block.obsImage.data(), block.obsTiePoint.data(),
+                                   {}, isListed, block.cameras, 4000, {});
+        RasterStatusHelper status;
+        EXPECT_EQ(builder.BuildNetwork(block.centres, n, nullptr, status, false), isListed ? 0 : n);
+        EXPECT_EQ(builder.BuildNetworkBlockMode(block.centres, 8, nullptr, status, false), isListed ? 0 : n);
+    }
+}
+
 // One image joins in the wrong place and loses nearly all its observations again. It must not pull the others away from their positions.
 TEST(FreeNetworkBuilder, KnownPositionsHoldWithoutTheImageThatFellOut) {
     const SyntheticBlock block({.strips = 4, .perStrip = 6, .wrong = 0.3, .seed = 40});

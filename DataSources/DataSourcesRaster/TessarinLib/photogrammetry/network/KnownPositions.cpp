@@ -21,6 +21,8 @@ struct FreeNetworkBuilder::PositionedBuild {
         const int observations = int(std::min<int64_t>(int64_t(capacity) * builder.maxImageObsCount, builder.numObs));
         if (!adjustment.reserve(observations, capacity, capacity, std::min(observations, builder.numTiePoints))) throw std::bad_alloc();
         givenCameraIndex = builder.imageCameraIndex;
+        const bool isAmbiguous = builder.useCameraList && builder.cameras.size() > 1 && int(givenCameraIndex.size()) < builder.numImages;
+        if (isAmbiguous) std::fill(processed.begin(), processed.end(), 1);  // nothing tells which camera took an image: none is oriented
         builder.imageCameraIndex = cameraIndexOfAll(givenCameraIndex, builder.numImages, builder.cameras);
     }
     ~PositionedBuild() { builder.imageCameraIndex.swap(givenCameraIndex); }

@@ -14,12 +14,6 @@ String withoutParentheses(String text) {
     return text;
 }
 
-bool isCommentMark(const String& field) {
-    for (const wchar_t* mark : {L"#", L"!", L"/*", L"//"})
-        if (field.BeginsWithNoCase(mark)) return true;
-    return false;
-}
-
 }
 
 HRESULT openTextFile(const wchar_t* path, std::istringstream& text) {
@@ -37,6 +31,12 @@ String ReadTrimmedLine(std::istream& text) {
     std::string line;
     std::getline(text, line);
     return String(line.c_str()).Trim();
+}
+
+bool isCommentMark(const String& field) {
+    for (const wchar_t* mark : {L"#", L"!", L"/*", L"//"})
+        if (field.BeginsWithNoCase(mark)) return true;
+    return false;
 }
 
 int32_t FindFieldIndex(const DelimitedList& header, const wchar_t* aliases) {

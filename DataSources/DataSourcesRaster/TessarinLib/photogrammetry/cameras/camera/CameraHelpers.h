@@ -11,8 +11,10 @@ inline namespace tessarin {
 HRESULT openTextFile(const wchar_t* path, std::istringstream& text);
 TESSARIN_API String ReadTrimmedLine(std::istream& text);
 
-// The place of the first header field that begins with one of the aliases, separated by commas; -1 without one. Fields that only mark a
-// comment ("#", "!", "/*", "//") are not counted.
+bool isCommentMark(const String& field);  // "#", "!", "/*", "//"
+
+// The place of the first header field that begins with one of the aliases, separated by commas; -1 without one. Marks of a comment are not
+// counted.
 TESSARIN_API int32_t FindFieldIndex(const DelimitedList& header, const wchar_t* aliases);
 
 // "(47) (30) (36)" to degrees, negative for the references "W" and "S". E_INVALIDARG, and the angle untouched, for a text without numbers.

@@ -20,6 +20,8 @@ TEST(OrientationFiles, AreReadInEveryForm) {
         {"at the ends of a line too; short and blank lines are none",
          "id\tname\tlat\tlon\tpitch\troll\talt\n\ta.jpg\t47.5\t8.25\t\t\t\n2\tb.jpg\t47.5\t8.25\n\t\t\t\t\t\t\n", nullptr,
          "a.jpg={lat=47.5 lon=8.25 roll=0 pitch=0}"},
+        {"single blanks, no height, but a date", "name lat lon alt date\na.jpg 47.5 8.25  2021-05-01\n", nullptr,
+         "a.jpg={lat=47.5 lon=8.25}"},
         {"a column without a title in front", "\tname\tlat\tlon\n\ta.jpg\t47.5\t8.25\n1\tb.jpg\t47.5\t8.25\n", nullptr,
          "a.jpg={lat=47.5 lon=8.25} b.jpg={lat=47.5 lon=8.25}"},
         {"blanks behind the commas", "Image, Latitude, Longitude, CameraID\nA 1.jpg, 47.5, 8.25, X 1\n", nullptr,
@@ -50,6 +52,19 @@ TEST(OrientationFiles, AreReadInEveryForm) {
     EXPECT_EQ(CameraUtil::QueryOrientationFieldIndexes(writeText(folder / "late.txt", std::string(20, '\n') + "image,lat,lon\n").c_str(),
                                                        indexes, delimiter),
               E_FAIL);
+}
+
+TEST(OrientationFiles, HoldTheSameHoweverTheColumnsAreAligned) {
+    const TemporaryFolder folder;
+    const std::string titles = "# photo date y x z omega phi kappa\n", line = "a.jpg 2021-05-01 47.5 8.25 520.5 0.1 -0.2 90\n";
+    for (const char* separator : {"\t", " ", "     "})
+        for (const wchar_t* header : {static_cast<const wchar_t*>(nullptr), L"photo,date,y,x,z,omega,phi,kappa"}) {
+            std::string text;
+            for (const char c : header ? line : titles + line) text += c == ' ' ? separator : std::string(1, c);
+            ComPtr<IPropertySet> found;
+            ASSERT_EQ(CameraUtil::LoadOrientationInfo(writeText(folder / "flight.txt", text).c_str(), header, &found), S_OK);
+            EXPECT_EQ(textOf(found.get()), "a.jpg={lat=47.5 lon=8.25 alt=520.5 omega=0.1 phi=-0.2 kappa=90}") << text;
+        }
 }
 
 TEST(CameraFiles, AreReadInBothKinds) {

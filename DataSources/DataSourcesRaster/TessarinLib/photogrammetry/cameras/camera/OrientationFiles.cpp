@@ -1,6 +1,7 @@
 #include "photogrammetry/cameras/camera/OrientationFiles.h"
 #include <algorithm>
 #include <array>
+#include <functional>
 #include "frame/Conversions.h"
 #include "frame/ScopedHelpers.h"
 #include "photogrammetry/cameras/camera/CameraHelpers.h"
@@ -17,10 +18,12 @@ constexpr const wchar_t* keys[ColumnCount]{nullptr, L"lat",   L"lon", L"alt",   
 
 struct Columns {
     std::array<int32_t, ColumnCount> at;
+    int32_t titles = 0;
 
     Columns() { at.fill(-1); }
     explicit Columns(const DelimitedList& header) {
         for (int column = 0; column < ColumnCount; ++column) at[column] = FindFieldIndex(header, aliases[column]);
+        titles = int32_t(std::count_if(header.begin(), header.end(), std::not_fn(isCommentMark)));
     }
     bool areComplete() const { return at[Image] >= 0 && at[Latitude] >= 0 && at[Longitude] >= 0; }
     bool haveAttitude() const { return at[Omega] > 0 || at[Roll] > 0; }
@@ -40,15 +43,17 @@ DelimitedList titlesOf(const String& header, const wchar_t* separator) {
 
 bool isSkipped(String line) { return line.Trim().IsEmpty() || line.BeginsWithNoCase(L"---"); }
 
-DelimitedList fieldsOf(String line, const wchar_t* separator) {
+DelimitedList fieldsOf(String line, const wchar_t* separator, int32_t titles) {
     if (*separator == L' ') line.Trim();  // blanks at its ends separate nothing, but tabs and commas an empty field
-    return DelimitedList(line, separator, true, false);
+    const DelimitedList fields(line, separator, true, false);
+    const bool isAligned = *separator == L' ' && fields.Count() > titles;
+    return isAligned ? DelimitedList(line, separator) : fields;
 }
 
 // Of a table whose header came from the caller, and so says nothing about the lines.
 const wchar_t* separatorOfData(const String& line, int32_t lastColumn) {
     for (const wchar_t* separator : {L"\t", L","})
-        if (fieldsOf(line, separator).Count() > lastColumn) return separator;
+        if (DelimitedList(line, separator, true, false).Count() > lastColumn) return separator;
     return L" ";
 }
 
@@ -90,7 +95,7 @@ HRESULT LoadOrientationInfo(const wchar_t* path, const wchar_t* header, IPropert
                 columns = Columns(titlesOf(line, separator));
                 continue;
             }
-            const DelimitedList fields = fieldsOf(line, separator ? separator : separatorOfData(line, columns.last()));
+            const DelimitedList fields = fieldsOf(line, separator ? separator : separatorOfData(line, columns.last()), columns.titles);
             if (fields.Count() > columns.last() && !fields.Item(columns.at[Image]).IsEmpty())
                 put(all.get(), fields.Item(columns.at[Image]), readOrientation(columns, fields));
         }
