@@ -143,7 +143,7 @@ HRESULT ReadICEYEProduct(const String& name, RadarImage& image) {
         const std::string stem = WithoutExtension(file), metadata = stem + ".xml";
         auto document = FileIsThere(metadata) ? ReadProductXml(metadata) : nullptr;
         if (!document || !document->document_element().child("product_level")) document = ReadICEYEItems(file);
-        if (!document) return FileIsThere(stem + ".json") ? RASTER_E_OPEN : S_FALSE;  // an image that is only called so
+        if (!document) return S_FALSE;  // a picture without metadata, or one that is only called so
         const pugi::xml_node root = document->document_element();
         if (EndsWith(file, ".xml")) file = PathInside(FolderOf(file), "", TextAt(root, "product_file"));
         const std::string band = TextAt(root, "polarization");

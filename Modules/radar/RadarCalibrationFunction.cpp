@@ -217,7 +217,7 @@ HRESULT RadarCalibrationFunction::openCalibrated(RasterFunctionArguments& values
     ComPtr<IRaster> raster;
     ComPtr<IRadarSupportData> data;
     RETURN_IF_FAILED(PixelFunction::openInput(values, raster));
-    values.GetValue(L"CalibrationType", &type, norvRadarBetaNought);
+    type = values.choice(L"CalibrationType", norvRadarBetaNought);
     if (type < norvRadarBetaNought || type > norvRadarNone) return invalid(L"CalibrationType");
     if (FAILED(RadarUtil::FindSupportData(raster.get(), &data)) || !data) return ChainParamBindError(L"Raster", E_FAIL, nullptr);
     result = raster;

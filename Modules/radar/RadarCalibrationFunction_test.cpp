@@ -163,6 +163,16 @@ TEST(RadarCalibrationFunction, FollowsFromTheIncidenceAngle) {
     }
 }
 
+TEST(RadarCalibrationFunction, TakesItsTypeByNumberOnly) {
+    const Product product(rcmProduct);
+    for (const auto& [type, bound] : {std::pair(L"1", S_OK), {L"SigmaNought", E_INVALIDARG}}) {
+        const auto arguments = create<IRasterFunctionArguments>(CLSID_RasterFunctionArguments);
+        check(arguments->PutValue(L"Raster"_bstr, Variant(product.dataset)));
+        check(arguments->PutValue(L"CalibrationType"_bstr, Variant(type)));
+        EXPECT_EQ(create<IRasterFunction>(CLSID_RadarCalibrationFunction)->Bind(arguments.get()), bound) << String(type).ToUtf8();
+    }
+}
+
 TEST(RadarCalibrationFunction, KnowsWhatEachMissionOffers) {
     constexpr char iceye[] = R"({"SAR_Product_MissionId": "ICEYE-X7", "SAR_Product_ProductLevel": "GRD",
         "SAR_Product_CalibrationFactor": "0.5"})";

@@ -317,6 +317,7 @@ TEST(ICEYEProduct, ReadsTheItemsOfItsImage) {
     makeFile(tiff);
     makeFile(folder / "ICEYE_preview.tif");
     write(folder / "ICEYE_preview.xml", "<notes/>");
+    write(folder / "ICEYE_preview.json", "{}");
     EXPECT_FALSE(query<IRadarDataset>(openDataset(folder / "ICEYE_preview.tif")));
     {
         const GDALDatasetUniquePtr image(GDALDataset::Open(tiff.c_str(), GDAL_OF_UPDATE));

@@ -49,7 +49,7 @@ HRESULT ClipFunction::define(RasterFunctionArguments& values, IRasterInfo* info)
     ComPtr<IEnvelope> given, extent;
     ComPtr<ISpatialReference> reference, own;
     VARIANT_BOOL isEmpty = VARIANT_TRUE;
-    values.GetValue(L"ClippingType", &type, keepInside);
+    type = values.choice(L"ClippingType", keepInside);
     if (type != keepInside && type != keepOutside) return invalid(L"ClippingType");
     const auto shape = values.object<IGeometry>(L"ClippingGeometry");
     if ((!shape && values.has(L"ClippingGeometry")) || FAILED(area.put(shape.get()))) return invalid(L"ClippingGeometry");

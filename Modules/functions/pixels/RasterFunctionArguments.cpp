@@ -27,6 +27,14 @@ bool RasterFunctionArguments::numbers(const wchar_t* name, std::vector<double>& 
     return count > 0;
 }
 
+int32_t RasterFunctionArguments::choice(const wchar_t* name, int32_t usual) {
+    Variant given;
+    int32_t number = usual;
+    GetDereferencedValue(name, &given);
+    GetValue(name, &number, given.IsText() && given != Variant(L"") ? -1 : usual);
+    return number;
+}
+
 HRESULT RasterFunctionArguments::get_RasterName(IUnknown** nameOrObject) {
     if (!nameOrObject) return E_POINTER;
     *nameOrObject = nullptr;

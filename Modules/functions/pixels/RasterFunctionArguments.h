@@ -20,6 +20,7 @@ public:
         return query<T>(value);
     }
     bool numbers(const wchar_t* name, std::vector<double>& list);  // false: none, or no numbers
+    int32_t choice(const wchar_t* name, int32_t usual);  // by its number; -1, which no choice has, for a text that is none
 
     HRESULT Resolve(IRow* row, IPropertySet* values) override { return ResolveFields(this, row, values); }
     HRESULT get_RasterName(IUnknown** nameOrObject) override;

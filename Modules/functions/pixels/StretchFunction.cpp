@@ -75,9 +75,7 @@ private:
 };
 
 HRESULT StretchFunction::define(RasterFunctionArguments& values, IRasterInfo* info) {
-    int32_t type = minimumMaximum;
-    values.GetValue(L"StretchType", &type, minimumMaximum);
-    if (type != minimumMaximum) return invalid(L"StretchType");
+    if (values.choice(L"StretchType", minimumMaximum) != minimumMaximum) return invalid(L"StretchType");
     values.GetValue(L"OutputMinimum", &outputMinimum, 0);
     values.GetValue(L"OutputMaximum", &outputMaximum, 255);
     if (!std::isfinite(outputMinimum)) return invalid(L"OutputMinimum");

@@ -438,6 +438,23 @@ TEST(PixelFunctions, AreBoundToNothingWhenBindFails) {
     }
 }
 
+TEST(PixelFunctions, TakeAChoiceByItsNumberOnly) {
+    const Variant input(makeDataset(small)), extent(makeEnvelope(0, 0, 1, 1));
+    const struct {
+        GUID function;
+        const wchar_t *name, *choice;
+        HRESULT result;
+    } cases[] = {{CLSID_ClipFunction, L"ClippingType", L" 2 ", S_OK},
+                 {CLSID_ClipFunction, L"ClippingType", L"", S_OK},
+                 {CLSID_ClipFunction, L"ClippingType", L"Outside", E_INVALIDARG},
+                 {CLSID_StretchFunction, L"StretchType", L"5", S_OK},
+                 {CLSID_StretchFunction, L"StretchType", L"MinimumMaximum", E_INVALIDARG}};
+    for (const auto& c : cases) {
+        const auto arguments = makeArguments({{L"Raster", input}, {L"Extent", extent}, {c.name, Variant(c.choice)}});
+        EXPECT_EQ(create<IRasterFunction>(c.function)->Bind(arguments.get()), c.result) << String(c.choice).ToUtf8();
+    }
+}
+
 namespace {
 
 ComPtr<IUnknown> throughXml(IUnknown* object) {

@@ -8,7 +8,7 @@
 inline namespace tessarin {
 
 extern "C" {
-TESSARIN_API void* CloudIOOpen(const wchar_t* path);
+TESSARIN_API void* CloudIOOpen(const wchar_t* path);  // the caller's: delete static_cast<RasterUtil::FileAdapter*>(handle)
 TESSARIN_API bool CloudIOSeek(void* handle, int64_t offset, int32_t origin);
 TESSARIN_API int64_t CloudIOTell(void* handle);
 TESSARIN_API int32_t CloudIORead(void* buffer, int32_t count, void* handle);

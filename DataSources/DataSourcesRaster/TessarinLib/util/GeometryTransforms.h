@@ -19,7 +19,7 @@ TESSARIN_API HRESULT TransformPoint(double x0, double y0, double cellWidth, doub
 TESSARIN_API bool CrossesAntimeridian(IEnvelope* first, IEnvelope* second, IGeodataXform* xform);
 TESSARIN_API bool Covered(IGeoDataset* first, IGeoDataset* second, double fraction);
 TESSARIN_API HRESULT ScaleToMapConversion(ISpatialReference* reference, double scale, double* conversion);
-TESSARIN_API HRESULT ComputePixelXform(IRasterDataset* dataset, IGeodataXform** xform);  // rows count downwards
+TESSARIN_API HRESULT ComputePixelXform(IRasterDataset* dataset, IGeodataXform** xform);  // forward leads to pixels; rows count downwards
 TESSARIN_API HRESULT RemoveGeodataXform(IRaster* raster, IGeodataXform** removed);
 TESSARIN_API HRESULT ToPropertySet(IStringArray* names, IVariantArray* values, IPropertySet** properties);
 

@@ -43,7 +43,8 @@ public:
     HRESULT Compute_OLD(IRaster* index, IRaster* segmented, IRaster* extra, int32_t segments, const std::vector<int32_t>& mapper,
                         UsedAttributes& used);
 
-    // Number connected pixels of one value or colour. `count` includes 0, which stands for no segment. S_FALSE: nothing to number.
+    // Number connected pixels of one value or colour. Neighbours at a corner count, too, but those at the upper right only where the pixel
+    // below them is valid. `count` includes 0, which stands for no segment. S_FALSE: nothing to number.
     // Blocks carry a border of one pixel: positive labels in the first row and column go on, the last ones are left alone.
     HRESULT CreateIndexBlockFromSegmentBlock(IPixelBlock* segmented, IPixelBlock* index, int32_t& count, double& largest) const;
     // The same without the pixels that the inter-index block numbers; they become invalid in the segmented block.

@@ -32,6 +32,13 @@ SARBandDescription describe(const char* productType = "GRD", const char* unit = 
 
 ComPtr<IRaster> scene(rstPixelType type = rstPixelF32) { return makeRaster({.columns = 40, .rows = 30, .type = type}); }
 
+ComPtr<IRasterDataset> sceneWithTransform() {
+    const auto dataset = makeDataset({.columns = 40, .rows = 30, .type = rstPixelF32});
+    placeOnMap(dataset.get(), 80, 90);
+    check(need<IGeoDatasetSchemaEdit>(dataset)->AlterSpatialReference(spatialReference(4326).get()));
+    return dataset;
+}
+
 Band calibrated(const SARBandDescription& description = describe(), const ComPtr<IRaster>& raster = scene()) {
     return {description, raster.get(), true, beta0, SARSysCnst::CoordinateRadar};
 }
@@ -70,9 +77,7 @@ TEST(SARBand, ServesTilesByTheirCorner) {
 }
 
 TEST(SARBand, LeavesTheRasterOnTheMap) {
-    const auto dataset = makeDataset({.columns = 40, .rows = 30, .type = rstPixelF32});
-    placeOnMap(dataset.get(), 80, 90);
-    check(need<IGeoDatasetSchemaEdit>(dataset)->AlterSpatialReference(spatialReference(4326).get()));
+    const auto dataset = sceneWithTransform();
     const auto raster = fullRaster(dataset.get());
     Band band = calibrated(describe(), raster);
     std::vector<ImageTile*> tiles;
@@ -95,17 +100,21 @@ TEST(SARBand, StreamsOfOtherFiles) {
     EXPECT_FALSE(stream.CalibrateData(gamma0));
     EXPECT_THROW(ImageInputStream(band, (folder / "scene.tif").string(), false, beta0), std::runtime_error);  // nothing to calibrate with
     EXPECT_THROW(ImageInputStream(band, (folder / "none.tif").string(), true, beta0), std::runtime_error);
-    makeFile(folder / "map.tif", {.columns = 50, .rows = 20, .type = rstPixelF32, .cellSize = 0.1, .wkid = 4326});
-    EXPECT_THROW(ImageInputStream(band, (folder / "map.tif").string(), true, beta0), std::invalid_argument);
+    makeFile(folder / "placed.tif", {.columns = 50, .rows = 20, .type = rstPixelF32, .cellSize = 0.1, .wkid = 4326});
+    EXPECT_NO_THROW(ImageInputStream(band, (folder / "placed.tif").string(), true, beta0));
 }
 
 TEST(SARBand, RefusesWhatDoesNotFit) {
     EXPECT_THROW(calibrated(describe("SLC")), std::invalid_argument);
     EXPECT_THROW(calibrated(describe("GRD", "real")), std::invalid_argument);
     EXPECT_THROW(calibrated(describe(), scene(rstPixelU16)), std::invalid_argument);
-    const auto onMap = makeRaster({.columns = 40, .rows = 30, .type = rstPixelF32, .cellSize = 0.1, .wkid = 4326});
+    for (const double cell : {0.1, 1.0})  // a rough place changes no pixel
+        EXPECT_NO_THROW(calibrated(describe(), makeRaster({.columns = 40, .rows = 30, .type = rstPixelF32, .cellSize = cell,
+                                                           .wkid = 4326})));
+    ComPtr<IFunctionRasterDataset> computed;
+    check(CreateFunctionDataset(CLSID_IdentityFunction, fullRaster(sceneWithTransform().get()).get(), nullptr, &computed));
+    const auto onMap = fullRaster(computed.get());
     EXPECT_THROW(calibrated(describe(), onMap), std::invalid_argument);
-    EXPECT_NO_THROW(calibrated(describe(), makeRaster({.columns = 40, .rows = 30, .type = rstPixelF32, .wkid = 4326})));
     EXPECT_NO_THROW(Band(describe(), onMap.get(), true, beta0, SARSysCnst::CoordinateTerrain));
     auto other = describe();
     other.numberOfLines = 31;

@@ -1,6 +1,5 @@
 #include "sar/foundation/ImageInputStream.h"
 #include <algorithm>
-#include <cmath>
 #include <stdexcept>
 #include "paths/Opening.h"
 #include "sar/foundation/Band.h"
@@ -24,17 +23,17 @@ ComPtr<IRaster> openRaster(const std::string& path, SARSysCnst::DataCoordinate c
     return raster;
 }
 
-// A file may name a reference without lying there: its cells are pixels then, counted from its left edge.
+// A raster still shows the map when a function has led its pixels there. Images without a transform have their own columns and rows,
+// whatever rough place their files tell.
 bool isOnMap(IRaster* raster) {
-    double left = 0, bottom = 0, right = 0, top = 0;
-    int32_t columns = 0;
-    ComPtr<IEnvelope> extent;
+    ComPtr<IRasterDataset> dataset;
+    ComPtr<IGeodataXform> transform;
     ComPtr<ISpatialReference> reference;
+    if (const auto shown = query<IRaster2>(raster)) shown->get_RasterDataset(&dataset);
+    if (const auto image = query<IGeoDataset2>(dataset)) image->get_GeodataXform(&transform);
+    if (!transform || query<IIdentityXform>(transform)) return false;
     const auto properties = query<IRasterProps>(raster);
-    if (!properties || FAILED(properties->get_SpatialReference(&reference)) || !IsValidSpatialReference(reference.get())) return false;
-    if (FAILED(properties->get_Width(&columns)) || FAILED(properties->get_Extent(&extent)) || !extent) return true;
-    extent->QueryCoords(&left, &bottom, &right, &top);
-    return std::abs(left) > 0.5 || right - left != columns;
+    return properties && SUCCEEDED(properties->get_SpatialReference(&reference)) && IsValidSpatialReference(reference.get());
 }
 
 HRESULT rasterOf(const GUID& functionClass, IUnknown* arguments, ComPtr<IRaster>& raster) {

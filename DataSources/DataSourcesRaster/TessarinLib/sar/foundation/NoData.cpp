@@ -24,16 +24,20 @@ const FamilyKeys& keysOf(SARSysCnst::Sensor sensor) {
                                     Names::NODATA_VALUE_INPUT_DEFAULT_FLOAT32_RCM, Names::NODATA_VALUE_OUTPUT_DEFAULT_FLOAT32_RCM};
     static constexpr FamilyKeys sentinel1{Names::NODATA_VALUE_INPUT_DEFAULT_FLOAT64_S1, Names::NODATA_VALUE_OUTPUT_DEFAULT_FLOAT64_S1,
                                           Names::NODATA_VALUE_INPUT_DEFAULT_FLOAT32_S1, Names::NODATA_VALUE_OUTPUT_DEFAULT_FLOAT32_S1};
-    if (sensor < SARSysCnst::SensorICEYE) return capella;
-    if (sensor < SARSysCnst::SensorRCM) return iceye;
-    return sensor < SARSysCnst::SensorS1 ? rcm : sentinel1;
+    switch (SARSysCnst::FamilyOf(sensor)) {
+    case SARSysCnst::FamilyCapella: return capella;
+    case SARSysCnst::FamilyICEYE: return iceye;
+    case SARSysCnst::FamilyRCM: return rcm;
+    case SARSysCnst::FamilySentinel1: return sentinel1;
+    case SARSysCnst::FamilyUnsupported: break;
+    }
+    throw std::invalid_argument("Nodata values of this sensor not found.");
 }
 
 const FamilyKeys& needKeys(const char* key, const char* genericKey, const char* sensor) {
-    const SARSysCnst::Sensor code = SARSensorUtil::GetSARSensorCode(sensor);
-    if (!key || !SARSensorUtil::IsSupportedSARSensor(code) || SARUtilString::Compare(true, key, genericKey) != 0)
+    if (!key || SARUtilString::Compare(true, key, genericKey) != 0)
         throw std::invalid_argument("Nodata value associated with input (key, sensor) not found.");
-    return keysOf(code);
+    return keysOf(SARSensorUtil::GetSARSensorCode(sensor));
 }
 
 template<class Value> void merge(std::map<std::string, Value, std::less<>>& into, const std::map<std::string, Value, std::less<>>& from) {

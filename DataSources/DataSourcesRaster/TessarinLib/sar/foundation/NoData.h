@@ -87,7 +87,7 @@ public:
     double GetNoDataDouble(const char* key, const char* sensor) const;
     float GetNoDataFloat(const char* key, const char* sensor) const;
 
-    // The named values of the sensor's family: 0 in its images, -9999 in what is made of them.
+    // The named values of the sensor's family: 0 in its images, -9999 in what is made of them. Throws std::invalid_argument without one.
     void SetSensorDefaults(Sensor sensor);
 
     bool IsNoDataChar(char value, const char* key) const { return is(tableChar, defaultChar, value, key); }

@@ -167,9 +167,13 @@ bool SARUtil::IsTOPSARProduct(const std::string& swath, const std::string& senso
 
 bool SARUtil::IsValidSwathCode(const std::string& code, SARSysCnst::Sensor sensor, int* subSwath) {
     if (subSwath) *subSwath = -1;
-    if (sensor == SARSysCnst::SensorCapella) return code.empty();
-    if (sensor >= SARSysCnst::SensorICEYE && sensor <= SARSysCnst::SensorICEYEXY) return code.empty();
-    if (sensor >= SARSysCnst::SensorRCM && sensor <= SARSysCnst::SensorRCM3) return code == "001";
+    switch (SARSysCnst::FamilyOf(sensor)) {
+    case SARSysCnst::FamilyCapella: return sensor == SARSysCnst::SensorCapella && code.empty();
+    case SARSysCnst::FamilyICEYE: return code.empty();
+    case SARSysCnst::FamilyRCM: return code == "001";
+    case SARSysCnst::FamilySentinel1: break;
+    case SARSysCnst::FamilyUnsupported: return false;
+    }
     if (sensor != SARSysCnst::SensorS1 && sensor != SARSysCnst::SensorSentinel1) return false;
     if (IsValidSentinel1AcquisitionMode(code)) return true;
 

@@ -37,7 +37,8 @@ bool SARSensorUtil::SetSensorSpecificParameters(RSDParameters& parameters, bool 
     auto& settings = parameters.appParameters;
     settings.textParameters.try_emplace(SARSysCnst::SENSOR_PLATFORM, GetSARSensorName(sensor));
     settings.noData.SetSensorDefaults(sensor);
-    if (sensor <= SARSysCnst::SensorCapella8 || sensor >= SARSysCnst::SensorS1) settings.productLevel = SARSysCnst::PRODUCT_LEVEL1;
+    const auto family = SARSysCnst::FamilyOf(sensor);
+    if (family == SARSysCnst::FamilyCapella || family == SARSysCnst::FamilySentinel1) settings.productLevel = SARSysCnst::PRODUCT_LEVEL1;
     return true;
 }
 

@@ -19,7 +19,7 @@ public:
     SARSensorUtil() = delete;
 
     static SARSysCnst::Sensor IsSupportedSARSensor(const char* name);
-    static bool IsSupportedSARSensor(SARSysCnst::Sensor sensor) { return sensor >= 0 && sensor <= SARSysCnst::SensorS1C; }
+    static bool IsSupportedSARSensor(SARSysCnst::Sensor sensor) { return SARSysCnst::FamilyOf(sensor) != SARSysCnst::FamilyUnsupported; }
 
     static SARSysCnst::Sensor GetSARSensorCode(const char* name) { return IsSupportedSARSensor(name); }
     static SARSysCnst::Sensor GetSARSensorCode(const std::string& name) { return IsSupportedSARSensor(name.c_str()); }

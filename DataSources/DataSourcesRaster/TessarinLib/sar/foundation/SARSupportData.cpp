@@ -72,12 +72,13 @@ MetadataUtil::AbstractMetadata* ISARSupportData::CreateAbstractMetadata(const st
     try {
         const auto dataset = query<IRasterDataset>(radar);
         if (name.empty() || !dataset) return nullptr;
-        const auto sensor = SARSensorUtil::GetSARSensorCode(radar);
-        if (sensor < SARSysCnst::SensorCapella) return nullptr;
-        if (sensor < SARSysCnst::SensorICEYE) return new MetadataUtil::CapellaMetadata(dataset.get(), name);
-        if (sensor < SARSysCnst::SensorRCM) return new MetadataUtil::ICEYEMetadata(dataset.get(), name);
-        if (sensor < SARSysCnst::SensorS1) return new MetadataUtil::RCMMetadata(dataset.get(), name);
-        return new MetadataUtil::Sentinel1Metadata(dataset.get(), name);
+        switch (SARSysCnst::FamilyOf(SARSensorUtil::GetSARSensorCode(radar))) {
+        case SARSysCnst::FamilyCapella: return new MetadataUtil::CapellaMetadata(dataset.get(), name);
+        case SARSysCnst::FamilyICEYE: return new MetadataUtil::ICEYEMetadata(dataset.get(), name);
+        case SARSysCnst::FamilyRCM: return new MetadataUtil::RCMMetadata(dataset.get(), name);
+        case SARSysCnst::FamilySentinel1: return new MetadataUtil::Sentinel1Metadata(dataset.get(), name);
+        case SARSysCnst::FamilyUnsupported: break;
+        }
     }
     catch (...) {
     }

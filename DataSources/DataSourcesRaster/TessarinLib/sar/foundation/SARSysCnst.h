@@ -14,7 +14,7 @@ public:
     class MJD;
     class NoData;
 
-    // The families are ranges: 0 to 7, 8 to 27, 28 to 31 and 32 to 36.
+    // Those of a family stand side by side.
     enum Sensor : int32_t {
         SensorUnsupported = -1,
         SensorCapella, SensorCapella2, SensorCapella3, SensorCapella4, SensorCapella5, SensorCapella6, SensorCapella7, SensorCapella8,
@@ -25,6 +25,16 @@ public:
         SensorRCM, SensorRCM1, SensorRCM2, SensorRCM3,
         SensorS1, SensorSentinel1, SensorS1A, SensorS1B, SensorS1C
     };
+
+    enum SensorFamily : int32_t { FamilyUnsupported = -1, FamilyCapella, FamilyICEYE, FamilyRCM, FamilySentinel1 };
+
+    static constexpr SensorFamily FamilyOf(Sensor sensor) {
+        if (sensor >= SensorCapella && sensor <= SensorCapella8) return FamilyCapella;
+        if (sensor >= SensorICEYE && sensor <= SensorICEYEXY) return FamilyICEYE;
+        if (sensor >= SensorRCM && sensor <= SensorRCM3) return FamilyRCM;
+        if (sensor >= SensorS1 && sensor <= SensorS1C) return FamilySentinel1;
+        return FamilyUnsupported;
+    }
 
     enum DataType : int32_t {
         DataTypeInvalid = -1,

@@ -66,6 +66,7 @@ TEST(SARNoData, ValuesOfTheSensorsFamily) {
     EXPECT_EQ(noData.GetNoDataDouble("DOUBLEDEFAULTINPUTNODATA", "ICEYE-X2"), 7);
     EXPECT_THROW(noData.GetNoDataDouble("DoubleDefaultInputNoData", "S1A"), std::invalid_argument);  // not stored yet
     noData.SetSensorDefaults(SARSysCnst::SensorSentinel1);
+    EXPECT_THROW(noData.SetSensorDefaults(SARSysCnst::Sensor(SARSysCnst::SensorS1C + 1)), std::invalid_argument);
     EXPECT_EQ(noData.GetNoDataDouble("DoubleDefaultInputNoData", "S1A"), 0);
     EXPECT_EQ(noData.GetNoDataFloatOutput("S1FloatDefaultOutputNoData"), -9999);
     EXPECT_THROW(noData.GetNoDataFloat("OtherKey", "S1A"), std::invalid_argument);

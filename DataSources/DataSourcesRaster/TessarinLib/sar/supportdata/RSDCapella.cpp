@@ -151,7 +151,7 @@ bool RSDCapella::Init(bool) {
     return initialized = orbitStateVectors != nullptr;
 }
 
-const RSDFactory::Family family{SARSysCnst::SensorCapella, SARSysCnst::SensorCapella8, &RSDFactory::Load<RSDCapella>};
+const RSDFactory::Family family{SARSysCnst::FamilyCapella, &RSDFactory::Load<RSDCapella>};
 
 }
 

@@ -151,7 +151,7 @@ bool RSDICEYE::ValidateInputs(bool) {
                              firstNearLatitude, firstNearLongitude, firstFarLatitude, firstFarLongitude,
                              lastNearLatitude, lastNearLongitude, lastFarLatitude, lastFarLongitude,
                              incidenceAngleFarRange, incidenceAngleNearRange, incidenceAngleMidSwath};
-    if (sensorCode >= SARSysCnst::SensorICEYE && sensorCode <= SARSysCnst::SensorICEYEXY && averagePRF > 0 &&
+    if (SARSysCnst::FamilyOf(sensorCode) == SARSysCnst::FamilyICEYE && averagePRF > 0 &&
         (isMode("Spotlight") || isMode("Scan") || isMode("Stripmap")) && std::abs(averageHeight) <= 15000 &&
         azimuthTimeIntervalSeconds > 0 && isSpacing(azimuthPixelSpacings) && isSpacing(rangePixelSpacings) && numberOfLines >= 1 &&
         numberOfSamples >= 1 && std::all_of(std::begin(places), std::end(places), [](double value) { return std::isfinite(value); }) &&
@@ -161,7 +161,7 @@ bool RSDICEYE::ValidateInputs(bool) {
     throw std::runtime_error("metadata validation error");
 }
 
-const RSDFactory::Family family{SARSysCnst::SensorICEYE, SARSysCnst::SensorICEYEXY, &RSDFactory::Load<RSDICEYE>};
+const RSDFactory::Family family{SARSysCnst::FamilyICEYE, &RSDFactory::Load<RSDICEYE>};
 
 }
 

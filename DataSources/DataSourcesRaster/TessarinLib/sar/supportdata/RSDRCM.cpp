@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace {
 
-const RSDFactory::Family family{SARSysCnst::SensorRCM, SARSysCnst::SensorRCM3, &RSDFactory::Load<RSDRCM>};
+const RSDFactory::Family family{SARSysCnst::FamilyRCM, &RSDFactory::Load<RSDRCM>};
 
 constexpr size_t longestProductID = 116, mostApplications = 10;
 

@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace {
 
-const RSDFactory::Family family{SARSysCnst::SensorS1, SARSysCnst::SensorS1C, &RSDFactory::Load<RSDS1>};
+const RSDFactory::Family family{SARSysCnst::FamilySentinel1, &RSDFactory::Load<RSDS1>};
 
 bool anyNaN(std::initializer_list<double> values) {
     return std::any_of(values.begin(), values.end(), [](double value) { return std::isnan(value); });

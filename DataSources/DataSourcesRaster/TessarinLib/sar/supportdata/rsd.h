@@ -487,10 +487,9 @@ public:
     static RSD* NewRSD(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters);
     static bool DeleteRSD(RSD** rsd);  // sets the pointer to null
 
-    // A family from its first to its last sensor: static const RSDFactory::Family family{SARSysCnst::SensorRCM, SARSysCnst::SensorRCM3,
-    // &RSDFactory::Load<RSDRCM>}; its class has RSDFactory as a friend.
+    // static const RSDFactory::Family family{SARSysCnst::FamilyRCM, &RSDFactory::Load<RSDRCM>}; its class has RSDFactory as a friend.
     struct TESSARIN_API Family {
-        Family(SARSysCnst::Sensor first, SARSysCnst::Sensor last, Creator create);
+        Family(SARSysCnst::SensorFamily family, Creator create);
     };
     template<class Sensor>
     static RSD* Load(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters) {

@@ -1,6 +1,6 @@
 // How support data come to be: the operator's settings, then the values that follow from what the product says.
 #include <algorithm>
-#include <vector>
+#include <map>
 #include "sar/foundation/Band.h"
 #include "sar/supportdata/rsd.h"
 
@@ -12,21 +12,15 @@ constexpr double lightSpeed = 299792458;
 
 // Never destroyed, so that families may register and be used at any time.
 auto& families() {
-    struct Entry {
-        SARSysCnst::Sensor first, last;
-        RSDFactory::Creator create;
-    };
-    static auto& entries = *new std::vector<Entry>;
-    return entries;
+    static auto& creators = *new std::map<SARSysCnst::SensorFamily, RSDFactory::Creator>;
+    return creators;
 }
 
 bool isUnknown(const std::string& name) { return name.empty() || SARUtilString::Compare(true, name, SARSysCnst::STR_UNKNOWN) == 0; }
 
 }
 
-RSDFactory::Family::Family(SARSysCnst::Sensor first, SARSysCnst::Sensor last, Creator create) {
-    families().push_back({first, last, create});
-}
+RSDFactory::Family::Family(SARSysCnst::SensorFamily family, Creator create) { families()[family] = create; }
 
 SARSysCnst::Sensor RSDFactory::FindSensor(const ISARSupportData& supportData, const RSD::AppParameters& appParameters,
                                           RSD::Parameters** parameters) {
@@ -39,9 +33,8 @@ SARSysCnst::Sensor RSDFactory::FindSensor(const ISARSupportData& supportData, co
 
 RSD* RSDFactory::NewRSD(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters) {
     try {
-        const auto sensor = FindSensor(supportData, appParameters, parameters);
-        for (const auto& family : families())
-            if (sensor >= family.first && sensor <= family.last) return family.create(supportData, appParameters, parameters);
+        const auto family = families().find(SARSysCnst::FamilyOf(FindSensor(supportData, appParameters, parameters)));
+        if (family != families().end()) return family->second(supportData, appParameters, parameters);
     } catch (...) {
     }
     return nullptr;
@@ -160,7 +153,7 @@ bool RSD::Init(bool revalidate) {
 
 bool RSD::SetSupportedDEMs() {
     supportedDEMs.clear();
-    if (sensorCode >= SARSysCnst::SensorS1)
+    if (SARSysCnst::FamilyOf(sensorCode) == SARSysCnst::FamilySentinel1)
         for (const char* name : {SARSysCnst::SUPPORTED_DEM_TYPE_ACE25_MIN, SARSysCnst::SUPPORTED_DEM_TYPE_ACE30,
                                  SARSysCnst::SUPPORTED_DEM_TYPE_ASTER_1_SEC_GDEM, SARSysCnst::SUPPORTED_DEM_TYPE_GETASSE30,
                                  SARSysCnst::SUPPORTED_DEM_TYPE_SRTM_1_SEC_HGT, SARSysCnst::SUPPORTED_DEM_TYPE_SRTM_1_SEC_GRID,

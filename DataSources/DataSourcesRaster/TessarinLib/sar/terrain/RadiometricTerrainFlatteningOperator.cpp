@@ -189,14 +189,19 @@ bool RadiometricTerrainFlatteningOperator::ValidateSensorSpecificParameters() {
 
 bool RadiometricTerrainFlatteningOperator::CheckSourceBandNames(const RSD* rsd) {
     if (!rsd || rsd->GetSourceBandNames().empty()) return false;
-    const int sensor = rsd->GetSensorCode();
+    const auto family = SARSysCnst::FamilyOf(rsd->GetSensorCode());
     const auto& names = rsd->GetSourceBandNames();
     return std::all_of(names.begin(), names.end(), [&](const std::string& name) {
-        if (name.empty() || sensor < 0 || sensor > 36) return false;
-        if (sensor <= 7) return holdsOne(name, {"HH_Amplitude", "VV_Amplitude"});
-        if (sensor <= 27) return holdsOne(name, {"VV_Amplitude"});
-        return sensor <= 31 || holdsOne(name, {"HH_Amplitude", "HV_Amplitude", "VH_Amplitude", "VV_Amplitude", "HH_Intensity",
-                                               "HV_Intensity", "VH_Intensity", "VV_Intensity"});
+        switch (family) {
+        case SARSysCnst::FamilyCapella: return holdsOne(name, {"HH_Amplitude", "VV_Amplitude"});
+        case SARSysCnst::FamilyICEYE: return holdsOne(name, {"VV_Amplitude"});
+        case SARSysCnst::FamilyRCM: return !name.empty();
+        case SARSysCnst::FamilySentinel1:
+            return holdsOne(name, {"HH_Amplitude", "HV_Amplitude", "VH_Amplitude", "VV_Amplitude", "HH_Intensity", "HV_Intensity",
+                                   "VH_Intensity", "VV_Intensity"});
+        case SARSysCnst::FamilyUnsupported: break;
+        }
+        return false;
     });
 }
 
