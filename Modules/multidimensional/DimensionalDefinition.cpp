@@ -68,7 +68,8 @@ HRESULT DimensionalDefinition::Intersect(IDimensionalDefinition* other, IDimensi
         Selection a, b;
         RETURN_IF_FAILED(readSelection(this, a));
         RETURN_IF_FAILED(readSelection(other, b));
-        if (!a.hasDimension(b.dimension) || !a.hasVariable(b.variable)) return RASTER_E_DIMENSIONS;
+        const bool meetsWhole = b.dimension.IsEmpty();  // a variable with all of its dimensions
+        if (!(meetsWhole || a.hasDimension(b.dimension)) || !a.hasVariable(b.variable)) return RASTER_E_DIMENSIONS;
 
         std::vector<Range> shared;
         // without values the whole dimension is meant
@@ -81,6 +82,8 @@ HRESULT DimensionalDefinition::Intersect(IDimensionalDefinition* other, IDimensi
                            secondRecurs = a.hasDimension(L"StdTime") && second.lower < earliestDate;
                 Range part{std::max(first.lower, second.lower), std::min(first.upper, second.upper)};
                 if (firstRecurs || secondRecurs) part = firstRecurs ? second : first;
+                const bool haveWidth = first.upper > first.lower && second.upper > second.lower;
+                if ((a.isSlice || b.isSlice) && haveWidth && isSameRange(dimension, part, {part.lower, part.lower})) continue;  // neighbours
                 if (part.upper < part.lower) part.upper = part.lower;   // they touched within the tolerance
                 if (std::find(shared.begin(), shared.end(), part) == shared.end()) shared.push_back(part);
             }

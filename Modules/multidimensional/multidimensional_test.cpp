@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <cmath>
 #include "Modules/testing/testing.h"
+#include "paths/MultidimensionalDefinitions.h"
+#include "paths/Slices.h"
 #include "platform.h"
 
 inline namespace tessarin {
@@ -245,6 +247,102 @@ TEST(MultidimensionalDefinition, ScoresSlices) {
     }
 }
 
+// Names and first values: "temp 40031 10"
+std::string nameOf(IUnknown* slice) {
+    const auto items = need<IMultidimensionalDefinition>(slice);
+    std::string text;
+    int32_t count = 0;
+    items->get_Count(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IDimensionalDefinition> each;
+        ComPtr<IDoubleArray> values;
+        BString variable;
+        items->get_Item(i, &each);
+        each->get_VariableName(&variable);
+        each->get_MinimumValues(&values);
+        if (i == 0) text = String(variable).ToUtf8();
+        for (const double value : valuesOf(values)) text += String().Format(L" %g", value).ToUtf8();
+    }
+    return text;
+}
+std::vector<std::string> namesOf(IArray* slices) {
+    std::vector<std::string> names;
+    int32_t count = 0;
+    if (slices) slices->get_Count(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IUnknown> slice;
+        slices->get_Element(i, &slice);
+        names.push_back(nameOf(slice.get()));
+    }
+    return names;
+}
+
+// Months end where the next ones begin.
+TEST(Slices, AreChosenAlikeInEveryWay) {
+    const auto info = information({{L"temp", {{L"StdTime", {40000, 40031, 40059}, {40031, 40059, 40090}}, {L"Depth", {0, 10}, {}}}},
+                                   {L"land", {}}});
+    ComPtr<IArray> all;
+    ASSERT_EQ(info->GetAllSlices(&all), S_OK);
+    const auto every = namesOf(all.get());
+    using Names = std::vector<std::string>;
+    const struct { std::vector<Item> request; Names chosen; bool showsMasks = false; } cases[] = {
+        {{}, every},
+        {{{L"temp", L"StdTime", {40031}, {40059}}}, {"temp 40031 0", "temp 40031 10"}},
+        {{{L"temp", L"StdTime", {40031}, {40090}}, {L"temp", L"Depth", {10}, {}}}, {"temp 40031 10", "temp 40059 10"}},
+        {{{L"temp", L"StdTime", {40040}, {}}, {L"temp", L"Depth", {5}, {20}}}, {"temp 40031 10"}},
+        {{{L"temp", L"", {}, {}}}, {every.begin(), every.end() - 1}},
+        {{{L"land", L"", {}, {}}}, {"land"}},
+        {{{L"temp", L"Depth", {5}, {}}}, {}},
+        {{{L"snow", L"", {}, {}}}, {}},
+        {{{L"", L"StdTime", {40059}, {40090}}}, {"temp 40059 0", "temp 40059 10"}, true}};
+    for (const auto& [items, chosen, showsMasks] : cases) {
+        SCOPED_TRACE(testing::PrintToString(chosen));
+        const auto request = definition(items);
+        ComPtr<IArray> filtered, left;
+        ComPtr<IMultidimensionalInfo> narrowed;
+        std::vector<int> indexes;
+        EXPECT_EQ(RasterUtil::FilterSlices(all.get(), request.get(), &filtered), chosen.empty() ? S_FALSE : S_OK);
+        EXPECT_EQ(namesOf(filtered.get()), chosen);
+        RasterUtil::FilterSliceIndexes(all.get(), request.get(), indexes);
+        std::ranges::sort(indexes);
+        Names byIndex;
+        for (const int index : indexes) byIndex.push_back(every[size_t(index)]);
+        EXPECT_EQ(byIndex, chosen);
+        ASSERT_EQ(info->Narrow(request.get(), &narrowed), S_OK);
+        need<IMultidimensionalInfo2>(narrowed)->GetAllSlices(&left);
+        auto names = namesOf(left.get());
+        if (showsMasks) {  // they go with every date
+            ASSERT_FALSE(names.empty());
+            EXPECT_EQ(names.back(), "land");
+            names.pop_back();
+        }
+        EXPECT_EQ(names, chosen);
+    }
+}
+
+TEST(Slices, BecomeRanges) {
+    const auto info = ocean();
+    ComPtr<IArray> all;
+    ComPtr<IUnknown> slice;
+    ComPtr<IMultidimensionalInfo> narrowed;
+    ASSERT_EQ(info->GetAllSlices(&all), S_OK);
+    ASSERT_EQ(all->get_Element(1, &slice), S_OK);
+    const auto changed = need<IMultidimensionalDefinition>(slice);
+    ComPtr<IDimensionalDefinition> time, depth;
+    ComPtr<IPropertySet> properties;
+    changed->get_Item(0, &time);
+    changed->get_Item(1, &depth);
+    time->get_Properties(&properties);
+    depth->put_Properties(properties.get());  // both share them
+    ASSERT_EQ(RasterUtil::UpdateDefinition(changed.get(), L"StdTime", L"temp", 40010, 40070), S_OK);
+    ASSERT_EQ(info->Narrow(changed.get(), &narrowed), S_OK);
+    EXPECT_EQ(describe(narrowed.get()), "temp(StdTime 40031 40059, Depth 10)");
+    int32_t index = -1;
+    EXPECT_EQ(need<ISingleRasterDefinition>(slice)->get_SliceIndex(&index), S_FALSE);
+    Variant isSlice;
+    EXPECT_EQ(properties->GetProperty(L"IsSlice"_bstr, isSlice.Out()), S_OK);
+}
+
 TEST(DimensionalDefinition, IntersectsWithAnother) {
     struct Case { Item a, b; HRESULT expected; Values minimum, maximum; };
     constexpr HRESULT nothingShared = HRESULT(0x80048048);
@@ -252,6 +350,7 @@ TEST(DimensionalDefinition, IntersectsWithAnother) {
                              {{L"a", L"Depth", {0}, {}}, {L"b", L"Depth", {0}, {}}, nothingShared, {}, {}},
                              {{L"", L"Depth", {0}, {}}, {L"", L"StdTime", {0}, {}}, nothingShared, {}, {}},
                              {{L"", L"Depth", {0}, {}}, {L"", L"Depth", {1}, {}}, E_FAIL, {}, {}},
+                             {{L"", L"Depth", {0}, {10}}, {L"", L"Depth", {10}, {20}}, S_OK, {10}, {}},
                              {{L"", L"Depth", {0, 1, 2}, {}}, {L"", L"Depth", {2, 1}, {}}, S_OK, {1, 2}, {}}}) {
         ComPtr<IDimensionalDefinition> common;
         EXPECT_EQ(query<IDimensionalIntersection>(item(test.a))->Intersect(item(test.b).get(), &common), test.expected);

@@ -558,6 +558,13 @@ TEST(FunctionRasterDataset, KeepsKeyPropertiesBeforeThoseOfTheFunction) {
     Variant kept;
     properties->GetProperty(L"Unit"_bstr, kept.Out());
     EXPECT_EQ(String(kept.Text()), L"Amplitude");  // the image's own
+
+    const auto stretch = create<IRasterFunction>(CLSID_StretchFunction);
+    const auto wide = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    Variant bits;
+    check(stretch->put_PixelType(rstPixelU16));
+    check(wide->Init(stretch.get(), makeArguments({{L"Raster", Variant(makeDataset())}, {L"OutputMaximum", Variant(4000)}}).get()));
+    EXPECT_NE(need<IRasterKeyProperties>(wide)->GetProperty(L"ABPP"_bstr, bits.Out()), S_OK);  // it has more than the image
 }
 
 TEST(FunctionRasterDataset, StandsOnThousandsOfOthers) {

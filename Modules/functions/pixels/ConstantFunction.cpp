@@ -59,6 +59,12 @@ HRESULT ConstantFunction::define(RasterFunctionArguments& values, IRasterInfo* i
     RETURN_IF_FAILED(info->put_BandCount(int32_t(constants.size())));
     RETURN_IF_FAILED(info->put_NoData(noData));
     RETURN_IF_FAILED(RemoveColormapStatsHistograms(info));
+    const auto storage = query<IRasterInfoStorage>(info);
+    ComPtr<IMultidimensionalInfo> slices;
+    int32_t count = 0;
+    storage->get_MultidimensionalInfo(&slices);
+    if (const auto cube = query<IMultidimensionalInfo3>(slices); cube && cube->get_RasterCount(&count) == S_OK && count == 0)
+        storage->put_MultidimensionalInfo(nullptr);  // no slice matches, and none is read
     RETURN_IF_FAILED(info->get_Extent(&extent));
     RETURN_IF_FAILED(place(info, extent.get()));
     info->get_Columns(&columns);

@@ -163,9 +163,17 @@ HRESULT UpdateDefinition(IMultidimensionalDefinition* definition, const wchar_t*
         if (values.get() == uppers.get()) item->put_MaximumValues(nullptr);  // one list served as both
         put(item, lower, &IDimensionalDefinition::get_MinimumValues, &IDimensionalDefinition::put_MinimumValues);
         put(item, upper, &IDimensionalDefinition::get_MaximumValues, &IDimensionalDefinition::put_MaximumValues);
+        ComPtr<IPropertySet> shared, properties;
+        item->get_Properties(&shared);
+        CloneAs(shared.get(), &properties);
+        if (properties) {
+            properties->RemoveProperty(L"IsSlice"_bstr);
+            item->put_Properties(properties.get());
+        }
         return found = true;
     });
     if (!found) definition->Add(rangeOf(variable, dimension, lower, upper).get());
+    if (const auto slice = query<IMultidimensionalSlice>(definition)) slice->put_SliceIndex(-1);  // it may have been one
     return S_OK;
 }
 

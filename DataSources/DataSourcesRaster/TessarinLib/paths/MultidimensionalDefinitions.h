@@ -16,6 +16,7 @@ TESSARIN_API HRESULT SplitByDimensionDefinition(IMultidimensionalDefinition* def
                                                 IMultidimensionalDefinition** selected, IMultidimensionalDefinition** remaining);
 TESSARIN_API HRESULT UpdateDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension, const wchar_t* variable,
                                       double lower, double upper);
+// What both select. Where both name only one dimension, and no value in common, the result is empty: that selects everything.
 TESSARIN_API HRESULT IntersectDefinition(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second,
                                          IMultidimensionalDefinition** result);
 TESSARIN_API HRESULT GetDefinitionVariable(IMultidimensionalDefinition* definition, BSTR* variable);

@@ -98,7 +98,7 @@ HRESULT BasicRasterDataset::CopyRasterDataset(IRasterDataset* target) {
 
     RETURN_IF_FAILED(writer->WriteRaster(raster.get(), 0.0));
     copyXform(lock.copy(geodataXform).get(), target);
-    CopyPacking(this, query<IRasterKeyProperties>(target).get(), bandCount);
+    CopyPacking(query<IRasterKeyProperties>(raster).get(), query<IRasterKeyProperties>(target).get(), bandCount);
     CopyVAT(target);
     CopyMetadata(target);
     CopyStatistics(target);

@@ -23,22 +23,28 @@ HRESULT findBand(IRasterBand* band, ComPtr<IRasterKeyProperties>& properties, in
     if (!dataset) return E_PENDING;
     properties = query<IRasterKeyProperties>(dataset);
     const auto members = query<IRasterBandCollection>(dataset);
-    BString name;
-    const bool found = properties && members && SUCCEEDED(band->get_Bandname(&name)) && SUCCEEDED(members->get_BandIndex(name, index))
-                       && *index >= 0;
-    return found ? S_OK : S_FALSE;
+    int32_t count = 0;
+    if (properties && members) members->get_Count(&count);
+    for (*index = 0; *index < count; ++*index) {  // names may repeat
+        ComPtr<IRasterBand> own;
+        if (members->Item(*index, &own) == S_OK && sameObject(own.get(), band)) return S_OK;
+    }
+    return S_FALSE;
 }
 
-// What the values of multidimensional data mean belongs to the variable that the raster shows.
-HRESULT findInVariable(BasicRaster& raster, BSTR name, VARIANT* value) {
+// What the values of multidimensional data mean belongs to the variable that the band shows.
+HRESULT findInVariable(BasicRaster& raster, int32_t band, BSTR name, VARIANT* value) {
+    ComPtr<IRaster> shown;
     ComPtr<IMultidimensionalInfo> info;
     ComPtr<IStringArray> variables;
     ComPtr<IPropertySet> properties;
     BString variable;
     const bool isMeaning = CompareNoCase(name, RasterDB::c_name_Scale) == 0 || CompareNoCase(name, RasterDB::c_name_Offset) == 0
                            || CompareNoCase(name, RasterDB::c_name_Units) == 0;
-    return isMeaning && raster.get_MultidimensionalInfo(&info) == S_OK && info->GetVariableNames(&variables) == S_OK && variables
-                   && variables->get_Element(0, &variable) == S_OK && info->GetVariableInfo(variable, &properties) == S_OK && properties
+    if (isMeaning) raster.GetRaster(band, &shown);  // all bands as one have no variables where they come from several datasets
+    if (const auto cube = query<IMultidimensionalRaster2>(shown)) cube->get_MultidimensionalInfo(&info);
+    return info && info->GetVariableNames(&variables) == S_OK && variables && variables->get_Element(0, &variable) == S_OK
+                   && info->GetVariableInfo(variable, &properties) == S_OK && properties
                ? properties->GetProperty(name, value)
                : S_FALSE;
 }
@@ -77,7 +83,7 @@ HRESULT BasicRaster::GetBandProperty(BSTR name, int32_t band, VARIANT* value) {
     int32_t index = -1;
     if (const HRESULT hr = FindBandProperties(band, properties, &index); hr != S_OK) return hr;
     if (properties->GetBandProperty(name, index, value) == S_OK && value->vt != VT_EMPTY) return S_OK;
-    return findInVariable(*this, name, value) == S_OK && value->vt != VT_EMPTY ? S_OK : S_FALSE;
+    return findInVariable(*this, band, name, value) == S_OK && value->vt != VT_EMPTY ? S_OK : S_FALSE;
 }
 
 HRESULT BasicRaster::SetBandProperty(BSTR name, int32_t band, VARIANT value) {

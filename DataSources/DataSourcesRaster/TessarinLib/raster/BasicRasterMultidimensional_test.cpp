@@ -1,3 +1,4 @@
+#include <gdal_priv.h>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
@@ -69,6 +70,67 @@ int32_t countOf(const ComPtr<SlicedRaster>& raster) {
     return count;
 }
 
+struct Packed { const char* name; double scale, offset; const char* unit; };
+
+void makeCube(const std::filesystem::path& path, const std::vector<Packed>& variables) {  // of 4 by 3 pixels at two times
+    GDALAllRegister();
+    const GDALDatasetUniquePtr file(
+        GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
+    const auto root = file->GetRootGroup();
+    const std::vector<std::shared_ptr<GDALDimension>> axes{root->CreateDimension("time", "", "", 2, nullptr),
+                                                           root->CreateDimension("y", GDAL_DIM_TYPE_HORIZONTAL_Y, "", 3, nullptr),
+                                                           root->CreateDimension("x", GDAL_DIM_TYPE_HORIZONTAL_X, "", 4, nullptr)};
+    for (const auto& [name, scale, offset, unit] : variables) {
+        const auto array = root->CreateMDArray(name, axes, GDALExtendedDataType::Create(GDT_Int16), nullptr);
+        array->SetScale(scale);
+        array->SetOffset(offset);
+        array->SetUnit(unit);
+    }
+}
+
+std::string packingOf(const std::filesystem::path& path) {  // as other programs read it
+    const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER));
+    std::string text;
+    for (GDALRasterBand* band : file->GetBands())
+        text += CPLSPrintf("%s%g %g %s", text.empty() ? "" : " | ", band->GetScale(), band->GetOffset(), band->GetUnitType());
+    return text;
+}
+
+ComPtr<IRaster> sliceOf(const ComPtr<IRaster>& raster, int32_t index) {
+    ComPtr<IMultidimensionalDefinition> slice;
+    check(need<IMultidimensionalRaster2>(raster)->get_Slice(index, &slice));
+    check(need<IMultidimensionalRaster2>(raster)->putref_MultidimensionalDefinition(slice.get()));
+    return raster;
+}
+
+ComPtr<IRaster> selected(const ComPtr<IRaster>& raster, const wchar_t* variable) {
+    const auto selection = create<IMultidimensionalDefinition>(CLSID_MultidimensionalDefinition);
+    const auto wanted = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
+    check(wanted->put_VariableName(BString(variable)));
+    check(selection->Add(wanted.get()));
+    check(need<IMultidimensionalRaster>(raster)->putref_MultidimensionalDefinition(selection.get()));
+    return raster;
+}
+
+ComPtr<IRaster> joined(std::initializer_list<ComPtr<IRaster>> rasters) {
+    const auto result = create<IRaster>(CLSID_Raster);
+    for (const auto& raster : rasters) check(need<IRasterBandCollection>(result)->AppendBands(need<IRasterBandCollection>(raster).get()));
+    return result;
+}
+
+ComPtr<IRasterDataset> computed(const GUID& function, const Variant& input, const wchar_t* name, const Variant& value) {
+    ComPtr<IFunctionRasterDataset> dataset;
+    check(CreateFunctionDataset(function, makeArguments({{L"Raster", input}, {name, value}}).get(), nullptr, &dataset));
+    return need<IRasterDataset>(dataset);
+}
+
+HRESULT save(const ComPtr<IRaster>& raster, const TemporaryFolder& folder, const wchar_t* format) {  // as "a.tif"
+    ComPtr<IWorkspace> workspace;
+    ComPtr<IDataset> saved;
+    check(RasterUtil::OpenRasterWorkspace(String(folder.path().c_str()), &workspace));
+    return need<IRasterBandCollection>(raster)->SaveAs(L"a.tif"_bstr, workspace.get(), BString(format), &saved);
+}
+
 }
 
 TEST(BasicRasterMultidimensional, ShowsWhatItsDefinitionSelects) {
@@ -130,6 +192,48 @@ TEST(BasicRasterMultidimensional, IsPlainWithoutInformation) {
     query<IMultidimensionalInfo3>(target->info)->get_Layout(&layout);
     EXPECT_EQ(layout, 2);
     EXPECT_EQ(raster->CopyMultidimensionalInfo(2, makeDataset().get()), E_INVALIDARG);
+}
+
+TEST(BasicRasterMultidimensional, KeepsTheMeaningOfEachBandsValues) {
+    const TemporaryFolder folder;
+    makeCube(folder / "a.nc", {{"heat", 0.01, 250, "K"}, {"rain", 0.5, 3, "mm"}});
+    makeCube(folder / "b.nc", {{"wind", 0.1, -5, "m/s"}});
+    makeFile(folder / "plain.tif", {.type = rstPixelS16, .left = -0.5, .bottom = -2.5}).reset();
+    const auto open = [&](const char* name) { return fullRaster(openDataset(folder / name).get()); };
+    const auto clipped = [&](const ComPtr<IRaster>& raster) {
+        const auto box = makeEnvelope(-0.5, -1.5, 2.5, 0.5, spatialReference(0).get());
+        return computed(CLSID_ClipFunction, Variant(raster), L"Extent", Variant(box));
+    };
+    const auto heat = clipped(open("a.nc")), rain = clipped(sliceOf(open("a.nc"), 2)), wind = clipped(open("b.nc"));
+    const struct { ComPtr<IRaster> raster; std::string packing; } cases[] = {
+        {joined({open("a.nc"), open("b.nc")}), "0.01 250 K | 0.1 -5 m/s"},
+        {joined({fullRaster(heat.get()), open("plain.tif"), fullRaster(wind.get())}), "0.01 250 K | 1 0  | 0.1 -5 m/s"},
+        {joined({open("plain.tif"), fullRaster(rain.get()), fullRaster(heat.get())}), "1 0  | 0.5 3 mm | 0.01 250 K"},
+        {sliceOf(fullRaster(heat.get()), 3), "0.5 3 mm"}};
+    for (const auto& [raster, packing] : cases)
+        for (const wchar_t* format : {L"TIFF", L"COG"}) {
+            ASSERT_EQ(save(raster, folder, format), S_OK) << packing;
+            EXPECT_EQ(packingOf(folder / "a.tif"), packing);
+        }
+    const auto copy = makeFile(folder / "copy.tif", {.columns = 3, .rows = 2, .type = rstPixelS16, .left = -0.5, .bottom = -1.5});
+    ASSERT_EQ(need<IRasterDatasetImpl>(rain)->CopyRasterDataset(copy.get()), S_OK);
+    ASSERT_EQ(need<IRasterDataset3>(copy)->RefreshRasterBlocks(), S_OK);
+    EXPECT_EQ(packingOf(folder / "copy.tif"), "0.5 3 mm");
+}
+
+TEST(BasicRasterMultidimensional, RefusesToSaveBandsThatShowNothing) {
+    const TemporaryFolder folder;
+    makeCube(folder / "a.nc", {{"heat", 1, 0, ""}});
+    makeCube(folder / "b.nc", {{"wind", 1, 0, ""}});
+    const auto a = fullRaster(openDataset(folder / "a.nc").get()), b = fullRaster(openDataset(folder / "b.nc").get());
+    const auto nothing = selected(fullRaster(openDataset(folder / "a.nc").get()), L"snow");
+    EXPECT_EQ(save(selected(joined({a, b}), L"snow"), folder, L"TIFF"), E_INVALIDARG);
+    EXPECT_EQ(save(selected(joined({a, b}), L"wind"), folder, L"TIFF"), S_OK);
+    EXPECT_EQ(save(nothing, folder, L"TIFF"), E_INVALIDARG);
+    // It only tells the cells.
+    const auto constant = fullRaster(computed(CLSID_ConstantFunction, Variant(nothing), L"Constant", Variant(7)).get());
+    ASSERT_EQ(save(constant, folder, L"TIFF"), S_OK);
+    EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), "7 7 7 7 / 7 7 7 7 / 7 7 7 7");
 }
 
 }

@@ -246,14 +246,22 @@ private:
     }
 };
 
-// A raster that shows no slice has no pixel to save, unless a function fills it from other data.
+// A raster whose bands show no slice has no pixel to save, unless a function fills it from other data.
 HRESULT refuseNothing(BasicRaster& raster) {
-    int32_t slices = 0;
-    if (raster.get_RasterCount(&slices) != S_OK || slices > 0) return S_OK;
     Selections selections;
-    ComPtr<IMultidimensionalDefinition> own;
-    ForeachDataset(query<IRaster>(&raster).get(), &selections);
-    if (raster.get_MultidimensionalDefinition(&own) != S_OK && selections.hasPixels) return S_OK;
+    int32_t bands = 0;
+    raster.get_Count(&bands);
+    if (bands == 0) return S_OK;
+    for (int32_t i = 0; i < bands; ++i) {
+        ComPtr<IRaster> band;
+        ComPtr<IMultidimensionalDefinition> own;
+        int32_t slices = 0;
+        raster.GetRaster(i, &band);
+        const auto cube = query<IMultidimensionalRaster2>(band);
+        if (!cube || cube->get_RasterCount(&slices) != S_OK || slices > 0) return S_OK;
+        ForeachDataset(band.get(), &selections);
+        if (cube->get_MultidimensionalDefinition(&own) != S_OK && selections.hasPixels) return S_OK;
+    }
     return refuse(E_INVALIDARG, L"No slice matches the selection" + selections.unmatched);
 }
 

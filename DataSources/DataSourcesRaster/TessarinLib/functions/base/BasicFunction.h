@@ -146,7 +146,8 @@ protected:
     int32_t m_keyPropertySource = 2;
     int32_t m_invalidDatasetProperties = 0;
     // These say what the input's values mean: functions that hand them on as they are take them out.
-    std::set<String, StringLess> m_invalidKeyProperties{RasterDB::c_name_Scale, RasterDB::c_name_Offset, RasterDB::c_name_Units};
+    std::set<String, StringLess> m_invalidKeyProperties{RasterDB::c_name_Scale, RasterDB::c_name_Offset, RasterDB::c_name_Units,
+                                                        L"ABPP"};
     int16_t m_resampling = -1;  // 0 off, -2 on and locked
     ComPtr<IPropertySet> m_keyProperties;  // made on first use
 
