@@ -35,10 +35,16 @@ inline constexpr HRESULT
     CO_E_CLASSSTRING = HRESULT(0x800401F3), STG_E_FILENOTFOUND = HRESULT(0x80030002), STG_E_ACCESSDENIED = HRESULT(0x80030005),
     STG_E_WRITEFAULT = HRESULT(0x8003001D), STG_E_MEDIUMFULL = HRESULT(0x80030070);
 
-// Codes of the family that several areas answer; the library's table has their texts.
+// Codes of the family that several areas answer. The library's table or SystemMessage has a text for each.
 inline constexpr HRESULT
     RASTER_E_OUTPUT          = HRESULT(0x80040334),  // a reallocation failed
     OBJECT_E_FILE            = HRESULT(0x80040353),  // a document or stream of objects cannot be opened
+    TABLE_E_LOCKED           = HRESULT(0x8004021B),  // rows are locked by another process: callers wait 300 ms and try again
+    TABLE_E_SCHEMA_LOCKED    = HRESULT(0x8004022D),  // the schema is; same treatment
+    TABLE_E_VALUE_REFUSED    = HRESULT(0x80040658),  // put_Value: the field cannot take such a value; row copies skip it
+    DATASET_E_MISSING        = HRESULT(0x80070002),  // no such workspace, dataset, table or row
+    DATASET_E_EXISTS         = HRESULT(0x80048008),  // "Raster dataset already exists"
+    WORKSPACE_E_CONNECT      = HRESULT(0x8004800A),  // "Failed to open a GeoDatabase connection"
     RASTER_E_OPEN            = HRESULT(0x80048018),  // "Failed to open raster dataset"
     RASTER_E_PIXELTYPE       = HRESULT(0x80048020),  // "Unsupported pixel type"
     RASTER_E_CELLSIZE        = HRESULT(0x80048025),  // "Invalid cell size"
@@ -51,7 +57,6 @@ inline constexpr HRESULT
     RASTER_E_DIMENSIONS      = HRESULT(0x80048048),  // "No common dimension or no matching variable."
     RASTER_E_FEW_POINTS      = HRESULT(0x800482CA),  // "The input dataset does not have enough data points for regression."
     RASTER_E_OLD_PRODUCT     = HRESULT(0x800482EB);  // Sentinel-1 product older than 2.34
-// 0x8004022D and 0x8004021B, a lock held by another party: TABLE_E_SCHEMA_LOCKED and TABLE_E_LOCKED.
 // Storage engine codes become 0x80040000 | (0x6000 - code).
 
 // Names ahead, for the headers of com, halvex and os.

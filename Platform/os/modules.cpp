@@ -143,6 +143,11 @@ String SystemMessage(HRESULT code) {
     case STG_E_WRITEFAULT: return L"Writing to the disk failed.";
     case STG_E_MEDIUMFULL: return L"There is not enough space on the disk.";
     case RASTER_E_OUTPUT: return L"The output could not be made.";
+    case OBJECT_E_FILE: return L"The document could not be opened.";
+    case TABLE_E_LOCKED: return L"The rows of the table are in use elsewhere.";
+    case TABLE_E_SCHEMA_LOCKED: return L"The table is in use elsewhere.";
+    case TABLE_E_VALUE_REFUSED: return L"The field cannot take this value.";
+    case DATASET_E_MISSING: return L"There is no such workspace, dataset, table or row.";
     case RASTER_E_PIXELTYPE: return L"Unsupported pixel type";
     case RASTER_E_CELLSIZE: return L"Invalid cell size";
     case RASTER_E_CANCELLED: return L"Operation cancelled by user";

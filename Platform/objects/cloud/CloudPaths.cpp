@@ -11,7 +11,6 @@
 #include "com/variant.h"
 #include "halvex/text.h"
 #include "objects/json/json.h"
-#include "objects/workspace/codes.h"
 #include "os/files.h"
 #include "os/gdalDrivers.h"
 

@@ -7,7 +7,6 @@
 #include "halvex/text.h"
 #include "objects/cloud/CloudPaths.h"
 #include "objects/table/copies.h"
-#include "objects/workspace/codes.h"
 
 inline namespace tessarin {
 

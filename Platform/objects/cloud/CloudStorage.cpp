@@ -7,7 +7,6 @@
 #include "objects/cloud/CloudPaths.h"
 #include "objects/json/json.h"
 #include "objects/table/copies.h"
-#include "objects/workspace/codes.h"
 #include "os/files.h"
 
 inline namespace tessarin {

@@ -8,7 +8,6 @@
 #include "halvex/text.h"
 #include "objects/json/json.h"
 #include "objects/property/propertySet.h"
-#include "objects/workspace/codes.h"
 #include "os/files.h"
 
 inline namespace tessarin {

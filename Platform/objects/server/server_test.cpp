@@ -12,7 +12,6 @@
 #include "objects/json/json.h"
 #include "objects/property/propertySet.h"
 #include "objects/server/server.h"
-#include "objects/workspace/codes.h"
 
 inline namespace tessarin {
 

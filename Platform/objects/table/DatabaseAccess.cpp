@@ -6,7 +6,6 @@
 #include "objects/pixels/enumerations.h"
 #include "objects/table/Database.h"
 #include "objects/table/TableLocks.h"
-#include "objects/workspace/codes.h"
 #include "yorb/workers.h"
 #include "yorb/yorb.h"
 

@@ -2,7 +2,6 @@
 #include "halvex/text.h"
 #include "objects/table/GeodatabaseTables.h"
 #include "objects/table/SqlText.h"
-#include "objects/workspace/codes.h"
 #include "yorb/workers.h"
 
 inline namespace tessarin {

@@ -45,6 +45,15 @@ private:
     ComPtr<IRasterDataset> opened;
 };
 
+// A raster in memory whose name opens nothing, or a file that is called so: only a memory workspace finds its rasters again.
+bool isNowhere(IDataset* dataset, IName* name) {
+    const auto raster = query<IRasterDataset>(dataset);
+    BString format;
+    ComPtr<IUnknown> found;
+    return raster && raster->get_Format(&format) == S_OK && format == L"MEM"
+           && (!name || FAILED(name->Open(&found)) || !sameObject(found.get(), dataset));
+}
+
 }
 
 std::string packRaster(IUnknown* value) {
@@ -56,6 +65,7 @@ std::string packRaster(IUnknown* value) {
         dataset = query<IDataset>(raster);
     }
     if (dataset) dataset->get_FullName(&name);
+    if (isNowhere(dataset.get(), name.get())) return {};
     ComPtr<IMemoryBlobStream> blob;
     void* data = nullptr;
     int32_t size = 0;

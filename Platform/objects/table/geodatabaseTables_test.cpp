@@ -422,6 +422,16 @@ TEST_F(GeodatabaseTables, ReferToRasters) {
     ASSERT_TRUE(query<IRasterCatalogItem>(row));
     ASSERT_EQ(query<IRasterCatalogItem>(row)->get_RasterDataset(&dataset), S_OK);
     EXPECT_EQ(testing_support::pixels(dataset.get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
+
+    // A raster in memory is found again when a workspace there keeps it.
+    const auto kept = testing_support::memoryWorkspace();
+    ASSERT_EQ(query<IExtendedRasterWorkspace>(kept)->CreateRasterDataset(L"kept"_bstr, L"MEM"_bstr, makePoint(0, 0).get(), 2, 1, 1, 1, 1,
+                                                                         rstPixelU8, nullptr, VARIANT_TRUE, nullptr, nullptr, &dataset),
+              S_OK);
+    EXPECT_EQ(row->put_Value(0, Variant(dataset)), S_OK);
+    EXPECT_EQ(query<IDatasetDeletion>(kept)->Delete(query<IDataset>(dataset).get()), S_OK);
+    EXPECT_EQ(row->put_Value(0, Variant(dataset)), TABLE_E_VALUE_REFUSED);
+    EXPECT_EQ(row->put_Value(0, Variant(testing_support::makeDataset())), TABLE_E_VALUE_REFUSED);
 }
 
 TEST_F(GeodatabaseTables, HoldRastersInFourTables) {

@@ -143,6 +143,19 @@ template <int... index> struct Registrations : RegisterClass<Factory<index>>... 
 const Registrations<0, 1, 2, 3, 4, 5, 6, 7, 8, 9> registrations;
 
 }
+
+String placeOf(IDatasetName* name) {
+    ComPtr<IWorkspaceName> workspace;
+    ComPtr<IPropertySet> connection;
+    BString path;
+    name->get_WorkspaceName(&workspace);
+    if (workspace) workspace->get_PathName(&path);
+    const auto connected = query<IWorkspaceNameConnection>(workspace);
+    if (!path.IsEmpty() || !connected) return String(path);
+    connected->get_ConnectionProperties(&connection);
+    return databaseOf(connection.get());
+}
+
 }
 
 }

@@ -145,6 +145,9 @@ public:
         if (!dataset) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             if (const HRESULT result = deleteTable(dataset); result != S_FALSE) return result;
+            ComPtr<IWorkspace> owner;
+            dataset->get_Workspace(&owner);
+            if (!sameObject(owner.get(), this)) return DATASET_E_MISSING;
             BString name;
             ComPtr<IName> fullName;  // none when the dataset's raster is gone: another one may have its name now
             std::shared_ptr<tables::TableLock> lock;
@@ -160,6 +163,7 @@ public:
         if (!name) return E_INVALIDARG;
         norvDatasetType type = norvDatasetTypeOther;
         BString text;
+        RETURN_IF_FAILED(expectHere(name));
         name->get_Type(&type);
         RETURN_IF_FAILED(name->get_Name(&text));
         if (type == norvDatasetTypeRaster) return guarded([&] { return deleteRaster(text); });
@@ -169,6 +173,19 @@ public:
     }
 
 private:
+    // A name may lead elsewhere. Its place is compared, and not opened: that could make a new geodatabase.
+    HRESULT expectHere(IDatasetName* name) const {
+        return guarded([&] {
+            const String place = placeOf(name);
+            std::error_code ignored;
+            std::filesystem::path found = HostPath(place);
+            if (std::filesystem::is_directory(found, ignored)) found /= "geodatabase.gpkg";
+            // Own names tell the path as it was given, and the process may have another current folder now.
+            const bool isHere = std::filesystem::exists(found, ignored) ? std::filesystem::equivalent(found, file, ignored)
+                                                                        : place.IsEmpty() || place == path;
+            return isHere ? S_OK : DATASET_E_MISSING;
+        });
+    }
     void forget() {
         const auto entry = openGeodatabases().byFile.find(file);
         if (entry != openGeodatabases().byFile.end() && entry->second == this) openGeodatabases().byFile.erase(entry);
@@ -216,7 +233,7 @@ HRESULT openGeodatabase(const String& path, const GUID& factory, bool make, IWor
     std::string file = HostPath(path);
     if (isFolder && make) std::filesystem::create_directory(file, ignored);
     if (isFolder) file += "/geodatabase.gpkg";
-    file = std::filesystem::weakly_canonical(file, ignored);
+    file = std::filesystem::weakly_canonical(std::filesystem::absolute(file), ignored);  // that of a new file may be relative otherwise
 
     const std::lock_guard guard(openGeodatabases().mutex);
     if (const auto open = openGeodatabases().byFile.find(file); open != openGeodatabases().byFile.end() && open->second->isOnDisk())

@@ -7,7 +7,6 @@
 #include "halvex/text.h"
 #include "objects/cloud/cloud.h"
 #include "objects/table/copies.h"
-#include "objects/workspace/codes.h"
 #include "objects/workspace/dataset.h"
 #include "objects/workspace/locations.h"
 #include "objects/workspace/names.h"

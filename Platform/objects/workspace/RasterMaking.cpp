@@ -2,9 +2,9 @@
 #include "com/bstr.h"
 #include "com/factory.h"
 #include "halvex/String.h"
-#include "objects/workspace/codes.h"
-#include "objects/workspace/dataset.h"
-#include "objects/workspace/names.h"
+#include "objects/workspace/WorkspaceKinds.h"
+#include "objects/workspace/Workspaces.h"
+#include "os/files.h"
 
 inline namespace tessarin {
 
@@ -39,13 +39,39 @@ HRESULT deleteRasterFiles(IDataset* dataset) {
     return S_OK;
 }
 
-HRESULT openNamed(IDatasetName* given, ComPtr<IDataset>& dataset) {
-    auto name = query<IName>(given);
+namespace {
+
+HRESULT openWithin(IWorkspace* workspace, IDatasetName* name, const BString& text, ComPtr<IDataset>& dataset) {
+    norvDatasetType type = norvDatasetTypeUnknown;
+    ComPtr<IRasterDataset> raster;
+    ComPtr<ITable> table;
+    name->get_Type(&type);
+    const auto rasters = query<IRasterDatasetName>(name) ? query<IRasterWorkspace>(workspace) : nullptr;
+    const auto tables = type == norvDatasetTypeOther ? query<ITableWorkspace>(workspace) : nullptr;
+    RETURN_IF_FAILED(rasters  ? rasters->OpenRasterDataset(text, &raster)
+                     : tables ? tables->OpenTable(text, &table)
+                              : DATASET_E_MISSING);
+    dataset = rasters ? query<IDataset>(raster) : query<IDataset>(table);
+    return S_OK;
+}
+
+}
+
+HRESULT openNamed(IWorkspace* workspace, IDatasetName* given, ComPtr<IDataset>& dataset) {
+    const auto name = query<IName>(given);
     if (!name) return E_INVALIDARG;
-    ComPtr<IUnknown> object;
-    RETURN_IF_FAILED(name->Open(&object));
-    dataset = query<IDataset>(object);
-    return dataset ? S_OK : E_FAIL;
+    return guarded([&]() -> HRESULT {
+        const String place = placeOf(given);
+        BString text;
+        ComPtr<IUnknown> object;
+        RETURN_IF_FAILED(given->get_Name(&text));
+        const bool tellsPlace = !PathIsRelativeW(text) || String(text).Find(L':') >= 0;  // as full paths and addresses do
+        if (place.IsEmpty() && !tellsPlace) return openWithin(workspace, given, text, dataset);
+        if (findKindOfPath(place) && !FileSystemPath(place).Exists()) return DATASET_E_MISSING;  // opening it may make a new geodatabase
+        RETURN_IF_FAILED(name->Open(&object));
+        dataset = query<IDataset>(object);
+        return dataset ? S_OK : E_FAIL;
+    });
 }
 
 }

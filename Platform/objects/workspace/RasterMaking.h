@@ -24,7 +24,8 @@ struct NewRaster {
 HRESULT createRaster(const GUID& datasetClass, IWorkspace* workspace, const NewRaster& raster, IRasterDataset** dataset);
 
 HRESULT deleteRasterFiles(IDataset* dataset);  // E_PENDING while another process writes it; nothing is touched then
-HRESULT openNamed(IDatasetName* name, ComPtr<IDataset>& dataset);
+// The dataset that a workspace is to delete. A name without a workspace belongs to the one that is asked.
+HRESULT openNamed(IWorkspace* workspace, IDatasetName* name, ComPtr<IDataset>& dataset);
 
 }
 

@@ -31,7 +31,7 @@ public:
     }
     HRESULT DeleteByName(IDatasetName* name) override {
         ComPtr<IDataset> dataset;
-        RETURN_IF_FAILED(openNamed(name, dataset));
+        RETURN_IF_FAILED(openNamed(this, name, dataset));
         return Delete(dataset.get());
     }
 };

@@ -80,6 +80,7 @@ public:
 ComPtr<IQueryDefinition> makeQueryDefinition(ITableWorkspace* workspace);
 
 ComPtr<IWorkspaceName> makeWorkspaceName(const String& path, const GUID& factory);  // a new one on every call
+String placeOf(IDatasetName* name);  // the path or database of its workspace; empty when it tells none
 // each made when it is asked for
 ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const String& path, const GUID& factory);
 

@@ -124,6 +124,68 @@ TEST(Workspaces, DeletedGeodatabasesLeaveNothingBehind) {
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
+ComPtr<IDatasetName> nameOf(const GUID& kind, const wchar_t* text, const ComPtr<IWorkspace>& workspace = {}) {
+    ComPtr<IDatasetName> name;
+    ComPtr<IName> place;
+    EXPECT_EQ(HxCreateInstance(kind, name), S_OK);
+    name->put_Name(BString(text));
+    if (workspace) query<IDataset>(workspace)->get_FullName(&place);
+    if (workspace) name->putref_WorkspaceName(query<IWorkspaceName>(place).get());
+    return name;
+}
+
+// One name serves several workspaces, each of which has such a dataset.
+TEST(Workspaces, DeleteTheirOwnByANameWithoutAWorkspace) {
+    TemporaryFolder folder;
+    const auto raster = nameOf(CLSID_RasterDatasetName, L"a.tif"), table = nameOf(CLSID_TableName, L"T");
+    for (const char* part : {"first", "second"}) {
+        const std::filesystem::path place = folder / part;
+        std::filesystem::create_directory(place);
+        testing_support::makeFile(place / "a.tif").reset();
+        EXPECT_EQ(query<IDatasetDeletion>(testing_support::openFolder(place))->DeleteByName(raster.get()), S_OK);
+        EXPECT_FALSE(std::filesystem::exists(place / "a.tif"));
+        for (const auto& workspace : {testing_support::openTableFolder(place), testing_support::makeGeodatabase(place),
+                                      testing_support::memoryWorkspace()}) {
+            makeTable(workspace, L"T");
+            ComPtr<ITable> left;
+            EXPECT_EQ(query<IDatasetDeletion>(workspace)->DeleteByName(table.get()), S_OK);
+            EXPECT_EQ(query<ITableWorkspace>(workspace)->OpenTable(L"T"_bstr, &left), DATASET_E_MISSING);
+        }
+    }
+}
+
+TEST(Geodatabases, DeleteNothingForTheNamesOfOthers) {
+    TemporaryFolder folder;
+    OtherProcess user([&](OtherProcess&) {
+        std::filesystem::current_path(folder.path());
+        const auto own = openWorkspace(packages, L"own.gpkg"), other = openWorkspace(packages, L"other.gpkg");
+        const auto deletion = query<IDatasetDeletion>(own);
+        for (const auto& workspace : {own, other}) {
+            makeTable(workspace, L"T");
+            EXPECT_EQ(CreateRasterTables(workspace.get(), L"dem"), S_OK);
+        }
+        const auto table = nameOf(CLSID_TableName, L"T", other), raster = nameOf(CLSID_RasterDatasetName, L"dem", other);
+        for (const auto& name : {table, raster}) EXPECT_EQ(deletion->DeleteByName(name.get()), DATASET_E_MISSING);
+        EXPECT_EQ(deletion->Delete(query<IDataset>(makeTable(other, L"dem")).get()), DATASET_E_MISSING);  // own has a raster of that name
+        EXPECT_EQ(query<IDataset>(other)->Delete(), S_OK);
+        for (const auto& workspace : {own, testing_support::memoryWorkspace(), testing_support::openFolder(folder.path())})
+            EXPECT_EQ(query<IDatasetDeletion>(workspace)->DeleteByName(raster.get()), DATASET_E_MISSING);
+        EXPECT_FALSE(std::filesystem::exists("other.gpkg"));
+
+        const auto linked = nameOf(CLSID_TableName, L"T", own);
+        ComPtr<IWorkspaceName> place;
+        linked->get_WorkspaceName(&place);
+        place->put_PathName(L"link.gpkg"_bstr);
+        std::filesystem::create_symlink("own.gpkg", "link.gpkg");
+        EXPECT_EQ(deletion->DeleteByName(linked.get()), S_OK);
+        std::filesystem::current_path("/");
+        EXPECT_EQ(deletion->DeleteByName(nameOf(CLSID_RasterDatasetName, L"dem", own).get()), S_OK);
+        EXPECT_EQ(query<IDataset>(own)->Delete(), S_OK);
+        EXPECT_FALSE(std::filesystem::exists(folder / "own.gpkg"));
+    });
+    EXPECT_EQ(user.end(), 0);
+}
+
 TEST(WorkspaceNames, SurviveStreamsAndForgetSecrets) {
     ComPtr<IWorkspaceName> name;
     HxCreateInstance(CLSID_WorkspaceName, name);
@@ -164,6 +226,7 @@ TEST(Processes, ExcludeEachOtherTableByTable) {
         parent.await();
         usleep(300000);
         cursor.reset();
+        parent.tell();
         parent.await();
     });
     writer.await();
@@ -180,6 +243,7 @@ TEST(Processes, ExcludeEachOtherTableByTable) {
     EXPECT_EQ(insertRows(open.get(), 5), S_OK);
     EXPECT_EQ(query<ITransactions>(workspace)->CommitTransaction(), S_OK);
     EXPECT_EQ(rowCount(busy.get()), 3);
+    writer.await();  // it lets go of the table after its transaction
     EXPECT_EQ(busy->Search(nullptr, VARIANT_TRUE, &cursor), S_OK);
     writer.tell();
     EXPECT_EQ(writer.end(), 0);

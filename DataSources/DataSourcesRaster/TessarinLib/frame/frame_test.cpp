@@ -46,7 +46,9 @@ TEST(Errors, ChainTheTextOfTheirCode) {
               {0x81234567, L""}};
     for (const auto& test : cases) EXPECT_EQ(RasterUtil::LoadErrorString(HRESULT(test.code)), test.text) << std::hex << test.code;
     EXPECT_EQ(RasterUtil::LoadErrorString(DISP_E_BADINDEX, true), L"");
-    EXPECT_NE(RasterUtil::LoadErrorString(DISP_E_BADINDEX), L"");
+    for (const HRESULT code :
+         {DISP_E_BADINDEX, OBJECT_E_FILE, TABLE_E_LOCKED, TABLE_E_SCHEMA_LOCKED, TABLE_E_VALUE_REFUSED, DATASET_E_MISSING})
+        EXPECT_NE(RasterUtil::LoadErrorString(code), L"") << std::hex << code;
     EXPECT_EQ(RasterUtil::LoadStringW(37), L"read");
 }
 
