@@ -32,6 +32,10 @@ std::string SliceAxes::freeName(std::string name) {
     return name;
 }
 
+static bool isFloating(const GDALExtendedDataType& type) {
+    return type.GetClass() == GEDTC_NUMERIC && GDALDataTypeIsFloating(type.GetNumericDataType());
+}
+
 SliceAxes::Array SliceAxes::MakeArray(const std::string& path, const Dimensions& dimensions, const GDALExtendedDataType& type,
                                       CSLConstList options) {
     std::string name = path;
@@ -40,6 +44,8 @@ SliceAxes::Array SliceAxes::MakeArray(const std::string& path, const Dimensions&
     const bool isComplete = group && std::ranges::find(dimensions, nullptr) == dimensions.end();
     const Array array = isComplete ? group->CreateMDArray(name, dimensions, type, options) : nullptr;
     if (!array || !isZarr) return array;
+    // GDAL leaves out blocks of zeros, and others then show what was in memory.
+    if (isFloating(type)) array->SetNoDataValue(NAN);
     CPLStringList own;  // GDAL names them there only where all have values
     for (const Dimension& dimension : dimensions) own.AddString(dimension->GetName().c_str());
     array->CreateAttribute("_ARRAY_DIMENSIONS", {dimensions.size()}, GDALExtendedDataType::CreateString(), nullptr)->Write(own.List());
@@ -97,8 +103,8 @@ bool findTold(SliceStore& source, const BString& variable, const BString& name, 
     const GDALMDArray* const pixels = visitor.Dataset() ? visitor.Array(shown->path) : nullptr;
     if (!pixels || known->index >= pixels->GetDimensionCount()) return false;
     const auto& from = pixels->GetDimensions()[known->index];
-    const auto array = from->GetIndexingVariable();
-    told = {from->GetName(), from->GetType(), array ? String(array->GetUnit().c_str()).ToUtf8() : "", stored, {}, {}};
+    const auto array = positionsAlong(*from);
+    told = {from->GetName(), array ? from->GetType() : "", array ? String(array->GetUnit().c_str()).ToUtf8() : "", stored, {}, {}};
     if (array && array->GetDataType().GetClass() == GEDTC_STRING) told.members = membersAt(*array, stored);
     for (const char* const item : {"calendar", "standard_name", "long_name", "positive"})
         if (array) told.texts.emplace_back(item, textOf(*array, item));
@@ -110,6 +116,7 @@ bool findTold(SliceStore& source, const BString& variable, const BString& name, 
 SliceAxes::Array SliceAxes::makeNames(const std::string& name, const Dimension& dimension, const std::vector<std::string>& members) {
     const size_t longest = std::ranges::max(members, {}, &std::string::size).size();
     const Array array = MakeArray(name, {dimension}, GDALExtendedDataType::CreateString(isZarr ? longest + 1 : 0));
+    if (array && isZarr) putText(*array, "_Encoding", "utf-8");
     std::vector<const char*> texts;
     for (const std::string& member : members) texts.push_back(member.c_str());
     const GUInt64 start = 0;
@@ -134,14 +141,36 @@ SliceAxes::Dimension SliceAxes::MakeDimension(const BString& variable, const BSt
     return dimension = axis;
 }
 
+// A raster lies on even steps, its file's own positions only near them. False: these are not of the same cells.
+static bool takeOwn(const std::vector<double>& own, double first, double step, std::vector<double>& centres) {
+    if (own.empty() || !(std::fabs(first - std::round(first)) < 1e-3)) return false;
+    std::vector<double> taken = centres;
+    for (size_t i = 0; i < taken.size(); ++i) {
+        const double index = std::round(first) + double(i);
+        if (index < 0 || index >= double(own.size())) continue;
+        taken[i] = own[size_t(index)];
+        if (std::fabs(taken[i] - centres[i]) > 0.05 * std::fabs(step)) return false;
+    }
+    double start = 0, even = 0;
+    if (taken.size() > 1 && !findSteps(taken, start, even)) return false;
+    centres = std::move(taken);
+    return true;
+}
+
 SliceAxes::Dimension SliceAxes::makeAxis(bool isRows) {
     const bool isGlobe = grid.reference && grid.reference->IsGeographic(), isMap = grid.reference && grid.reference->IsProjected();
     const int32_t size = isRows ? grid.rows : grid.columns;
     const double start = isRows ? grid.extent.ymax : grid.extent.xmin, end = isRows ? grid.extent.ymin : grid.extent.xmax;
     const std::string name = freeName(isGlobe ? (isRows ? "lat" : "lon") : isRows ? "y" : "x");
     const Dimension axis = root->CreateDimension(name, isRows ? GDAL_DIM_TYPE_HORIZONTAL_Y : GDAL_DIM_TYPE_HORIZONTAL_X, "", size, nullptr);
+    const double step = (end - start) / size;
     std::vector<double> centres;
     for (int32_t i = 0; i < size; ++i) centres.push_back(start + (end - start) * (i + 0.5) / size);
+    std::ranges::any_of(sources, [&](const auto& source) {
+        const WKSEnvelope& whole = source->place.native;
+        return isRows ? takeOwn(source->centres.y, (start - whole.ymax) / step, step, centres)
+                      : takeOwn(source->centres.x, (start - whole.xmin) / step, step, centres);
+    });
     const Array array = makeNumbers(name, {axis}, centres);
     if (!array) return nullptr;
     putText(*array, "axis", isRows ? "Y" : "X");
@@ -221,7 +250,7 @@ HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& var
     }
     const auto coordinates = coordinatesOf(*group, *pixels, {rows->GetFullName(), columns->GetFullName()});
     const std::string mapping = textOf(*pixels, "grid_mapping");
-    const bool isUneven = !variable.isPlaced && rows->GetIndexingVariable() && columns->GetIndexingVariable();
+    const bool isUneven = !variable.isPlaced && positionsAlong(*rows) && positionsAlong(*columns);
     if (coordinates.empty() && mapping.empty() && !isUneven) return S_FALSE;
     if (std::ranges::find(coordinates, nullptr, &std::pair<std::string, Array>::second) != coordinates.end())
         return reportFailure(E_INVALIDARG, source.Name(), "its pixels lie elsewhere in other slices: save each slice by itself");
@@ -232,7 +261,7 @@ HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& var
     // In Zarr, other programs do not open files with arrays that have no dimension.
     const Array told = isZarr || mapping.empty() ? nullptr : group->ResolveMDArray(mapping, variable.path);
     known = copyArrays(*visitor.Dataset(), {rows, columns}, coordinates, told);
-    known.isUpwards = variable.isUpwards && (!coordinates.empty() || rows->GetIndexingVariable());  // else nothing tells the order of rows
+    known.isUpwards = variable.isUpwards && (!coordinates.empty() || positionsAlong(*rows));  // else nothing tells the order of rows
     place = known;
     return S_OK;
 }
@@ -240,20 +269,26 @@ HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& var
 SliceAxes::Place SliceAxes::copyArrays(GDALDataset& file, const Dimensions& ofGrid, const Coordinates& coordinates,
                                        const Array& mapping) {
     std::map<std::string, Dimension> copies;
+    const auto copyOf = [&](const Dimension& from) {
+        Dimension& copy = copies[from->GetFullName()];
+        if (!copy) copy = root->CreateDimension(freeName(from->GetName()), from->GetType(), from->GetDirection(), from->GetSize(), nullptr);
+        return copy;
+    };
     const auto copy = [&](const Array& from, const std::string& name) {
         Dimensions dimensions;
-        for (const Dimension& dimension : from->GetDimensions()) dimensions.push_back(copies[dimension->GetFullName()]);
+        for (const Dimension& dimension : from->GetDimensions()) dimensions.push_back(copyOf(dimension));
         GUInt64 done = 0;
-        const Array to = MakeArray(name, dimensions, from->GetDataType());
+        const auto& type = from->GetDataType();
+        const bool isWhole = type.GetClass() == GEDTC_NUMERIC && !isFloating(type), lacksMissing = isZarr && !from->GetRawNoDataValue();
+        const Array to = MakeArray(name, dimensions, isWhole && lacksMissing ? GDALExtendedDataType::Create(GDT_Float64) : type);
         return to && to->CopyFrom(&file, from.get(), false, done, from->GetTotalCopyCost(), goOn, nullptr);
     };
     for (const Dimension& from : ofGrid) {
-        const std::string name = freeName(from->GetName());
-        copies[from->GetFullName()] = root->CreateDimension(name, from->GetType(), from->GetDirection(), from->GetSize(), nullptr);
-        const Array positions = from->GetIndexingVariable();
-        if (positions && positions->GetDimensionCount() == 1 && !copy(positions, name)) return {};
+        const Dimension own = copyOf(from);
+        const Array positions = positionsAlong(*from);
+        if (!own || (positions && !copy(positions, own->GetName()))) return {};
     }
-    Place place{copies[ofGrid[0]->GetFullName()], copies[ofGrid[1]->GetFullName()], "", ""};
+    Place place{copyOf(ofGrid[0]), copyOf(ofGrid[1]), "", ""};
     for (const auto& [known, one] : coordinates) {
         const std::string name = freeName(known);
         if (!copy(one, name)) return {};

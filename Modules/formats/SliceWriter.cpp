@@ -8,6 +8,7 @@
 #include <sstream>
 #include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include "Modules/formats/SliceAxes.h"
 #include "Modules/raster/FileRasterDataset.h"
@@ -228,7 +229,7 @@ template <class Use> HRESULT SliceWriter::eachPart(const Variable& variable, Use
 }
 
 // Missing pixels need a value that no other has: the lowest of a signed type, the highest of another, or one near it. Those of 32 bits are
-// looked for by their upper half. Where all are taken, pixels get a wider type.
+// looked for by their upper half. Where all are taken, pixels get a wider type. Zarr leaves out blocks of zeros, and always needs a value.
 HRESULT SliceWriter::findNoData() {
     HRESULT result = S_OK;
     visitElementType(type, [&](auto pixel) {
@@ -247,7 +248,7 @@ HRESULT SliceWriter::findNoData() {
             for (size_t i = 0; i < variables.size() && SUCCEEDED(result); ++i) result = eachPart(variables[i], take);
             const int64_t free = (std::ranges::find(taken, false) - taken.begin()) << shift;
             if (std::ranges::find(taken, false) != taken.end()) noData = Variant(double(first < 0 ? first + free : first - free));
-            else if (isAnyMissing) {
+            else if (isAnyMissing || format.traits.isFolder) {
                 type = sizeof(Pixel) == 1 ? rstPixelS16 : sizeof(Pixel) == 2 ? rstPixelS32 : rstPixelF64;
                 noData = Variant(sizeof(Pixel) == 1 ? -32768.0 : sizeof(Pixel) == 2 ? -2147483648.0 : double(NAN));
             }
@@ -268,15 +269,20 @@ GDALDatasetUniquePtr SliceWriter::create() const {
 // False: there is no room for that much more.
 bool SliceWriter::takeRoom(size_t bytes) const {
     if (format.traits.isFolder) return true;
-    constexpr off_t heldBack = 32 << 20;
+    constexpr off_t heldBack = 32 << 20, ahead = 32 << 20;
     const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
     if (file < 0) return errno != ENOSPC && errno != EDQUOT;  // else GDAL will say why
-    const off_t size = lseek(file, 0, SEEK_END), wanted = size + std::min(size, heldBack) + off_t(bytes) + 65536;
+    struct stat now{};
+    fstat(file, &now);
+    const off_t wanted = now.st_size + std::min(now.st_size, heldBack) + off_t(bytes) + 65536;
     rlimit most;
-    const bool isAllowed = getrlimit(RLIMIT_FSIZE, &most) != 0 || rlim_t(wanted) < most.rlim_cur;
-    const bool isTaken = fallocate(file, FALLOC_FL_KEEP_SIZE, 0, wanted) == 0 || (errno != ENOSPC && errno != EDQUOT);
+    const auto isAllowed = [&](off_t end) { return getrlimit(RLIMIT_FSIZE, &most) != 0 || rlim_t(end) < most.rlim_cur; };
+    const auto take = [&](off_t end) {  // looks through all blocks of the file: rather seldom, while the disk has room ahead
+        return isAllowed(end) && (fallocate(file, FALLOC_FL_KEEP_SIZE, 0, end) == 0 || (errno != ENOSPC && errno != EDQUOT));
+    };
+    const bool isTaken = off_t(now.st_blocks) * 512 >= wanted ? isAllowed(wanted) : take(wanted + ahead) || take(wanted);
     close(file);
-    return isAllowed && isTaken;
+    return isTaken;
 }
 
 // Other programs look there for the places and times of pixels.
@@ -299,6 +305,14 @@ HRESULT SliceWriter::createArrays(GDALDatasetUniquePtr& file) {
     std::set<std::string> names;
     for (const Variable& variable : variables) names.insert(variable.path.substr(folder.size()));
     SliceAxes axes(group, format.traits.isFolder, grid, sources, names);
+    for (const Variable& variable : variables) {  // those that name the places of their pixels tell them for all
+        SliceAxes::Place place;
+        ComPtr<IPropertySet> told;
+        Variant coordinates;
+        RETURN_IF_FAILED(info->GetVariableInfo(variable.name, &told));
+        told->GetProperty(L"coordinates"_bstr, coordinates.Out());
+        if (coordinates.IsText()) RETURN_IF_FAILED(axes.MakePlace(variable.name, place));
+    }
     for (Variable& variable : variables) {
         SliceAxes::Place place;
         SliceAxes::Dimensions dimensions;
@@ -327,7 +341,7 @@ HRESULT SliceWriter::describe(const Variable& variable) const {
         told->GetProperty(BString(name), value.Out());
         return value;
     };
-    for (const char* const name : {"units", "long_name", "standard_name"})
+    for (const char* const name : {"units", "long_name", "standard_name", "cell_methods"})
         if (const Variant text = get(String(name)); text.IsText()) putText(*variable.array, name, String(text.Text()).ToUtf8());
     if (const Variant scale = get(RasterDB::c_name_Scale); scale.IsNumeric()) variable.array->SetScale(double(scale));
     if (const Variant offset = get(RasterDB::c_name_Offset); offset.IsNumeric()) variable.array->SetOffset(double(offset));

@@ -63,6 +63,7 @@ void makeCube(const std::filesystem::path& path, const std::vector<double>& lati
     heat->SetScale(0.5);
     heat->SetOffset(10);
     heat->SetUnit("K");
+    putText(*heat, "cell_methods", "time: mean");
     const auto kinds = root->CreateDimension("kind", "", "", 2, nullptr);
     const char* const names[] = {"old", "new"};
     const GUInt64 start = 0;
@@ -217,6 +218,7 @@ TEST(SavedSlices, KeepWhatTheirFileTells) {
         EXPECT_EQ(heat->GetDimensions()[1]->GetIndexingVariable()->GetUnit(), "µm");
         EXPECT_TRUE(heat->GetSpatialRef() && heat->GetSpatialRef()->IsGeographic());
         EXPECT_EQ(heat->GetOffset(), 10);
+        EXPECT_STREQ(heat->GetAttribute("cell_methods")->ReadAsString(), "time: mean");
         EXPECT_THAT(heat->GetBlockSize(), testing::ElementsAre(1, 1, 2, 3));
         EXPECT_EQ(root->OpenMDArray("ice")->GetOffset(), 0);
         char* kinds[2]{};
@@ -224,6 +226,27 @@ TEST(SavedSlices, KeepWhatTheirFileTells) {
         root->OpenMDArray("kind")->Read(&start, &two, nullptr, nullptr, GDALExtendedDataType::CreateString(), kinds);
         EXPECT_THAT(kinds, testing::ElementsAre(testing::StrEq("old"), testing::StrEq("new")));
         for (char* const kind : kinds) CPLFree(kind);
+        EXPECT_TRUE(name == std::string_view("a.nc") || root->OpenMDArray("kind")->GetAttribute("_Encoding")) << "others see bytes";
+    }
+}
+
+// Other programs find the same slices by their positions: those of single precision and of Gaussian latitudes are on no even steps.
+TEST(SavedSlices, KeepPositionsThatAreNearlyEven) {
+    const TemporaryFolder folder;
+    makeCube(folder / "cube.nc", {-73.5, -52.6, -31.6, -10.5, 10.5, 31.6, 52.6, 73.5});
+    const auto whole = [&] { return fullRaster(openDataset(folder / "cube.nc").get()); };
+    for (const auto& [raster, expected] : {std::pair(whole(), std::vector<double>{73.5, 52.6, 31.6, 10.5, -10.5, -31.6, -52.6, -73.5}),
+                                           {clipped(whole(), 6, -30, 24, 50), {52.6, 31.6, 10.5, -10.5, -31.6}},
+                                           {clipped(whole(), 6, 25, 24, 35), {31.6}}}) {
+        ASSERT_EQ(saveAll(raster, folder / "a.nc", L"NetCDF"), S_OK) << message();
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.nc").c_str(), GDAL_OF_MULTIDIM_RASTER));
+        std::vector<double> latitudes(expected.size());
+        const GUInt64 start = 0;
+        const size_t count = latitudes.size();
+        const auto axis = file->GetRootGroup()->OpenMDArray("lat");
+        ASSERT_EQ(axis->GetTotalElementsCount(), count);
+        axis->Read(&start, &count, nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), latitudes.data());
+        EXPECT_EQ(latitudes, expected);
     }
 }
 
@@ -262,7 +285,7 @@ TEST(SavedSlices, AreNotUpsideDown) {
     EXPECT_EQ(factsOf(fullRaster(openDataset(folder / "a.nc").get())), factsOf(raster));
 }
 
-// Satellites repeat the positions of their pixels for each time, in a group.
+// Satellites repeat the positions of their pixels for each time, in a group. Not all variables name them.
 void makeSwath(const std::filesystem::path& path, bool isMoving) {
     const GDALDatasetUniquePtr file(
         GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
@@ -273,8 +296,12 @@ void makeSwath(const std::filesystem::path& path, bool isMoving) {
     latitudes->SetUnit("degrees_north");
     latitudes->CreateAttribute("missing_value", {}, GDALExtendedDataType::Create(GDT_Float64), nullptr)->Write(NAN);
     makeArray(group, "lon", axes, GDT_Float64, {1, 2, 1, 2, 1, 2, 1, 2})->SetUnit("degrees_east");
+    makeArray(group, "pixel", {axes[2]}, GDT_Int32, {0, 0});
+    makeArray(group, "turned", {group->CreateDimension("letter", "", "", 1, nullptr)}, GDT_Byte, {0});
+    makeArray(group, "land", {axes[1], axes[2]}, GDT_Byte, countUp(4));
     const auto dust = makeArray(group, "dust", axes, GDT_Float32, countUp(8));
     putText(*dust, "coordinates", "lat lon");
+    putText(*dust, "grid_mapping", "turned");
     dust->SetUnit("µg m-3");
 }
 
@@ -288,7 +315,12 @@ TEST(SavedSlices, TellOtherProgramsWhereTheyLook) {
         ASSERT_EQ(saveAll(fullRaster(openDataset(folder / "swath.nc").get()), folder / name, format), S_OK) << message();
         const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str(), GDAL_OF_MULTIDIM_RASTER));
         const Group group = file->GetRootGroup()->OpenGroup(inner);
-        EXPECT_THAT(group->GetMDArrayNames(), testing::UnorderedElementsAre("dust", "time", "lat", "lon"));
+        std::vector<std::string> names = group->GetMDArrayNames();
+        std::erase(names, "turned");  // Zarr has no place for it
+        EXPECT_THAT(names, testing::UnorderedElementsAre("land", "dust", "time", "lat", "lon", "pixel"));
+        for (const std::string& array : names)
+            EXPECT_TRUE(format != std::wstring_view(L"Zarr") || group->OpenMDArray(array)->GetRawNoDataValue())
+                << array << ": others show what was in memory where a block of zeros is left out";
         double latitudes[4]{};
         const GUInt64 start[2]{};
         const size_t count[] = {2, 2};
@@ -327,22 +359,28 @@ TEST(SavedSlices, AreRefusedWhereSomeWouldBeLost) {
     EXPECT_EQ(saveAll(whole, folder / "a.tif", L"TIFF", definition, Variant(VARIANT_TRUE)), E_NOTIMPL) << "a number says so as well";
 }
 
-// Bytes that take all values leave none for missing pixels.
+// Bytes that take all values leave none for missing pixels. Zarr needs one without any, too: blocks of zeros are left out there.
 TEST(SavedSlices, KeepGapsAmongBytesOfAllValues) {
-    const TemporaryFolder folder;
     GDALAllRegister();
-    {
-        const GDALDatasetUniquePtr file(
-            GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "cube.nc").c_str(), nullptr, nullptr));
-        const Group root = file->GetRootGroup();
-        const Axes axes{makeAxis(root, "time", "", {1, 2}), makeAxis(root, "y", "m", countUp(16)), makeAxis(root, "x", "m", countUp(16))};
-        makeArray(root, "v", axes, GDT_Byte, countUp(512));
-        const double most = 254;
-        root->OpenMDArray("v")->CreateAttribute("valid_max", {}, GDALExtendedDataType::Create(GDT_Byte), nullptr)->Write(most);
+    for (const double most : {254, 255}) {
+        const TemporaryFolder folder;
+        {
+            const GDALDatasetUniquePtr file(
+                GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "cube.nc").c_str(), nullptr, nullptr));
+            const Group root = file->GetRootGroup();
+            const Axes axes{makeAxis(root, "time", "", {1, 2}), makeAxis(root, "y", "m", countUp(16)),
+                            makeAxis(root, "x", "m", countUp(16))};
+            makeArray(root, "v", axes, GDT_Byte, countUp(512));
+            root->OpenMDArray("v")->CreateAttribute("valid_max", {}, GDALExtendedDataType::Create(GDT_Byte), nullptr)->Write(most);
+        }
+        const auto raster = fullRaster(openDataset(folder / "cube.nc").get());
+        for (const auto& [format, name] : {std::pair(L"NetCDF", "a.nc"), {L"Zarr", "a.zarr"}}) {
+            ASSERT_EQ(saveAll(raster, folder / name, format), S_OK) << message();
+            EXPECT_EQ(factsOf(fullRaster(openDataset(folder / name).get())), factsOf(raster)) << name;
+        }
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.zarr").c_str(), GDAL_OF_MULTIDIM_RASTER));
+        EXPECT_TRUE(file->GetRootGroup()->OpenMDArray("v")->GetRawNoDataValue()) << most;
     }
-    const auto raster = fullRaster(openDataset(folder / "cube.nc").get());
-    ASSERT_EQ(saveAll(raster, folder / "a.nc", L"NetCDF"), S_OK) << message();
-    EXPECT_EQ(factsOf(fullRaster(openDataset(folder / "a.nc").get())), factsOf(raster));
 }
 
 TEST(SavedSlices, LeaveNothingWhenCancelled) {

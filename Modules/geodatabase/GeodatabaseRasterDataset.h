@@ -37,8 +37,6 @@ public:
 
     // Pyramids follow every change of pixels. Thematic bands have the nearest pixel in them, whatever the method.
     HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) override;
-    HRESULT BuildPyramid(IPropertySet* options) override;
-    HRESULT DeletePyramid() override;
 
     // What belongs to the pixels
     void LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics) override;

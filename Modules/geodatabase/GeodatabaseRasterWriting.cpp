@@ -4,6 +4,7 @@
 #include "Modules/geodatabase/GeodatabaseRasterDataset.h"
 #include "Modules/geodatabase/RasterSource.h"
 #include "Modules/raster/Raster.h"
+#include "Modules/raster/Resampling.h"
 #include "frame/frame.h"
 #include "storage/geodatabase/tableRows.h"
 #include "util/util.h"
@@ -210,13 +211,10 @@ HRESULT GeodatabaseRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes
                 flags = level < 0 ? flags | 0x200 : flags & ~0x200u;
             }
             int32_t levels = level;
-            raster.buildPyramid(levels, isThematic ? QV_INTERPOLATION_NEAREST : PyramidInterpolation(method), raster.getQuality());
+            raster.buildPyramid(levels, PyramidInterpolation(methodFor(method, isThematic)), raster.getQuality());
         }));
         show(false);
     });
 }
-
-HRESULT GeodatabaseRasterDataset::BuildPyramid(IPropertySet*) { return BuildPyramid(-1, pyramidResamplingMethod); }
-HRESULT GeodatabaseRasterDataset::DeletePyramid() { return BuildPyramid(0, pyramidResamplingMethod); }
 
 }

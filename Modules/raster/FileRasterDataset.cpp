@@ -10,6 +10,7 @@
 #include "Modules/raster/gdal/ImageTags.h"
 #include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/RasterDatasetName.h"
+#include "Modules/raster/Resampling.h"
 #include "frame/frame.h"
 #include "objects/cloud/CloudPaths.h"
 #include "pixelops/pixelops.h"
@@ -343,16 +344,17 @@ HRESULT FileRasterDataset::CommitBands() {
     const auto isPending = [](StoredRasterBand* band) { return band->HasPendingEdits(); };
     if (FAILED(result) && file && std::any_of(storedBands.begin(), storedBands.end(), isPending))
         file->ForgetRefused();  // the bands keep their edits, and may discard them
-    return result;
+    return tellWhyNotWritten(result);
 }
 
 HRESULT FileRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) {
-    return guarded([&]() -> HRESULT {
-        const HRESULT result = StoredRasterDataset::WriteRasterBlock(topLeft, asking, mode, block);
-        const bool isFormat = result == STG_E_ACCESSDENIED && file && !file->CanUpdate() && RasterFiles::IsWritable(file->Name().ToUtf8());
-        const char* const reason = isFormat ? "files of this format are only written whole" : "";
-        return FAILED(result) && result != E_INVALIDARG ? reportFailure(result, completeName, reason) : result;
-    });
+    return guarded([&] { return tellWhyNotWritten(StoredRasterDataset::WriteRasterBlock(topLeft, asking, mode, block)); });
+}
+
+HRESULT FileRasterDataset::tellWhyNotWritten(HRESULT result) const {
+    const bool isFormat = result == STG_E_ACCESSDENIED && file && !file->CanUpdate() && RasterFiles::IsWritable(file->Name().ToUtf8());
+    const char* const reason = isFormat ? "files of this format are only written whole" : "";
+    return FAILED(result) && result != E_INVALIDARG ? reportFailure(result, completeName, reason) : result;
 }
 
 HRESULT FileRasterDataset::Close() {
@@ -409,8 +411,6 @@ HRESULT FileRasterDataset::get_CompressionType(BSTR* text) {
 // Pyramids
 
 HRESULT FileRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes method) { return Build(level, method, 0, 0, VARIANT_FALSE, 0); }
-HRESULT FileRasterDataset::BuildPyramid(IPropertySet*) { return BuildPyramid(-1, pyramidResamplingMethod); }
-HRESULT FileRasterDataset::DeletePyramid() { return BuildPyramid(0, pyramidResamplingMethod); }
 
 HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality,
                                  VARIANT_BOOL, int32_t) {
@@ -424,7 +424,7 @@ HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32
         if (level > 30) return E_INVALIDARG;
         const bool thematic = std::any_of(storedBands.begin(), storedBands.end(),
                                           [](StoredRasterBand* band) { return band->IsThematic(); });
-        if (thematic && method != rstResampleMajority) method = rstResampleNearest;
+        method = methodFor(method, thematic);
         CPLStringList options;
         if (compressionType == norvCompressionJPEG || compressionType == norvCompressionJPEGYCbCr) {
             options.SetNameValue("COMPRESS_OVERVIEW", pixelType == rstPixelU8 ? "JPEG" : "DEFLATE");

@@ -48,8 +48,6 @@ public:
 
     // Pyramids
     HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) override;
-    HRESULT BuildPyramid(IPropertySet* options) override;
-    HRESULT DeletePyramid() override;
     HRESULT Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality, VARIANT_BOOL reserved,
                   int32_t reserved2) override;
 
@@ -113,6 +111,7 @@ private:
     std::recursive_mutex storing;  // whoever opens the file has it stored on his thread
     String pathBeside(BSTR otherName) const;
     bool isOneFolder() const;
+    HRESULT tellWhyNotWritten(HRESULT result) const;
     HRESULT openFile(const String& path, std::string& reason);
     HRESULT describe(std::string& reason);
     void setName(const String& path);

@@ -212,7 +212,16 @@ TEST(FileRasterFaults, RightsAreHeeded) {
 TEST(FileRasterFaults, SaysWhichFormatsTakeNoEdits) {
     const TemporaryFolder folder;
     makeFile(folder / "a.png", {}, L"PNG").reset();
-    EXPECT_EQ(write(openDataset(folder / "a.png").get(), 0, 0, makeBlock(1, 1, 1, rstPixelU8, {9}).get()), STG_E_ACCESSDENIED);
+    const auto dataset = openDataset(folder / "a.png");
+    const auto pixel = makeBlock(1, 1, 1, rstPixelU8, {9});
+    EXPECT_EQ(write(dataset.get(), 0, 0, pixel.get()), STG_E_ACCESSDENIED);
+    EXPECT_THAT(message(), HasSubstr("written whole"));
+    const auto edits = query<IRasterTransaction>(bandOf(dataset));
+    ASSERT_EQ(edits->put_UndoLevels(1), S_OK);
+    ASSERT_EQ(edits->Start(), S_OK);
+    ASSERT_EQ(query<IRawPixels>(edits)->Write(makePnt(0, 0).get(), pixel.get()), S_OK);
+    SetErrorInfo(0, nullptr);
+    EXPECT_EQ(edits->Commit(), STG_E_ACCESSDENIED);
     EXPECT_THAT(message(), HasSubstr("written whole"));
 }
 

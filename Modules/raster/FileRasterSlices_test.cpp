@@ -194,6 +194,33 @@ TEST(FileRasterSlices, HaveTheNorthOnTopWithoutAPlace) {
     }
 }
 
+// Ocean models list what tells the place of each pixel in any order. GDAL takes that for the order of dimensions.
+TEST(FileRasterSlices, HaveTheirRowsWhereEachPixelHasAPlace) {
+    const struct { const char* coordinates; std::vector<size_t> order; const char* expected; } cases[] = {
+        {"lat lon height", {0, 1, 2}, "3 4 5 / 0 1 2"},
+        {"date lon lat", {0, 1, 2}, "3 4 5 / 0 1 2"},
+        {"lon lat", {1, 2, 0}, "6 8 10 / 0 2 4"}};
+    for (const auto& [coordinates, order, expected] : cases) {
+        SCOPED_TRACE(coordinates);
+        const TemporaryFolder folder;
+        GDALAllRegister();
+        {
+            const GDALDatasetUniquePtr file(
+                GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "a.nc").c_str(), nullptr, nullptr));
+            const auto root = file->GetRootGroup();
+            const Dimensions axes = {root->CreateDimension("time", "", "", 2, nullptr), root->CreateDimension("y", "", "", 2, nullptr),
+                                     root->CreateDimension("x", "", "", 3, nullptr)};
+            makeVariable(*root, "date", {axes[0]}, GDT_Float64, 10, -1);
+            root->OpenMDArray("date")->SetUnit("days since 1899-12-30");
+            makeVariable(*root, "v", {axes[order[0]], axes[order[1]], axes[order[2]]}, GDT_Float64, 0, -1);
+            root->OpenMDArray("v")->CreateAttribute("coordinates", {}, GDALExtendedDataType::CreateString(), nullptr)->Write(coordinates);
+            for (const char* const name : {"lat", "lon", "height"}) makeVariable(*root, name, {axes[1], axes[2]}, GDT_Float64, 0, -1);
+            root->OpenMDArray("lat")->SetUnit("degrees_north");
+        }
+        EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), expected);
+    }
+}
+
 TEST(FileRasterSlices, LackWhatWasNeverWrittenOrIsNotValid) {
     const struct {
         GDALDataType type;

@@ -55,6 +55,16 @@ std::filesystem::path warped(const std::filesystem::path& path) {  // with a rim
     return to;
 }
 
+std::filesystem::path averaged(const std::filesystem::path& path) {  // of four pixels each
+    const std::filesystem::path to = path.string() + "_averaged.tif";
+    CPLStringList arguments(CSLTokenizeString("-r average -outsize 50% 50%"));
+    const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> options(GDALTranslateOptionsNew(arguments.List(), nullptr),
+                                                                                        GDALTranslateOptionsFree);
+    const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER));
+    GDALClose(GDALTranslate(to.c_str(), file.get(), options.get(), nullptr));
+    return to;
+}
+
 }
 
 // GDAL leaves out blocks that are all zero, and fills them when it knows the NoData value.
@@ -182,6 +192,25 @@ TEST(HandedOnFiles, TellWhatWasPutOnThemAfterMeasuring) {
             EXPECT_EQ(band->GetColorTable()->GetColorEntry(1)->c1, 255) << name << isAlone;
         }
     }
+}
+
+// GDAL puts the nearest value that pixels have in place of one that they can't.
+TEST(HandedOnFiles, KeepTheirDarkPixelsInAveragedCopies) {
+    GDALAllRegister();
+    const std::string whole = "0 to 2 without nan, ";
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}, {"a.bil", L"BIL"}})
+        for (const int32_t bands : {1, 2}) {
+            const TemporaryFolder folder;
+            const auto heights = makeRaster({.columns = 4,
+                                             .rows = 2,
+                                             .bands = bands,
+                                             .type = rstPixelF32,
+                                             .noData = -9999,
+                                             .value = [](int32_t column, auto...) { return column / 2 * 2; }});
+            check(query<IRasterProps>(heights)->put_PixelType(rstPixelU8));
+            save(heights.get(), folder / name, format);
+            EXPECT_EQ(valuesOf(averaged(folder / name)), bands == 1 ? whole : whole + whole) << name;
+        }
 }
 
 // Most formats have room for one value, and a stack gives the second band one that stands for none.

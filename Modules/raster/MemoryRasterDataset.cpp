@@ -81,9 +81,6 @@ HRESULT MemoryRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes meth
     return S_OK;
 }
 
-HRESULT MemoryRasterDataset::BuildPyramid(IPropertySet*) { return BuildPyramid(-1, pyramidResamplingMethod); }
-HRESULT MemoryRasterDataset::DeletePyramid() { return BuildPyramid(0, pyramidResamplingMethod); }
-
 HRESULT MemoryRasterDataset::RefreshRasterBlocks() {
     if (memory && memory->LevelCount()) memory->RefreshLevels(pyramidMethods());
     return S_OK;

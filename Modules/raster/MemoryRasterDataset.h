@@ -19,8 +19,6 @@ public:
     HRESULT get_Metadata(IPropertySet** document) override;
     HRESULT put_Metadata(IPropertySet* document) override;
     HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) override;
-    HRESULT BuildPyramid(IPropertySet* options) override;
-    HRESULT DeletePyramid() override;
     HRESULT RefreshRasterBlocks() override;
     HRESULT Close() override;
 

@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 #include "Modules/testing/OtherProcess.h"
 #include "Modules/testing/testing.h"
+#include "paths/QueryPaths.h"
 #include "pixelops/noData.h"
 
 inline namespace tessarin {
@@ -481,6 +482,22 @@ TEST(OpenedFiles, OutliveBandsThatAnotherProgramAddsOrTakesAway) {
         writePixels(fresh.get(), now);
         if (bands == 3) { EXPECT_THROW(writePixels(old.get(), before), ComError); }
         EXPECT_EQ(pixels(fresh.get()), bands == 3 ? "0" : "0 | 100 | 200");
+    }
+}
+
+TEST(OpenedFiles, AreMissingOnceTheirArchiveIsDeleted) {
+    const TemporaryFolder folder;
+    const std::string inside = "/vsizip/" + (folder / "a.zip").string() + "/a.tif";
+    makeFile(folder / "a.tif", {}).reset();
+    ASSERT_EQ(CPLCopyFile(inside.c_str(), (folder / "a.tif").c_str()), 0);
+    const auto dataset = openDataset(inside);
+    for (const int32_t missing : {0, 1}) {
+        const auto paths = create<IStringArray>(CLSID_StringArray);
+        int32_t count = 0;
+        EXPECT_EQ(QueryDatasetPaths(dataset.get(), paths.get(), norvQueryNames | norvQueryMissing), S_OK);
+        paths->get_Count(&count);
+        EXPECT_EQ(count, missing);
+        std::filesystem::remove(folder / "a.zip");
     }
 }
 

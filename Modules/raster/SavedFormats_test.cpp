@@ -118,6 +118,7 @@ std::string trySave(const Format& format, const Type& type, int32_t bands, Missi
         if (!std::filesystem::is_empty(folder.path())) return "refused, and leaves files";
         const bool mayRefuse = missing == BandMasks || format.refuses(type, bands, missing);
         return String(text).Find(String(name.c_str())) < 0 ? "refused without a word"
+               : String(text).Find(L"unfinished") >= 0     ? "tells the name of a working file"
                : mayRefuse                                 ? ""
                                                            : "refused: " + String(text).ToUtf8();
     }

@@ -19,6 +19,21 @@
 
 inline namespace tessarin {
 
+std::shared_ptr<GDALMDArray> positionsAlong(const GDALDimension& dimension) {
+    const auto named = dimension.GetIndexingVariable();
+    const bool isAlong = named && named->GetDimensionCount() == 1 && named->GetDimensions()[0]->GetFullName() == dimension.GetFullName();
+    return isAlong ? named : nullptr;
+}
+
+// Gaussian latitudes, and positions in single precision, stray from even steps by a few hundredths of one.
+// GDAL 3.13 would remember the steps by the file's name, also when another file has taken its place.
+bool findSteps(const std::vector<double>& positions, double& start, double& step) {
+    start = positions.front(), step = (positions.back() - start) / double(positions.size() - 1);
+    for (size_t i = 0; i < positions.size(); ++i)
+        if (!(std::fabs(start + double(i) * step - positions[i]) < 0.05 * std::fabs(step))) return false;
+    return true;
+}
+
 // What a file that is being opened tells of positions. GDAL looks through all variables for those along a dimension.
 struct FileAxes {
     std::map<std::string, std::shared_ptr<GDALMDArray>> known;
@@ -27,7 +42,7 @@ struct FileAxes {
 
     std::shared_ptr<GDALMDArray> Of(const GDALDimension& dimension) {
         const auto [place, isNew] = known.try_emplace(dimension.GetFullName());
-        if (isNew) place->second = dimension.GetIndexingVariable();
+        if (isNew) place->second = positionsAlong(dimension);
         return place->second;
     }
     std::shared_ptr<GDALMDArray> Unpacked(const GDALDimension& dimension) {
@@ -72,22 +87,39 @@ void tellApart(std::vector<double>& positions) {
     }
 }
 
-// The dimensions of rows and columns: by their kind, else the last two.
-void findGrid(const std::vector<std::shared_ptr<GDALDimension>>& dimensions, size_t& x, size_t& y) {
+// Dimensions without names ("dim1") of two arrays may be any.
+bool isSame(const GDALDimension& one, const GDALDimension& other) {
+    return one.GetFullName().starts_with("/") && one.GetFullName() == other.GetFullName();
+}
+
+// The dimensions of rows and columns: by the kind of their positions, else those where each pixel has a latitude, else the last two.
+void findGrid(const GDALMDArray& array, FileAxes& axes, size_t& x, size_t& y) {
+    const auto& dimensions = array.GetDimensions();
     x = dimensions.size() - 1;
     y = dimensions.size() - 2;
+    const auto indexOf = [&](const GDALDimension& wanted) {
+        return size_t(std::ranges::find_if(dimensions, [&](const auto& one) { return isSame(*one, wanted); }) - dimensions.begin());
+    };
+    for (const auto& latitudes : axes.latitudes) {
+        const auto& own = latitudes->GetDimensions();
+        if (own.size() < 2) continue;
+        const size_t rows = indexOf(*own[own.size() - 2]), columns = indexOf(*own.back());
+        if (std::max(rows, columns) >= dimensions.size()) continue;
+        y = rows, x = columns;
+        break;
+    }
     for (size_t i = 0; i < dimensions.size(); ++i) {
+        if (!axes.Of(*dimensions[i])) continue;  // GDAL guesses the kind
         if (dimensions[i]->GetType() == GDAL_DIM_TYPE_HORIZONTAL_X) x = i;
         if (dimensions[i]->GetType() == GDAL_DIM_TYPE_HORIZONTAL_Y) y = i;
     }
     if (x == y) x = y > 0 ? y - 1 : y + 1;  // only one of them is known
 }
 
-std::pair<GUInt64, GUInt64> gridSize(const GDALMDArray& array) {
-    const auto& dimensions = array.GetDimensions();
+std::pair<GUInt64, GUInt64> gridSize(const GDALMDArray& array, FileAxes& axes) {
     size_t x = 0, y = 0;
-    findGrid(dimensions, x, y);
-    return {dimensions[x]->GetSize(), dimensions[y]->GetSize()};
+    findGrid(array, axes, x, y);
+    return {array.GetDimensions()[x]->GetSize(), array.GetDimensions()[y]->GetSize()};
 }
 
 // How much of the reference's unit one of an axis is. Satellites tell angles of view. Other units say little: many write "m" for any.
@@ -115,23 +147,14 @@ bool findCell(const GDALDimension& dimension, FileAxes& axes, double& centre, do
     return std::isnormal(size);
 }
 
-// Gaussian latitudes, and positions in single precision, stray from even steps by a few hundredths of one.
-// GDAL 3.13 would remember the steps by the file's name, also when another file has taken its place.
-bool findSteps(const std::vector<double>& positions, double& start, double& step) {
-    start = positions.front(), step = (positions.back() - start) / double(positions.size() - 1);
-    for (size_t i = 0; i < positions.size(); ++i)
-        if (!(std::fabs(start + double(i) * step - positions[i]) < 0.05 * std::fabs(step))) return false;
-    return true;
-}
-
 // Around Greenwich longitudes begin anew at 0, around the date line at -180: those before that go on to the west.
-bool findPlace(const GDALMDArray& array, size_t x, size_t y, FileAxes& axes, double* geo) {
+bool findPlace(const GDALMDArray& array, size_t x, size_t y, FileAxes& axes, double* geo, SliceStore::Centres& centres) {
     const auto& dimensions = array.GetDimensions();
     const auto axis = axes.Unpacked(*dimensions[x]), rows = axes.Unpacked(*dimensions[y]);
     double left = 0, width = 0, top = 0, height = 0;
     if (!hasPositions(axis.get()) || !hasPositions(rows.get())) return false;
-    std::vector<double> longitudes = valuesOf(*dimensions[x], axis.get());
-    if (!findSteps(valuesOf(*dimensions[y], rows.get()), top, height) && !findCell(*dimensions[y], axes, top, height)) return false;
+    std::vector<double> longitudes = valuesOf(*dimensions[x], axis.get()), latitudes = valuesOf(*dimensions[y], rows.get());
+    if (!findSteps(latitudes, top, height) && !findCell(*dimensions[y], axes, top, height)) return false;
     if (!findSteps(longitudes, left, width) && !findCell(*dimensions[x], axes, left, width)) {
         const auto last = std::adjacent_find(longitudes.begin(), longitudes.end(), std::greater<>());
         if (last == longitudes.end()) return false;
@@ -142,6 +165,9 @@ bool findPlace(const GDALMDArray& array, size_t x, size_t y, FileAxes& axes, dou
     const double across = unitOf(*axis, reference.get()), down = unitOf(*rows, reference.get());
     const double found[] = {(left - width / 2) * across, width * across, 0, (top - height / 2) * down, 0, height * down};
     std::copy_n(found, 6, geo);
+    for (double& longitude : longitudes) longitude *= across;
+    for (double& latitude : latitudes) latitude *= down;
+    centres = {std::move(longitudes), std::move(latitudes)};
     return true;
 }
 
@@ -151,11 +177,10 @@ bool areLatitudes(const GDALMDArray& array) {
 
 // Whether the first row lies in the south. Where each pixel has a latitude, the middle column tells: corners may lie beside the globe.
 bool beginInSouth(const GDALDimension& rows, const FileAxes& axes) {
-    if (!rows.GetFullName().starts_with("/")) return false;  // it has no name: "dim1" of another array may be any
     for (const auto& latitudes : axes.latitudes) {
         std::string column = "[";
         for (const auto& dimension : latitudes->GetDimensions())
-            column += (dimension->GetFullName() == rows.GetFullName() ? ":" : std::to_string(dimension->GetSize() / 2)) + ",";
+            column += (isSame(*dimension, rows) ? ":" : std::to_string(dimension->GetSize() / 2)) + ",";
         column.back() = ']';
         const auto axis = latitudes->GetUnscaled()->GetView(column);
         if (!hasPositions(axis.get())) continue;
@@ -254,8 +279,8 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<
     // The first array with slices tells the grid: a mask of another size may stand before it.
     if (const auto cube = std::find_if(arrays.begin(), arrays.end(), [](const auto& array) { return array->GetDimensionCount() > 2; });
         cube != arrays.end()) {
-        const auto size = gridSize(**cube);
-        std::erase_if(arrays, [&](const auto& array) { return gridSize(*array) != size; });
+        const auto size = gridSize(**cube, axes);
+        std::erase_if(arrays, [&](const auto& array) { return gridSize(*array, axes) != size; });
     }
     for (const auto& array : arrays) RETURN_IF_FAILED(opened->add(array, axes));
     if (opened->variables.empty() || (images == 1 && opened->variables[0].dimensions.empty())) return S_FALSE;
@@ -269,7 +294,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<
 HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes) {
     const auto& dimensions = array->GetDimensions();
     Variable variable;
-    findGrid(dimensions, variable.x, variable.y);
+    findGrid(*array, axes, variable.x, variable.y);
     const GUInt64 width = dimensions[variable.x]->GetSize(), height = dimensions[variable.y]->GetSize();
     if (width < 1 || height < 1 || width > INT32_MAX || height > INT32_MAX) return S_FALSE;
 
@@ -278,10 +303,11 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
         GetGDALDriverManager()->GetDriverByName("MEM")->Create("", int(width), int(height), 0, GDT_Byte, nullptr));
     if (!image) return E_FAIL;
     double geo[6] = {};
-    variable.isPlaced = findPlace(*array, variable.x, variable.y, axes, geo);
+    Centres inFile;
+    variable.isPlaced = findPlace(*array, variable.x, variable.y, axes, geo, inFile);
     if (variable.isPlaced) {
         variable.isUpwards = geo[5] > 0;
-        if (variable.isUpwards) geo[3] += geo[5] * double(height), geo[5] = -geo[5];
+        if (variable.isUpwards) geo[3] += geo[5] * double(height), geo[5] = -geo[5], std::ranges::reverse(inFile.y);
         image->SetGeoTransform(geo);
         image->SetMetadataItem("rows#units", axes.Of(*dimensions[variable.y])->GetUnit().c_str());
     }
@@ -297,6 +323,7 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
         columns = int32_t(width);
         rows = int32_t(height);
         place = here;
+        centres = std::move(inFile);
         const auto block = array->GetBlockSize();
         blockColumns = block[variable.x] ? int32_t(std::min(block[variable.x], width)) : columns;
         blockRows = block[variable.y] ? int32_t(std::min(block[variable.y], height)) : std::min(rows, 128);

@@ -242,6 +242,9 @@ HRESULT StoredRasterDataset::get_IsEditable(VARIANT_BOOL* editable) {
 
 HRESULT StoredRasterDataset::RefreshRasterBlocks() { return S_OK; }
 
+HRESULT StoredRasterDataset::BuildPyramid(IPropertySet*) { return BuildPyramid(-1, pyramidResamplingMethod); }
+HRESULT StoredRasterDataset::DeletePyramid() { return BuildPyramid(0, pyramidResamplingMethod); }
+
 HRESULT StoredRasterDataset::MakePermanent() { return put_Permanent(VARIANT_TRUE); }
 
 HRESULT StoredRasterDataset::get_Permanent(VARIANT_BOOL* result) {

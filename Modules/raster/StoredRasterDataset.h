@@ -90,6 +90,11 @@ public:
     HRESULT Rename(BSTR newName) override;
     HRESULT put_Workspace(IWorkspace* newWorkspace) override;
 
+    // IRasterPyramid4: all levels, and none
+    using BasicRasterDataset::BuildPyramid;
+    HRESULT BuildPyramid(IPropertySet* options) override;
+    HRESULT DeletePyramid() override;
+
     // IRasterDatasetEdit, IDatasetStatistics, IImageCoordinateMode, ITemporaryDataset
     HRESULT WriteRaster(IRaster* source, double tolerance) override;
     HRESULT AlterColormap(IRasterColormap* colormap) override;

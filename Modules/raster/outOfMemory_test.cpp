@@ -14,6 +14,8 @@ TEST(OutOfMemory, EveryCallAnswersAFailureAndWorksAfterwards) {
     const auto path = folder.path() / "a.tif";
     makeFile(path, {.columns = 600, .rows = 500, .wkid = 32618});
     const auto file = openDataset(path);  // its pyramid goes beside it
+    const auto other = makeFile(folder / "b.tif", {.columns = 60, .rows = 50});
+    const auto edited = fullRaster(other.get());
     const auto plain = fullRaster(file.get()), projected = fullRaster(file.get()), memory = makeRaster({.columns = 40, .rows = 30});
     ASSERT_EQ(query<IRasterProps>(projected)->put_SpatialReference(spatialReference(4326).get()), S_OK);
     const auto block = makeBlock(1, 40, 30, rstPixelU8), written = makeBlock(1, 40, 30, rstPixelU8, std::vector<double>(1200, 7));
@@ -38,6 +40,15 @@ TEST(OutOfMemory, EveryCallAnswersAFailureAndWorksAfterwards) {
         {"read a band", [&] { return raw->Read(corner.get(), block.get()); }, isRead},
         {"write", [&] { return query<IRasterEdit>(memory)->Write(corner.get(), written.get()); },
             [&] { return readPixels(memory.get())[0] == 7; }},
+        {"write into a file, and again", [&] {
+            ++writes;
+            const auto write = [&] { return query<IRasterEdit>(edited)->Write(corner.get(), inTurn[writes % 2].get()); };
+            const HRESULT first = write(), result = FAILED(first) ? write() : first;
+            const int64_t left = std::exchange(allocationsLeft, std::numeric_limits<int64_t>::max());
+            check(query<IRasterDataset3>(other)->RefreshRasterBlocks());  // here, since this thread may have a lock of GDAL's
+            allocationsLeft = left;
+            return result;
+        }, [&] { return readPixels(edited.get())[0] == (writes % 2 ? 9 : 7); }},
         {"open", [&] {
             ComPtr<IRasterDatasetInit> dataset;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_GdalRasterDataset, dataset));

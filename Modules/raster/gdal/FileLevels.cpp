@@ -9,6 +9,7 @@
 #include <gdal_pam.h>
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/FilledLevels.h"
+#include "Modules/raster/gdal/GdalCache.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalHandles.h"
@@ -101,6 +102,7 @@ void shareMaskLevels(GDALDataset& dataset) {
 CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan, bool areBeside = false) {
     const bool isOwn = !plan.factors.empty() && needOwnLevels(dataset, plan.method),
                areTogether = !plan.factors.empty() && !isOwn && areBeside && canFillTogether(dataset, plan.method);
+    const RoomInCache room(plan.factors.empty() ? 0 : sizeOfStrips(dataset));
     CPLStringList options = plan.options;
     const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
     if (compression && EQUAL(compression, "YCbCr JPEG") && !EQUAL(options.FetchNameValueDef("COMPRESS_OVERVIEW", "JPEG"), "JPEG"))
@@ -110,7 +112,7 @@ CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan, bool areBeside 
                                                options.List());
     if (done == CE_None) shareMaskLevels(dataset);
     if (done != CE_None || !(isOwn || areTogether)) return done;
-    return (isOwn ? fillLevels : fillTogether)(dataset, plan.factors, plan.method, plan.progress);
+    return (isOwn ? fillLevels : fillTogether)(dataset, plan.factors, plan.method, bool(room), plan.progress);
 }
 
 // Without its old levels, and what earlier edits left in the file

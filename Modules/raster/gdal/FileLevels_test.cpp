@@ -48,6 +48,14 @@ void putNoData(const std::filesystem::path& path, double value) {
     check(query<IRasterProps>(band)->put_NoDataValue(Variant(value)));
 }
 
+int64_t bytesRead() {  // by this process
+    std::ifstream counts("/proc/self/io");
+    std::string name;
+    int64_t bytes = 0;
+    counts >> name >> bytes;
+    return bytes;
+}
+
 std::string pixelsAtHalf(const std::filesystem::path& path, int32_t size, int32_t left, int32_t width) {
     const auto raster = fullRaster(openDataset(path).get());
     query<IRasterProps>(raster)->put_Width(size / 2);
@@ -422,13 +430,6 @@ TEST(FileLevels, AreMadeInOnePassOverBandsThatArePackedTogether) {
             ASSERT_EQ(band->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height, GDT_Byte, 0, 0, nullptr), CE_None);
         }
     }
-    const auto bytesRead = [] {
-        std::ifstream counts("/proc/self/io");
-        std::string name;
-        int64_t bytes = 0;
-        counts >> name >> bytes;
-        return bytes;
-    };
     const auto levelsOf = [&](const char* name) {
         std::vector<uint8_t> all;
         const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str()));
@@ -451,6 +452,34 @@ TEST(FileLevels, AreMadeInOnePassOverBandsThatArePackedTogether) {
             EXPECT_EQ(buildPyramid(folder / "BAND", 3, method), S_OK);
             EXPECT_TRUE(levelsOf("PIXEL") == levelsOf("BAND")) << method;
         }
+    });
+    EXPECT_EQ(builder.end(), 0);
+}
+
+// A row of level blocks shows many strips, and each strip holds all bands.
+TEST(FileLevels, AreMadeOfStripsThatTheCacheCannotKeep) {
+    const ScopedPlainLocale plain;
+    GDALAllRegister();
+    const TemporaryFolder folder;
+    constexpr int width = 8001, height = 260, bands = 6;
+    CPLStringList options;
+    options.SetNameValue("INTERLEAVE", "PIXEL");
+    for (const GDALDataType type : {GDT_UInt16, GDT_Float32}) {
+        const auto path = folder / GDALGetDataTypeName(type);
+        const GDALDatasetUniquePtr file(
+            GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path.c_str(), width, height, bands, type, options.List()));
+        for (GDALRasterBand* band : file->GetBands()) ASSERT_EQ(band->Fill(band->GetBand()), CE_None);
+    }
+    OtherProcess builder([&](OtherProcess&) {
+        GDALSetCacheMax64(4 << 20);
+        for (const GDALDataType type : {GDT_UInt16, GDT_Float32})
+            for (const rstResamplingTypes method : {rstResampleNearest, rstResampleAverage}) {
+                const auto path = folder / GDALGetDataTypeName(type);
+                const int64_t before = bytesRead();
+                EXPECT_EQ(buildPyramid(path, 3, method), S_OK);
+                EXPECT_LT(bytesRead() - before, 3 * bands * int64_t(file_size(path))) << path << method;
+                EXPECT_EQ(pixelsAtHalf(path, width, 9, 2), "1 1 | 2 2 | 3 3 | 4 4 | 5 5 | 6 6") << path << method;
+            }
     });
     EXPECT_EQ(builder.end(), 0);
 }

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/FilePixels.h"
 #include "Modules/raster/gdal/GdalCache.h"
@@ -209,8 +210,7 @@ CPLErr copyLevel(const std::vector<GDALRasterBand*>& from, const std::vector<std
 }
 
 // Reads each storage block of the raster once for all bands and levels.
-CPLErr copyNearest(const std::vector<GDALRasterBand*>& from, const std::vector<std::vector<GDALRasterBand*>>& to,
-                   GDALProgressFunc progress) {
+CPLErr copyNearest(std::span<GDALRasterBand* const> from, std::span<const std::vector<GDALRasterBand*>> to, GDALProgressFunc progress) {
     const int width = from[0]->GetXSize(), height = from[0]->GetYSize();
     int blockWidth = 0, blockHeight = 0;
     from[0]->GetBlockSize(&blockWidth, &blockHeight);
@@ -261,6 +261,25 @@ static bool arePackedTogether(GDALDataset& dataset) {
     return dataset.GetRasterCount() > 1 && interleave && EQUAL(interleave, "PIXEL");
 }
 
+int64_t sizeOfStrips(GDALDataset& dataset) {
+    GDALRasterBand* const first = dataset.GetRasterBand(1);
+    int blockWidth = 0, blockHeight = 0;
+    first->GetBlockSize(&blockWidth, &blockHeight);
+    if (!arePackedTogether(dataset) || blockWidth < dataset.GetRasterXSize()) return 0;
+    const bool isOne = isOfDriver(dataset, "GTiff") && !first->GetMetadataItem("BLOCK_OFFSET_0_1", "TIFF");
+    if (isOne) return int64_t(1) << 60;  // GDAL reads it from its start for each band
+    const int64_t line = int64_t(dataset.GetRasterCount()) * blockWidth * GDALGetDataTypeSizeBytes(first->GetRasterDataType());
+    return 2 * std::max(blockHeight, 256) * line;  // masks and levels take as much again
+}
+
+// Calls fill(first, count) for all bands at once, or for one after the other.
+template <class Fill> static CPLErr fillBands(size_t bands, bool hasRoom, GDALRasterBand& level, const Fill& fill) {
+    const size_t step = hasRoom || arePackedTogether(*level.GetDataset()) ? bands : 1;  // levels would be packed anew for each
+    CPLErr done = CE_None;
+    for (size_t i = 0; i < bands && done == CE_None; i += step) done = fill(i, step);
+    return done;
+}
+
 bool needOwnLevels(GDALDataset& dataset, const std::string& method) {
     const bool isMixed = !isCopied(method), isNearest = method == "NEAREST";
     bool need = false;
@@ -277,7 +296,8 @@ bool needOwnLevels(GDALDataset& dataset, const std::string& method) {
     return need;
 }
 
-CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, GDALProgressFunc progress) {
+CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,
+                  GDALProgressFunc progress) {
     const auto fill = [&](std::vector<GDALRasterBand*> from, std::vector<GDALRasterBand*> to, const auto& missing) {
         std::vector<std::unique_ptr<Mask>> masks(from.size());
         for (size_t i = 0; i < from.size() && method == "MODE"; ++i) masks[i] = std::make_unique<Mask>(*from[i], missing(i));
@@ -288,8 +308,10 @@ CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const s
             targets.push_back(&to[i]);
             from[i] = sources.emplace_back(std::make_unique<Sound>(*from[i], missing(i))).get();
         }
-        return GDALRegenerateOverviewsMultiBand(int(from.size()), from.data(), 1, targets.data(), method.c_str(), progress, nullptr,
-                                                nullptr);
+        return fillBands(from.size(), hasRoom, *findLevel(dataset.GetRasterBand(1), factors[0]), [&](size_t first, size_t count) {
+            return GDALRegenerateOverviewsMultiBand(int(count), &from[first], 1, &targets[first], method.c_str(), progress, nullptr,
+                                                    nullptr);
+        });
     };
     std::vector<std::unique_ptr<SignedNumbers>> numbers;
     const auto ofEachBand = [&](auto&& find) {
@@ -328,7 +350,8 @@ bool canFillTogether(GDALDataset& dataset, const std::string& method) {
     return can;
 }
 
-CPLErr fillTogether(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, GDALProgressFunc progress) {
+CPLErr fillTogether(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,
+                    GDALProgressFunc progress) {
     std::vector<GDALRasterBand*> bands;
     std::vector<std::vector<GDALRasterBand*>> levels;
     std::vector<GDALRasterBand**> targets;
@@ -342,9 +365,12 @@ CPLErr fillTogether(GDALDataset& dataset, const std::vector<int>& factors, const
     bands[0]->GetBlockSize(&blockWidth, &blockHeight);
     const int64_t line = int64_t(bands.size()) * bands[0]->GetXSize() * GDALGetDataTypeSizeBytes(bands[0]->GetRasterDataType());
     makeRoomFor(blockHeight * line / 2);  // blocks of the levels wait for the next row of the raster's, else they are packed anew
-    if (method == "NEAREST" && !arePackedTogether(*levels[0][0]->GetDataset())) return copyNearest(bands, levels, progress);
-    return GDALRegenerateOverviewsMultiBand(int(bands.size()), bands.data(), int(factors.size()), targets.data(), method.c_str(), progress,
-                                            nullptr, nullptr);
+    const bool isCopied = method == "NEAREST" && !arePackedTogether(*levels[0][0]->GetDataset());
+    return fillBands(bands.size(), hasRoom, *levels[0][0], [&](size_t first, size_t count) {
+        if (isCopied) return copyNearest(std::span(bands).subspan(first, count), std::span(levels).subspan(first, count), progress);
+        return GDALRegenerateOverviewsMultiBand(int(count), &bands[first], int(factors.size()), &targets[first], method.c_str(), progress,
+                                                nullptr, nullptr);
+    });
 }
 
 }

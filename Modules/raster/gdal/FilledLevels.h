@@ -12,11 +12,17 @@ inline namespace tessarin {
 // bands of several types.
 bool needOwnLevels(GDALDataset& dataset, const std::string& method);
 
-// Fills levels that are there already, and their masks.
-CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, GDALProgressFunc progress);
+// Levels are filled block by block, and a row of blocks shows many strips. Those that hold all bands are unpacked once for each block,
+// unless GDAL's cache has room for so many bytes. 0: the raster has no such strips.
+int64_t sizeOfStrips(GDALDataset& dataset);
+
+// Fills levels that are there already, and their masks. hasRoom: for the strips; else the bands follow each other.
+CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,
+                  GDALProgressFunc progress);
 
 // GDAL fills the levels beside a file band after band, and unpacks storage blocks that hold all bands once for each.
 bool canFillTogether(GDALDataset& dataset, const std::string& method);
-CPLErr fillTogether(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, GDALProgressFunc progress);
+CPLErr fillTogether(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,
+                    GDALProgressFunc progress);
 
 }

@@ -1,6 +1,7 @@
 #include "Modules/raster/gdal/GdalCache.h"
 #include <algorithm>
 #include <atomic>
+#include <utility>
 #include <rawdataset.h>
 
 inline namespace tessarin {
@@ -61,6 +62,13 @@ void limitCache() {
 void makeRoomFor(int64_t bytes) { if (4 * bytes > ownCache) resizeCache(4 * bytes); }  // others need some too
 void makeRoomForNewFile(int64_t values) { if (values > usualCache) resizeCache(usualCache); }
 
+RoomInCache::RoomInCache(int64_t bytes) : own(bytes) {
+    const int64_t needed = ofAll += own;
+    if (needed > ownCache && needed <= largestCache) resizeCache(needed);
+    isThere = !own || needed <= GDALGetCacheMax64();
+    if (!isThere) ofAll -= std::exchange(own, 0);
+}
+
 std::vector<GDALRasterBand*> withNeighbors(const std::vector<GDALRasterBand*>& bands) {
     GDALDataset& dataset = *bands[0]->GetDataset();
     const char* const interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
@@ -84,7 +92,9 @@ bool HeldBlock::Hold(std::span<GDALRasterBand* const> bands, int column, int row
     GDALRasterBand* lost = nullptr;
     for (GDALRasterBand* band : bands) {
         (band->*CachedBand::makeCache)();  // GDAL writes whole blocks past it as long as there is none
-        if (!held.emplace_back(band->TryGetLockedBlockRef(column, row))) (lost = band)->FlushBlock(column, row);
+        auto& block = held.emplace_back();  // first: without it a lock would stay
+        block.reset(band->TryGetLockedBlockRef(column, row));
+        if (!block) (lost = band)->FlushBlock(column, row);
     }
     if (lost) StoringLock{*lost};  // another thread may be storing it. Above, one that was still taking it away was waited for.
     return !lost;

@@ -13,6 +13,20 @@ void limitCache();  // once, before others ask for room, unless the user has set
 void makeRoomFor(int64_t bytes);  // that pass through it before a storage block is needed again
 void makeRoomForNewFile(int64_t values);  // a large one is written faster through a small cache
 
+// Room for what some work needs again and again, as long as this object lives. False: the cache has not so much beside that of others.
+class RoomInCache {
+public:
+    explicit RoomInCache(int64_t bytes);
+    ~RoomInCache() { ofAll -= own; }
+    RoomInCache(const RoomInCache&) = delete;
+    RoomInCache& operator=(const RoomInCache&) = delete;
+    explicit operator bool() const { return isThere; }
+private:
+    static inline std::atomic<int64_t> ofAll = 0;
+    int64_t own;
+    bool isThere;
+};
+
 // How much of a file waits in the cache for the disk. Each has its own, and a copy none.
 class WaitingBytes {
 public:

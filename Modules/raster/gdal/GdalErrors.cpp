@@ -6,6 +6,7 @@
 #include <cpl_vsi.h>
 #include "frame/ErrorChain.h"
 #include "frame/GDALMessageDispatcher.h"
+#include "paths/PathStrings.h"
 #include "util/Addresses.h"
 #include "yorb/yorb.h"
 
@@ -85,7 +86,7 @@ static bool isTold(HRESULT result, const String& path) {
 }
 
 HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason) {
-    const String shown = WithoutSecrets(path);
+    const String address = WithoutSecrets(path), shown = address.Mid(0, address.Find(String(unfinishedMark)));  // as its user knows it
     if (reason.empty() && isTold(result, shown)) return result;
     String detail(reason.c_str());
     if (shown != path) detail.Replace(path, shown);

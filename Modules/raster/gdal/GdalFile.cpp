@@ -289,10 +289,13 @@ void GdalFile::StoreWaiting(std::unique_lock<std::mutex>& openFiles) {
 HRESULT GdalFile::openWriter() {
     if (handles.Writer()) return S_OK;
     RETURN_IF_FAILED(isUpdatable ? levels.FindHidden(handles.Name()) : STG_E_ACCESSDENIED);
-    RETURN_IF_FAILED(handles.OpenWriter());
-    describe(*handles.Writer());  // another process may have built levels since, or made a mask
-    if (!unfinished) unfinished = std::make_unique<UnfinishedPixels>(pixels, false);
-    room.emplace(*handles.Writer(), handles.Name(), pixels);
+    GDALDatasetUniquePtr writer;
+    RETURN_IF_FAILED(handles.OpenWriter(writer));
+    describe(*writer);  // another process may have built levels since, or made a mask
+    auto edits = unfinished ? nullptr : std::make_unique<UnfinishedPixels>(pixels, false);
+    room.emplace(*writer, handles.Name(), pixels);
+    if (edits) unfinished = std::move(edits);
+    handles.SetWriter(std::move(writer));  // last: whoever finds it takes the rest for there
     return S_OK;
 }
 
@@ -308,20 +311,20 @@ HRESULT GdalFile::makeWhole() {
     const bool isNew = unfinished != nullptr;
     if (unfinished) keep(unfinished->Complete(writer, name, staged.get()));
     const bool areHidden = unfinished && unfinished->HidesPixels();
-    if (unfinished && !unfinished->IsRefused()) unfinished.reset();
     if (isMadeHere) {
         const GdalErrors errors;
         tellMeaning(writer);
         keep(errors.WriteResult(name));
     }
-    room.reset();
     keep(staged ? staged->Write(writer, pixels, name, copy) : levels.RefreshInside(writer, name, pixels));
     {
         const GdalErrors errors;
         // GDAL ends the threads that pack blocks before it stores masks, and another thread may be storing one by then.
         for (GDALRasterBand* band : writer.GetBands())
             if (bandHasMask(writer, band->GetBand())) band->GetMaskBand()->FlushCache(false);
+        room.reset();
         handles.CloseWriter();
+        if (unfinished && !unfinished->IsRefused()) unfinished.reset();  // not before: whoever finds the writer needs it
         keep(errors.WriteResult(name));
         keep(levels.DeleteUnwanted(name, errors.Any()));
     }
@@ -356,7 +359,7 @@ HRESULT GdalFile::closeWriter() {
 }
 
 HRESULT GdalFile::storePixels() {
-    if (unfinished && !handles.Writer()) {  // there may be NoData values by now
+    if (isRefusing()) {  // there may be NoData values by now
         RETURN_IF_FAILED(openWriter());
         levels.PixelsChanged();
     }
@@ -369,7 +372,7 @@ HRESULT GdalFile::storePixels() {
 
 void GdalFile::ForgetRefused() {
     const GdalHandles::Alone alone(handles);
-    if (!handles.Writer()) unfinished.reset();
+    if (isRefusing()) unfinished.reset();
 }
 
 HRESULT GdalFile::Flush() {
@@ -525,19 +528,19 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping
     const GdalHandles::Alone alone(handles);
     // Others may have stored something beside the file since it was opened. Whoever wrote pixels still hears when they are lost.
     if (room) RETURN_IF_FAILED(pendingFailure = closeWriter());
-    const bool wasOpen = handles.Writer();
+    if (handles.Writer()) return writeItems(work);  // of a new file
     std::optional<GdalSideCar::Lock> others;  // GDAL writes the side-car anew as it was when the file was opened
-    const bool isInside = !wasOpen && isMadeHere && isUpdatable && keeping != Keeping::Beside;
+    const bool isInside = isMadeHere && isUpdatable && keeping != Keeping::Beside;
     if (isInside && others.emplace(sideCar.file).IsHeld()) openWriter();  // unless another process is editing it
     const bool takesColors = staged && staged->LosesNothing() && pixels.bandCount == 1 && bytesPerPixel(pixels.type) == 1;
-    if (!wasOpen && keeping == Keeping::InPicture && takesColors) {
+    if (keeping == Keeping::InPicture && takesColors) {
         const GDALDatasetUniquePtr stored = handles.Open();
         GDALDatasetUniquePtr stage = stored ? StagedCopy::MakeStageOf(*stored, pixels) : nullptr;
         if (!stage) return RASTER_E_OPEN;
         handles.SetWriter(std::move(stage));
     }
     if (!handles.Writer()) return others.reset(), alterBeside(ownShape(), work);
-    const HRESULT stored = writeItems(work), closed = wasOpen ? S_OK : makeWhole();
+    const HRESULT stored = writeItems(work), closed = makeWhole();
     return FAILED(stored) ? stored : closed;
 }
 

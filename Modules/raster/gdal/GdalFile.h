@@ -136,11 +136,17 @@ private:
     mutable std::mutex levelsMutex;  // around the levels of `pixels`: others ask for them while a thread is alone
     FileLevels levels;
 
-    // `unfinished` is there while the file is open for update, and stays while the file refuses some; `room` is there too when the file was
-    // whole before. With `staged`, the writer is a stage that closing copies into the file; without, it is the file.
+    // What is there tells in which of four states the file is:
+    //              writer  unfinished  room
+    //    new         x         x              until it is closed, which makes it whole or refusing
+    //    whole                                until somebody writes: then it is edited
+    //    edited      x         x        x     until it is closed, as a new one
+    //    refusing              x              lacks pixels in some bands and cannot tell that; edited again for whoever writes or flushes
+    // With `staged`, the writer is a stage that closing copies into the file; without, it is the file.
     std::unique_ptr<UnfinishedPixels> unfinished;
     std::unique_ptr<StagedCopy> staged;
     std::optional<DiskRoom> room;
+    bool isRefusing() const { return unfinished && !handles.Writer(); }
 
     std::atomic<bool> isOpen = false;
     bool isMadeHere = false, isUpdatable = false;

@@ -89,7 +89,10 @@ const GdalFormat* formatOfName(const wchar_t* file) {
 }
 
 HRESULT refuseFormat(const wchar_t* name) {
-    return RasterUtil::ChainError(E_INVALIDARG, IRasterDataset::iid, L"", L"There is no such format", name);
+    String text(L"There are ");
+    for (const GdalFormat& format : formats)
+        if (format.writing != GdalFormat::Never) text += String(format.name) + L", ";
+    return RasterUtil::ChainError(E_INVALIDARG, IRasterDataset::iid, L"", text + L"and no such format", name);
 }
 
 String formatOfDriver(const char* driver) {

@@ -325,17 +325,15 @@ bool GdalHandles::HasWriter() const {
     return bool(writer);
 }
 
-HRESULT GdalHandles::OpenWriter() {
+HRESULT GdalHandles::OpenWriter(GDALDatasetUniquePtr& dataset) {
     CloseIdle();
     RETURN_IF_FAILED(Lock());
     if (const HRESULT taken = RasterFiles::TakeOverLinks(name); FAILED(taken)) {
         Unlock();
         return taken;
     }
-    if (GDALDatasetUniquePtr dataset = open(true, nullptr)) {
-        SetWriter(std::move(dataset));
-        return S_OK;
-    }
+    dataset = open(true, nullptr);
+    if (dataset) return S_OK;
     Unlock();
     return STG_E_ACCESSDENIED;
 }

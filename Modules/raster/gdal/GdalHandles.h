@@ -45,8 +45,8 @@ public:
     GDALDatasetUniquePtr Open(std::string* reason = nullptr) const;  // one more to read with; reason: what GDAL said
     void Keep(GDALDatasetUniquePtr reader);  // for the next one who reads
     void CloseIdle();
-    HRESULT OpenWriter();  // keeps other processes from writing
-    void SetWriter(GDALDatasetUniquePtr dataset);  // of a new file
+    HRESULT OpenWriter(GDALDatasetUniquePtr& dataset);  // for SetWriter; keeps other processes from writing
+    void SetWriter(GDALDatasetUniquePtr dataset);
     GDALDataset* Writer() const { return writer.get(); }  // null: the file is not open for update
     void CloseWriter();
     HRESULT Lock();  // E_PENDING while another process writes the file, or has locked it to read, as HDF5 does

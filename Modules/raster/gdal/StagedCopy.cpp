@@ -126,8 +126,9 @@ GDALDatasetUniquePtr StagedCopy::MakeStageOf(GDALDataset& copy, const FilePixels
 HRESULT StagedCopy::ChooseNoData(const std::vector<MaskedBand>& bands, FilePixels& pixels, const std::string& file) {
     // Other types do not use all of a byte, or have a sign that GDAL's has not.
     const bool hasWholeBytes = pixels.type == rstPixelU8 || bytesPerPixel(pixels.type) > 1 || format.traits.needsFillValue;
-    const std::optional<double> value = hasWholeBytes ? findFreeValue(bands) : std::nullopt;
     const GDALDataType type = bands[0].pixels->GetRasterDataType();
+    std::optional<double> value = hasWholeBytes ? findFreeValue(bands) : std::nullopt;
+    if (!value && format.traits.isFolder && GDALDataTypeIsFloating(type)) value = NAN;  // Zarr leaves out blocks of zeros
     if (!value && format.traits.needsFillValue && (type == GDT_Byte || GDALDataTypeIsFloating(type))) return S_OK;
     if (!value) return reportFailure(E_FAIL, String(file.c_str()), "its pixels take every value, and none is left for missing ones");
     for (const MaskedBand& band : bands) {

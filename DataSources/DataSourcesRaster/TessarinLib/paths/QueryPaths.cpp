@@ -85,12 +85,17 @@ private:
         const auto opener = named ? nullptr : createObject<IDatasetOpener>(CLSID_DatasetOpener);
         const auto settings = createObject<IGdalConfiguration>(CLSID_GdalConfigurationScope);
         ComPtr<IUnknown> object;
-        if (workspaces::findKindOfPath(folder) && !keepOpen(folder)) return false;
+        if (lacksArchive(path) || (workspaces::findKindOfPath(folder) && !keepOpen(folder))) return false;
         for (const BSTR limit : {L"GDAL_HTTP_CONNECTTIMEOUT"_bstr, L"GDAL_HTTP_LOW_SPEED_TIME"_bstr})
             if (settings) settings->SetOption(limit, L"10"_bstr);  // seconds, where each image on a dead server would take minutes
         if (named) named->Open(&object);
         else if (opener) opener->OpenObject(BString(path), &object);
         return bool(object);
+    }
+    // Deleted, say: a raster that is open goes on without it, and would open again. Far ones are not looked for.
+    static bool lacksArchive(const String& path) {
+        const String archive = IsSubDataset(path) ? String() : outerFile(path);
+        return !archive.IsEmpty() && !PathIsRelativeW(archive) && !IsDatasetURL(archive) && !FileExists(archive);
     }
     // It takes long to open, and the next names often lie in it too.
     bool keepOpen(const String& geodatabase) {

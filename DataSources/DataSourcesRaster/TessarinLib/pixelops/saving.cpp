@@ -148,6 +148,17 @@ HRESULT selectVariable(const wchar_t* variable, IMultidimensionalRaster* source,
     return target->putref_MultidimensionalDefinition(selection.get());
 }
 
+// In any band. Beside such a band, a value that no pixel can have says that there is none. Alone, other programs take the nearest one that
+// pixels have in its place, and lose these.
+bool canPixelsHave(const Variant& noData, int32_t bands, rstPixelType type) {
+    bool can = false;
+    for (int32_t i = 0; i < bands && !can; ++i) {
+        Variant value;
+        can = SUCCEEDED(GetNoDataElement(noData, i, value)) && SUCCEEDED(ChangeType(&value, type));
+    }
+    return can;
+}
+
 }
 
 void CopyPacking(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands) {
@@ -333,8 +344,11 @@ HRESULT AlterRasterProperties(IRaster* source, IRasterDataset* target) {
 
     Variant noData;
     properties->get_NoDataValue(noData.Out());
+    rstPixelType type = rstPixelUnknown;
+    properties->get_PixelType(&type);
     int32_t count = 0;
     bands->get_Count(&count);
+    if (!canPixelsHave(noData, count, type)) noData = Variant();
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IRasterBand> band;
         RETURN_IF_FAILED(bands->Item(i, &band));
