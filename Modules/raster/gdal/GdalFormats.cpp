@@ -3,6 +3,7 @@
 #include <cstring>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <gdal_priv.h>
 #include "Modules/raster/gdal/GdalCache.h"
 #include "Modules/raster/gdal/GdalGuards.h"
@@ -89,10 +90,10 @@ const GdalFormat* formatOfName(const wchar_t* file) {
 }
 
 HRESULT refuseFormat(const wchar_t* name) {
-    String text(L"There are ");
+    String detail(name), separator(L"; there are ");
     for (const GdalFormat& format : formats)
-        if (format.writing != GdalFormat::Never) text += String(format.name) + L", ";
-    return RasterUtil::ChainError(E_INVALIDARG, IRasterDataset::iid, L"", text + L"and no such format", name);
+        if (format.writing != GdalFormat::Never) detail += std::exchange(separator, L", ") + format.name;
+    return RasterUtil::ChainError(E_INVALIDARG, IRasterDataset::iid, L"", L"There is no such format", detail);
 }
 
 String formatOfDriver(const char* driver) {

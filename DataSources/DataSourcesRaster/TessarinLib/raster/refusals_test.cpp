@@ -54,7 +54,7 @@ TEST(Refusals, SayWhatIsWrong) {
              ComPtr<IRasterDataset> dataset;
              return RasterUtil::OpenRasterDataset(L"", &dataset);
          }},
-        {"no such format [GTiff]", [&](IRaster* raster) {
+        {"no such format [GTiff; there are TIFF, COG, ", [&](IRaster* raster) {
              ComPtr<IDataset> saved;
              return query<ISaveAs>(raster)->SaveAs(L"a.tif"_bstr, openFolder(folder.path()).get(), L"GTiff"_bstr, &saved);
          }},
