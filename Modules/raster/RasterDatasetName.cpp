@@ -3,6 +3,7 @@
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "Modules/raster/gdal/SourceNames.h"
+#include "objects/workspace/Workspaces.h"
 #include "os/fileRights.h"
 
 inline namespace tessarin {
@@ -13,11 +14,12 @@ HRESULT RasterDatasetName::Open(IUnknown** object) {
     if (!object) return E_POINTER;
     *object = nullptr;
     ComPtr<IWorkspace> workspace;
-    BString path, datasetName;
+    BString datasetName;
+    String path;
     RETURN_IF_FAILED(get_Name(&datasetName));
-    if (workspaceName) workspaceName->get_PathName(&path);
     RETURN_IF_FAILED(guarded([&] {
         const String source(datasetName);
+        path = workspaces::placeOf(this);
         const bool isFile = !path.IsEmpty() && !documentPath().IsEmpty();  // "PG:1.tif" in its folder
         const char* const reason = isFile ? nullptr : whyNoSource(source.ToUtf8());
         return reason ? reportFailure(STG_E_ACCESSDENIED, source.Left(source.Find(L':')), reason) : S_OK;  // what follows may be a password
@@ -96,10 +98,11 @@ HRESULT RasterDatasetName::get_NativeType(INativeType** type) {
 }
 
 String RasterDatasetName::documentPath() {
-    BString datasetName, path;
+    const String path = workspaces::placeOf(this);
+    BString datasetName;
     norvWorkspaceType type = norvWorkspaceFolder;
     get_Name(&datasetName);
-    if (workspaceName) workspaceName->get_PathName(&path), workspaceName->get_Type(&type);
+    if (workspaceName) workspaceName->get_Type(&type);
     if (type != norvWorkspaceFolder) return {};
     FileSystemPath file(datasetName);
     if (PathIsRelativeW(datasetName) && !path.IsEmpty()) file = FileSystemPath(path), file.AppendFile(datasetName);

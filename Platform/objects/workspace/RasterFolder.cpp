@@ -101,7 +101,7 @@ public:
     }
     HRESULT DeleteByName(IDatasetName* name) override {
         ComPtr<IDataset> dataset;
-        RETURN_IF_FAILED(openNamed(this, name, dataset));
+        RETURN_IF_FAILED(openNamed(*this, name, dataset));
         return Delete(dataset.get());
     }
 };

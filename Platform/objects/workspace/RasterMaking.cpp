@@ -3,7 +3,6 @@
 #include "com/factory.h"
 #include "halvex/String.h"
 #include "objects/workspace/WorkspaceKinds.h"
-#include "objects/workspace/Workspaces.h"
 #include "os/files.h"
 
 inline namespace tessarin {
@@ -39,34 +38,23 @@ HRESULT deleteRasterFiles(IDataset* dataset) {
     return S_OK;
 }
 
-namespace {
-
-HRESULT openWithin(IWorkspace* workspace, IDatasetName* name, const BString& text, ComPtr<IDataset>& dataset) {
-    norvDatasetType type = norvDatasetTypeUnknown;
-    ComPtr<IRasterDataset> raster;
-    ComPtr<ITable> table;
-    name->get_Type(&type);
-    const auto rasters = query<IRasterDatasetName>(name) ? query<IRasterWorkspace>(workspace) : nullptr;
-    const auto tables = type == norvDatasetTypeOther ? query<ITableWorkspace>(workspace) : nullptr;
-    RETURN_IF_FAILED(rasters  ? rasters->OpenRasterDataset(text, &raster)
-                     : tables ? tables->OpenTable(text, &table)
-                              : DATASET_E_MISSING);
-    dataset = rasters ? query<IDataset>(raster) : query<IDataset>(table);
-    return S_OK;
-}
-
-}
-
-HRESULT openNamed(IWorkspace* workspace, IDatasetName* given, ComPtr<IDataset>& dataset) {
-    const auto name = query<IName>(given);
+HRESULT openNamed(const Workspace& workspace, IDatasetName* given, ComPtr<IDataset>& dataset) {
+    auto name = query<IName>(given);
     if (!name) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         const String place = placeOf(given);
-        BString text;
         ComPtr<IUnknown> object;
-        RETURN_IF_FAILED(given->get_Name(&text));
-        const bool tellsPlace = !PathIsRelativeW(text) || String(text).Find(L':') >= 0;  // as full paths and addresses do
-        if (place.IsEmpty() && !tellsPlace) return openWithin(workspace, given, text, dataset);
+        if (const auto stored = query<IPersistStream>(given); stored && place.IsEmpty()) {  // the given one stays as it is
+            ComPtr<IDatasetName> own;
+            GUID kind{};
+            BString text;
+            RETURN_IF_FAILED(stored->GetClassID(&kind));
+            RETURN_IF_FAILED(given->get_Name(&text));
+            RETURN_IF_FAILED(HxCreateInstance(kind, own));
+            RETURN_IF_FAILED(own->put_Name(text));
+            RETURN_IF_FAILED(own->putref_WorkspaceName(makeWorkspaceName(workspace.path, workspace.factory).get()));
+            name = query<IName>(own);
+        }
         if (findKindOfPath(place) && !FileSystemPath(place).Exists()) return DATASET_E_MISSING;  // opening it may make a new geodatabase
         RETURN_IF_FAILED(name->Open(&object));
         dataset = query<IDataset>(object);

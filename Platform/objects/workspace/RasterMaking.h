@@ -1,7 +1,7 @@
 #pragma once
 #include "objects/raster/classes.h"
 #include "objects/raster/rasterDataset.h"
-#include "objects/workspace/workspace.h"
+#include "objects/workspace/Workspaces.h"
 
 inline namespace tessarin {
 
@@ -25,7 +25,7 @@ HRESULT createRaster(const GUID& datasetClass, IWorkspace* workspace, const NewR
 
 HRESULT deleteRasterFiles(IDataset* dataset);  // E_PENDING while another process writes it; nothing is touched then
 // The dataset that a workspace is to delete. A name without a workspace belongs to the one that is asked.
-HRESULT openNamed(IWorkspace* workspace, IDatasetName* name, ComPtr<IDataset>& dataset);
+HRESULT openNamed(const Workspace& workspace, IDatasetName* name, ComPtr<IDataset>& dataset);
 
 }
 

@@ -22,18 +22,21 @@ public:
     HRESULT CanDelete(VARIANT_BOOL* can) override { return Workspace::CanDelete(can); }
     HRESULT Delete() override { return Workspace::Delete(); }
     HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override {
-        return dataset ? dataset->CanDelete(can) : answer(VARIANT_FALSE, can);
+        return dataset && !isRaster(dataset) ? dataset->CanDelete(can) : answer(asVariantBool(dataset), can);
     }
     HRESULT Delete(IDataset* dataset) override {
         if (!dataset) return E_INVALIDARG;
-        const HRESULT result = deleteTable(dataset);
+        const HRESULT result = isRaster(dataset) ? guarded([&] { return deleteRasterFiles(dataset); }) : deleteTable(dataset);
         return result == S_FALSE ? dataset->Delete() : result;  // a table that was opened through another object of this folder
     }
     HRESULT DeleteByName(IDatasetName* name) override {
         ComPtr<IDataset> dataset;
-        RETURN_IF_FAILED(openNamed(this, name, dataset));
+        RETURN_IF_FAILED(openNamed(*this, name, dataset));
         return Delete(dataset.get());
     }
+
+private:
+    static bool isRaster(IDataset* dataset) { return bool(query<IRasterDatasetFiles>(dataset)); }  // it asks this folder before it goes
 };
 
 }

@@ -137,13 +137,15 @@ ComPtr<IDatasetName> nameOf(const GUID& kind, const wchar_t* text, const ComPtr<
 // One name serves several workspaces, each of which has such a dataset.
 TEST(Workspaces, DeleteTheirOwnByANameWithoutAWorkspace) {
     TemporaryFolder folder;
-    const auto raster = nameOf(CLSID_RasterDatasetName, L"a.tif"), table = nameOf(CLSID_TableName, L"T");
+    const auto raster = nameOf(CLSID_RasterDatasetName, L"12:30.tif"), table = nameOf(CLSID_TableName, L"T");
     for (const char* part : {"first", "second"}) {
         const std::filesystem::path place = folder / part;
         std::filesystem::create_directory(place);
-        testing_support::makeFile(place / "a.tif").reset();
-        EXPECT_EQ(query<IDatasetDeletion>(testing_support::openFolder(place))->DeleteByName(raster.get()), S_OK);
-        EXPECT_FALSE(std::filesystem::exists(place / "a.tif"));
+        for (const auto& workspace : {testing_support::openFolder(place), testing_support::openTableFolder(place)}) {
+            testing_support::makeFile(place / "12:30.tif").reset();
+            EXPECT_EQ(query<IDatasetDeletion>(workspace)->DeleteByName(raster.get()), S_OK);
+            EXPECT_FALSE(std::filesystem::exists(place / "12:30.tif"));
+        }
         for (const auto& workspace : {testing_support::openTableFolder(place), testing_support::makeGeodatabase(place),
                                       testing_support::memoryWorkspace()}) {
             makeTable(workspace, L"T");
@@ -184,6 +186,20 @@ TEST(Geodatabases, DeleteNothingForTheNamesOfOthers) {
         EXPECT_FALSE(std::filesystem::exists(folder / "own.gpkg"));
     });
     EXPECT_EQ(user.end(), 0);
+}
+
+TEST(WorkspaceNames, LeadToTheFolderOfTheirConnection) {
+    TemporaryFolder folder;
+    ComPtr<IWorkspaceName> place;
+    ComPtr<IPropertySet> connection;
+    testing_support::makeFile(folder / "a.tif").reset();
+    const auto raster = nameOf(CLSID_RasterDatasetName, L"a.tif", testing_support::openFolder(folder.path()));
+    raster->get_WorkspaceName(&place);
+    query<IWorkspaceNameConnection>(place)->get_ConnectionProperties(&connection);
+    query<IWorkspaceNameConnection>(place)->putref_ConnectionProperties(connection.get());
+    place->put_PathName(nullptr);
+    EXPECT_EQ(query<IDatasetDeletion>(testing_support::openFolder("/"))->DeleteByName(raster.get()), S_OK);
+    EXPECT_FALSE(std::filesystem::exists(folder / "a.tif"));
 }
 
 TEST(WorkspaceNames, SurviveStreamsAndForgetSecrets) {

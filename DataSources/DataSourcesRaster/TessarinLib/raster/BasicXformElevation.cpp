@@ -319,7 +319,7 @@ HRESULT BasicXform::ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, do
     }
     // The sizes may be in degrees, and the model in metres: 0.0001 would then be a tenth of a millimetre.
     const auto count = [](double length, double cell, double own) {
-        return saturated<int32_t>(std::min(length / cell, std::max(100.0, 4 * length / own)));
+        return saturated<int32_t>(std::min(length / cell, std::max(1000.0, length / own)));
     };
     const int32_t columns = count(width, cellWidth, ownWidth), rows = count(height, cellHeight, ownHeight);
     if (columns < 1 || rows < 1) return S_FALSE;
