@@ -1,5 +1,7 @@
 // Every format, asked to hold every kind of raster: the new file shows the same pixels, here and in other programs, or the save says no.
+#include <array>
 #include <cmath>
+#include <complex>
 #include <thread>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
@@ -159,6 +161,29 @@ TEST(SavedFormats, ShowTheSamePixelsOrRefuse) {
         else threads.emplace_back(tryAll);
     }
     for (std::thread& thread : threads) thread.join();
+}
+
+TEST(SavedFormats, KeepComplexPixels) {
+    using Values = std::array<std::complex<float>, 2>;
+    GDALAllRegister();
+    const TemporaryFolder folder;
+    const auto exchange = [](GDALDataset& file, GDALRWFlag way, Values values) {
+        EXPECT_EQ(file.GetRasterBand(1)->RasterIO(way, 0, 0, 2, 1, values.data(), 2, 1, GDT_CFloat32, 0, 0, nullptr), CE_None);
+        return values;
+    };
+    const Values values{{{1, 2}, {0, -4}}};
+    const auto source = folder / "source.tif";
+    GDALDriver* const tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
+    exchange(*GDALDatasetUniquePtr(tiff->Create(source.c_str(), 2, 1, 1, GDT_CFloat32, nullptr)), GF_Write, values);
+    const auto raster = fullRaster(openDataset(source).get());
+    for (const auto& [format, name] : {std::pair(L"TIFF", "a.tif"), {L"Zarr", "a.zarr"}}) {
+        ComPtr<IDataset> saved;
+        ASSERT_EQ(query<ISaveAs>(raster)->SaveAs(BString(String(name)), openFolder(folder.path()).get(), BString(format), &saved), S_OK);
+        saved.reset();
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
+        ASSERT_TRUE(file) << name;
+        EXPECT_EQ(exchange(*file, GF_Read, {}), values) << name;
+    }
 }
 
 // Their extents count pixels, whatever the reference says.

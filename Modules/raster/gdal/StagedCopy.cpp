@@ -128,7 +128,8 @@ HRESULT StagedCopy::ChooseNoData(const std::vector<MaskedBand>& bands, FilePixel
     const bool hasWholeBytes = pixels.type == rstPixelU8 || bytesPerPixel(pixels.type) > 1 || format.traits.needsFillValue;
     const GDALDataType type = bands[0].pixels->GetRasterDataType();
     std::optional<double> value = hasWholeBytes ? findFreeValue(bands) : std::nullopt;
-    if (!value && format.traits.isFolder && GDALDataTypeIsFloating(type)) value = NAN;  // Zarr leaves out blocks of zeros
+    // GDAL leaves out blocks of zeros in Zarr, and cannot read back what would fill complex ones.
+    if (!value && format.traits.isFolder && GDALDataTypeIsFloating(type) && !GDALDataTypeIsComplex(type)) value = NAN;
     if (!value && format.traits.needsFillValue && (type == GDT_Byte || GDALDataTypeIsFloating(type))) return S_OK;
     if (!value) return reportFailure(E_FAIL, String(file.c_str()), "its pixels take every value, and none is left for missing ones");
     for (const MaskedBand& band : bands) {

@@ -149,12 +149,16 @@ HRESULT selectVariable(const wchar_t* variable, IMultidimensionalRaster* source,
 }
 
 // In any band. Beside such a band, a value that no pixel can have says that there is none. Alone, other programs take the nearest one that
-// pixels have in its place, and lose these.
-bool canPixelsHave(const Variant& noData, int32_t bands, rstPixelType type) {
+// pixels have in its place, and lose these. They keep 1 to 4 bits as bytes.
+bool canPixelsHave(const Variant& noData, IRasterBandCollection& bands, int32_t count) {
     bool can = false;
-    for (int32_t i = 0; i < bands && !can; ++i) {
+    for (int32_t i = 0; i < count && !can; ++i) {
+        ComPtr<IRasterBand> band;
+        rstPixelType type = rstPixelUnknown;
         Variant value;
-        can = SUCCEEDED(GetNoDataElement(noData, i, value)) && SUCCEEDED(ChangeType(&value, type));
+        bands.Item(i, &band);
+        if (const auto properties = query<IRasterProps>(band)) properties->get_PixelType(&type);
+        can = SUCCEEDED(GetNoDataElement(noData, i, value)) && SUCCEEDED(ChangeType(&value, std::max(type, rstPixelU8)));
     }
     return can;
 }
@@ -344,11 +348,9 @@ HRESULT AlterRasterProperties(IRaster* source, IRasterDataset* target) {
 
     Variant noData;
     properties->get_NoDataValue(noData.Out());
-    rstPixelType type = rstPixelUnknown;
-    properties->get_PixelType(&type);
     int32_t count = 0;
     bands->get_Count(&count);
-    if (!canPixelsHave(noData, count, type)) noData = Variant();
+    if (!canPixelsHave(noData, *bands, count)) noData = Variant();
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IRasterBand> band;
         RETURN_IF_FAILED(bands->Item(i, &band));

@@ -131,6 +131,20 @@ TEST_F(Saving, keepsAMaskWhenPixelsAreMissing) {
               E_FAIL);
 }
 
+TEST_F(Saving, storesANoDataValueThatTheFilesPixelsCanHave) {
+    const struct { rstPixelType source, target; double noData; bool isStored; } cases[] = {{rstPixelF32, rstPixelU8, -9999, false},
+                                                                                           {rstPixelU8, rstPixelF32, -9999, true},
+                                                                                           {rstPixelU1, rstPixelU1, 255, true},
+                                                                                           {rstPixelU1, rstPixelU1, -1, false}};
+    for (const auto& c : cases) {
+        const auto target = makeDataset({.type = c.target});
+        ASSERT_EQ(AlterRasterProperties(makeRaster({.type = c.source, .noData = c.noData}).get(), target.get()), S_OK);
+        Variant noData;
+        need<IRasterProps>(bandOf(target))->get_NoDataValue(noData.Out());
+        EXPECT_EQ(!noData.IsEmpty(), c.isStored) << c.noData << " as " << c.target;
+    }
+}
+
 TEST_F(Saving, leavesOutEmptyBlocksOnRequest) {
     const auto source = makeRaster({.columns = 4, .rows = 1, .values = {NAN, NAN, 1, 2}});
     for (const auto& [options, expected] : {std::pair{L"nofill = 1", "9 9 1 2"}, {L"NOFILL", ". . 1 2"}, {L"", ". . 1 2"}}) {

@@ -27,7 +27,7 @@ HRESULT findBand(IRasterBand* band, ComPtr<IRasterKeyProperties>& properties, in
     if (properties && members) members->get_Count(&count);
     for (*index = 0; *index < count; ++*index) {  // names may repeat
         ComPtr<IRasterBand> own;
-        if (members->Item(*index, &own) == S_OK && sameObject(own.get(), band)) return S_OK;
+        if (members->Item(*index, &own) == S_OK && own.get() == band) return S_OK;
     }
     return S_FALSE;
 }
