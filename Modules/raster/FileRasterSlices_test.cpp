@@ -199,7 +199,8 @@ TEST(FileRasterSlices, HaveTheirRowsWhereEachPixelHasAPlace) {
     const struct { const char* coordinates; std::vector<size_t> order; const char* expected; } cases[] = {
         {"lat lon height", {0, 1, 2}, "3 4 5 / 0 1 2"},
         {"date lon lat", {0, 1, 2}, "3 4 5 / 0 1 2"},
-        {"lon lat", {1, 2, 0}, "6 8 10 / 0 2 4"}};
+        {"lon lat", {1, 2, 0}, "6 8 10 / 0 2 4"},
+        {"lat lon", {0, 2, 1}, "4 5 / 2 3 / 0 1"}};
     for (const auto& [coordinates, order, expected] : cases) {
         SCOPED_TRACE(coordinates);
         const TemporaryFolder folder;

@@ -105,7 +105,7 @@ void findGrid(const GDALMDArray& array, FileAxes& axes, size_t& x, size_t& y) {
         if (own.size() < 2) continue;
         const size_t rows = indexOf(*own[own.size() - 2]), columns = indexOf(*own.back());
         if (std::max(rows, columns) >= dimensions.size()) continue;
-        y = rows, x = columns;
+        y = std::min(rows, columns), x = std::max(rows, columns);  // latitudes may lie in columns
         break;
     }
     for (size_t i = 0; i < dimensions.size(); ++i) {
