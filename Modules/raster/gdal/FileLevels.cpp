@@ -102,7 +102,7 @@ void shareMaskLevels(GDALDataset& dataset) {
 CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan, bool areBeside = false) {
     const bool isOwn = !plan.factors.empty() && needOwnLevels(dataset, plan.method),
                areTogether = !plan.factors.empty() && !isOwn && areBeside && canFillTogether(dataset, plan.method);
-    const RoomInCache room(plan.factors.empty() ? 0 : sizeOfStrips(dataset));
+    const RoomInCache room(plan.factors.empty() ? 0 : sizeOfStrips(dataset, areTogether && plan.method == "NEAREST"));
     CPLStringList options = plan.options;
     const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
     if (compression && EQUAL(compression, "YCbCr JPEG") && !EQUAL(options.FetchNameValueDef("COMPRESS_OVERVIEW", "JPEG"), "JPEG"))

@@ -261,7 +261,7 @@ static bool arePackedTogether(GDALDataset& dataset) {
     return dataset.GetRasterCount() > 1 && interleave && EQUAL(interleave, "PIXEL");
 }
 
-int64_t sizeOfStrips(GDALDataset& dataset) {
+int64_t sizeOfStrips(GDALDataset& dataset, bool areReadOnce) {
     GDALRasterBand* const first = dataset.GetRasterBand(1);
     int blockWidth = 0, blockHeight = 0;
     first->GetBlockSize(&blockWidth, &blockHeight);
@@ -269,6 +269,7 @@ int64_t sizeOfStrips(GDALDataset& dataset) {
     const bool isOne = isOfDriver(dataset, "GTiff") && !first->GetMetadataItem("BLOCK_OFFSET_0_1", "TIFF");
     if (isOne) return int64_t(1) << 60;  // GDAL reads it from its start for each band
     const int64_t line = int64_t(dataset.GetRasterCount()) * blockWidth * GDALGetDataTypeSizeBytes(first->GetRasterDataType());
+    if (areReadOnce) return (blockHeight + 144) * line;  // the blocks of all levels together have the pixels of 128 lines
     return 2 * std::max(blockHeight, 256) * line;  // masks and levels take as much again
 }
 

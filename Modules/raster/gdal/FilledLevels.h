@@ -13,8 +13,9 @@ inline namespace tessarin {
 bool needOwnLevels(GDALDataset& dataset, const std::string& method);
 
 // Levels are filled block by block, and a row of blocks shows many strips. Those that hold all bands are unpacked once for each block,
-// unless GDAL's cache has room for so many bytes. 0: the raster has no such strips.
-int64_t sizeOfStrips(GDALDataset& dataset);
+// unless GDAL's cache has room for so many bytes. 0: the raster has no such strips. areReadOnce: fillTogether copies the nearest pixels
+// strip by strip, and only the blocks of the levels wait.
+int64_t sizeOfStrips(GDALDataset& dataset, bool areReadOnce);
 
 // Fills levels that are there already, and their masks. hasRoom: for the strips; else the bands follow each other.
 CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,

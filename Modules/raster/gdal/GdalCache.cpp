@@ -1,7 +1,6 @@
 #include "Modules/raster/gdal/GdalCache.h"
 #include <algorithm>
 #include <atomic>
-#include <utility>
 #include <rawdataset.h>
 
 inline namespace tessarin {
@@ -60,13 +59,17 @@ void limitCache() {
 }
 
 void makeRoomFor(int64_t bytes) { if (4 * bytes > ownCache) resizeCache(4 * bytes); }  // others need some too
-void makeRoomForNewFile(int64_t values) { if (values > usualCache) resizeCache(usualCache); }
+void makeRoomForNewFile(int64_t values) { if (values > usualCache) resizeCache(std::max<GIntBig>(usualCache, RoomInCache::OfAll())); }
 
-RoomInCache::RoomInCache(int64_t bytes) : own(bytes) {
-    const int64_t needed = ofAll += own;
-    if (needed > ownCache && needed <= largestCache) resizeCache(needed);
-    isThere = !own || needed <= GDALGetCacheMax64();
-    if (!isThere) ofAll -= std::exchange(own, 0);
+RoomInCache::RoomInCache(int64_t bytes) {
+    int64_t others = ofAll;
+    do {
+        const int64_t needed = others + bytes;
+        if (needed > ownCache && needed <= largestCache) resizeCache(needed);
+        if (bytes && needed > GDALGetCacheMax64()) return;
+    } while (!ofAll.compare_exchange_weak(others, others + bytes));
+    own = bytes;
+    isThere = true;
 }
 
 std::vector<GDALRasterBand*> withNeighbors(const std::vector<GDALRasterBand*>& bands) {

@@ -21,10 +21,11 @@ public:
     RoomInCache(const RoomInCache&) = delete;
     RoomInCache& operator=(const RoomInCache&) = delete;
     explicit operator bool() const { return isThere; }
+    static int64_t OfAll() { return ofAll; }
 private:
     static inline std::atomic<int64_t> ofAll = 0;
-    int64_t own;
-    bool isThere;
+    int64_t own = 0;
+    bool isThere = false;
 };
 
 // How much of a file waits in the cache for the disk. Each has its own, and a copy none.
