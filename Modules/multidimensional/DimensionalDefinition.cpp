@@ -82,8 +82,9 @@ HRESULT DimensionalDefinition::Intersect(IDimensionalDefinition* other, IDimensi
                            secondRecurs = a.hasDimension(L"StdTime") && second.lower < earliestDate;
                 Range part{std::max(first.lower, second.lower), std::min(first.upper, second.upper)};
                 if (firstRecurs || secondRecurs) part = firstRecurs ? second : first;
-                const bool haveWidth = first.upper > first.lower && second.upper > second.lower;
-                if ((a.isSlice || b.isSlice) && haveWidth && isSameRange(dimension, part, {part.lower, part.lower})) continue;  // neighbours
+                const bool haveWidth = first.upper > first.lower && second.upper > second.lower,
+                           areTouching = haveWidth && isSameRange(dimension, part, {part.lower, part.lower});
+                if (areTouching && (a.isSlice || b.isSlice)) continue;  // they are neighbours
                 if (part.upper < part.lower) part.upper = part.lower;   // they touched within the tolerance
                 if (std::find(shared.begin(), shared.end(), part) == shared.end()) shared.push_back(part);
             }
