@@ -31,9 +31,8 @@ public:
     };
 
     // A detected band over a raster that shows its pixels; they are read by sample and line, wherever a transform puts it on the map. In
-    // radar coordinates what a function computed there is refused; a file saved from the map is not, since it looks like an image with a
-    // rough place. `calibrated` tells that the pixels already hold the requested calibration. Both constructors throw
-    // std::invalid_argument for values that are not right.
+    // radar coordinates what was computed there is refused. `calibrated` tells that the pixels already hold the requested calibration. Both
+    // constructors throw std::invalid_argument for values that are not right.
     Band(SARBandDescription description, IRaster* raster, bool calibrated, SARSysCnst::RadiometricCalibration calibration,
          SARSysCnst::DataCoordinate coordinate);
     // A part of a complex band. It has no pixels; its root name begins with "im_", "i_", "q_" or "rl_".

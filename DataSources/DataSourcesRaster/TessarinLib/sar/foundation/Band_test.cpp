@@ -111,6 +111,9 @@ TEST(SARBand, RefusesWhatDoesNotFit) {
     for (const double cell : {0.1, 1.0})  // a rough place changes no pixel
         EXPECT_NO_THROW(calibrated(describe(), makeRaster({.columns = 40, .rows = 30, .type = rstPixelF32, .cellSize = cell,
                                                            .wkid = 4326})));
+    const auto turned = makeRaster({.columns = 40, .rows = 30, .type = rstPixelF32, .cellSize = 0.1, .wkid = 4326,
+                                    .value = [](int32_t column, int32_t row, int32_t) { return column % 39 || row % 29 ? 1.0 : NAN; }});
+    EXPECT_THROW(calibrated(describe(), turned), std::invalid_argument);  // saved from the map
     ComPtr<IFunctionRasterDataset> computed;
     check(CreateFunctionDataset(CLSID_IdentityFunction, fullRaster(sceneWithTransform().get()).get(), nullptr, &computed));
     const auto onMap = fullRaster(computed.get());

@@ -1,5 +1,6 @@
 #include "sar/foundation/ImageInputStream.h"
 #include <algorithm>
+#include <cmath>
 #include <stdexcept>
 #include "paths/Opening.h"
 #include "sar/foundation/Band.h"
@@ -23,17 +24,38 @@ ComPtr<IRaster> openRaster(const std::string& path, SARSysCnst::DataCoordinate c
     return raster;
 }
 
-// A raster still shows the map when a function has led its pixels there. Images without a transform have their own columns and rows,
-// whatever rough place their files tell.
-bool isOnMap(IRaster* raster) {
+bool hasTransform(IRaster* raster) {
     ComPtr<IRasterDataset> dataset;
     ComPtr<IGeodataXform> transform;
-    ComPtr<ISpatialReference> reference;
     if (const auto shown = query<IRaster2>(raster)) shown->get_RasterDataset(&dataset);
     if (const auto image = query<IGeoDataset2>(dataset)) image->get_GeodataXform(&transform);
-    if (!transform || query<IIdentityXform>(transform)) return false;
+    return transform && !query<IIdentityXform>(transform);
+}
+
+bool lacksCorners(IRaster* raster, int32_t columns) {
+    const auto pixels = query<IRaster2>(raster);
+    int32_t rows = 0;
+    if (!pixels || FAILED(query<IRasterProps>(raster)->get_Height(&rows))) return false;
+    for (const int32_t column : {0, columns - 1})
+        for (const int32_t row : {0, rows - 1}) {
+            Variant value;
+            if (FAILED(pixels->GetPixelValue(0, column, row, value.Out())) || value.IsNumeric()) return false;
+        }
+    return true;
+}
+
+// A file may name a reference without lying there: its cells are pixels then, counted from its left edge. It may also tell a rough place of
+// an image in its own columns and rows. What a function has led to the map has a transform; once it is saved, only its empty corners tell.
+bool isOnMap(IRaster* raster) {
+    double left = 0, bottom = 0, right = 0, top = 0;
+    int32_t columns = 0;
+    ComPtr<IEnvelope> extent;
+    ComPtr<ISpatialReference> reference;
     const auto properties = query<IRasterProps>(raster);
-    return properties && SUCCEEDED(properties->get_SpatialReference(&reference)) && IsValidSpatialReference(reference.get());
+    if (!properties || FAILED(properties->get_SpatialReference(&reference)) || !IsValidSpatialReference(reference.get())) return false;
+    if (FAILED(properties->get_Width(&columns)) || FAILED(properties->get_Extent(&extent)) || !extent) return true;
+    extent->QueryCoords(&left, &bottom, &right, &top);
+    return (std::abs(left) > 0.5 || right - left != columns) && (hasTransform(raster) || lacksCorners(raster, columns));
 }
 
 HRESULT rasterOf(const GUID& functionClass, IUnknown* arguments, ComPtr<IRaster>& raster) {
