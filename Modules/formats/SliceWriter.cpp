@@ -53,8 +53,7 @@ void copyTexts(SliceStore& source, GDALGroup& root) {  // of the file as a whole
 
 class SliceWriter {
 public:
-    SliceWriter(const GdalFormat& format, const std::string& path)
-        : format(format), path(path), shownPath(path.substr(0, path.find(unfinishedMark))) {}
+    SliceWriter(const GdalFormat& format, const std::string& path) : format(format), path(path) {}
     HRESULT Look(IRaster* shown, IRasterStorageDef* definition);  // at all that is to be written
     HRESULT Write();
 
@@ -69,7 +68,7 @@ private:
         bool isUpwards = false;  // its first row is the lowest
     };
 
-    HRESULT refuse(const char* reason) const { return reportFailure(E_INVALIDARG, String(shownPath.c_str()), reason); }
+    HRESULT refuse(const char* reason) const { return reportFailure(E_INVALIDARG, String(path.c_str()), reason); }
     HRESULT lookAtVariable(const BString& name);
     void chooseBlocks(IRasterStorageDef* definition);
     void chooseParts(Variable& variable) const;
@@ -85,7 +84,7 @@ private:
     HRESULT finishTexts() const;
 
     const GdalFormat& format;
-    const std::string path, shownPath;
+    const std::string path;
     ComPtr<IRaster> raster;  // shows one slice after the other
     ComPtr<IMultidimensionalInfo> info;
     Stores sources;
@@ -296,12 +295,12 @@ HRESULT SliceWriter::createArrays(GDALDatasetUniquePtr& file) {
     const GdalErrors errors;
     file = create();
     const auto root = file ? file->GetRootGroup() : nullptr;
-    if (!root) return errors.Failure(shownPath);
+    if (!root) return errors.Failure(path);
     if (!sources.empty()) copyTexts(*sources[0], *root);
     const std::string folder = sharedGroup();
     std::string rest = folder;
     const auto group = makeGroups(root, rest, format.traits.isFolder);
-    if (!group) return errors.Failure(shownPath);
+    if (!group) return errors.Failure(path);
     std::set<std::string> names;
     for (const Variable& variable : variables) names.insert(variable.path.substr(folder.size()));
     SliceAxes axes(group, format.traits.isFolder, grid, sources, names);
@@ -325,7 +324,7 @@ HRESULT SliceWriter::createArrays(GDALDatasetUniquePtr& file) {
         variable.isUpwards = place.isUpwards;
         variable.array = axes.MakeArray(variable.path.substr(folder.size()), dimensions,
                                         GDALExtendedDataType::Create(gdalPixels(type).type), options.List());
-        if (!variable.array) return errors.Failure(shownPath);
+        if (!variable.array) return errors.Failure(path);
         putText(*variable.array, "coordinates", place.coordinates);
         putText(*variable.array, "grid_mapping", place.mapping);
         RETURN_IF_FAILED(describe(variable));  // netCDF takes the value of missing pixels before anything else is written
@@ -369,7 +368,7 @@ HRESULT SliceWriter::writePixels(const Variable& variable) {
         if (hasBlocks && !takeRoom(std::min(given, mostHeld))) return STG_E_MEDIUMFULL;
         const GdalErrors errors;
         const bool isWritten = variable.array->Write(start.data(), count.data(), nullptr, nullptr, variable.array->GetDataType(), pixels);
-        return isWritten ? errors.WriteResult(shownPath) : errors.Failure(shownPath);
+        return isWritten ? errors.WriteResult(path) : errors.Failure(path);
     });
 }
 
@@ -380,7 +379,7 @@ HRESULT SliceWriter::tryName() const {
     const GdalErrors errors;
     create().reset();
     const GDALDriverH found = GDALIdentifyDriverEx(path.c_str(), GDAL_OF_MULTIDIM_RASTER, nullptr, nullptr);
-    if (errors.Any()) return errors.Failure(shownPath);
+    if (errors.Any()) return errors.Failure(path);
     return found && EQUAL(GDALGetDescription(found), format.driver) ? S_OK : refuse("it would not be opened under such a name: let that end in .nc");
 }
 
@@ -415,7 +414,7 @@ HRESULT SliceWriter::Write() {
     const GdalErrors errors;
     variables.clear();
     file.reset();  // the last bytes are written here
-    RETURN_IF_FAILED(errors.WriteResult(shownPath));
+    RETURN_IF_FAILED(errors.WriteResult(path));
     if (format.traits.isFolder) return finishTexts();
     std::filesystem::resize_file(path, std::filesystem::file_size(path));  // what it had taken beyond its end
     return S_OK;
