@@ -128,17 +128,12 @@ bool sameCoordinates(const PJ* a, const PJ* b) {
 ProjObject identified(const PJ* crs) {
     PJ_CONTEXT* context = projContext();
     for (const char* authority : {"EPSG", "ESRI"}) {
-        int* confidence = nullptr;
-        const ProjList candidates(proj_identify(context, crs, authority, nullptr, &confidence));
+        const ProjList candidates(proj_identify(context, crs, authority, nullptr, nullptr));
         const int count = candidates ? proj_list_get_count(candidates.get()) : 0;
-        for (int i = 0; i < count && confidence[i] >= 70; ++i) {
+        for (int i = 0; i < count; ++i) {
             ProjObject candidate(proj_list_get(context, candidates.get(), i));
-            if (sameCoordinates(crs, candidate.get())) {
-                proj_int_list_destroy(confidence);
-                return candidate;
-            }
+            if (sameCoordinates(crs, candidate.get())) return candidate;
         }
-        proj_int_list_destroy(confidence);
     }
     return {};
 }

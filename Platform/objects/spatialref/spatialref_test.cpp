@@ -82,6 +82,16 @@ TEST(SpatialReference, TextsOfAnyAgeFindTheirCode) {
          3035},
         {L"Projection    UTM\nZone          33\nDatum         WGS84\nSpheroid      WGS84\nUnits         METERS\nZunits        NO\nXshift        0.0\nYshift        0.0\nParameters\n",
          32633},
+        // With the axes the other way round than in the database
+        {L"GEOGCS[\"DHDN\",DATUM[\"Deutsches_Hauptdreiecksnetz\",SPHEROID[\"Bessel 1841\",6377397.155,299.1528128]],"
+         L"PRIMEM[\"Greenwich\",0],UNIT[\"degree\",0.0174532925199433],AXIS[\"Longitude\",EAST],AXIS[\"Latitude\",NORTH]]",
+         4314},
+        {L"PROJCS[\"MGI / Austria GK East\",GEOGCS[\"MGI\",DATUM[\"Militar_Geographische_Institut\","
+         L"SPHEROID[\"Bessel 1841\",6377397.155,299.1528128]],PRIMEM[\"Greenwich\",0],UNIT[\"degree\",0.0174532925199433]],"
+         L"PROJECTION[\"Transverse_Mercator\"],PARAMETER[\"latitude_of_origin\",0],PARAMETER[\"central_meridian\",16.3333333333333],"
+         L"PARAMETER[\"scale_factor\",1],PARAMETER[\"false_easting\",0],"
+         L"PARAMETER[\"false_northing\",-5000000],UNIT[\"metre\",1],AXIS[\"Easting\",EAST],AXIS[\"Northing\",NORTH]]",
+         31256},
         {L"Roads", -1},
         {L"", -1},
         {L"GEOGCS[\"broken", -1},
