@@ -1,7 +1,6 @@
 #include "Modules/raster/SliceStore.h"
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <ranges>
 #include <set>
 #include <sstream>
@@ -19,63 +18,11 @@
 
 inline namespace tessarin {
 
-std::shared_ptr<GDALMDArray> positionsAlong(const GDALDimension& dimension) {
-    const auto named = dimension.GetIndexingVariable();
-    const bool isAlong = named && named->GetDimensionCount() == 1 && named->GetDimensions()[0]->GetFullName() == dimension.GetFullName();
-    return isAlong ? named : nullptr;
-}
-
-// Gaussian latitudes, and positions in single precision, stray from even steps by a few hundredths of one.
-// GDAL 3.13 would remember the steps by the file's name, also when another file has taken its place.
-bool findSteps(const std::vector<double>& positions, double& start, double& step) {
-    start = positions.front(), step = (positions.back() - start) / double(positions.size() - 1);
-    for (size_t i = 0; i < positions.size(); ++i)
-        if (!(std::fabs(start + double(i) * step - positions[i]) < 0.05 * std::fabs(step))) return false;
-    return true;
-}
-
-// What a file that is being opened tells of positions. GDAL looks through all variables for those along a dimension.
-struct FileAxes {
-    std::map<std::string, std::shared_ptr<GDALMDArray>> known;
-    std::vector<std::shared_ptr<GDALMDArray>> all, latitudes;
-    std::map<std::string, bool> areUpwards;  // of rows without positions: to unpack their latitudes takes a while
-
-    std::shared_ptr<GDALMDArray> Of(const GDALDimension& dimension) {
-        const auto [place, isNew] = known.try_emplace(dimension.GetFullName());
-        if (isNew) place->second = positionsAlong(dimension);
-        return place->second;
-    }
-    std::shared_ptr<GDALMDArray> Unpacked(const GDALDimension& dimension) {
-        const auto stored = Of(dimension);
-        return stored ? stored->GetUnscaled() : nullptr;
-    }
-};
-
 namespace {
-
-std::string attributeOf(const GDALMDArray& array, const char* name) {
-    const auto attribute = array.GetAttribute(name);
-    const char* text = attribute ? attribute->ReadAsString() : nullptr;
-    return text ? text : "";
-}
 
 std::string nameOf(const GDALMDArray& array) {  // "/temp" is "temp", "/ocean/temp" is "ocean/temp"
     const std::string& full = array.GetFullName();
     return full.starts_with("/") ? full.substr(1) : full;
-}
-
-bool hasPositions(const GDALMDArray* axis) {  // else each pixel has its own, or there are only names
-    return axis && axis->GetDimensionCount() == 1 && axis->GetDataType().GetClass() == GEDTC_NUMERIC;
-}
-
-std::vector<double> valuesOf(const GDALDimension& dimension, const GDALMDArray* axis) {
-    std::vector<double> values(size_t(dimension.GetSize()));
-    for (size_t i = 0; i < values.size(); ++i) values[i] = double(i);
-    const GUInt64 start = 0;
-    const size_t count = values.size();
-    if (hasPositions(axis))
-        axis->Read(&start, &count, nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), values.data());
-    return values;
 }
 
 // Slices are found by their positions: where these repeat, as in calendars with equal months, the earlier ones move a little.
@@ -85,110 +32,6 @@ void tellApart(std::vector<double>& positions) {
         if (!std::isfinite(positions[i])) positions[i] = double(i);  // it was never written
         positions[i] -= later[positions[i]]++ * std::max(1e-6, std::fabs(positions[i]) * 1e-12);
     }
-}
-
-// Dimensions without names ("dim1") of two arrays may be any.
-bool isSame(const GDALDimension& one, const GDALDimension& other) {
-    return one.GetFullName().starts_with("/") && one.GetFullName() == other.GetFullName();
-}
-
-// The dimensions of rows and columns: by the kind of their positions, else those where each pixel has a latitude, else the last two.
-void findGrid(const GDALMDArray& array, FileAxes& axes, size_t& x, size_t& y) {
-    const auto& dimensions = array.GetDimensions();
-    x = dimensions.size() - 1;
-    y = dimensions.size() - 2;
-    const auto indexOf = [&](const GDALDimension& wanted) {
-        return size_t(std::ranges::find_if(dimensions, [&](const auto& one) { return isSame(*one, wanted); }) - dimensions.begin());
-    };
-    for (const auto& latitudes : axes.latitudes) {
-        const auto& own = latitudes->GetDimensions();
-        if (own.size() < 2) continue;
-        const size_t rows = indexOf(*own[own.size() - 2]), columns = indexOf(*own.back());
-        if (std::max(rows, columns) >= dimensions.size()) continue;
-        y = std::min(rows, columns), x = std::max(rows, columns);  // latitudes may lie in columns
-        break;
-    }
-    for (size_t i = 0; i < dimensions.size(); ++i) {
-        if (!axes.Of(*dimensions[i])) continue;  // GDAL guesses the kind
-        if (dimensions[i]->GetType() == GDAL_DIM_TYPE_HORIZONTAL_X) x = i;
-        if (dimensions[i]->GetType() == GDAL_DIM_TYPE_HORIZONTAL_Y) y = i;
-    }
-    if (x == y) x = y > 0 ? y - 1 : y + 1;  // only one of them is known
-}
-
-std::pair<GUInt64, GUInt64> gridSize(const GDALMDArray& array, FileAxes& axes) {
-    size_t x = 0, y = 0;
-    findGrid(array, axes, x, y);
-    return {array.GetDimensions()[x]->GetSize(), array.GetDimensions()[y]->GetSize()};
-}
-
-// How much of the reference's unit one of an axis is. Satellites tell angles of view. Other units say little: many write "m" for any.
-double unitOf(const GDALMDArray& axis, const OGRSpatialReference* reference) {
-    if (!reference || !reference->IsProjected()) return 1;
-    const double radian = reference->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 0);
-    for (const auto& [name, metres] : {std::pair("km", 1000.0), {"US_survey_foot", 1200.0 / 3937}, {"rad", radian}, {"radian", radian},
-                                       {"microradian", radian / 1e6}})
-        if (metres > 0 && EQUAL(axis.GetUnit().c_str(), name)) return metres / reference->GetLinearUnits();
-    return 1;
-}
-
-// A single position tells no step, but the limits of its cell may.
-bool findCell(const GDALDimension& dimension, FileAxes& axes, double& centre, double& size) {
-    const auto position = axes.Of(dimension);
-    const std::string name = position && dimension.GetSize() == 1 ? attributeOf(*position, "bounds") : "";
-    const auto limits = std::ranges::find_if(axes.all, [&](const auto& array) { return array->GetName() == name; });
-    if (limits == axes.all.end() || (*limits)->GetTotalElementsCount() != 2) return false;
-    const std::vector<GUInt64> start((*limits)->GetDimensionCount());
-    std::vector<size_t> count;
-    for (const auto& own : (*limits)->GetDimensions()) count.push_back(size_t(own->GetSize()));
-    double ends[2]{};
-    (*limits)->Read(start.data(), count.data(), nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), ends);
-    centre = (ends[0] + ends[1]) / 2, size = ends[1] - ends[0];
-    return std::isnormal(size);
-}
-
-// Around Greenwich longitudes begin anew at 0, around the date line at -180: those before that go on to the west.
-bool findPlace(const GDALMDArray& array, size_t x, size_t y, FileAxes& axes, double* geo, SliceStore::Centres& centres) {
-    const auto& dimensions = array.GetDimensions();
-    const auto axis = axes.Unpacked(*dimensions[x]), rows = axes.Unpacked(*dimensions[y]);
-    double left = 0, width = 0, top = 0, height = 0;
-    if (!hasPositions(axis.get()) || !hasPositions(rows.get())) return false;
-    std::vector<double> longitudes = valuesOf(*dimensions[x], axis.get()), latitudes = valuesOf(*dimensions[y], rows.get());
-    if (!findSteps(latitudes, top, height) && !findCell(*dimensions[y], axes, top, height)) return false;
-    if (!findSteps(longitudes, left, width) && !findCell(*dimensions[x], axes, left, width)) {
-        const auto last = std::adjacent_find(longitudes.begin(), longitudes.end(), std::greater<>());
-        if (last == longitudes.end()) return false;
-        std::for_each(longitudes.begin(), last + 1, [](double& longitude) { longitude -= 360; });
-        if (!findSteps(longitudes, left, width)) return false;
-    }
-    const auto reference = array.GetSpatialRef();
-    const double across = unitOf(*axis, reference.get()), down = unitOf(*rows, reference.get());
-    const double found[] = {(left - width / 2) * across, width * across, 0, (top - height / 2) * down, 0, height * down};
-    std::copy_n(found, 6, geo);
-    for (double& longitude : longitudes) longitude *= across;
-    for (double& latitude : latitudes) latitude *= down;
-    centres = {std::move(longitudes), std::move(latitudes)};
-    return true;
-}
-
-bool areLatitudes(const GDALMDArray& array) {
-    return array.GetDataType().GetClass() == GEDTC_NUMERIC && isLatitudeUnit(array.GetUnit().c_str());
-}
-
-// Whether the first row lies in the south. Where each pixel has a latitude, the middle column tells: corners may lie beside the globe.
-bool beginInSouth(const GDALDimension& rows, const FileAxes& axes) {
-    for (const auto& latitudes : axes.latitudes) {
-        std::string column = "[";
-        for (const auto& dimension : latitudes->GetDimensions())
-            column += (isSame(*dimension, rows) ? ":" : std::to_string(dimension->GetSize() / 2)) + ",";
-        column.back() = ']';
-        const auto axis = latitudes->GetUnscaled()->GetView(column);
-        if (!hasPositions(axis.get())) continue;
-        std::vector<double> values = valuesOf(rows, axis.get());
-        std::erase_if(values, [](double latitude) { return !(std::fabs(latitude) <= 90); });
-        if (!values.empty()) return values.front() < values.back();
-    }
-    return false;
 }
 
 // Stored values that an attribute names. Fractions that go with integers are meant for what these stand for.
@@ -260,9 +103,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<
     opened->collect(*root, arrays);
     if (traitsOf(opened->format).isFolder)  // folders have no order
         std::sort(arrays.begin(), arrays.end(), [](const auto& a, const auto& b) { return a->GetFullName() < b->GetFullName(); });
-    FileAxes axes;
-    axes.all = arrays;
-    std::ranges::copy_if(arrays, std::back_inserter(axes.latitudes), [](const auto& array) { return areLatitudes(*array); });
+    FileAxes axes(arrays);
     std::set<std::string> helpers;  // positions, limits of cells, ...
     for (const auto& array : arrays) {
         for (const char* role : {"bounds", "climatology", "coordinates", "grid_mapping"}) {
@@ -279,8 +120,13 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<
     // The first array with slices tells the grid: a mask of another size may stand before it.
     if (const auto cube = std::find_if(arrays.begin(), arrays.end(), [](const auto& array) { return array->GetDimensionCount() > 2; });
         cube != arrays.end()) {
-        const auto size = gridSize(**cube, axes);
-        std::erase_if(arrays, [&](const auto& array) { return gridSize(*array, axes) != size; });
+        const auto sizeOf = [&](const GDALMDArray& array) {
+            size_t x = 0, y = 0;
+            axes.FindGrid(array, x, y);
+            return std::pair(array.GetDimensions()[x]->GetSize(), array.GetDimensions()[y]->GetSize());
+        };
+        const auto size = sizeOf(**cube);
+        std::erase_if(arrays, [&](const auto& array) { return sizeOf(*array) != size; });
     }
     for (const auto& array : arrays) RETURN_IF_FAILED(opened->add(array, axes));
     if (opened->variables.empty() || (images == 1 && opened->variables[0].dimensions.empty())) return S_FALSE;
@@ -294,7 +140,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<
 HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes) {
     const auto& dimensions = array->GetDimensions();
     Variable variable;
-    findGrid(*array, axes, variable.x, variable.y);
+    axes.FindGrid(*array, variable.x, variable.y);
     const GUInt64 width = dimensions[variable.x]->GetSize(), height = dimensions[variable.y]->GetSize();
     if (width < 1 || height < 1 || width > INT32_MAX || height > INT32_MAX) return S_FALSE;
 
@@ -303,19 +149,15 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
         GetGDALDriverManager()->GetDriverByName("MEM")->Create("", int(width), int(height), 0, GDT_Byte, nullptr));
     if (!image) return E_FAIL;
     double geo[6] = {};
-    Centres inFile;
-    variable.isPlaced = findPlace(*array, variable.x, variable.y, axes, geo, inFile);
+    FileAxes::Centres inFile;
+    variable.isPlaced = axes.FindPlace(*array, variable.x, variable.y, geo, inFile);
     if (variable.isPlaced) {
         variable.isUpwards = geo[5] > 0;
         if (variable.isUpwards) geo[3] += geo[5] * double(height), geo[5] = -geo[5], std::ranges::reverse(inFile.y);
         image->SetGeoTransform(geo);
         image->SetMetadataItem("rows#units", axes.Of(*dimensions[variable.y])->GetUnit().c_str());
     }
-    else {
-        const auto [known, isNew] = axes.areUpwards.try_emplace(dimensions[variable.y]->GetFullName());
-        if (isNew) known->second = beginInSouth(*dimensions[variable.y], axes);
-        variable.isUpwards = known->second;
-    }
+    else variable.isUpwards = axes.BeginInSouth(*dimensions[variable.y]);
     if (const auto reference = array->GetSpatialRef()) image->SetSpatialRef(reference.get());
     GdalPlace here;
     RETURN_IF_FAILED(readPlace(*image, here));

@@ -7,17 +7,12 @@
 #include <string>
 #include <vector>
 #include <gdal_priv.h>
+#include "Modules/raster/FileAxes.h"
 #include "Modules/raster/gdal/GdalFile.h"
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/PixelStore.h"
 
 inline namespace tessarin {
-
-struct FileAxes;
-
-// Null: there are none. GDAL also names arrays that lie otherwise, such as the places of pixels, and tells a wrong kind of dimension then.
-std::shared_ptr<GDALMDArray> positionsAlong(const GDALDimension& dimension);
-bool findSteps(const std::vector<double>& positions, double& start, double& step);  // false: they are no even ones
 
 // Multidimensional data in a file: variables on one grid, each with a slice for every combination of its other dimensions. Read only.
 class SliceStore final : public PixelStore {
@@ -46,10 +41,6 @@ public:
             const auto found = std::ranges::find(dimensions, dimension, &Dimension::name);
             return found == dimensions.end() ? nullptr : &*found;
         }
-    };
-
-    struct Centres {  // of columns and rows on the map, as the file has them: near those of even cells. Empty: it tells no place
-        std::vector<double> x, y;
     };
 
     // Many files pack a hundred slices and more into each storage block. For who reads the same windows of one slice after the other, those
@@ -83,7 +74,7 @@ public:
     rstPixelType type = rstPixelUnknown;
     Variant noData;  // empty unless all variables have the same
     GdalPlace place;
-    Centres centres;
+    FileAxes::Centres centres;
 
 private:
     struct Box {  // a window of several slices

@@ -1,0 +1,164 @@
+#include "Modules/raster/FileAxes.h"
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include "Modules/raster/gdal/GdalPlace.h"
+
+inline namespace tessarin {
+
+std::string attributeOf(const GDALMDArray& array, const char* name) {
+    const auto attribute = array.GetAttribute(name);
+    const char* text = attribute ? attribute->ReadAsString() : nullptr;
+    return text ? text : "";
+}
+
+std::shared_ptr<GDALMDArray> positionsAlong(const GDALDimension& dimension) {
+    const auto named = dimension.GetIndexingVariable();
+    const bool isAlong = named && named->GetDimensionCount() == 1 && named->GetDimensions()[0]->GetFullName() == dimension.GetFullName();
+    return isAlong ? named : nullptr;
+}
+
+static bool hasPositions(const GDALMDArray* axis) {  // else each pixel has its own, or there are only names
+    return axis && axis->GetDimensionCount() == 1 && axis->GetDataType().GetClass() == GEDTC_NUMERIC;
+}
+
+std::vector<double> valuesOf(const GDALDimension& dimension, const GDALMDArray* axis) {
+    std::vector<double> values(size_t(dimension.GetSize()));
+    for (size_t i = 0; i < values.size(); ++i) values[i] = double(i);
+    const GUInt64 start = 0;
+    const size_t count = values.size();
+    if (hasPositions(axis))
+        axis->Read(&start, &count, nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), values.data());
+    return values;
+}
+
+// Gaussian latitudes, and positions in single precision, stray from even steps by a few hundredths of one.
+// GDAL 3.13 would remember the steps by the file's name, also when another file has taken its place.
+bool findSteps(const std::vector<double>& positions, double& start, double& step) {
+    start = positions.front(), step = (positions.back() - start) / double(positions.size() - 1);
+    for (size_t i = 0; i < positions.size(); ++i)
+        if (!(std::fabs(start + double(i) * step - positions[i]) < 0.05 * std::fabs(step))) return false;
+    return true;
+}
+
+namespace {
+
+bool areLatitudes(const GDALMDArray& array) {
+    return array.GetDataType().GetClass() == GEDTC_NUMERIC && isLatitudeUnit(array.GetUnit().c_str());
+}
+
+// Dimensions without names ("dim1") of two arrays may be any.
+bool isSame(const GDALDimension& one, const GDALDimension& other) {
+    return one.GetFullName().starts_with("/") && one.GetFullName() == other.GetFullName();
+}
+
+// How much of the reference's unit one of an axis is. Satellites tell angles of view. Other units say little: many write "m" for any.
+double unitOf(const GDALMDArray& axis, const OGRSpatialReference* reference) {
+    if (!reference || !reference->IsProjected()) return 1;
+    const double radian = reference->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 0);
+    for (const auto& [name, metres] : {std::pair("km", 1000.0), {"US_survey_foot", 1200.0 / 3937}, {"rad", radian}, {"radian", radian},
+                                       {"microradian", radian / 1e6}})
+        if (metres > 0 && EQUAL(axis.GetUnit().c_str(), name)) return metres / reference->GetLinearUnits();
+    return 1;
+}
+
+}
+
+FileAxes::FileAxes(const std::vector<Array>& arrays) : all(arrays) {
+    std::ranges::copy_if(all, std::back_inserter(latitudes), [](const Array& array) { return areLatitudes(*array); });
+}
+
+FileAxes::Array FileAxes::Of(const GDALDimension& dimension) {
+    const auto [place, isNew] = known.try_emplace(dimension.GetFullName());
+    if (isNew) place->second = positionsAlong(dimension);
+    return place->second;
+}
+
+FileAxes::Array FileAxes::Unpacked(const GDALDimension& dimension) {
+    const Array stored = Of(dimension);
+    return stored ? stored->GetUnscaled() : nullptr;
+}
+
+// By the kind of their positions, else those where each pixel has a latitude, else the last two.
+void FileAxes::FindGrid(const GDALMDArray& array, size_t& x, size_t& y) {
+    const auto& dimensions = array.GetDimensions();
+    x = dimensions.size() - 1;
+    y = dimensions.size() - 2;
+    const auto indexOf = [&](const GDALDimension& wanted) {
+        return size_t(std::ranges::find_if(dimensions, [&](const auto& one) { return isSame(*one, wanted); }) - dimensions.begin());
+    };
+    for (const Array& one : latitudes) {
+        const auto& own = one->GetDimensions();
+        if (own.size() < 2) continue;
+        const size_t rows = indexOf(*own[own.size() - 2]), columns = indexOf(*own.back());
+        if (std::max(rows, columns) >= dimensions.size()) continue;
+        y = std::min(rows, columns), x = std::max(rows, columns);  // latitudes may lie in columns
+        break;
+    }
+    for (size_t i = 0; i < dimensions.size(); ++i) {
+        if (!Of(*dimensions[i])) continue;  // GDAL guesses the kind
+        if (dimensions[i]->GetType() == GDAL_DIM_TYPE_HORIZONTAL_X) x = i;
+        if (dimensions[i]->GetType() == GDAL_DIM_TYPE_HORIZONTAL_Y) y = i;
+    }
+    if (x == y) x = y > 0 ? y - 1 : y + 1;  // only one of them is known
+}
+
+// A single position tells no step, but the limits of its cell may.
+bool FileAxes::findCell(const GDALDimension& dimension, double& centre, double& size) {
+    const Array position = Of(dimension);
+    const std::string name = position && dimension.GetSize() == 1 ? attributeOf(*position, "bounds") : "";
+    const auto limits = std::ranges::find_if(all, [&](const Array& array) { return array->GetName() == name; });
+    if (limits == all.end() || (*limits)->GetTotalElementsCount() != 2) return false;
+    const std::vector<GUInt64> start((*limits)->GetDimensionCount());
+    std::vector<size_t> count;
+    for (const auto& own : (*limits)->GetDimensions()) count.push_back(size_t(own->GetSize()));
+    double ends[2]{};
+    (*limits)->Read(start.data(), count.data(), nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), ends);
+    centre = (ends[0] + ends[1]) / 2, size = ends[1] - ends[0];
+    return std::isnormal(size);
+}
+
+// Around Greenwich longitudes begin anew at 0, around the date line at -180: those before that go on to the west.
+bool FileAxes::FindPlace(const GDALMDArray& array, size_t x, size_t y, double* geo, Centres& centres) {
+    const auto& dimensions = array.GetDimensions();
+    const Array axis = Unpacked(*dimensions[x]), rows = Unpacked(*dimensions[y]);
+    double left = 0, width = 0, top = 0, height = 0;
+    if (!hasPositions(axis.get()) || !hasPositions(rows.get())) return false;
+    std::vector<double> longitudes = valuesOf(*dimensions[x], axis.get()), latitudes = valuesOf(*dimensions[y], rows.get());
+    if (!findSteps(latitudes, top, height) && !findCell(*dimensions[y], top, height)) return false;
+    if (!findSteps(longitudes, left, width) && !findCell(*dimensions[x], left, width)) {
+        const auto last = std::adjacent_find(longitudes.begin(), longitudes.end(), std::greater<>());
+        if (last == longitudes.end()) return false;
+        std::for_each(longitudes.begin(), last + 1, [](double& longitude) { longitude -= 360; });
+        if (!findSteps(longitudes, left, width)) return false;
+    }
+    const auto reference = array.GetSpatialRef();
+    const double across = unitOf(*axis, reference.get()), down = unitOf(*rows, reference.get());
+    const double found[] = {(left - width / 2) * across, width * across, 0, (top - height / 2) * down, 0, height * down};
+    std::copy_n(found, 6, geo);
+    for (double& longitude : longitudes) longitude *= across;
+    for (double& latitude : latitudes) latitude *= down;
+    centres = {std::move(longitudes), std::move(latitudes)};
+    return true;
+}
+
+// Where each pixel has a latitude, the middle column tells: corners may lie beside the globe.
+bool FileAxes::BeginInSouth(const GDALDimension& rows) {
+    const auto [place, isNew] = areUpwards.try_emplace(rows.GetFullName());
+    for (size_t i = 0; isNew && i < latitudes.size(); ++i) {
+        std::string column = "[";
+        for (const auto& dimension : latitudes[i]->GetDimensions())
+            column += (isSame(*dimension, rows) ? ":" : std::to_string(dimension->GetSize() / 2)) + ",";
+        column.back() = ']';
+        const Array axis = latitudes[i]->GetUnscaled()->GetView(column);
+        if (!hasPositions(axis.get())) continue;
+        std::vector<double> values = valuesOf(rows, axis.get());
+        std::erase_if(values, [](double latitude) { return !(std::fabs(latitude) <= 90); });
+        if (values.empty()) continue;
+        place->second = values.front() < values.back();
+        break;
+    }
+    return place->second;
+}
+
+}
