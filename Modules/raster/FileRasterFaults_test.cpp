@@ -225,6 +225,31 @@ TEST(FileRasterFaults, SaysWhichFormatsTakeNoEdits) {
     EXPECT_THAT(message(), HasSubstr("written whole"));
 }
 
+// GDAL writes a byte for each pixel and band, the last row first. Where the header says otherwise, it hits other pixels or its own memory.
+TEST(FileRasterFaults, BitmapsTakeOnlyEditsThatHitTheirPixel) {
+    const struct { uint32_t header, bits; int32_t rows; uint32_t packing; bool isEdited; } cases[] = {
+        {40, 8, 2, 0, true},  {40, 24, 2, 0, true},  {12, 8, 2, 0, true},  {40, 8, -2, 0, false},
+        {40, 4, 2, 0, false}, {40, 32, 2, 0, false}, {12, 4, 2, 0, false}, {40, 8, 2, 1, false}};
+    const TemporaryFolder folder;
+    for (const auto& [header, bits, rows, packing, isEdited] : cases) {
+        std::string text = "BM";
+        const auto add = [&](uint32_t value, int bytes) { for (; bytes; --bytes, value >>= 8) text += char(value); };
+        const int side = header == 12 ? 2 : 4;  // of OS/2
+        const uint32_t start = 14 + header + (bits > 8 ? 0 : 1 << bits) * (header == 12 ? 3 : 4), size = packing ? 18 : 32;
+        add(start + size, 4), add(0, 4), add(start, 4);
+        add(header, 4), add(4, side), add(uint32_t(rows), side), add(1, 2), add(bits, 2), add(packing, 4), add(size, 4);
+        text.resize(start);
+        std::ofstream(folder / "a.bmp") << text << std::string(size, 1);
+        const auto look = [&] { return readPixels(fullRaster(openDataset(folder / "a.bmp").get()).get()); };
+        std::vector<double> expected = look();
+        const int32_t bands = bits > 8 ? 3 : 1;
+        for (int32_t band = 0; isEdited && band < bands; ++band) expected[size_t(band) * 8] = 9;
+        const HRESULT written = write(openDataset(folder / "a.bmp").get(), 0, 0, makeBlock(bands, 1, 1, rstPixelU8, {9, 9, 9}).get());
+        EXPECT_EQ(written, isEdited ? S_OK : STG_E_ACCESSDENIED) << header << " " << bits << " " << rows << " " << packing;
+        EXPECT_EQ(look(), expected) << header << " " << bits << " " << rows << " " << packing;
+    }
+}
+
 TEST(FileRasterFaults, SaysWhichFileIsDamaged) {
     const TemporaryFolder folder;
     const auto describe = [&](const char* name, const char* place) {

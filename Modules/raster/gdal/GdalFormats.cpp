@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 #include <gdal_priv.h>
+#include "Modules/raster/gdal/BigEndianFile.h"
 #include "Modules/raster/gdal/GdalCache.h"
 #include "Modules/raster/gdal/GdalGuards.h"
 #include "frame/frame.h"
@@ -68,6 +69,16 @@ bool hasOption(const std::string& list, const char* name) {  // <Option name='CO
            || strcasestr(list.c_str(), (std::string("name=\"") + name + "\"").c_str());
 }
 
+// GDAL writes a byte for each pixel and band, and the last row first, whatever the header says.
+bool isPlainBitmap(const char* path) {
+    uint8_t header[34];
+    BigEndianFile file(path);
+    if (!file || !file.Read(header, sizeof header)) return false;
+    const bool isShort = header[14] == 12;  // of OS/2: sizes have two bytes, and nothing is packed
+    const int bits = header[isShort ? 24 : 28], topOfHeight = header[isShort ? 21 : 25], packing = isShort ? 0 : header[30];
+    return (bits == 8 || bits == 24) && topOfHeight < 0x80 && !packing;
+}
+
 }
 
 std::span<const GdalFormat> gdalFormats() { return formats; }
@@ -108,7 +119,8 @@ bool isWrittenInPlace(GDALDataset& dataset) {
     // GDAL 3.13 also reports the layout of those that have it by chance. This is in the file.
     const char* const mark = dataset.GetMetadataItem("GDAL_STRUCTURAL_METADATA", "TIFF");
     const GdalFormat* const format = dataset.GetDriver() ? findGdalFormat(formatOfDriver(dataset.GetDriver()->GetDescription())) : nullptr;
-    return format && format->writing == GdalFormat::InPlace && !(mark && std::strstr(mark, "INCOMPATIBLE_EDITION=NO"));
+    return format && format->writing == GdalFormat::InPlace && !(mark && std::strstr(mark, "INCOMPATIBLE_EDITION=NO"))
+           && (!isOfDriver(dataset, "BMP") || isPlainBitmap(dataset.GetDescription()));
 }
 
 const FormatTraits& traitsOf(const std::string& driver) {

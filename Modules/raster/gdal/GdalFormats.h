@@ -70,7 +70,7 @@ String formatOfDriver(const char* driver);  // the driver's own short name when 
 const FormatTraits& traitsOf(const std::string& driver);  // the usual ones for drivers that nothing is known of
 const FormatTraits& traitsOf(GDALDataset& dataset);
 bool isOfDriver(GDALDataset& dataset, const char* driver);  // for work that only one driver needs; what formats do otherwise is a trait
-bool isWrittenInPlace(GDALDataset& dataset);  // a cloud-optimised TIFF is not: it would lose its order
+bool isWrittenInPlace(GDALDataset& dataset);  // a cloud-optimised TIFF is not, since it would lose its order, nor a BMP that GDAL spoils
 
 void prepareGdal();  // drivers, cache and threads: before every use
 
