@@ -52,7 +52,7 @@ HRESULT openNamed(const Workspace& workspace, IDatasetName* given, ComPtr<IDatas
             RETURN_IF_FAILED(given->get_Name(&text));
             RETURN_IF_FAILED(HxCreateInstance(kind, own));
             RETURN_IF_FAILED(own->put_Name(text));
-            RETURN_IF_FAILED(own->putref_WorkspaceName(makeWorkspaceName(workspace.path, workspace.factory).get()));
+            RETURN_IF_FAILED(own->putref_WorkspaceName(makeWorkspaceName(workspace.wholePath, workspace.factory).get()));
             name = query<IName>(own);
         }
         if (findKindOfPath(place) && !FileSystemPath(place).Exists()) return DATASET_E_MISSING;  // opening it may make a new geodatabase

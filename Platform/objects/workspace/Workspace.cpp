@@ -1,12 +1,18 @@
+#include <filesystem>
 #include "com/factory.h"
 #include "objects/property/propertySet.h"
 #include "objects/table/copies.h"
 #include "objects/workspace/Workspaces.h"
+#include "os/files.h"
 #include "tilvane/tilvane.h"
 
 inline namespace tessarin {
 
 namespace workspaces {
+
+Workspace::Workspace(const String& path, const GUID& factory)
+    : path(path), wholePath(String816((std::filesystem::path(HostPath(GetCurrentDirectoryW())) / HostPath(path)).native())),
+      factory(factory) {}
 
 HRESULT Workspace::get_PathName(BSTR* name) { return answer(path, name); }
 HRESULT Workspace::get_Type(norvWorkspaceType* type) {

@@ -13,8 +13,9 @@ namespace workspaces {
 // What all workspaces have in common.
 class Workspace : public Implements<IWorkspace, IDataset> {
 public:
-    Workspace(const String& path, const GUID& factory) : path(path), factory(factory) {}
+    Workspace(const String& path, const GUID& factory);
     const String path;  // without a separator at its end
+    const String wholePath;  // the same place, whatever the current folder is later
     const GUID factory;
 
     HRESULT get_PathName(BSTR* name) override;

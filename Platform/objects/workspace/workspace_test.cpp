@@ -156,6 +156,29 @@ TEST(Workspaces, DeleteTheirOwnByANameWithoutAWorkspace) {
     }
 }
 
+// Both folders have the same content.
+TEST(Workspaces, DeleteWhereTheyWereOpened) {
+    TemporaryFolder folder;
+    OtherProcess user([&](OtherProcess&) {
+        const std::filesystem::path places[] = {folder / "first", folder / "second"};
+        for (const auto& place : places) {
+            std::filesystem::create_directories(place / "tiles");
+            testing_support::makeFile(place / "tiles/a.tif").reset();
+            makeTable(testing_support::openTableFolder(place / "tiles"), L"T");
+        }
+        std::filesystem::current_path(places[0]);
+        const auto rasters = testing_support::openFolder("tiles"), tables = testing_support::openTableFolder("tiles");
+        std::filesystem::current_path(places[1]);
+        EXPECT_EQ(query<IDatasetDeletion>(rasters)->DeleteByName(nameOf(CLSID_RasterDatasetName, L"a.tif").get()), S_OK);
+        EXPECT_EQ(query<IDatasetDeletion>(tables)->DeleteByName(nameOf(CLSID_TableName, L"T").get()), S_OK);
+        for (const char* file : {"tiles/a.tif", "tiles/T.dbf"}) {
+            EXPECT_FALSE(std::filesystem::exists(places[0] / file));
+            EXPECT_TRUE(std::filesystem::exists(places[1] / file));
+        }
+    });
+    EXPECT_EQ(user.end(), 0);
+}
+
 TEST(Geodatabases, DeleteNothingForTheNamesOfOthers) {
     TemporaryFolder folder;
     OtherProcess user([&](OtherProcess&) {
