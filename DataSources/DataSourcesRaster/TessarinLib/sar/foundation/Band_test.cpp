@@ -100,8 +100,10 @@ TEST(SARBand, StreamsOfOtherFiles) {
     EXPECT_FALSE(stream.CalibrateData(gamma0));
     EXPECT_THROW(ImageInputStream(band, (folder / "scene.tif").string(), false, beta0), std::runtime_error);  // nothing to calibrate with
     EXPECT_THROW(ImageInputStream(band, (folder / "none.tif").string(), true, beta0), std::runtime_error);
-    makeFile(folder / "placed.tif", {.columns = 50, .rows = 20, .type = rstPixelF32, .cellSize = 0.1, .wkid = 4326});
-    EXPECT_NO_THROW(ImageInputStream(band, (folder / "placed.tif").string(), true, beta0));
+    makeFile(folder / "placed.tif", {.columns = 50, .rows = 20, .type = rstPixelF32, .cellSize = 0.1, .cellHeight = 0.05, .wkid = 4326});
+    uint64_t rows = 0, columns = 0;
+    ImageInputStream(band, (folder / "placed.tif").string(), true, beta0).GetDimension(rows, columns);
+    EXPECT_EQ(columns * 100 + rows, 5020u);
 }
 
 TEST(SARBand, RefusesWhatDoesNotFit) {

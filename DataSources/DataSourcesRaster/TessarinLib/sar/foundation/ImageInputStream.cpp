@@ -15,10 +15,16 @@ void require(bool condition, const char* reason = "Invalid input argument.") {
     if (!condition) throw std::invalid_argument(reason);
 }
 
+// In its own columns and rows: a default raster would have square cells.
+HRESULT showImage(IUnknown* dataset, ComPtr<IRaster>& raster) {
+    const auto image = query<IRasterDataset2>(dataset);
+    return image ? image->CreateFullRaster(&raster) : E_NOINTERFACE;
+}
+
 ComPtr<IRaster> openRaster(const std::string& path, SARSysCnst::DataCoordinate coordinate) {
     ComPtr<IRasterDataset> dataset;
     ComPtr<IRaster> raster;
-    if (FAILED(RasterUtil::OpenRasterDataset(String(path.c_str()), &dataset)) || FAILED(dataset->CreateDefaultRaster(&raster)) || !raster)
+    if (FAILED(RasterUtil::OpenRasterDataset(String(path.c_str()), &dataset)) || FAILED(showImage(dataset.get(), raster)))
         throw std::runtime_error("Failed to open raster dataset.");
     ImageInputStream::RemoveTransform(raster.get(), coordinate);
     return raster;
@@ -64,8 +70,7 @@ HRESULT rasterOf(const GUID& functionClass, IUnknown* arguments, ComPtr<IRaster>
     RETURN_IF_FAILED(HxCreateInstance(functionClass, function));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDataset, dataset));
     RETURN_IF_FAILED(dataset->Init(function.get(), arguments));
-    const auto opened = query<IRasterDataset>(dataset);
-    return opened ? opened->CreateDefaultRaster(&raster) : E_NOINTERFACE;
+    return showImage(dataset.get(), raster);
 }
 
 HRESULT calibratedRaster(IRaster* source, norvRadarCalibration calibration, ComPtr<IRaster>& raster) {

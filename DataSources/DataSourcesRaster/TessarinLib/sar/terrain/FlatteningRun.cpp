@@ -1,6 +1,7 @@
 #include <algorithm>
 #include "frame/RasterStatusHelper.h"
 #include "paths/PathStrings.h"
+#include "pixelops/statistics.h"
 #include "sar/foundation/ImageInputStream.h"
 #include "sar/foundation/SARUtilString.h"
 #include "sar/terrain/FlatteningOutputs.h"
@@ -54,9 +55,12 @@ public:
         const auto names = query<IRasterKeyProperties>(raster);
         const auto more = query<IRasterBandCollection>(ComPtr<IRaster>::adopt(product.GetSARProductOutputRaster()));
         int32_t count = 0;
+        ComPtr<IRasterBand> band;
         if (!bands || !names || !more) return E_NOINTERFACE;
         RETURN_IF_FAILED(bands->get_Count(&count));
         RETURN_IF_FAILED(bands->AppendBands(more.get()));
+        RETURN_IF_FAILED(more->Item(0, &band));
+        RETURN_IF_FAILED(ShowStoredPixels(band.get(), raster.get()));  // its cells need not be square
         origin = product.GetSourceBand();
         return names->SetBandProperty(L"BandName"_bstr, count, Variant(String(std::wstring(name.begin(), name.end()))));
     }

@@ -218,6 +218,26 @@ TEST(TerrainFlatteningOperator, TakesImagesAndLeavesThemTheirPlace) {
     EXPECT_TRUE(IsSameSpatialReference(reference.get(), spatialReference(4326).get()));
 }
 
+TEST(TerrainFlatteningOperator, CellsOfARoughPlaceNeedNotBeSquare) {
+    const TemporaryFolder folder;
+    std::vector<double> first;
+    for (const auto& [cellHeight, place] : {std::pair(0.01, "0 0 4 3"), {0.005, "0 0 4 1.5"}, {0.02, "0 0 4 6"}}) {
+        Flattening flattening;
+        flattening.rsd.reset(new Product(makeRaster(
+            {.columns = samples, .rows = lines, .type = rstPixelF32, .cellSize = 0.01, .cellHeight = cellHeight, .wkid = 4326,
+             .value = [](int32_t column, int32_t row, int32_t) { return 1 + column + 2 * row; }})));
+        flattening.rsd->SetApplicationSpecificParameters({{L"TargetPath", (folder / "flat.tif").wstring()}});
+        ASSERT_TRUE(flattening.Initialize() && flattening.Execute());
+        const auto flat = fullRaster(openDataset(folder / "flat.tif").get());
+        ComPtr<IEnvelope> extent;
+        check(need<IRasterProps>(flat)->get_Extent(&extent));
+        EXPECT_EQ(extentText(extent.get()), place);
+        const auto pixels = readPixels(flat.get());
+        if (first.empty()) first = pixels;
+        EXPECT_TRUE(pixels == first) << cellHeight;
+    }
+}
+
 TEST(TerrainFlatteningOperator, PixelsWithTheNumberOfMissingOnesAreMissing) {
     Flattening flattening;
     flattening.rsd.reset(new Product(makeRaster({.columns = samples, .rows = lines, .type = rstPixelF32,
