@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <span>
 #include "frame/Conversions.h"
 #include "frame/ScopedHelpers.h"
 #include "photogrammetry/cameras/camera/CameraHelpers.h"
@@ -43,11 +44,42 @@ DelimitedList titlesOf(const String& header, const wchar_t* separator) {
 
 bool isSkipped(String line) { return line.Trim().IsEmpty() || line.BeginsWithNoCase(L"---"); }
 
-DelimitedList fieldsOf(String line, const wchar_t* separator, int32_t titles) {
-    if (*separator == L' ') line.Trim();  // blanks at its ends separate nothing, but tabs and commas an empty field
-    const DelimitedList fields(line, separator, true, false);
-    const bool isAligned = *separator == L' ' && fields.Count() > titles;
-    return isAligned ? DelimitedList(line, separator) : fields;
+// The places that any line of a table fills. Where its values stand below each other, these are its columns.
+std::vector<bool> filledPlaces(std::span<const String> lines) {
+    std::vector<bool> filled;
+    for (const String& line : lines) {
+        filled.resize(std::max(filled.size(), size_t(line.Length())));
+        for (int32_t at = 0; at < line.Length(); ++at)
+            if (line[at] > L' ') filled[size_t(at)] = true;
+    }
+    return filled;
+}
+
+DelimitedList cutAtColumns(String line, const std::vector<bool>& filled) {  // a missing value leaves an empty field
+    std::wstring parted(line.TrimRight());
+    for (size_t at = 1; at < parted.size(); ++at)
+        if (filled[at - 1] && !filled[at]) parted[at] = L'\n';
+    return DelimitedList(parted.c_str(), L"\n", true, false);
+}
+
+// Whether the first values are everywhere as far apart, in number of blanks: then none is missing between them.
+bool areEvenlyApart(const DelimitedList& fields, int32_t values) {
+    int32_t step = 1;
+    while (fields.Item(step).IsEmpty()) ++step;
+    for (int32_t i = 0; i < std::min(fields.Count(), values * step); ++i)
+        if (fields.Item(i).IsEmpty() != (i % step > 0)) return false;
+    return true;
+}
+
+DelimitedList fieldsOf(const String& line, const wchar_t* separator, const Columns& columns, const std::vector<bool>& filled) {
+    if (*separator != L' ') return DelimitedList(line, separator, true, false);
+    const DelimitedList fields(String(line).Trim(), separator, true, false);  // blanks at its ends separate nothing
+    if (fields.Count() <= columns.titles) return fields;
+    const DelimitedList cut = cutAtColumns(line, filled);
+    const int32_t count = columns.last() + 1;
+    const bool isParted = std::none_of(cut.begin(), cut.begin() + std::min(cut.Count(), count),
+                                       [](const String& field) { return field.Find(L' ') >= 0; });
+    return isParted && !areEvenlyApart(fields, count) ? cut : DelimitedList(line, separator);
 }
 
 // Of a table whose header came from the caller, and so says nothing about the lines.
@@ -84,18 +116,22 @@ HRESULT LoadOrientationInfo(const wchar_t* path, const wchar_t* header, IPropert
             columns = Columns(DelimitedList(header, L','));
             columns.at[CameraID] = -1;
         }
+        StringArray lines;
+        for (std::string bytes; std::getline(text, bytes);)
+            if (const String line(bytes.c_str()); !isSkipped(line)) lines.push_back(line);
         const wchar_t* separator = nullptr;
+        size_t first = 0;
+        for (; first < lines.size() && !columns.areComplete(); ++first) {
+            separator = separatorOf(lines[first]);
+            columns = Columns(titlesOf(lines[first], separator));
+        }
+        const auto data = std::span(lines).subspan(first);
+        const std::vector<bool> filled = filledPlaces(data);
         ComPtr<IPropertySet> all;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, all));
-        for (std::string bytes; std::getline(text, bytes);) {
-            const String line(bytes.c_str());
-            if (isSkipped(line)) continue;
-            if (!columns.areComplete()) {
-                separator = separatorOf(line);
-                columns = Columns(titlesOf(line, separator));
-                continue;
-            }
-            const DelimitedList fields = fieldsOf(line, separator ? separator : separatorOfData(line, columns.last()), columns.titles);
+        for (const String& line : data) {
+            const wchar_t* const own = separator ? separator : separatorOfData(line, columns.last());
+            const DelimitedList fields = fieldsOf(line, own, columns, filled);
             if (fields.Count() > columns.last() && !fields.Item(columns.at[Image]).IsEmpty())
                 put(all.get(), fields.Item(columns.at[Image]), readOrientation(columns, fields));
         }
