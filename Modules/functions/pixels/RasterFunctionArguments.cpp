@@ -28,11 +28,8 @@ bool RasterFunctionArguments::numbers(const wchar_t* name, std::vector<double>& 
 }
 
 int32_t RasterFunctionArguments::choice(const wchar_t* name, int32_t usual) {
-    Variant given;
-    int32_t number = usual;
-    GetDereferencedValue(name, &given);
-    GetValue(name, &number, given.IsText() && given != Variant(L"") ? -1 : usual);
-    return number;
+    int32_t chosen = usual;
+    return FAILED(number(name, &chosen, usual)) ? -1 : chosen;
 }
 
 HRESULT RasterFunctionArguments::get_RasterName(IUnknown** nameOrObject) {

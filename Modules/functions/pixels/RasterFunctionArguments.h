@@ -20,6 +20,13 @@ public:
         return query<T>(value);
     }
     bool numbers(const wchar_t* name, std::vector<double>& list);  // false: none, or no numbers
+    // As GetValue, but a text that is no number fails: the usual one in its place would give other results without a word.
+    template <class Number> HRESULT number(const wchar_t* name, Number* value, std::type_identity_t<Number> usual) {
+        Variant given;
+        GetDereferencedValue(name, &given);
+        const HRESULT result = GetValue(name, value, usual);
+        return result == S_FALSE && given.IsText() && given != Variant(L"") ? E_INVALIDARG : result;
+    }
     int32_t choice(const wchar_t* name, int32_t usual);  // by its number; -1, which no choice has, for a text that is none
 
     HRESULT Resolve(IRow* row, IPropertySet* values) override { return ResolveFields(this, row, values); }

@@ -76,10 +76,8 @@ private:
 
 HRESULT StretchFunction::define(RasterFunctionArguments& values, IRasterInfo* info) {
     if (values.choice(L"StretchType", minimumMaximum) != minimumMaximum) return invalid(L"StretchType");
-    values.GetValue(L"OutputMinimum", &outputMinimum, 0);
-    values.GetValue(L"OutputMaximum", &outputMaximum, 255);
-    if (!std::isfinite(outputMinimum)) return invalid(L"OutputMinimum");
-    if (!std::isfinite(outputMaximum)) return invalid(L"OutputMaximum");
+    if (FAILED(values.number(L"OutputMinimum", &outputMinimum, 0)) || !std::isfinite(outputMinimum)) return invalid(L"OutputMinimum");
+    if (FAILED(values.number(L"OutputMaximum", &outputMaximum, 255)) || !std::isfinite(outputMaximum)) return invalid(L"OutputMaximum");
 
     ComPtr<IUnknown> input;
     const Lines* lines = nullptr;

@@ -438,20 +438,25 @@ TEST(PixelFunctions, AreBoundToNothingWhenBindFails) {
     }
 }
 
-TEST(PixelFunctions, TakeAChoiceByItsNumberOnly) {
+TEST(PixelFunctions, RefuseTextsThatAreNoNumbers) {
     const Variant input(makeDataset(small)), extent(makeEnvelope(0, 0, 1, 1));
     const struct {
         GUID function;
-        const wchar_t *name, *choice;
+        const wchar_t *name, *text;
         HRESULT result;
     } cases[] = {{CLSID_ClipFunction, L"ClippingType", L" 2 ", S_OK},
                  {CLSID_ClipFunction, L"ClippingType", L"", S_OK},
                  {CLSID_ClipFunction, L"ClippingType", L"Outside", E_INVALIDARG},
                  {CLSID_StretchFunction, L"StretchType", L"5", S_OK},
-                 {CLSID_StretchFunction, L"StretchType", L"MinimumMaximum", E_INVALIDARG}};
+                 {CLSID_StretchFunction, L"StretchType", L"MinimumMaximum", E_INVALIDARG},
+                 {CLSID_StretchFunction, L"OutputMaximum", L"10.5", S_OK},
+                 {CLSID_StretchFunction, L"OutputMaximum", L"", S_OK},
+                 {CLSID_StretchFunction, L"OutputMaximum", L"10,5", E_INVALIDARG},
+                 {CLSID_StretchFunction, L"OutputMinimum", L"10,5", E_INVALIDARG},
+                 {CLSID_GeometricFunction, L"ConstantZ", L"10,5", E_INVALIDARG}};
     for (const auto& c : cases) {
-        const auto arguments = makeArguments({{L"Raster", input}, {L"Extent", extent}, {c.name, Variant(c.choice)}});
-        EXPECT_EQ(create<IRasterFunction>(c.function)->Bind(arguments.get()), c.result) << String(c.choice).ToUtf8();
+        const auto arguments = makeArguments({{L"Raster", input}, {L"Extent", extent}, {c.name, Variant(c.text)}});
+        EXPECT_EQ(create<IRasterFunction>(c.function)->Bind(arguments.get()), c.result) << String(c.text).ToUtf8();
     }
 }
 
