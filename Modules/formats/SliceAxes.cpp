@@ -90,6 +90,11 @@ std::vector<std::string> membersAt(const GDALMDArray& array, const std::vector<d
     return members;
 }
 
+SliceAxes::Array positionsOf(GDALDataset& file, const SliceStore::Variable& variable, size_t dimension) {
+    const std::string& path = variable.positions[dimension];
+    return path.empty() ? nullptr : file.GetRootGroup()->OpenMDArrayFromFullname(path);
+}
+
 // As the file has them, in a unit and calendar of its own. False: it lacks some of the values, or has them in another order.
 bool findTold(SliceStore& source, const BString& variable, const BString& name, const std::vector<double>& values, ToldDimension& told) {
     const auto* const shown = source.FindVariable(variable);
@@ -103,8 +108,9 @@ bool findTold(SliceStore& source, const BString& variable, const BString& name, 
     const GDALMDArray* const pixels = visitor.Dataset() ? visitor.Array(shown->path) : nullptr;
     if (!pixels || known->index >= pixels->GetDimensionCount()) return false;
     const auto& from = pixels->GetDimensions()[known->index];
-    const auto array = positionsAlong(*from);
-    told = {from->GetName(), array ? from->GetType() : "", array ? String(array->GetUnit().c_str()).ToUtf8() : "", stored, {}, {}};
+    const auto array = positionsOf(*visitor.Dataset(), *shown, known->index);
+    const std::string kind = positionsAlong(*from) ? from->GetType() : "";
+    told = {from->GetName(), kind, array ? String(array->GetUnit().c_str()).ToUtf8() : "", stored, {}, {}};
     if (array && array->GetDataType().GetClass() == GEDTC_STRING) told.members = membersAt(*array, stored);
     for (const char* const item : {"calendar", "standard_name", "long_name", "positive"})
         if (array) told.texts.emplace_back(item, textOf(*array, item));
@@ -250,7 +256,9 @@ HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& var
     }
     const auto coordinates = coordinatesOf(*group, *pixels, {rows->GetFullName(), columns->GetFullName()});
     const std::string mapping = textOf(*pixels, "grid_mapping");
-    const bool isUneven = !variable.isPlaced && positionsAlong(*rows) && positionsAlong(*columns);
+    const Array alongRows = positionsOf(*visitor.Dataset(), variable, variable.y),
+                alongColumns = positionsOf(*visitor.Dataset(), variable, variable.x);
+    const bool isUneven = !variable.isPlaced && alongRows && alongColumns;
     if (coordinates.empty() && mapping.empty() && !isUneven) return S_FALSE;
     if (std::ranges::find(coordinates, nullptr, &std::pair<std::string, Array>::second) != coordinates.end())
         return reportFailure(E_INVALIDARG, source.Name(), "its pixels lie elsewhere in other slices: save each slice by itself");
@@ -260,13 +268,13 @@ HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& var
         return reportFailure(E_INVALIDARG, source.Name(), "it tells the places of all its pixels, and not those of a part: save it whole");
     // In Zarr, other programs do not open files with arrays that have no dimension.
     const Array told = isZarr || mapping.empty() ? nullptr : group->ResolveMDArray(mapping, variable.path);
-    known = copyArrays(*visitor.Dataset(), {rows, columns}, coordinates, told);
-    known.isUpwards = variable.isUpwards && (!coordinates.empty() || positionsAlong(*rows));  // else nothing tells the order of rows
+    known = copyArrays(*visitor.Dataset(), {{rows, alongRows}, {columns, alongColumns}}, coordinates, told);
+    known.isUpwards = variable.isUpwards && (!coordinates.empty() || alongRows);  // else nothing tells the order of rows
     place = known;
     return S_OK;
 }
 
-SliceAxes::Place SliceAxes::copyArrays(GDALDataset& file, const Dimensions& ofGrid, const Coordinates& coordinates,
+SliceAxes::Place SliceAxes::copyArrays(GDALDataset& file, const std::pair<Dimension, Array> (&ofGrid)[2], const Coordinates& coordinates,
                                        const Array& mapping) {
     std::map<std::string, Dimension> copies;
     const auto copyOf = [&](const Dimension& from) {
@@ -283,12 +291,11 @@ SliceAxes::Place SliceAxes::copyArrays(GDALDataset& file, const Dimensions& ofGr
         const Array to = MakeArray(name, dimensions, isWhole && lacksMissing ? GDALExtendedDataType::Create(GDT_Float64) : type);
         return to && to->CopyFrom(&file, from.get(), false, done, from->GetTotalCopyCost(), goOn, nullptr);
     };
-    for (const Dimension& from : ofGrid) {
+    for (const auto& [from, positions] : ofGrid) {
         const Dimension own = copyOf(from);
-        const Array positions = positionsAlong(*from);
         if (!own || (positions && !copy(positions, own->GetName()))) return {};
     }
-    Place place{copyOf(ofGrid[0]), copyOf(ofGrid[1]), "", ""};
+    Place place{copyOf(ofGrid[0].first), copyOf(ofGrid[1].first), "", ""};
     for (const auto& [known, one] : coordinates) {
         const std::string name = freeName(known);
         if (!copy(one, name)) return {};

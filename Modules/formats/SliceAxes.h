@@ -49,7 +49,8 @@ private:
     Array makeNames(const std::string& name, const Dimension& dimension, const std::vector<std::string>& members);
     Dimension makeAxis(bool isRows);
     HRESULT copyPlace(SliceStore& source, const SliceStore::Variable& variable, Place& place);
-    Place copyArrays(GDALDataset& file, const Dimensions& ofGrid, const Coordinates& coordinates, const Array& mapping);
+    Place copyArrays(GDALDataset& file, const std::pair<Dimension, Array> (&ofGrid)[2], const Coordinates& coordinates,
+                     const Array& mapping);  // ofGrid: rows and columns, with their positions
 
     const std::shared_ptr<GDALGroup> root;
     const bool isZarr;

@@ -285,6 +285,35 @@ TEST(SavedSlices, AreNotUpsideDown) {
     EXPECT_EQ(factsOf(fullRaster(openDataset(folder / "a.nc").get())), factsOf(raster));
 }
 
+// Dates stand under another name than their dimension.
+TEST(SavedSlices, KeepDatesThatAnAttributeNames) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    {
+        const GDALDatasetUniquePtr file(
+            GetGDALDriverManager()->GetDriverByName("Zarr")->CreateMultiDimensional((folder / "cube.zarr").c_str(), nullptr, nullptr));
+        const Group root = file->GetRootGroup();
+        const Axes axes{root->CreateDimension("Time", "", "", 2, nullptr), makeAxis(root, "lat", "degrees_north", {10, 20}),
+                        makeAxis(root, "lon", "degrees_east", {5, 15})};
+        makeArray(root, "XTIME", {axes[0]}, GDT_Float64, {60, 120})->SetUnit("minutes since 2001-01-01");
+        putText(*makeArray(root, "rain", axes, GDT_Float64, countUp(8)), "coordinates", "XTIME");
+        for (const char* const name : {"XTIME", "rain"}) {  // GDAL names only dimensions with positions
+            CPLStringList names;
+            for (const auto& axis : root->OpenMDArray(name)->GetDimensions()) names.AddString(axis->GetName().c_str());
+            root->OpenMDArray(name)
+                ->CreateAttribute("_ARRAY_DIMENSIONS", {GUInt64(names.size())}, GDALExtendedDataType::CreateString(), nullptr)
+                ->Write(names.List());
+        }
+    }
+    const auto raster = fullRaster(openDataset(folder / "cube.zarr").get());
+    for (const auto& [format, name] : {std::pair(L"NetCDF", "a.nc"), {L"Zarr", "a.zarr"}}) {
+        ASSERT_EQ(saveAll(raster, folder / name, format), S_OK) << message();
+        const auto facts = factsOf(fullRaster(openDataset(folder / name).get()));
+        EXPECT_EQ(facts, factsOf(raster));
+        EXPECT_THAT(facts, testing::Contains(testing::HasSubstr("StdTime")));
+    }
+}
+
 // Satellites repeat the positions of their pixels for each time, in a group. Not all variables name them.
 void makeSwath(const std::filesystem::path& path, bool isMoving) {
     const GDALDatasetUniquePtr file(

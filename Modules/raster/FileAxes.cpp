@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <sstream>
 #include "Modules/raster/gdal/GdalPlace.h"
 
 inline namespace tessarin {
@@ -66,24 +67,40 @@ double unitOf(const GDALMDArray& axis, const OGRSpatialReference* reference) {
 
 FileAxes::FileAxes(const std::vector<Array>& arrays) : all(arrays) {
     std::ranges::copy_if(all, std::back_inserter(latitudes), [](const Array& array) { return areLatitudes(*array); });
+    std::set<std::string> named;
+    for (const Array& array : all)
+        for (const char* role : {"bounds", "climatology", "coordinates", "grid_mapping"}) {
+            std::istringstream names(attributeOf(*array, role));
+            for (std::string name; names >> name;) named.insert(name);
+        }
+    helpers = named;
+    for (const Array& array : all)
+        for (const auto& dimension : array->GetDimensions()) {
+            const auto [place, isNew] = axes.try_emplace(dimension->GetFullName());
+            if (isNew) place->second = findAxis(*dimension, named);
+            if (place->second.positions) helpers.insert(place->second.positions->GetName());
+        }
 }
 
-FileAxes::Array FileAxes::Of(const GDALDimension& dimension) {
-    const auto [place, isNew] = known.try_emplace(dimension.GetFullName());
-    if (isNew) place->second = positionsAlong(dimension);
-    return place->second;
+// GDAL finds positions in Zarr only under the name of their dimension, and in netCDF it may take others for them.
+FileAxes::Axis FileAxes::findAxis(const GDALDimension& dimension, const std::set<std::string>& named) const {
+    if (const Array own = positionsAlong(dimension)) return {own, dimension.GetType()};
+    std::vector<Array> along;
+    std::ranges::copy_if(all, std::back_inserter(along), [&](const Array& array) {
+        return named.contains(array->GetName()) && hasPositions(array.get()) && isSame(*array->GetDimensions()[0], dimension);
+    });
+    return {along.size() == 1 ? along[0] : nullptr, ""};
 }
 
-FileAxes::Array FileAxes::Unpacked(const GDALDimension& dimension) {
+FileAxes::Array FileAxes::Unpacked(const GDALDimension& dimension) const {
     const Array stored = Of(dimension);
     return stored ? stored->GetUnscaled() : nullptr;
 }
 
 // By the kind of their positions, else those where each pixel has a latitude, else the last two.
-void FileAxes::FindGrid(const GDALMDArray& array, size_t& x, size_t& y) {
+FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
     const auto& dimensions = array.GetDimensions();
-    x = dimensions.size() - 1;
-    y = dimensions.size() - 2;
+    Grid grid{dimensions.size() - 1, dimensions.size() - 2};
     const auto indexOf = [&](const GDALDimension& wanted) {
         return size_t(std::ranges::find_if(dimensions, [&](const auto& one) { return isSame(*one, wanted); }) - dimensions.begin());
     };
@@ -92,19 +109,27 @@ void FileAxes::FindGrid(const GDALMDArray& array, size_t& x, size_t& y) {
         if (own.size() < 2) continue;
         const size_t rows = indexOf(*own[own.size() - 2]), columns = indexOf(*own.back());
         if (std::max(rows, columns) >= dimensions.size()) continue;
-        y = std::min(rows, columns), x = std::max(rows, columns);  // latitudes may lie in columns
+        grid = {std::max(rows, columns), std::min(rows, columns), true};  // latitudes may lie in columns
         break;
     }
+    size_t columns = dimensions.size(), rows = columns;
     for (size_t i = 0; i < dimensions.size(); ++i) {
-        if (!Of(*dimensions[i])) continue;  // GDAL guesses the kind
-        if (dimensions[i]->GetType() == GDAL_DIM_TYPE_HORIZONTAL_X) x = i;
-        if (dimensions[i]->GetType() == GDAL_DIM_TYPE_HORIZONTAL_Y) y = i;
+        const auto& [positions, kind] = axes.at(dimensions[i]->GetFullName());
+        if (kind == GDAL_DIM_TYPE_HORIZONTAL_X) grid.x = columns = i;
+        if (kind == GDAL_DIM_TYPE_HORIZONTAL_Y) grid.y = rows = i;
+        const std::string unit = positions ? positions->GetUnit() : "";  // in Zarr, GDAL knows no kind by it
+        if (isLongitudeUnit(unit.c_str())) columns = i;
+        if (isLatitudeUnit(unit.c_str())) rows = i;
     }
-    if (x == y) x = y > 0 ? y - 1 : y + 1;  // only one of them is known
+    const bool hasColumns = columns < dimensions.size(), hasRows = rows < dimensions.size();
+    grid.isMap = hasColumns == hasRows && (hasColumns || grid.isMap);
+    if (hasColumns && hasRows) grid.x = columns, grid.y = rows;  // sections stay as they are
+    if (grid.x == grid.y) grid.x = grid.y > 0 ? grid.y - 1 : grid.y + 1;
+    return grid;
 }
 
 // A single position tells no step, but the limits of its cell may.
-bool FileAxes::findCell(const GDALDimension& dimension, double& centre, double& size) {
+bool FileAxes::findCell(const GDALDimension& dimension, double& centre, double& size) const {
     const Array position = Of(dimension);
     const std::string name = position && dimension.GetSize() == 1 ? attributeOf(*position, "bounds") : "";
     const auto limits = std::ranges::find_if(all, [&](const Array& array) { return array->GetName() == name; });
@@ -119,7 +144,7 @@ bool FileAxes::findCell(const GDALDimension& dimension, double& centre, double& 
 }
 
 // Around Greenwich longitudes begin anew at 0, around the date line at -180: those before that go on to the west.
-bool FileAxes::FindPlace(const GDALMDArray& array, size_t x, size_t y, double* geo, Centres& centres) {
+bool FileAxes::FindPlace(const GDALMDArray& array, size_t x, size_t y, double* geo, Centres& centres) const {
     const auto& dimensions = array.GetDimensions();
     const Array axis = Unpacked(*dimensions[x]), rows = Unpacked(*dimensions[y]);
     double left = 0, width = 0, top = 0, height = 0;

@@ -1,6 +1,7 @@
 #pragma once
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 #include <gdal_priv.h>
@@ -18,23 +19,34 @@ bool findSteps(const std::vector<double>& positions, double& start, double& step
 class FileAxes {
 public:
     using Array = std::shared_ptr<GDALMDArray>;
+    struct Grid {
+        size_t x = 0, y = 0;  // the dimensions of columns and rows
+        bool isMap = false;  // latitudes and longitudes tell them, or such
+    };
     struct Centres {  // of columns and rows on the map, as the file has them: near those of even cells. Empty: it tells no place
         std::vector<double> x, y;
     };
 
     explicit FileAxes(const std::vector<Array>& arrays);
-    Array Of(const GDALDimension& dimension);
-    Array Unpacked(const GDALDimension& dimension);
-    void FindGrid(const GDALMDArray& array, size_t& x, size_t& y);  // the dimensions of columns and rows
-    bool FindPlace(const GDALMDArray& array, size_t x, size_t y, double* geo, Centres& centres);  // false: not on even steps
+    bool IsOfOthers(const GDALMDArray& array) const { return helpers.contains(array.GetName()); }  // positions, limits of cells, ...
+    Array Of(const GDALDimension& dimension) const { return axes.at(dimension.GetFullName()).positions; }  // null: there are none
+    Array Unpacked(const GDALDimension& dimension) const;
+    Grid FindGrid(const GDALMDArray& array) const;
+    bool FindPlace(const GDALMDArray& array, size_t x, size_t y, double* geo, Centres& centres) const;  // false: not on even steps
     bool BeginInSouth(const GDALDimension& rows);  // of those without a place
 
 private:
-    bool findCell(const GDALDimension& dimension, double& centre, double& size);
+    struct Axis {
+        Array positions;
+        std::string kind;  // as GDAL tells it
+    };
+    Axis findAxis(const GDALDimension& dimension, const std::set<std::string>& named) const;
+    bool findCell(const GDALDimension& dimension, double& centre, double& size) const;
 
     const std::vector<Array> all;
     std::vector<Array> latitudes;
-    std::map<std::string, Array> known;  // GDAL looks through all variables for those along a dimension
+    std::set<std::string> helpers;
+    std::map<std::string, Axis> axes;  // by dimensions: GDAL looks through all variables for one
     std::map<std::string, bool> areUpwards;  // to unpack latitudes takes a while
 };
 

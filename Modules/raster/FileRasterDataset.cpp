@@ -150,7 +150,7 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
         part = first && !isReference(first) && isOwnFile(file->Name().ToUtf8(), first) ? first : "";  // a side-car may have named it
         return S_OK;
     });
-    if (opensSlices(path)) RETURN_IF_FAILED(SliceStore::Open(file, slices));
+    if (opensSlices(path)) RETURN_IF_FAILED(SliceStore::Open(file, part, slices));
     // A file without an image of its own shows the first one inside.
     if (!slices && !part.empty() && CPLTestBool(CPLGetConfigOption("OPEN_SUBDATASETS", "YES"))) {
         file.reset();

@@ -36,6 +36,13 @@ Dimensions makeAxes(GDALGroup& root, const std::vector<Axis>& axes) {
     return dimensions;
 }
 
+// GDAL names the dimensions of Zarr for others only where all have positions.
+void nameDimensions(GDALMDArray& array) {
+    CPLStringList names;
+    for (const auto& dimension : array.GetDimensions()) names.AddString(dimension->GetName().c_str());
+    array.CreateAttribute("_ARRAY_DIMENSIONS", {size_t(names.size())}, GDALExtendedDataType::CreateString(), nullptr)->Write(names.List());
+}
+
 // Pixels count up through the array, from a value on.
 void makeVariable(GDALGroup& root, const std::string& name, const Dimensions& dimensions, GDALDataType type, double first, double noData) {
     const auto array = root.CreateMDArray(name, dimensions, GDALExtendedDataType::Create(type), nullptr);
@@ -62,6 +69,15 @@ void makeFile(const char* driver, const std::filesystem::path& path, const std::
                                              {"lon", "degrees_east", GDAL_DIM_TYPE_HORIZONTAL_X, longitudes}});
     makeVariable(*root, "ice", {axes[0], axes[2], axes[3]}, GDT_Float32, 100.5, 104.5);
     makeVariable(*root, "temp", axes, GDT_Int16, 0, 4);
+}
+
+double onlyTime(IRasterDataset* dataset) {
+    ComPtr<IMultidimensionalInfo> info;
+    ComPtr<IDoubleArray> times;
+    double time = NAN;
+    query<IMultidimensionalDataset>(dataset)->get_MultidimensionalInfo(&info);
+    if (info->GetDimensionValues(L"StdTime"_bstr, nullptr, &times, nullptr) == S_OK) times->get_Element(0, &time);
+    return time;
 }
 
 }
@@ -192,6 +208,36 @@ TEST(FileRasterSlices, HaveTheNorthOnTopWithoutAPlace) {
         }
         EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), expected) << driver;
     }
+}
+
+// Units tell which dimensions are rows and columns, in any order. One image without dates is no exception.
+TEST(FileRasterSlices, StandUprightWhateverTheirOrder) {
+    const struct { std::vector<size_t> order; const char *north, *east, *expected; } cases[] = {
+        {{1, 2, 0}, "degrees_north", "degrees_east", "6 8 10 / 0 2 4"},
+        {{0, 2, 1}, "degree_N", "degree_E", "1 3 5 / 0 2 4"},
+        {{2, 1}, "degreesN", "degreesE", "1 3 5 / 0 2 4"}};
+    GDALAllRegister();
+    for (const char* const driver : {"netCDF", "Zarr"})
+        for (const auto& [order, north, east, expected] : cases) {
+            SCOPED_TRACE(std::string(driver) + " " + north);
+            const TemporaryFolder folder;
+            {
+                const GDALDatasetUniquePtr file(
+                    GetGDALDriverManager()->GetDriverByName(driver)->CreateMultiDimensional((folder / "a.nc").c_str(), nullptr, nullptr));
+                const auto root = file->GetRootGroup();
+                const Dimensions axes = makeAxes(*root, {{"time", "days since 2000-01-01", "", {0, 1}},
+                                                         {"lat", north, "", {10, 20}},
+                                                         {"lon", east, "", {5, 15, 25}}});
+                Dimensions own;
+                for (const size_t axis : order) own.push_back(axes[axis]);
+                makeVariable(*root, "v", own, GDT_Byte, 0, 255);
+            }
+            const auto dataset = openDataset(folder / "a.nc");
+            ComPtr<IEnvelope> extent;
+            check(query<IGeoDataset>(dataset)->get_Extent(&extent));
+            EXPECT_EQ(pixels(dataset.get()), expected);
+            EXPECT_EQ(extentText(extent.get()), "0 5 30 25");
+        }
 }
 
 // Ocean models list what tells the place of each pixel in any order. GDAL takes that for the order of dimensions.
@@ -490,6 +536,82 @@ TEST(FileRasterSlices, FindsTheGridOfTheSlices) {
     }
 }
 
+// Limits of cells do not hide the image behind them.
+TEST(FileRasterSlices, ShowTheMapAmongOtherArrays) {
+    enum { Time, Level, Latitude, Longitude, Metres, Frequency, End, Line, Pixel };
+    const struct { std::vector<size_t> first, second; const char *expected, *role = nullptr; } cases[] = {
+        {{Latitude, End}, {Latitude, Longitude}, "53 54 55 / 50 51 52", "bounds"},
+        {{Latitude, End}, {Level, Latitude}, "52 53 / 50 51", "bounds"},
+        {{Time, Metres, Level}, {Time, Latitude, Longitude}, "0 1 / 2 3 / 4 5"},
+        {{Time, Line, Pixel}, {Time, Frequency, Level}, "0 1 2 3"},
+        {{Time, Latitude, Level}, {Time, Line, Pixel}, "2 3 / 0 1"}};
+    GDALAllRegister();
+    for (const char* const driver : {"netCDF", "Zarr"})
+        for (const auto& [first, second, expected, role] : cases) {
+            SCOPED_TRACE(std::string(driver) + " " + testing::PrintToString(first) + testing::PrintToString(second));
+            const TemporaryFolder folder;
+            {
+                const GDALDatasetUniquePtr file(
+                    GetGDALDriverManager()->GetDriverByName(driver)->CreateMultiDimensional((folder / "a.nc").c_str(), nullptr, nullptr));
+                const auto root = file->GetRootGroup();
+                Dimensions axes = makeAxes(*root, {{"time", "days since 2000-01-01", "", {0}},
+                                                   {"level", "hPa", "", {500, 1000}},
+                                                   {"lat", "degrees_north", "", {10, 20}},
+                                                   {"lon", "degrees_east", "", {5, 15, 25}},
+                                                   {"y", "m", "", {3, 2, 1}},
+                                                   {"frequency", "Hz", "", {1, 2, 3, 4, 5}}});
+                for (const auto& [name, size] : {std::pair("end", 2), {"line", 1}, {"pixel", 4}})
+                    axes.push_back(root->CreateDimension(name, "", "", size, nullptr));
+                const auto of = [&](const std::vector<size_t>& order) {
+                    Dimensions own;
+                    for (const size_t axis : order) own.push_back(axes[axis]);
+                    return own;
+                };
+                makeVariable(*root, "a", of(first), GDT_Byte, 0, 255);
+                makeVariable(*root, "b", of(second), GDT_Byte, 50, 255);
+                if (role) root->OpenMDArray("b")->CreateAttribute(role, {}, GDALExtendedDataType::CreateString(), nullptr)->Write("a");
+                for (const char* const name : {"a", "b"})
+                    if (driver == std::string_view("Zarr")) nameDimensions(*root->OpenMDArray(name));
+            }
+            EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), expected);
+        }
+}
+
+// Weather models and polar grids have dimensions of other names. Of several positions along one, none is taken.
+TEST(FileRasterSlices, LieWhereAnAttributeLeads) {
+    for (const auto& [coordinates, time, expected] : {std::tuple("date xgrid ygrid", 10.0, "0 5 30 25"),
+                                                      {"date start xgrid ygrid", NAN, "0 5 30 25"},
+                                                      {"ygrid date", 10.0, "-0.5 -1.5 2.5 0.5"}}) {
+        SCOPED_TRACE(coordinates);
+        const TemporaryFolder folder;
+        GDALAllRegister();
+        {
+            const GDALDatasetUniquePtr file(
+                GetGDALDriverManager()->GetDriverByName("Zarr")->CreateMultiDimensional((folder / "a.zarr").c_str(), nullptr, nullptr));
+            const auto root = file->GetRootGroup();
+            const Dimensions axes = {root->CreateDimension("t", "", "", 2, nullptr), root->CreateDimension("y", "", "", 2, nullptr),
+                                     root->CreateDimension("x", "", "", 3, nullptr)};
+            for (const char* const name : {"date", "start"}) {
+                makeVariable(*root, name, {axes[0]}, GDT_Float64, 10, -1);
+                root->OpenMDArray(name)->SetUnit("days since 1899-12-30");
+            }
+            for (const auto& [name, axis, start] : {std::tuple("xgrid", axes[2], 5), {"ygrid", axes[1], 10}}) {
+                makeVariable(*root, name, {axis}, GDT_Float64, 0, -1);
+                root->OpenMDArray(name)->SetScale(10);
+                root->OpenMDArray(name)->SetOffset(start);
+            }
+            makeVariable(*root, "v", axes, GDT_Byte, 0, 255);
+            root->OpenMDArray("v")->CreateAttribute("coordinates", {}, GDALExtendedDataType::CreateString(), nullptr)->Write(coordinates);
+            for (const std::string& name : root->GetMDArrayNames()) nameDimensions(*root->OpenMDArray(name));
+        }
+        const auto dataset = openDataset(folder / "a.zarr");
+        ComPtr<IEnvelope> extent;
+        check(query<IGeoDataset>(dataset)->get_Extent(&extent));
+        EXPECT_EQ(extentText(extent.get()), expected);
+        EXPECT_THAT(onlyTime(dataset.get()), testing::NanSensitiveDoubleEq(time));
+    }
+}
+
 TEST(FileRasterSlices, AreThoseOfAFunctionToo) {
     const TemporaryFolder folder;
     makeFile("netCDF", folder / "a.nc");
@@ -518,6 +640,15 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
                                       {"lon", "degrees_east", GDAL_DIM_TYPE_HORIZONTAL_X, {5, 15, 25}}}),
                      GDT_Float32, 0, -1);
     }
+    {
+        const GDALDatasetUniquePtr file(
+            GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "c.nc").c_str(), nullptr, nullptr));
+        const auto root = file->GetRootGroup();
+        makeVariable(*root, "height",
+                     makeAxes(*root, {{"lon", "degrees_east", GDAL_DIM_TYPE_HORIZONTAL_X, {5, 15, 25}},
+                                      {"lat", "degrees_north", GDAL_DIM_TYPE_HORIZONTAL_Y, {20, 10}}}),
+                     GDT_Float32, 0, -1);
+    }
     const auto sliceOf = [&](const char* name, int32_t index, const wchar_t* variable = nullptr) {
         const auto selection = create<IMultidimensionalDefinition>(CLSID_MultidimensionalDefinition);
         const auto wanted = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
@@ -533,7 +664,8 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
     };
     const ComPtr<IUnknown> plain = makeRaster({.columns = 3, .rows = 2, .type = rstPixelF32, .bottom = 5, .cellSize = 10});
     const ComPtr<IUnknown> first = sliceOf("a.nc", 0), second = sliceOf("a.nc", 1), whole = fullRaster(openDataset(folder / "a.nc").get()),
-                           other = sliceOf("b.nc", 0), firstOfTemp = sliceOf("a.nc", 0, L"temp");
+                           other = sliceOf("b.nc", 0), firstOfTemp = sliceOf("a.nc", 0, L"temp"),
+                           map = fullRaster(openDataset(folder / "c.nc").get());
     const std::string firstPixels = "103.5 . 105.5 / 100.5 101.5 102.5", secondPixels = "109.5 110.5 111.5 / 106.5 107.5 108.5";
     const struct { ComPtr<IUnknown> one, two; HRESULT result; std::string pixels; } cases[] = {
         {first, second, E_INVALIDARG, firstPixels},
@@ -543,6 +675,7 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
         {second, other, E_INVALIDARG, secondPixels},
         {second, second, S_OK, secondPixels + " | " + secondPixels},
         {first, other, S_OK, firstPixels + " | 0 1 2 / 3 4 5"},
+        {second, map, S_OK, secondPixels + " | 0 2 4 / 1 3 5"},
         {first, firstOfTemp, E_INVALIDARG, firstPixels},
         {firstOfTemp, plain, S_OK, "3 . 5 / 0 1 2 | 0 1 2 / 10 11 12"},
         {plain, second, S_OK, "0 1 2 / 10 11 12 | " + secondPixels}};
@@ -657,15 +790,6 @@ TEST(FileRasterSlices, AreNotLostInGeodatabases) {
     EXPECT_EQ(copy(path), std::pair(E_NOTIMPL, std::string()));
     EXPECT_EQ(copy("NETCDF:\"" + path + "\":ice"),
               std::pair(S_OK, std::string("103.5 . 105.5 / 100.5 101.5 102.5 | 109.5 110.5 111.5 / 106.5 107.5 108.5")));
-}
-
-static double onlyTime(IRasterDataset* dataset) {
-    ComPtr<IMultidimensionalInfo> info;
-    ComPtr<IDoubleArray> times;
-    double time = NAN;
-    query<IMultidimensionalDataset>(dataset)->get_MultidimensionalInfo(&info);
-    if (info->GetDimensionValues(L"StdTime"_bstr, nullptr, &times, nullptr) == S_OK) times->get_Element(0, &time);
-    return time;
 }
 
 TEST(FileRasterSlices, TurnsTimesIntoDates) {

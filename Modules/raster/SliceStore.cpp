@@ -91,7 +91,19 @@ void SliceStore::collect(const GDALGroup& group, std::vector<std::shared_ptr<GDA
         if (const auto inner = group.OpenGroup(name)) collect(*inner, arrays);
 }
 
-HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<SliceStore>& store) {
+// GDAL shows one image by itself, but takes the first array for it: this is the name under which it shows another one.
+static std::string nameInstead(const std::string& name, const GDALMDArray& array) {
+    const size_t start = name.rfind("\":") + 2;  // NETCDF:"file":array, ZARR:"file":/array
+    return name.substr(0, start) + (name[start] == '/' ? array.GetFullName() : nameOf(array));
+}
+
+// The first array with slices tells the grid: a mask of another size may stand before it.
+static const GDALMDArray& findMain(const std::vector<std::shared_ptr<GDALMDArray>>& arrays) {
+    const auto cube = std::ranges::find_if(arrays, [](const auto& array) { return array->GetDimensionCount() > 2; });
+    return cube == arrays.end() ? *arrays[0] : **cube;
+}
+
+HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& part, std::shared_ptr<SliceStore>& store) {
     const GdalErrors quiet;
     auto visitor = file->Visit();
     auto opened = std::make_shared<SliceStore>();
@@ -104,32 +116,19 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<
     if (traitsOf(opened->format).isFolder)  // folders have no order
         std::sort(arrays.begin(), arrays.end(), [](const auto& a, const auto& b) { return a->GetFullName() < b->GetFullName(); });
     FileAxes axes(arrays);
-    std::set<std::string> helpers;  // positions, limits of cells, ...
-    for (const auto& array : arrays) {
-        for (const char* role : {"bounds", "climatology", "coordinates", "grid_mapping"}) {
-            std::istringstream names(attributeOf(*array, role));
-            for (std::string name; names >> name;) helpers.insert(name);
-        }
-        for (const auto& dimension : array->GetDimensions())
-            if (const auto axis = axes.Of(*dimension)) helpers.insert(axis->GetName());
-    }
     std::erase_if(arrays, [&](const auto& array) {
-        return array->GetDimensionCount() < 2 || array->GetDataType().GetClass() != GEDTC_NUMERIC || helpers.contains(array->GetName());
+        return array->GetDimensionCount() < 2 || array->GetDataType().GetClass() != GEDTC_NUMERIC || axes.IsOfOthers(*array);
     });
-    const size_t images = arrays.size();
-    // The first array with slices tells the grid: a mask of another size may stand before it.
-    if (const auto cube = std::find_if(arrays.begin(), arrays.end(), [](const auto& array) { return array->GetDimensionCount() > 2; });
-        cube != arrays.end()) {
-        const auto sizeOf = [&](const GDALMDArray& array) {
-            size_t x = 0, y = 0;
-            axes.FindGrid(array, x, y);
-            return std::pair(array.GetDimensions()[x]->GetSize(), array.GetDimensions()[y]->GetSize());
-        };
-        const auto size = sizeOf(**cube);
-        std::erase_if(arrays, [&](const auto& array) { return sizeOf(*array) != size; });
+    if (arrays.empty()) return S_FALSE;
+    if (arrays.size() == 1 && arrays[0]->GetDimensionCount() == 2) {
+        const FileAxes::Grid grid = axes.FindGrid(*arrays[0]);
+        if (!part.empty() && !grid.isMap) part = nameInstead(part, *arrays[0]);
+        if (!grid.isMap || (part.empty() && grid.y < grid.x)) return S_FALSE;
     }
+    Variable main;
+    RETURN_IF_FAILED(opened->locate(findMain(arrays), axes, main));
     for (const auto& array : arrays) RETURN_IF_FAILED(opened->add(array, axes));
-    if (opened->variables.empty() || (images == 1 && opened->variables[0].dimensions.empty())) return S_FALSE;
+    if (opened->variables.empty()) return S_FALSE;
     for (const Variable& variable : opened->variables)
         if (variable.noData != opened->noData) opened->noData.Clear();
     visitor.Keep();
@@ -137,12 +136,14 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<
     return S_OK;
 }
 
-HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes) {
-    const auto& dimensions = array->GetDimensions();
-    Variable variable;
-    axes.FindGrid(*array, variable.x, variable.y);
+HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& variable) {
+    const auto& dimensions = array.GetDimensions();
+    const FileAxes::Grid grid = axes.FindGrid(array);
+    variable.x = grid.x;
+    variable.y = grid.y;
     const GUInt64 width = dimensions[variable.x]->GetSize(), height = dimensions[variable.y]->GetSize();
     if (width < 1 || height < 1 || width > INT32_MAX || height > INT32_MAX) return S_FALSE;
+    if (columns > 0 && (int32_t(width) != columns || int32_t(height) != rows)) return S_FALSE;
 
     // no pixels: for its place
     const GDALDatasetUniquePtr image(
@@ -150,7 +151,7 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
     if (!image) return E_FAIL;
     double geo[6] = {};
     FileAxes::Centres inFile;
-    variable.isPlaced = axes.FindPlace(*array, variable.x, variable.y, geo, inFile);
+    variable.isPlaced = axes.FindPlace(array, variable.x, variable.y, geo, inFile);
     if (variable.isPlaced) {
         variable.isUpwards = geo[5] > 0;
         if (variable.isUpwards) geo[3] += geo[5] * double(height), geo[5] = -geo[5], std::ranges::reverse(inFile.y);
@@ -158,28 +159,33 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
         image->SetMetadataItem("rows#units", axes.Of(*dimensions[variable.y])->GetUnit().c_str());
     }
     else variable.isUpwards = axes.BeginInSouth(*dimensions[variable.y]);
-    if (const auto reference = array->GetSpatialRef()) image->SetSpatialRef(reference.get());
+    if (const auto reference = array.GetSpatialRef()) image->SetSpatialRef(reference.get());
     GdalPlace here;
     RETURN_IF_FAILED(readPlace(*image, here));
-    if (variables.empty()) {
-        columns = int32_t(width);
-        rows = int32_t(height);
-        place = here;
-        centres = std::move(inFile);
-        const auto block = array->GetBlockSize();
-        blockColumns = block[variable.x] ? int32_t(std::min(block[variable.x], width)) : columns;
-        blockRows = block[variable.y] ? int32_t(std::min(block[variable.y], height)) : std::min(rows, 128);
-    }
-    else {
+    if (columns > 0) {
         const double tolerance = 1e-6 * (place.native.xmax - place.native.xmin) / columns;
         const auto same = [&](double a, double b) { return std::fabs(a - b) <= tolerance; };
-        if (int32_t(width) != columns || int32_t(height) != rows || !same(here.native.xmin, place.native.xmin)
-            || !same(here.native.ymin, place.native.ymin) || !same(here.native.xmax, place.native.xmax)
-            || !same(here.native.ymax, place.native.ymax))
-            return S_FALSE;
+        const bool isSame = same(here.native.xmin, place.native.xmin) && same(here.native.ymin, place.native.ymin)
+                            && same(here.native.xmax, place.native.xmax) && same(here.native.ymax, place.native.ymax);
+        return isSame ? S_OK : S_FALSE;
     }
+    columns = int32_t(width);
+    rows = int32_t(height);
+    place = here;
+    centres = std::move(inFile);
+    const auto block = array.GetBlockSize();
+    blockColumns = block[variable.x] ? int32_t(std::min(block[variable.x], width)) : columns;
+    blockRows = block[variable.y] ? int32_t(std::min(block[variable.y], height)) : std::min(rows, 128);
+    return S_OK;
+}
 
+HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes) {
+    Variable variable;
+    if (const HRESULT located = locate(*array, axes, variable); located != S_OK) return located;
+    const auto& dimensions = array->GetDimensions();
     for (size_t i = 0; i < dimensions.size(); ++i) {
+        const auto positions = axes.Of(*dimensions[i]);
+        variable.positions.push_back(positions ? positions->GetFullName() : "");
         if (i == variable.x || i == variable.y) continue;
         const auto axis = axes.Unpacked(*dimensions[i]);
         const std::vector<double> stored = valuesOf(*dimensions[i], axis.get());
@@ -361,6 +367,7 @@ size_t SliceStore::SlicesTogether(const Variable& variable) const {
 }
 
 int32_t SliceStore::FindSlice(IMultidimensionalDefinition* definition) const {
+    if (variables.size() == 1 && variables[0].dimensions.empty()) return 0;  // a map without dates goes with those of any day
     std::vector<Selection> selections;
     if (FAILED(readSelections(definition, selections))) return -1;
     const bool namesVariables = std::any_of(selections.begin(), selections.end(),

@@ -27,6 +27,7 @@ public:
     struct Variable {
         std::string path;  // within the file
         BString name;
+        std::vector<std::string> positions;  // paths, for each dimension of the array; empty: the file tells none
         std::vector<Dimension> dimensions;  // without rows and columns
         size_t x = 0, y = 0;
         bool isPlaced = false;  // on even steps; else the file may tell its place in other ways
@@ -56,8 +57,9 @@ public:
     };
     static constexpr size_t mostKept = 64 << 20, mostRead = mostKept / 2;  // bytes; the second one for one window
 
-    // S_FALSE: one image is all there is.
-    static HRESULT Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<SliceStore>& store);
+    // part: what GDAL shows where it finds no single image; empty: it has one. S_FALSE: one image is all there is, and GDAL shows it as it
+    // lies. The part is that image, then.
+    static HRESULT Open(const std::shared_ptr<GdalFile>& file, std::string& part, std::shared_ptr<SliceStore>& store);
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
@@ -87,6 +89,7 @@ private:
     };
 
     void collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const;
+    HRESULT locate(const GDALMDArray& array, FileAxes& axes, Variable& variable);  // S_FALSE: elsewhere than the first one
     HRESULT add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes);
     HRESULT readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x,
                       int32_t y);

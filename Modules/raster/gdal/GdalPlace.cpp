@@ -205,6 +205,11 @@ bool isLatitudeUnit(const char* unit) {
     return std::ranges::any_of(units, [&](const char* known) { return EQUAL(unit, known); });
 }
 
+bool isLongitudeUnit(const char* unit) {
+    const char* const units[] = {"degrees_east", "degree_east", "degrees_E", "degree_E", "degreesE", "degreeE"};
+    return std::ranges::any_of(units, [&](const char* known) { return EQUAL(unit, known); });
+}
+
 ComPtr<ISpatialReference> referenceOf(const OGRSpatialReference* reference) {
     ComPtr<ISpatialReference> result;
     ComPtr<ISpatialReferenceFactory2> factory;

@@ -32,6 +32,7 @@ GeoTransform placeByWorldFile(const std::string& picture, const std::string& dri
 bool keepPlace(const std::string& picture, const std::string& driver, const GeoTransform& place);
 
 bool isLatitudeUnit(const char* unit);  // of degrees to the north, as climate data spell it
+bool isLongitudeUnit(const char* unit);  // to the east
 
 ComPtr<ISpatialReference> referenceOf(const OGRSpatialReference* reference);  // an unknown coordinate system for null
 std::string textOf(ISpatialReference* reference);  // WKT; empty for unknown ones
