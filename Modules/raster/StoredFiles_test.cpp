@@ -217,6 +217,37 @@ TEST(StoredFiles, MeasuringLeavesTheBandsToOtherPrograms) {
     EXPECT_EQ(tell(), before);
 }
 
+// These keep it in "a.aux" beside "a.tif", or in "a.img" itself, and histograms among the items.
+TEST(StoredFiles, MeasuringReplacesOnlyWhatOlderProgramsMeasured) {
+    for (const auto& [name, holder] : {std::pair("a.tif", "a.aux"), {"a.img", "a.img"}}) {
+        const TemporaryFolder folder;
+        makeFile(folder / "a.tif", {.value = [](auto...) { return 0; }}).reset();
+        const CPLErrorHandlerPusher quiet(CPLQuietErrorHandler);
+        CPLStringList options;
+        options.AddString("DEPENDENT_FILE=a.tif");
+        GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName("HFA");
+        GDALDatasetUniquePtr old(driver.Create((folder / holder).c_str(), 4, 3, 1, GDT_Byte, options.List()));
+        GDALRasterBand& former = *old->GetRasterBand(1);
+        former.Fill(0);
+        former.SetNoDataValue(7);
+        for (const auto& [item, value] : {std::pair("MIN", "0"), {"MAX", "2"}, {"NUMBINS", "3"}, {"BINVALUES", "1|2|9|"}})
+            former.SetMetadataItem((std::string("STATISTICS_HISTO") + item).c_str(), value);
+        old.reset();
+
+        check(query<IDatasetStatistics>(openDataset(folder / name))->ComputeStatistics(0));
+        const GDALDatasetUniquePtr plain(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
+        GDALRasterBand& band = *plain->GetRasterBand(1);
+        double low = 0, high = 0;
+        int count = 0;
+        GUIntBig* bins = nullptr;
+        ASSERT_EQ(band.GetDefaultHistogram(&low, &high, &count, &bins, FALSE, nullptr, nullptr), CE_None);
+        EXPECT_EQ(bins[0], 12u) << name;
+        EXPECT_THAT(band.GetMetadataItem("STATISTICS_HISTOBINVALUES"), testing::StartsWith("12|0|")) << name;
+        EXPECT_EQ(band.GetNoDataValue(), 7) << name;
+        CPLFree(bins);
+    }
+}
+
 TEST(StoredFiles, SavesLoseNoPixels) {
     const auto heights = [](int32_t column, int32_t row, int32_t) { return column + 4 * row; };
     const auto bits = [](int32_t column, int32_t row, int32_t band) { return (column * (band + 2) + row) / 5 % 2; };

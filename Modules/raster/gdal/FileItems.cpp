@@ -55,10 +55,28 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
     writeNumber(band, "STATISTICS_SKIPFACTORY", factorY, valid);
     band->SetMetadataItem("STATISTICS_APPROXIMATE", valid && sampled ? "YES" : nullptr);
     band->SetMetadataItem("STATISTICS_VALID_PERCENT", nullptr);
+    for (const char* name : {"STATISTICS_MEDIAN", "STATISTICS_MODE"})  // other programs measure these too
+        if (!valid) band->SetMetadataItem(name, nullptr);
     ComPtr<IPropertySet> set;
     if (!ignored.IsEmpty() && SUCCEEDED(HxCreateInstance(CLSID_PropertySet, set))) set->SetProperty(L"Values"_bstr, ignored);
     if (set || band->GetMetadataItem("IgnoredValues", ownDomain))
         band->SetMetadataItem("IgnoredValues", set ? saveToText(set.get()).c_str() : nullptr, ownDomain);
+}
+
+// GDAL would keep the old ones behind a new one, for whoever asks for their bins. IMAGINE has its own among the items, which GDAL believes
+// first: from the middle of the first bin to that of the last.
+void replaceHistograms(GDALRasterBand* band, double low, double high, std::vector<GUIntBig>& counts) {
+    auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
+    if (own && own->GetPamInfo()) CPLDestroyXMLNode(std::exchange(own->GetPamInfo()->psSavedHistograms, nullptr));
+    band->SetDefaultHistogram(low, high, int(counts.size()), counts.data());
+    if (!band->GetMetadataItem("STATISTICS_HISTOBINVALUES")) return;
+    const double half = (high - low) / double(counts.size()) / 2;
+    std::string bins;
+    for (const GUIntBig count : counts) bins += std::to_string(count) + "|";
+    writeNumber(band, "STATISTICS_HISTOMIN", low + half);
+    writeNumber(band, "STATISTICS_HISTOMAX", high - half);
+    writeNumber(band, "STATISTICS_HISTONUMBINS", double(counts.size()));
+    band->SetMetadataItem("STATISTICS_HISTOBINVALUES", bins.c_str());
 }
 
 void writeHistogram(GDALRasterBand* band, IRasterHistogram* histogram) {
@@ -74,8 +92,8 @@ void writeHistogram(GDALRasterBand* band, IRasterHistogram* histogram) {
     std::vector<GUIntBig> whole;
     for (int32_t i = 0; data && i < count; ++i)
         whole.push_back(GUIntBig(std::llround(std::clamp(static_cast<double*>(data)[i], 0.0, 9e18))));
-    if (whole.empty()) whole.push_back(0), low = 0, high = 1;  // GDAL has no way to take one away: an empty one counts as none
-    band->SetDefaultHistogram(low, high, int(whole.size()), whole.data());
+    if (whole.empty()) whole.resize(2), low = 0, high = 1;  // GDAL has no way to take one away: an empty one counts as none
+    replaceHistograms(band, low, high, whole);
 }
 
 bool isJpegInside(GDALRasterBand* band) { return band->GetMetadataItem("JPEGTABLES", "TIFF") != nullptr; }

@@ -235,6 +235,7 @@ GdalSideCar::GdalSideCar(const Place& place, int columns, int rows, int bands, G
     PamInitialize();
     psPam->pszPamFilename = CPLStrdup(place.file.c_str());
     if (!place.part.empty()) SetSubdatasetName(place.part.c_str());
+    if (file) SetDescription(file->GetDescription());  // by which GDAL finds "a.aux" of older programs while there is no .aux.xml
 }
 
 const char* GdalSideCar::GetMetadataItem(const char* name, const char* domain) {
