@@ -594,6 +594,25 @@ TEST_F(GeodatabaseRasters, AreRenamedAndDeletedWithTheirTable) {
     EXPECT_EQ(query<ITableWorkspace>(workspace)->OpenTable(L"VAT_dtm"_bstr, &found), DATASET_E_MISSING);
 }
 
+// Bands, computed rasters and mosaics may be called like what the geodatabase stores.
+TEST_F(GeodatabaseRasters, StayWhenOthersOfTheirNameAreDeleted) {
+    const auto band = query<IDataset>(bandOf(save(makeRaster().get())));
+    const auto deletion = query<IDatasetDeletion>(workspace);
+    BString name;
+    check(band->get_Name(&name));
+    save(makeRaster().get(), name);
+    makeTable(workspace.get(), name, {{L"Value", norvFieldInteger}});
+    EXPECT_EQ(deletion->Delete(band.get()), DATASET_E_MISSING);
+    for (const GUID& kind : {CLSID_FunctionRasterDatasetName, CLSID_MosaicDatasetName}) {
+        const auto other = create<IDatasetName>(kind);
+        check(other->put_Name(name));
+        EXPECT_EQ(deletion->DeleteByName(other.get()), DATASET_E_MISSING);
+    }
+    ComPtr<ITable> table;
+    EXPECT_EQ(query<ITableWorkspace>(workspace)->OpenTable(name, &table), S_OK);
+    EXPECT_EQ(pixels(open(name).get()), pixels(open().get()));
+}
+
 TEST_F(GeodatabaseRasters, TakeAlongWhatOthersHavePutOnThem) {
     const auto map = save(makeRaster().get());
     const auto tableOf = [&](const ComPtr<IRasterDataset>& dataset) {

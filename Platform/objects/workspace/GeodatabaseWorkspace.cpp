@@ -153,6 +153,7 @@ public:
             std::shared_ptr<tables::TableLock> lock;
             if (content().isReadOnly()) return STG_E_ACCESSDENIED;
             RETURN_IF_FAILED(dataset->get_FullName(&fullName));
+            if (!query<IRasterDatasetName>(fullName)) return DATASET_E_MISSING;  // a band, or a computed raster
             RETURN_IF_FAILED(dataset->get_Name(&name));
             RETURN_IF_FAILED(content().lockRaster(String(name), true, lock, 1));  // before the caller's object is closed for nothing
             if (auto object = query<IRasterDatasetPrivate>(dataset)) object->Close();
@@ -166,7 +167,8 @@ public:
         RETURN_IF_FAILED(expectHere(name));
         name->get_Type(&type);
         RETURN_IF_FAILED(name->get_Name(&text));
-        if (type == norvDatasetTypeRaster) return guarded([&] { return deleteRaster(text); });
+        if (query<IRasterDatasetName>(name)) return guarded([&] { return deleteRaster(text); });
+        if (type != norvDatasetTypeOther) return DATASET_E_MISSING;  // a computed raster, or a mosaic
         ComPtr<ITable> table;
         RETURN_IF_FAILED(OpenTable(text, &table));
         return Delete(query<IDataset>(table).get());
