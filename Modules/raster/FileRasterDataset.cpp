@@ -490,15 +490,14 @@ HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** co
         const bool isForFolder = file && copyName && folder && kind == norvWorkspaceFolder;
         const String path = isForFolder ? pathIn(target, copyName) : String();
         const GdalFormat* const wanted = formatOfName(path);
-        const bool isOther = wanted && wanted != formatOfName(completeName) && format != wanted->name && !slices;
+        int32_t count = 0;  // of slices
+        if (const auto described = query<IMultidimensionalInfo3>(lock.copy(info))) described->get_RasterCount(&count);
+        const bool isOther = wanted && wanted != formatOfName(completeName) && format != wanted->name && count < 2;
         if (isOther) return FileSystemPath(path).Exists() ? DATASET_E_EXISTS : SaveAs(BString(path), nullptr, BString(wanted->name), copy);
-        if (!isForFolder || !FileSystemPath(completeName).Exists() || !file->IsOnDisk()) {
-            int32_t count = 0;
-            if (const auto described = query<IMultidimensionalInfo3>(lock.copy(info))) described->get_RasterCount(&count);
+        if (!isForFolder || !FileSystemPath(completeName).Exists() || !file->IsOnDisk())
             return count < 2 ? StoredRasterDataset::Copy(copyName, target, copy)
                              : reportFailure(E_NOTIMPL, completeName, "only the first of its slices would arrive. Save each slice, or copy "
                                                                       "NETCDF:\"file\":variable, which has all dates as bands");
-        }
         RETURN_IF_FAILED(file->CopyTo(path));
         takeStored();
         ComPtr<IRasterDataset> dataset;

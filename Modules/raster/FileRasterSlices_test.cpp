@@ -237,6 +237,10 @@ TEST(FileRasterSlices, StandUprightWhateverTheirOrder) {
             check(query<IGeoDataset>(dataset)->get_Extent(&extent));
             EXPECT_EQ(pixels(dataset.get()), expected);
             EXPECT_EQ(extentText(extent.get()), "0 5 30 25");
+            ComPtr<IDataset> picture;
+            if (order.size() > 2) continue;
+            EXPECT_EQ(need<IDataset>(dataset)->Copy(L"b.tif"_bstr, openFolder(folder.path()).get(), &picture), S_OK);
+            EXPECT_EQ(pixels(picture.get()), expected);
         }
 }
 
