@@ -3,6 +3,7 @@
 #include "paths/Opening.h"
 #include "paths/PathStrings.h"
 #include "pixelops/conversion.h"
+#include "pixelops/statistics.h"
 
 inline namespace tessarin {
 
@@ -103,10 +104,13 @@ HRESULT Convert2RawImageRaster(IRaster* source, IRaster** raw) {
     return guarded([&]() -> HRESULT {
         ComPtr<IRaster> copy, raster;
         ComPtr<IRasterDataset> dataset;
+        ComPtr<IRasterBand> band;
         CloneAs<IRaster>(source, &copy);
         const auto members = query<IRaster2>(copy);
         if (!members || members->get_RasterDataset(&dataset) < 0 || !dataset || dataset->CreateDefaultRaster(&raster) < 0 || !raster)
             return E_FAIL;
+        RETURN_IF_FAILED(query<IRasterBandCollection>(raster)->Item(0, &band));
+        RETURN_IF_FAILED(ShowStoredPixels(band.get(), raster.get()));
         if (ImageSpace space; findImageSpace(dataset.get(), space)) RETURN_IF_FAILED(showImageSpace(raster.get(), space));
         return raster.copyTo(raw);
     });

@@ -38,11 +38,15 @@ struct UnevenImage : ComObject<UnevenImage, IImageCoordinateSystemHelper> {
 }
 
 TEST(RawImage, TakesWholeCellsFromTheUpperLeft) {
-    const auto source = makeRaster();
+    const auto source = makeRaster({.cellHeight = 0.5});
     const std::string before = gridOf(source.get());
     ComPtr<IRaster> raw;
     ASSERT_EQ(Convert2RawImageRaster(source.get(), &raw), S_OK);
     EXPECT_EQ(gridOf(raw.get()), before);  // a plain picture has no image space of its own
+    const auto scan = makeDataset();
+    placeOnMap(scan.get(), 8, 5);
+    ASSERT_EQ(Convert2RawImageRaster(fullRaster(scan.get()).get(), &raw), S_OK);
+    EXPECT_EQ(pixels(raw.get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
 
     const RegisterClass<UnevenImage> registration(CLSID_ImageCoordinateSystemHelper);
     ASSERT_EQ(Convert2RawImageRaster(source.get(), &raw), S_OK);
