@@ -93,8 +93,7 @@ bool Band::IsAcceptableUnit(const std::string& productType, const std::string& u
 }
 
 bool Band::IsValidRequestedCalibrationType(SARSysCnst::RadiometricCalibration calibration) const {
-    const int sensor = description.sensor;
-    return (sensor == 0 || (sensor >= 8 && sensor <= 33)) &&
+    return SARSysCnst::IsProcessed(description.sensor) &&
            (calibration == SARSysCnst::CalibrationNone || ImageInputStream::IsCalibration(calibration));
 }
 

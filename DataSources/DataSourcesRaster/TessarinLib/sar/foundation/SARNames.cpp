@@ -167,14 +167,10 @@ bool SARUtil::IsTOPSARProduct(const std::string& swath, const std::string& senso
 
 bool SARUtil::IsValidSwathCode(const std::string& code, SARSysCnst::Sensor sensor, int* subSwath) {
     if (subSwath) *subSwath = -1;
-    switch (SARSysCnst::FamilyOf(sensor)) {
-    case SARSysCnst::FamilyCapella: return sensor == SARSysCnst::SensorCapella && code.empty();
-    case SARSysCnst::FamilyICEYE: return code.empty();
-    case SARSysCnst::FamilyRCM: return code == "001";
-    case SARSysCnst::FamilySentinel1: break;
-    case SARSysCnst::FamilyUnsupported: return false;
-    }
-    if (sensor != SARSysCnst::SensorS1 && sensor != SARSysCnst::SensorSentinel1) return false;
+    if (!SARSysCnst::IsProcessed(sensor)) return false;
+    const auto family = SARSysCnst::FamilyOf(sensor);
+    if (family == SARSysCnst::FamilyRCM) return code == "001";
+    if (family != SARSysCnst::FamilySentinel1) return code.empty();
     if (IsValidSentinel1AcquisitionMode(code)) return true;
 
     constexpr struct { std::string_view mode; char last; } numbered[] = {{"S", '6'}, {"EW", '5'}, {"IW", '3'}};

@@ -36,6 +36,12 @@ public:
         return FamilyUnsupported;
     }
 
+    // Whose bands operators take: of Capella and Sentinel-1 only those of the mission itself, not of its single satellites.
+    static constexpr bool IsProcessed(Sensor sensor) {
+        const SensorFamily family = FamilyOf(sensor);
+        return family == FamilyICEYE || family == FamilyRCM || sensor == SensorCapella || sensor == SensorS1 || sensor == SensorSentinel1;
+    }
+
     enum DataType : int32_t {
         DataTypeInvalid = -1,
         DataTypeComplexInt16, DataTypeComplexInt32,
