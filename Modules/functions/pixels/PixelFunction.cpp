@@ -44,9 +44,12 @@ HRESULT PixelFunction::bind(IUnknown* arguments) {
 
 HRESULT PixelFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) {
     const HRESULT opened = Open(values.asUnknown(), &input);
+    if (SUCCEEDED(opened)) return S_OK;
+    if (values.object<IFunctionTemplate>(L"Raster"))
+        return ChainBindError(RASTER_E_OPEN, L"A template is no input: bind the template itself.", nullptr, true);
     Variant path;
     values.get_Path(&path);
-    return FAILED(opened) ? ChainParamBindError(L"Raster", values.asUnknown(), norvDatasetTypeRaster, opened, path.Text()) : S_OK;
+    return ChainParamBindError(L"Raster", values.asUnknown(), norvDatasetTypeRaster, opened, path.Text());
 }
 
 HRESULT PixelFunction::define(RasterFunctionArguments&, IRasterInfo*) { return S_OK; }

@@ -77,6 +77,12 @@ TEST(RasterFunctionTemplate, ComputesFromWhatItIsBoundTo) {
     EXPECT_EQ(jsonOf(chain), before);
 }
 
+TEST(RasterFunctionTemplate, IsNoInputOfAFunction) {
+    SetErrorInfo(0, nullptr);
+    EXPECT_EQ(create<IRasterFunction>(CLSID_IdentityFunction)->Bind(extract({0}, variable(L"Raster")).get()), RASTER_E_OPEN);
+    EXPECT_THAT(CallFailed(RASTER_E_OPEN).what(), testing::HasSubstr("bind the template itself"));
+}
+
 TEST(RasterFunctionTemplate, LooksForVariablesByNameAndAlias) {
     const auto input = makeDataset(twoBands);
     const auto named = variable(L"Image");
