@@ -81,6 +81,8 @@ protected:
     ComPtr<IPixelBlock> block(int32_t width, int32_t height) { return block(1, width, height, GetParam()); }
 };
 
+class ByteKernels : public Kernels {};  // for what only bytes have
+
 IPixelBlock3* buffers(const ComPtr<IPixelBlock>& block) { return query<IPixelBlock3>(block).get(); }  // the block outlives the call
 
 // Runs body often, and says which round failed.
@@ -297,8 +299,7 @@ TEST_P(Kernels, mosaic) {
     });
 }
 
-TEST_P(Kernels, mosaicOfBytes) {
-    if (GetParam() != rstPixelU8) return;
+TEST_P(ByteKernels, mosaic) {
     rounds(60, [&] {
         const bool replaces = between(0, 1), hasSourceMask = between(0, 1), hasTargetMask = between(0, 1);
         const auto target = block(between(1, 90), between(1, 9));
@@ -323,6 +324,7 @@ TEST_P(Kernels, mosaicOfBytes) {
 }
 
 INSTANTIATE_TEST_SUITE_P(AllTypes, Kernels, testing::ValuesIn(allTypes));
+INSTANTIATE_TEST_SUITE_P(Bytes, ByteKernels, testing::Values(rstPixelU8));
 
 }
 
