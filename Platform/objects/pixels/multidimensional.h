@@ -167,7 +167,8 @@ struct IMultidimensionalRaster2 : IMultidimensionalRaster {
     virtual HRESULT put_IgnoreMultidimensionalRules(VARIANT_BOOL ignore) = 0;
     virtual HRESULT get_IsMultidimensional(VARIANT_BOOL* is) = 0;
     virtual HRESULT get_Variables(IStringArray** names) = 0;
-    virtual HRESULT get_Slice(int32_t index, IMultidimensionalDefinition** slice) = 0;   // S_FALSE past the last
+    // Counts within the current selection: a loop that selects each slice takes them all before. S_FALSE past the last
+    virtual HRESULT get_Slice(int32_t index, IMultidimensionalDefinition** slice) = 0;
 };
 
 // Bands: the same for a variable; "*" or empty: the first one.

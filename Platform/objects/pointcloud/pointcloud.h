@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// LAS 1.2, point format 0, 1 mm steps, little-endian.
+// Writes LAS 1.2, point format 0, 1 mm steps, little-endian. Reads LAS 1.0 to 1.4, point formats 0 to 5, not compressed.
 struct IPointCloud : IUnknown {
     static constexpr GUID iid = "{0D3542D5-63E0-466B-982B-5C84C539C352}"_guid;
     // 1 creates: options "Srs" (text of the coordinate system), "Overwrite", "Rearrange" (points may be stored in another order),

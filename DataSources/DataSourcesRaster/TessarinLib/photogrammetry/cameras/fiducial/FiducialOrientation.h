@@ -42,7 +42,7 @@ public:
     bool GetFiduOrientationPars(double* parameters) const;
     bool GetReverseFiduOrientation(double* parameters) const;
     // Columns and rows with a quality as z: 0 not used, 11 not found, from 58 on the score in percent. Count 0: only predicted. Sigma in
-    // pixels.
+    // pixels. The array is lent, as that of the expected marks: it stays this object's, and the next measurement overwrites it.
     WKSPointZ* GetMeasuredFiducials(int32_t* count, double* sigma);
 
 private:
