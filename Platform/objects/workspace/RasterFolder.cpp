@@ -94,10 +94,7 @@ public:
         return answer(asVariantBool(bool(query<IRasterDatasetFiles>(dataset))), can);
     }
     HRESULT Delete(IDataset* dataset) override {
-        VARIANT_BOOL can = VARIANT_TRUE;
-        if (!dataset) return E_INVALIDARG;
-        if (SUCCEEDED(dataset->CanDelete(&can)) && can == VARIANT_FALSE) return STG_E_ACCESSDENIED;
-        return guarded([&] { return deleteRasterFiles(dataset); });
+        return dataset ? guarded([&] { return deleteRasterFiles(dataset); }) : E_INVALIDARG;
     }
     HRESULT DeleteByName(IDatasetName* name) override {
         ComPtr<IDataset> dataset;

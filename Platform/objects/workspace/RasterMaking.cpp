@@ -32,6 +32,8 @@ HRESULT createRaster(const GUID& datasetClass, IWorkspace* workspace, const NewR
 
 HRESULT deleteRasterFiles(IDataset* dataset) {
     const auto raster = query<IRasterDatasetImpl>(dataset);
+    VARIANT_BOOL can = VARIANT_TRUE;
+    if (SUCCEEDED(dataset->CanDelete(&can)) && can == VARIANT_FALSE) return STG_E_ACCESSDENIED;
     if (!query<IRasterDatasetFiles>(dataset) || !raster) return E_INVALIDARG;
     RETURN_IF_FAILED(raster->DeleteSelf());
     if (const auto object = query<IRasterDatasetPrivate>(dataset)) object->Close();

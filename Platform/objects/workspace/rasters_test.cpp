@@ -52,6 +52,14 @@ TEST(RasterFolders, CreateOpenListAndDelete) {
     EXPECT_FALSE(std::filesystem::exists(folder / "a.tif"));
 }
 
+TEST(RasterFolders, KeepWhatAnotherObjectReads) {
+    TemporaryFolder folder;
+    const auto file = testing_support::makeFile(folder / "a.tif"), reader = testing_support::openDataset(folder / "a.tif");
+    for (const auto& workspace : {testing_support::openFolder(folder.path()), testing_support::openTableFolder(folder.path())})
+        EXPECT_EQ(query<IDatasetDeletion>(workspace)->Delete(query<IDataset>(file).get()), STG_E_ACCESSDENIED);
+    EXPECT_EQ(pixels(reader.get()), pixels(file.get()));
+}
+
 // GDAL lists the picture that an OziExplorer map shows among the map's files.
 TEST(RasterFolders, DeleteAMapWithoutThePictureThatItShows) {
     TemporaryFolder folder;
