@@ -341,6 +341,23 @@ TEST(FileRasterSlices, KeepZerosWhereNothingWasFilled) {
     }
 }
 
+// As masks and classes are stored. GDAL before 3.7 has no such type.
+TEST(FileRasterSlices, KeepSignedBytesAtTheirEdges) {
+    const TemporaryFolder folder;
+    const hid_t file = H5Fcreate((folder / "a.nc").c_str(), H5F_ACC_TRUNC, H5P_DEFAULT, H5P_DEFAULT);
+    const hsize_t size[] = {1, 2, 3};
+    const hid_t space = H5Screate_simple(3, size, nullptr);
+    const hid_t array = H5Dcreate2(file, "v", H5T_NATIVE_SCHAR, space, H5P_DEFAULT, H5P_DEFAULT, H5P_DEFAULT);
+    const int8_t values[] = {1, -2, 3, 4, 5, -6};
+    EXPECT_GE(H5Dwrite(array, H5T_NATIVE_SCHAR, H5S_ALL, H5S_ALL, H5P_DEFAULT, values), 0);
+    H5Dclose(array);
+    H5Sclose(space);
+    H5Fclose(file);
+    const auto raster = fullRaster(openDataset(folder / "a.nc").get());
+    EXPECT_EQ(pixels(raster.get(), 1, -1, 3, 3), ". . . / -2 3 . / 5 -6 .");
+    EXPECT_EQ(pixels(raster.get(), -1, 0, 3, 2), ". 1 -2 / . 4 5");
+}
+
 // One image without dates is no slice, and may have levels.
 TEST(FileRasterSlices, MixNoMissingValuesIntoLevels) {
     const TemporaryFolder folder;

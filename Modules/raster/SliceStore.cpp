@@ -258,7 +258,7 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
     const size_t dimensions = array.GetDimensionCount();
     std::vector<GUInt64> start(dimensions);
     std::vector<size_t> count(dimensions, 1);
-    std::vector<GPtrDiff_t> stride(dimensions);
+    std::vector<GPtrDiff_t> stride(dimensions, 1);
     int64_t rest = window.slice - variable.firstSlice;
     for (size_t i = variable.dimensions.size(); i-- > 0;) {  // the last one varies fastest
         const auto size = int64_t(variable.dimensions[i].values.size());
@@ -269,19 +269,28 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
     start[variable.y] = GUInt64(variable.isUpwards ? rows - window.y - window.height : window.y);
     count[variable.x] = size_t(window.width);
     count[variable.y] = size_t(window.height);
-    stride[variable.x] = 1;
-    stride[variable.y] = plane.width;
-    const size_t pixel = size_t(bytesPerPixel(plane.type)), line = size_t(plane.width) * pixel;
+    stride[variable.y] = window.width;
+    // Where a dimension has a shorter step than one that follows, GDAL reads into a copy.
+    std::fill_n(stride.begin(), std::min(variable.x, variable.y), GPtrDiff_t(window.width) * window.height);
+    const size_t pixel = size_t(bytesPerPixel(plane.type)), line = size_t(plane.width) * pixel, own = size_t(window.width) * pixel;
     uint8_t* const corner = plane.as<uint8_t>() + size_t(y) * line + size_t(x) * pixel;
+    const auto spread = [&](const uint8_t* lines) {
+        for (int32_t row = 0; row < window.height; ++row) std::copy_n(lines + size_t(row) * own, own, corner + size_t(row) * line);
+    };
     const GdalErrors errors;
     if (const auto box = sequences ? findBox(array, variable, start, count, plane.type) : nullptr) {
         const uint8_t* from = box->pixels.data();
         for (size_t i = 0; i < dimensions; ++i) from += size_t(box->stride[i]) * size_t(start[i] - box->start[i]) * pixel;
-        for (int32_t row = 0; row < window.height; ++row)
-            std::copy_n(from + size_t(row) * size_t(window.width) * pixel, size_t(window.width) * pixel, corner + size_t(row) * line);
+        spread(from);
     }
-    else if (!array.Read(start.data(), count.data(), nullptr, stride.data(), pixelsOf(plane.type), corner))
-        return reportFailure(E_FAIL, file->Name(), errors.Reason());
+    else {
+        // GDAL before 3.7 spoils signed bytes where there is room between the lines.
+        const auto together = own < line ? std::make_unique_for_overwrite<uint8_t[]>(own * size_t(window.height)) : nullptr;
+        uint8_t* const lines = together ? together.get() : corner;
+        if (!array.Read(start.data(), count.data(), nullptr, stride.data(), pixelsOf(plane.type), lines))
+            return reportFailure(E_FAIL, file->Name(), errors.Reason());
+        if (together) spread(lines);
+    }
     if (variable.isUpwards)
         for (int32_t top = 0, bottom = window.height - 1; top < bottom; ++top, --bottom) {
             uint8_t* const first = corner + size_t(top) * line;
