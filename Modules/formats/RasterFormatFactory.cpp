@@ -275,6 +275,7 @@ private:
                 static_cast<GDALPamRasterBand*>(GDALDataset::FromHandle(copy.get())->GetRasterBand(int(i) + 1))
                     ->GDALPamRasterBand::SetNoDataValue(*beside[i]);
         copy.reset();   // the last bytes are written here
+        keepZeros(known, type, to);
         if (errors.Any()) return errors.WriteResult(to);
         if (EQUAL(known.driver, "EHdr") && !completeBilHeader(to, sharedNoData(noData, type))) return STG_E_WRITEFAULT;
         return GdalSideCar::CompleteCopy(*GDALDataset::FromHandle(source.get()), to, masked != nullptr);

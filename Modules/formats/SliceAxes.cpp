@@ -18,6 +18,10 @@ void putText(GDALIHasAttribute& on, const char* name, const std::string& text) {
     if (const auto attribute = on.CreateAttribute(name, {}, GDALExtendedDataType::CreateString(), nullptr)) attribute->Write(text.c_str());
 }
 
+void putNoData(GDALMDArray& array, double value, bool isZarr) {
+    if (!isZarr || !GDALDataTypeIsComplex(array.GetDataType().GetNumericDataType())) array.SetNoDataValue(value);
+}
+
 std::shared_ptr<GDALGroup> makeGroups(std::shared_ptr<GDALGroup> group, std::string& path, bool isZarr) {
     if (isZarr) std::ranges::replace(path, ':', '_');  // which GDAL refuses there
     for (size_t slash; group && (slash = path.find('/')) != std::string::npos; path = path.substr(slash + 1)) {
@@ -45,7 +49,7 @@ SliceAxes::Array SliceAxes::MakeArray(const std::string& path, const Dimensions&
     const Array array = isComplete ? group->CreateMDArray(name, dimensions, type, options) : nullptr;
     if (!array || !isZarr) return array;
     // GDAL leaves out blocks of zeros, and others then show what was in memory.
-    if (isFloating(type)) array->SetNoDataValue(NAN);
+    if (isFloating(type)) putNoData(*array, NAN, isZarr);
     CPLStringList own;  // GDAL names them there only where all have values
     for (const Dimension& dimension : dimensions) own.AddString(dimension->GetName().c_str());
     array->CreateAttribute("_ARRAY_DIMENSIONS", {dimensions.size()}, GDALExtendedDataType::CreateString(), nullptr)->Write(own.List());

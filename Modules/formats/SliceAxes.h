@@ -14,6 +14,7 @@ std::string textOf(const GDALIHasAttribute& on, const char* name);  // empty: th
 // Leaves the path's last name. Null: refused.
 std::shared_ptr<GDALGroup> makeGroups(std::shared_ptr<GDALGroup> group, std::string& path, bool isZarr);
 void putText(GDALIHasAttribute& on, const char* name, const std::string& text);  // unless it is empty
+void putNoData(GDALMDArray& array, double value, bool isZarr);  // not of complex pixels in Zarr: GDAL could not read them back
 
 // The dimensions of a new file with slices. What the files below the raster tell of them goes along: names, units and calendars, and places
 // that no raster tells. Null: GDAL has refused a step, and said why.

@@ -345,7 +345,7 @@ HRESULT SliceWriter::describe(const Variable& variable) const {
     if (const Variant scale = get(RasterDB::c_name_Scale); scale.IsNumeric()) variable.array->SetScale(double(scale));
     if (const Variant offset = get(RasterDB::c_name_Offset); offset.IsNumeric()) variable.array->SetOffset(double(offset));
     if (grid.reference) variable.array->SetSpatialRef(&*grid.reference);
-    if (noData.IsNumeric()) variable.array->SetNoDataValue(double(noData));
+    if (noData.IsNumeric()) putNoData(*variable.array, double(noData), format.traits.isFolder);
     return S_OK;
 }
 
@@ -414,6 +414,7 @@ HRESULT SliceWriter::Write() {
     const GdalErrors errors;
     variables.clear();
     file.reset();  // the last bytes are written here
+    keepZeros(format, type, path);
     RETURN_IF_FAILED(errors.WriteResult(path));
     if (format.traits.isFolder) return finishTexts();
     std::filesystem::resize_file(path, std::filesystem::file_size(path));  // what it had taken beyond its end

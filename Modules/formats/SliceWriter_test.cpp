@@ -1,5 +1,6 @@
 // A raster with slices becomes a file with slices, however it is seen.
 #include <cmath>
+#include <complex>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -410,6 +411,32 @@ TEST(SavedSlices, KeepGapsAmongBytesOfAllValues) {
         const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.zarr").c_str(), GDAL_OF_MULTIDIM_RASTER));
         EXPECT_TRUE(file->GetRootGroup()->OpenMDArray("v")->GetRawNoDataValue()) << most;
     }
+}
+
+// Other programs show what was in memory where a block of zeros is left out, and no value can fill those of complex pixels.
+TEST(SavedSlices, KeepComplexPixels) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    const auto type = GDALExtendedDataType::Create(GDT_CFloat32);
+    const GUInt64 start[3]{};
+    const size_t count[] = {2, 2, 2};
+    const std::vector<std::complex<float>> values{{0, 0}, {0, 0}, {0, 0}, {0, 0}, {0, 0}, {0, -4}, {1, 2}, {3, 0}};
+    {
+        const GDALDatasetUniquePtr file(
+            GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "cube.nc").c_str(), nullptr, nullptr));
+        const Group root = file->GetRootGroup();
+        const Axes axes{makeAxis(root, "time", "", {1, 2}), makeAxis(root, "y", "m", {2, 1}), makeAxis(root, "x", "m", {1, 2})};
+        root->CreateMDArray("v", axes, type, nullptr)->Write(start, count, nullptr, nullptr, type, values.data());
+    }
+    const auto raster = fullRaster(openDataset(folder / "cube.nc").get());
+    ASSERT_EQ(saveAll(raster, folder / "a.zarr", L"Zarr"), S_OK) << message();
+    const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.zarr").c_str(), GDAL_OF_MULTIDIM_RASTER));
+    std::vector<std::complex<float>> saved(values.size());
+    file->GetRootGroup()->OpenMDArray("v")->Read(start, count, nullptr, nullptr, type, saved.data());
+    EXPECT_EQ(saved, values);
+    EXPECT_TRUE(std::filesystem::exists(folder / "a.zarr/v/0.0.0"));
+    ASSERT_EQ(saveAll(raster, folder / "one.zarr", L"Zarr", create<IRasterStorageDef>(CLSID_RasterStorageDef), Variant(false)), S_OK);
+    EXPECT_TRUE(std::filesystem::exists(folder / "one.zarr/one/0.0"));
 }
 
 TEST(SavedSlices, LeaveNothingWhenCancelled) {

@@ -1,6 +1,9 @@
 #include "Modules/raster/gdal/StagedCopy.h"
 #include <algorithm>
 #include <cmath>
+#include <complex>
+#include <functional>
+#include <numeric>
 #include "Modules/raster/gdal/GdalCache.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalPlace.h"
@@ -86,6 +89,37 @@ void keepGaps(const GdalFormat& format, GDALDataset& source, CPLStringList& opti
     const bool isPackedLerc = STARTS_WITH_CI(method, "LERC") && !options.FetchNameValue("INTERLEAVE") && source.GetRasterCount() > 1;
     if (isSpoilt || (isPackedLerc && GDALDataTypeIsFloating(band.GetRasterDataType()) && hasNaN(source)))
         options.SetNameValue("COMPRESS", "DEFLATE");
+}
+
+// No value that all programs read could fill complex pixels. Where a block begins with a zero, that gets a sign, and GDAL writes the block.
+static bool signZero(GDALAbstractMDArray*, const GUInt64* start, const size_t* count, GUInt64, GUInt64, void* array) {
+    auto& pixels = *static_cast<GDALMDArray*>(array);
+    const auto type = GDALExtendedDataType::Create(GDT_CFloat64);
+    std::vector<std::complex<double>> block(std::accumulate(count, count + pixels.GetDimensionCount(), size_t(1), std::multiplies<>()));
+    if (!pixels.Read(start, count, nullptr, nullptr, type, block.data())) return false;
+    if (block[0] != 0.0) return true;
+    block[0] = {0, -0.0};
+    return pixels.Write(start, count, nullptr, nullptr, type, block.data());
+}
+
+static void keepComplexZeros(GDALGroup& group) {
+    for (const std::string& name : group.GetMDArrayNames()) {
+        const auto array = group.OpenMDArray(name);
+        if (!array || !GDALDataTypeIsComplex(array->GetDataType().GetNumericDataType())) continue;
+        std::vector<GUInt64> start, size;
+        std::vector<size_t> block;
+        for (const auto& dimension : array->GetDimensions()) start.push_back(0), size.push_back(dimension->GetSize());
+        for (const GUInt64 length : array->GetBlockSize()) block.push_back(size_t(length));
+        array->ProcessPerChunk(start.data(), size.data(), block.data(), signZero, array.get());
+    }
+    for (const std::string& name : group.GetGroupNames())
+        if (const auto inner = group.OpenGroup(name)) keepComplexZeros(*inner);
+}
+
+void keepZeros(const GdalFormat& format, rstPixelType type, const std::string& file) {
+    if (!format.traits.isFolder || !GDALDataTypeIsComplex(gdalPixels(type).type)) return;
+    const GDALDatasetUniquePtr written(GDALDataset::Open(file.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_UPDATE));
+    if (written) keepComplexZeros(*written->GetRootGroup());
 }
 
 void nameInside(const GdalFormat& format, const std::string& file, CPLStringList& options) {
@@ -178,6 +212,7 @@ HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::str
     GDALDatasetUniquePtr copy(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), goOn, nullptr));
     const bool isWhole = copy && copyMask(stage, *copy);
     copy.reset();
+    if (isWhole) keepZeros(format, pixels.type, work);
     HRESULT result = S_OK;
     if (!isWhole || errors.Any())
         result = YorbThreading::IsCanceled() ? RASTER_E_CANCELLED

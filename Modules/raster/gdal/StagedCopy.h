@@ -15,6 +15,9 @@ constexpr const char* keepsZeros = "@WRITE_EMPTY_TILES_SYNCHRONOUSLY=YES";
 // Some compressions cannot be read again, or spoil all pixels, where some are missing: DEFLATE takes their place.
 void keepGaps(const GdalFormat& format, GDALDataset& source, CPLStringList& options);
 
+// In a file that was written. GDAL leaves out blocks of zeros, and where no value fills them other programs show what was in memory.
+void keepZeros(const GdalFormat& format, rstPixelType type, const std::string& file);
+
 void nameInside(const GdalFormat& format, const std::string& file, CPLStringList& options);  // for formats that name their pixels
 
 class StagedCopy {
