@@ -168,10 +168,12 @@ static bool takeOwn(const std::vector<double>& own, double first, double step, s
 }
 
 SliceAxes::Dimension SliceAxes::makeAxis(bool isRows) {
-    const bool isGlobe = grid.reference && grid.reference->IsGeographic(), isMap = grid.reference && grid.reference->IsProjected();
+    const bool isTurned = grid.reference && grid.reference->IsDerivedGeographic(),  // its latitudes are others than those of the earth
+               isGlobe = grid.reference && grid.reference->IsGeographic() && !isTurned,
+               isMap = grid.reference && grid.reference->IsProjected();
     const int32_t size = isRows ? grid.rows : grid.columns;
     const double start = isRows ? grid.extent.ymax : grid.extent.xmin, end = isRows ? grid.extent.ymin : grid.extent.xmax;
-    const std::string name = freeName(isGlobe ? (isRows ? "lat" : "lon") : isRows ? "y" : "x");
+    const std::string name = freeName(isTurned ? (isRows ? "rlat" : "rlon") : isGlobe ? (isRows ? "lat" : "lon") : isRows ? "y" : "x");
     const Dimension axis = root->CreateDimension(name, isRows ? GDAL_DIM_TYPE_HORIZONTAL_Y : GDAL_DIM_TYPE_HORIZONTAL_X, "", size, nullptr);
     const double step = (end - start) / size;
     std::vector<double> centres;
@@ -184,6 +186,11 @@ SliceAxes::Dimension SliceAxes::makeAxis(bool isRows) {
     const Array array = makeNumbers(name, {axis}, centres);
     if (!array) return nullptr;
     putText(*array, "axis", isRows ? "Y" : "X");
+    if (isTurned) {
+        putText(*array, "standard_name", isRows ? "grid_latitude" : "grid_longitude");
+        putText(*array, "long_name", isRows ? "latitude in rotated pole grid" : "longitude in rotated pole grid");
+        array->SetUnit("degrees");
+    }
     if (isGlobe) putText(*array, "standard_name", isRows ? "latitude" : "longitude");
     if (isMap) putText(*array, "standard_name", isRows ? "projection_y_coordinate" : "projection_x_coordinate");
     if (isGlobe) array->SetUnit(isRows ? "degrees_north" : "degrees_east");

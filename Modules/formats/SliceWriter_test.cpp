@@ -268,6 +268,31 @@ TEST(SavedSlices, KeepThePlacesOfTheirFile) {
     EXPECT_THAT(message(), testing::HasSubstr("cube.nc"));
 }
 
+// Latitudes of a turned globe are others than those of the earth.
+TEST(SavedSlices, LieOnTheSameTurnedGlobe) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    {
+        const GDALDatasetUniquePtr file(
+            GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "cube.nc").c_str(), nullptr, nullptr));
+        const Group root = file->GetRootGroup();
+        const Axes axes{makeAxis(root, "time", "", {1, 2}), makeAxis(root, "y", "degrees", {2, 1}), makeAxis(root, "x", "degrees", {1, 2})};
+        OGRSpatialReference turned(SRS_WKT_WGS84_LAT_LONG);
+        turned.SetDerivedGeogCRSWithPoleRotationNetCDFCFConvention("turned", 39.25, -162, 0);
+        makeArray(root, "v", axes, GDT_Byte, countUp(8))->SetSpatialRef(&turned);
+    }
+    for (const auto& [format, name] : {std::pair(L"NetCDF", "a.nc"), {L"Zarr", "a.zarr"}}) {
+        ASSERT_EQ(saveAll(fullRaster(openDataset(folder / "cube.nc").get()), folder / name, format), S_OK) << message();
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str(), GDAL_OF_MULTIDIM_RASTER));
+        const auto saved = file->GetRootGroup()->OpenMDArray("v");
+        const auto latitudes = saved->GetDimensions()[1]->GetIndexingVariable();
+        EXPECT_TRUE(saved->GetSpatialRef()->IsDerivedGeographic()) << name;
+        EXPECT_EQ(latitudes->GetName(), "rlat") << name;
+        EXPECT_EQ(latitudes->GetUnit(), "degrees") << name;
+        EXPECT_STREQ(latitudes->GetAttribute("standard_name")->ReadAsString(), "grid_latitude") << name;
+    }
+}
+
 // Latitudes that the pixels do not name are saved by themselves, and cannot tell that the first row lies in the south.
 TEST(SavedSlices, AreNotUpsideDown) {
     const TemporaryFolder folder;
