@@ -253,6 +253,7 @@ private:
         keepGaps(known, *GDALDataset::FromHandle(source.get()), options);
         suitLines(known, GDALGetRasterXSize(source.get()), options);
         nameInside(known, to, options);
+        tellUnits(known, *GDALDataset::FromHandle(source.get()));
         const GDALDatasetUniquePtr masked = maskNoData(*GDALDataset::FromHandle(source.get()), known, options);
         std::optional<GdalOption> inside;
         if (masked) inside.emplace("GDAL_TIFF_INTERNAL_MASK", "YES");

@@ -40,6 +40,14 @@ std::optional<std::pair<double, double>> changedPacking(const DatasetChanges& ch
     return std::pair(scale.IsNumeric() ? double(scale) : 1, offset.IsNumeric() ? double(offset) : 0);
 }
 
+// The file may go on telling a unit that was taken away: an empty one hides it.
+void hideUnit(const DatasetChanges& changes, GDALRasterBand& band) {
+    const BString name(RasterDB::c_name_Units);
+    const auto own = propertiesOfBand(changes.properties.get(), band.GetBand() - 1, false);
+    Variant unit;
+    if (own && own->GetProperty(name, unit.Out()) != S_OK && *band.GetUnitType()) own->SetProperty(name, Variant(L""));
+}
+
 }
 
 HRESULT FileRasterDataset::look(const std::function<HRESULT(GDALDataset&)>& work) {
@@ -116,7 +124,11 @@ DatasetChanges FileRasterDataset::takeChanges() {
     std::lock_guard guard(lock);
     changes.propertyNames = std::exchange(changedProperties, {});
     if (!changes.propertyNames.IsEmpty()) CloneAs(propertySet.get(), &changes.properties);
-    for (size_t i = 0; i < changes.bands.size(); ++i) changes.bands[i].packing = changedPacking(changes, int32_t(i));
+    for (size_t i = 0; i < changes.bands.size(); ++i) {
+        changes.bands[i].packing = changedPacking(changes, int32_t(i));
+        if (changes.propertyNames.Has(RasterDB::c_name_Units, int32_t(i)))
+            lookAtBand(int32_t(i), [&](GDALRasterBand* band) { hideUnit(changes, *band); });
+    }
     const String radar = canTakeSupportData && supportData ? static_cast<RadarSupportData*>(supportData.get())->Save() : storedSupportData;
     if (radar != storedSupportData) changes.supportData = radar;
     return changes;
@@ -240,8 +252,9 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
             const auto put = [&](const wchar_t* key, const Variant& value, bool isNewest) {
                 ComPtr<IPropertySet> ofBand;
                 Variant own;
-                if (bandProperties(int32_t(i), ofBand, true) == S_OK && (isNewest || ofBand->GetProperty(BString(key), own.Out()) != S_OK))
-                    ofBand->SetProperty(BString(key), value);
+                if (bandProperties(int32_t(i), ofBand, true) != S_OK) return;
+                if (isNewest || ofBand->GetProperty(BString(key), own.Out()) != S_OK) ofBand->SetProperty(BString(key), value);
+                else if (own == Variant(L"")) ofBand->RemoveProperty(BString(key));
             };
             if (scale != 1 || offset != 0)
                 put(RasterDB::c_name_Scale, Variant(scale), true), put(RasterDB::c_name_Offset, Variant(offset), true);

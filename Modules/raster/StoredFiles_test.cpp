@@ -1005,7 +1005,7 @@ TEST(StoredFiles, PackedValuesKeepTheirMeaning) {
             EXPECT_EQ(packingOf(openDataset(folder / name).get()), wanted) << name << " of " << source;
             const GDALDatasetUniquePtr saved(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
             EXPECT_EQ(saved->GetRasterBand(1)->GetOffset(), 250) << name << " of " << source;
-            if (format == L"TIFF"sv) { EXPECT_STREQ(saved->GetRasterBand(1)->GetUnitType(), "K") << source; }
+            if (format == L"TIFF"sv || format == L"NetCDF"sv) { EXPECT_STREQ(saved->GetRasterBand(1)->GetUnitType(), "K") << name; }
         }
     }
     const auto memory = makeDataset({.type = rstPixelS16});
@@ -1032,6 +1032,15 @@ TEST(StoredFiles, PackedValuesKeepTheirMeaning) {
         check(query<IRasterDataset3>(opened)->RefreshRasterBlocks());
     }
     EXPECT_EQ(std::get<2>(packingOf(openDataset(folder / "plain.tif").get())), L"C");
+    for (const char* name : {"a.tif", "a.nc"}) {
+        {
+            const auto opened = openDataset(folder / name);
+            check(query<IRasterKeyProperties>(opened)->RemoveBandProperty(L"units"_bstr, 0));
+            check(query<IRasterDataset3>(opened)->RefreshRasterBlocks());
+        }
+        Variant units;
+        EXPECT_EQ(query<IRasterKeyProperties>(openDataset(folder / name))->GetBandProperty(L"units"_bstr, 0, units.Out()), S_FALSE) << name;
+    }
 }
 
 TEST(StoredFiles, KnowTheTableThatWasWrittenForThem) {

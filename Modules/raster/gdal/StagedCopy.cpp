@@ -129,6 +129,12 @@ void nameInside(const GdalFormat& format, const std::string& file, CPLStringList
     options.SetNameValue(format.traits.nameOption, inside.c_str());
 }
 
+void tellUnits(const GdalFormat& format, GDALDataset& source) {
+    if (!EQUAL(format.driver, "netCDF")) return;
+    for (GDALRasterBand* band : source.GetBands())
+        if (const std::string unit = band->GetUnitType(); !unit.empty()) band->SetMetadataItem("units", unit.c_str());
+}
+
 GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_t bands, rstPixelType type) {
     return makeStage(int64_t(columns) * rows * bands, type, [&](GDALDriver& driver, const char* path, CPLStringList& options) {
         const GdalPixels pixels = gdalPixels(type);
@@ -195,6 +201,7 @@ HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::s
     keepGaps(format, stage, options);
     if (LosesNothing() && stage.GetRasterCount() == 1) completeColors(*stage.GetRasterBand(1));
     nameInside(format, file, options);
+    tellUnits(format, stage);
     return S_OK;
 }
 

@@ -19,6 +19,7 @@ void keepGaps(const GdalFormat& format, GDALDataset& source, CPLStringList& opti
 void keepZeros(const GdalFormat& format, rstPixelType type, const std::string& file);
 
 void nameInside(const GdalFormat& format, const std::string& file, CPLStringList& options);  // for formats that name their pixels
+void tellUnits(const GdalFormat& format, GDALDataset& source);  // where GDAL looks for them when it copies into this format
 
 class StagedCopy {
 public:
