@@ -87,7 +87,7 @@ static bool isTold(HRESULT result, const String& path) {
 
 HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason) {
     const String address = WithoutSecrets(path);
-    const String shown = address.Mid(0, address.Find(String(unfinishedMark), address.ReverseFind(L'/') + 1));  // as its user knows it
+    const String shown(finishedName(std::wstring(address)));
     if (reason.empty() && isTold(result, shown)) return result;
     String detail(reason.c_str());
     if (shown != path) detail.Replace(path, shown);

@@ -124,8 +124,7 @@ void keepZeros(const GdalFormat& format, rstPixelType type, const std::string& f
 
 void nameInside(const GdalFormat& format, const std::string& file, CPLStringList& options) {
     if (!format.traits.nameOption) return;
-    const std::string name = file.substr(0, file.find(unfinishedMark, file.rfind('/') + 1));
-    const CPLString inside = CPLString(CPLGetBasename(name.c_str())).replaceAll(':', '_');  // which GDAL refuses there
+    const CPLString inside = CPLString(CPLGetBasename(finishedName(file).c_str())).replaceAll(':', '_');  // which GDAL refuses there
     options.SetNameValue(format.traits.nameOption, inside.c_str());
 }
 

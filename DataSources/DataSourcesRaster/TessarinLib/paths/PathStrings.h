@@ -1,11 +1,18 @@
 // Taking path texts apart, joining and encoding them. A path keeps its own separator: "/" when it holds one anywhere, else "\\".
 #pragma once
+#include <algorithm>
+#include <string>
+#include <string_view>
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
 constexpr const char* unfinishedMark = ".unfinished-";  // behind the name of a dataset while it is saved
+template <class Char> std::basic_string<Char> finishedName(const std::basic_string<Char>& path) {  // without that and what follows
+    const std::string_view mark = unfinishedMark;
+    return {path.begin(), std::search(path.begin() + ptrdiff_t(path.rfind(Char('/')) + 1), path.end(), mark.begin(), mark.end())};
+}
 
 TESSARIN_API HRESULT FindTrailingSlash(const wchar_t* path, wchar_t* separator);
 TESSARIN_API HRESULT CheckTrailingSlash(String& path, wchar_t* separator);  // makes the path end in its separator

@@ -38,7 +38,7 @@ struct Listings {
 }
 
 bool HasUnfinishedFiles(const std::filesystem::path& path) {
-    const std::string file = path.filename(), name = file.substr(0, file.find(unfinishedMark));
+    const std::string name = finishedName(path.filename().string());
     auto& [mutex, byFolder] = Listings::Get();
     std::unique_lock guard(mutex);
     std::erase_if(byFolder, [now = Clock::now()](const auto& entry) {
