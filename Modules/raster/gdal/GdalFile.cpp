@@ -308,7 +308,7 @@ HRESULT GdalFile::makeWhole() {
     // The header of a BIL has one NoData value. Put on a single band later, it would hide pixels of the others there.
     const bool isBil = isOfDriver(writer, "EHdr"), isForAll = isMadeHere || tellsNoData(writer);
     std::string copy;
-    const bool isNew = unfinished != nullptr;
+    const bool hasEdits = unfinished != nullptr;
     if (unfinished) keep(unfinished->Complete(writer, name, staged.get()));
     const bool areHidden = unfinished && unfinished->HidesPixels();
     if (isMadeHere) {
@@ -331,7 +331,7 @@ HRESULT GdalFile::makeWhole() {
     if (isBil && !completeBilHeader(name, isForAll ? sharedNoData(pixels.noData, pixels.type) : std::nullopt)) keep(STG_E_WRITEFAULT);
     if (!copy.empty()) {
         RasterFiles old(name);
-        if (!isNew) old.LeaveTable();  // the same pixels are written once more
+        if (!hasEdits) old.LeaveTable();  // the same pixels are written once more
         const HRESULT moved = RasterFiles(copy).TakePlaceOf(old);
         if (FAILED(moved)) RasterFiles::RemoveUnfinished(copy);
         keep(moved);
