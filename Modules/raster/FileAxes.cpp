@@ -122,9 +122,11 @@ FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
         if (isLatitudeUnit(unit.c_str())) rows = i;
     }
     const bool hasColumns = columns < dimensions.size(), hasRows = rows < dimensions.size();
-    grid.isMap = hasColumns == hasRows && (hasColumns || grid.isMap);
+    grid.isSection = hasColumns != hasRows;
+    grid.isMap = !grid.isSection && (hasColumns || grid.isMap);
     if (hasColumns && hasRows) grid.x = columns, grid.y = rows;  // sections stay as they are
     if (grid.x == grid.y) grid.x = grid.y > 0 ? grid.y - 1 : grid.y + 1;
+    grid.hasAxes = Of(*dimensions[grid.x]) && Of(*dimensions[grid.y]);
     return grid;
 }
 

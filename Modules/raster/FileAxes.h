@@ -22,6 +22,8 @@ public:
     struct Grid {
         size_t x = 0, y = 0;  // the dimensions of columns and rows
         bool isMap = false;  // latitudes and longitudes tell them, or such
+        bool isSection = false;  // only one of them is told
+        bool hasAxes = false;  // there are positions along both
     };
     struct Centres {  // of columns and rows on the map, as the file has them: near those of even cells. Empty: it tells no place
         std::vector<double> x, y;

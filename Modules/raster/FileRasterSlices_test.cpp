@@ -557,12 +557,15 @@ TEST(FileRasterSlices, FindsTheGridOfTheSlices) {
     }
 }
 
-// Limits of cells do not hide the image behind them.
+// Limits of cells, and sections through the air, do not hide the map behind them.
 TEST(FileRasterSlices, ShowTheMapAmongOtherArrays) {
     enum { Time, Level, Latitude, Longitude, Metres, Frequency, End, Line, Pixel };
     const struct { std::vector<size_t> first, second; const char *expected, *role = nullptr; } cases[] = {
         {{Latitude, End}, {Latitude, Longitude}, "53 54 55 / 50 51 52", "bounds"},
         {{Latitude, End}, {Level, Latitude}, "52 53 / 50 51", "bounds"},
+        {{Latitude, End}, {Latitude, Longitude}, "53 54 55 / 50 51 52"},
+        {{Time, Level, Latitude}, {Time, Latitude, Longitude}, "53 54 55 / 50 51 52"},
+        {{Time, Line, Pixel}, {Time, Latitude, Longitude}, "53 54 55 / 50 51 52"},
         {{Time, Metres, Level}, {Time, Latitude, Longitude}, "0 1 / 2 3 / 4 5"},
         {{Time, Line, Pixel}, {Time, Frequency, Level}, "0 1 2 3"},
         {{Time, Latitude, Level}, {Time, Line, Pixel}, "2 3 / 0 1"}};

@@ -2,8 +2,6 @@
 #include <algorithm>
 #include <cmath>
 #include <ranges>
-#include <set>
-#include <sstream>
 #include <unordered_map>
 #include "Modules/multidimensional/selections.h"
 #include "Modules/raster/gdal/GdalErrors.h"
@@ -97,10 +95,20 @@ static std::string nameInstead(const std::string& name, const GDALMDArray& array
     return name.substr(0, start) + (name[start] == '/' ? array.GetFullName() : nameOf(array));
 }
 
-// The first array with slices tells the grid: a mask of another size may stand before it.
-static const GDALMDArray& findMain(const std::vector<std::shared_ptr<GDALMDArray>>& arrays) {
-    const auto cube = std::ranges::find_if(arrays, [](const auto& array) { return array->GetDimensionCount() > 2; });
-    return cube == arrays.end() ? *arrays[0] : **cube;
+// The first array with slices tells the grid: a mask of another size may stand before it. Sections, and images without positions, let a map
+// go first.
+static const GDALMDArray& findMain(const std::vector<std::shared_ptr<GDALMDArray>>& arrays, const FileAxes& axes) {
+    const auto hasSlices = [](const auto& array) { return array->GetDimensionCount() > 2; };
+    std::vector<std::shared_ptr<GDALMDArray>> cubes;
+    std::ranges::copy_if(arrays, std::back_inserter(cubes), hasSlices);
+    const auto& known = cubes.empty() ? arrays : cubes;
+    const FileAxes::Grid first = axes.FindGrid(*known[0]);
+    if (first.isMap || (first.hasAxes && !first.isSection)) return *known[0];
+    const auto map = std::ranges::find_if(known, [&](const auto& array) {
+        const FileAxes::Grid grid = axes.FindGrid(*array);
+        return grid.isMap && (grid.hasAxes || first.isSection);
+    });
+    return map == known.end() ? *known[0] : **map;
 }
 
 HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& part, std::shared_ptr<SliceStore>& store) {
@@ -126,7 +134,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& par
         if (!grid.isMap || (part.empty() && grid.y < grid.x)) return S_FALSE;
     }
     Variable main;
-    RETURN_IF_FAILED(opened->locate(findMain(arrays), axes, main));
+    RETURN_IF_FAILED(opened->locate(findMain(arrays, axes), axes, main));
     for (const auto& array : arrays) RETURN_IF_FAILED(opened->add(array, axes));
     if (opened->variables.empty()) return S_FALSE;
     for (const Variable& variable : opened->variables)

@@ -57,8 +57,7 @@ public:
     };
     static constexpr size_t mostKept = 64 << 20, mostRead = mostKept / 2;  // bytes; the second one for one window
 
-    // part: what GDAL shows where it finds no single image; empty: it has one. S_FALSE: one image is all there is, and GDAL shows it as it
-    // lies. The part is that image, then.
+    // S_FALSE: one image is all there is, and GDAL shows it as it lies. part: the name under which it does so; empty: the file's own.
     static HRESULT Open(const std::shared_ptr<GdalFile>& file, std::string& part, std::shared_ptr<SliceStore>& store);
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
