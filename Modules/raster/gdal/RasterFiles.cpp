@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -13,6 +14,7 @@
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalGuards.h"
 #include "Modules/raster/gdal/GdalPlace.h"
+#include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/gdal/OwnFiles.h"
 #include "os/fileRights.h"
 #include "paths/PathStrings.h"
@@ -112,7 +114,7 @@ std::string ownerOf(const std::string& file) {
 
 // Asks for their names one by one: to list a full folder takes longer than all else.
 bool isSharedWithOthers(const std::string& file, const std::string& main) {
-    const std::string owner = ownerOf(file);
+    const std::string owner = file == main ? "" : ownerOf(file);
     if (RasterFiles::Exists(owner) && !EQUAL(owner.c_str(), main.c_str())) return true;
     const std::string stem = withoutEnding(main) + ".";
     const auto isBeside = [&](const std::string& ending) {
@@ -231,6 +233,12 @@ RasterFiles::RasterFiles(const std::string& main, GDALDataset* open, const std::
         const CPLStringList listed(open->GetFileList());
         for (int i = 0; i < listed.size(); ++i)  // GDAL takes any "a.xml" beside a NITF for its own
             if (driver != "NITF" || !EQUAL(listed[i], (withoutEnding(main) + ".xml").c_str())) add(listed[i]);
+        const auto isOfScene = [&](const std::string& file) {
+            return STARTS_WITH_CI(CPLGetFilename(file.c_str()), "RPC") && NameBeside(file, main, main).empty();
+        };
+        if (std::any_of(names.begin(), names.end(), isOfScene))
+            for (const char* domain : {"RPC", "IMD", "IMAGERY"})
+                if (const auto items = open->GetMetadata(domain)) camera.emplace_back(domain, CSLConstList(items));
     }
     const size_t listed = names.size();
     if (isTiffName(main) && Exists(main))  // without a map it may wait for one that is to come
@@ -348,7 +356,8 @@ HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
     const Moves moves = namesUnder(old.main);
     if (Exists(old.main)) return mayNameEachOther() ? refuseName(main) : moveOver(old, moves);  // there is no way back
     const HRESULT moved = moveOver(old, moves);
-    if (FAILED(moved) || traitsOf(driver).isOnePicture || isReadable(old.main)) return moved;
+    const bool isWhole = SUCCEEDED(moved) && (traitsOf(driver).isOnePicture || isReadable(old.main));
+    if (FAILED(moved) || (isWhole && SUCCEEDED(keepCamera(old.main)))) return moved;
     RasterFiles there = *this;  // which GDAL cannot list
     there.main = old.main;
     there.names.clear();
@@ -410,6 +419,7 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
         else if (!isCopied || isEmpty(to)) result = isVirtual ? copyVirtual(from, to) : copyEntry(from, to);
     }
     if (SUCCEEDED(result) && !keepPlace(target, driver, placeByWorldFile(main, driver))) result = STG_E_WRITEFAULT;
+    if (SUCCEEDED(result)) result = keepCamera(target);
     if (SUCCEEDED(result) && !isWholeAs(target)) result = refuseName(main);
     if (FAILED(result))
         for (const auto& [from, to] : copies) removeEntry(to);
@@ -422,6 +432,30 @@ bool RasterFiles::isWholeAs(const std::string& copy) const {
     const RasterFiles there(copy);
     return std::none_of(there.names.begin(), there.names.end(), [this](const std::string& file) { return IsOwn(file); })
         && (traitsOf(driver).isOnePicture || isReadable(copy) || !isReadable(main));
+}
+
+// The tiles of a scene find its files by their own names: IMG_x_R1C2.TIF has its polynomials in RPC_x.XML. These stay with the others, and
+// what they tell of the tile goes along. E_NOTIMPL where GDAL believes files that it finds by the new name.
+HRESULT RasterFiles::keepCamera(const std::string& picture) const {
+    GDALRPCInfoV2 own{}, found{};
+    if (camera.empty() || !GDALExtractRPCInfoV2(CPLStringList(camera.front().second).List(), &own)) return S_OK;
+    const GuardedFile guarded(picture, cloud::StoreScope::Current());
+    const auto open = [&] { return GDALDatasetUniquePtr(GDALDataset::Open(picture.c_str(), GDAL_OF_RASTER)); };
+    const auto isTold = [&] {
+        const GDALDatasetUniquePtr file = open();
+        return file && GDALExtractRPCInfoV2(file->GetMetadata("RPC"), &found) && std::memcmp(&own, &found, sizeof own) == 0;
+    };
+    if (isTold()) return S_OK;
+    const std::string beside = picture + ".aux.xml";
+    const bool isFirst = !Exists(beside);
+    GdalSideCar::ChangeThrough(open(), picture, [&](GDALDataset& copy) {
+        CPLErr result = CE_None;
+        for (auto [domain, items] : camera) result = std::max(result, copy.SetMetadata(items.List(), domain));
+        return result;
+    });
+    if (isTold()) return S_OK;
+    if (isFirst) VSIUnlink(beside.c_str());
+    return refuseName(main);
 }
 
 // Without what lies in its folder

@@ -3,6 +3,7 @@
 #include <string>
 #include <utility>
 #include <vector>
+#include <cpl_string.h>
 #include "platform.h"
 class GDALDataset;
 
@@ -61,6 +62,7 @@ private:
     HRESULT refuseIfHeld() const;
     HRESULT moveOver(const RasterFiles& old, const Moves& moves) const;
     bool isWholeAs(const std::string& copy) const;
+    HRESULT keepCamera(const std::string& picture) const;
 
     std::string main, driver;
     std::string folder;  // that the raster fills, if it is one
@@ -68,6 +70,7 @@ private:
     std::vector<std::string> names;
     std::string spareWorldFile;  // of a map that tells its place itself: it goes along where nothing is in its way
     std::vector<const char*> headers;
+    std::vector<std::pair<const char*, CPLStringList>> camera;  // what files of its scene tell, by domains: they stay
 };
 
 }

@@ -375,6 +375,41 @@ TEST(RasterFiles, TakeTheirWorldFilesAlong) {
     EXPECT_TRUE(isPlaced("e.tif") && isPlaced("f.tif"));
 }
 
+// GDAL finds "RPC_x.XML" by the names of the tiles.
+TEST(RasterFiles, TakeThePolynomialsOfTheirSceneAlong) {
+    const TemporaryFolder folder;
+    const auto makeScene = [&](const std::string& name, int offset) {
+        CPLString terms, validity;
+        for (const char* part : {"LINE", "SAMP", "LAT", "LONG", "HEIGHT"})
+            validity += CPLSPrintf("<%s_OFF>%d</%s_OFF><%s_SCALE>1</%s_SCALE>", part, offset, part, part, part);
+        for (const auto& [part, one] : {std::pair("LINE_NUM", 3), {"LINE_DEN", 1}, {"SAMP_NUM", 2}, {"SAMP_DEN", 1}})
+            for (int i = 1; i <= 20; ++i) terms += CPLSPrintf("<%s_COEFF_%d>%d</%s_COEFF_%d>", part, i, i == one, part, i);
+        write(folder / ("RPC_" + name + ".XML"), "<Dimap_Document><Rational_Function_Model><Global_RFM><Inverse_Model>" + terms
+                                                     + "</Inverse_Model><RFM_Validity>" + validity
+                                                     + "</RFM_Validity></Global_RFM></Rational_Function_Model></Dimap_Document>");
+        make(folder / ("IMG_" + name + "_R1C1.TIF"), "GTiff");
+        make(folder / ("IMG_" + name + "_R1C1.JP2"), "JP2OpenJPEG");
+    };
+    const auto latitude = [&](const char* name) {
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str()));
+        const char* const told = file->GetMetadataItem("LAT_OFF", "RPC");
+        return std::string(told ? told : "none");
+    };
+    makeScene("a", 7);
+    makeScene("b", 8);
+    for (const std::string ending : {".TIF", ".JP2"}) {
+        const std::string tile = "IMG_a_R1C1" + ending, copied = "copy" + ending, renamed = "renamed" + ending;
+        EXPECT_EQ(copy(folder.path(), tile.c_str(), BString(String(copied.c_str()))), S_OK);
+        EXPECT_EQ(latitude(copied.c_str()), "7");
+        EXPECT_EQ(rename(folder.path(), tile.c_str(), BString(String(renamed.c_str()))), S_OK);
+        EXPECT_EQ(latitude(renamed.c_str()), "7");
+    }
+    const Contents before = contentsOf(folder.path());  // a TIFF would lie where the other scene does
+    EXPECT_EQ(copy(folder.path(), "IMG_b_R1C1.TIF", L"IMG_a_R1C1.TIF"), E_NOTIMPL);
+    EXPECT_EQ(rename(folder.path(), "IMG_b_R1C1.TIF", L"IMG_a_R1C1.TIF"), E_NOTIMPL);
+    EXPECT_EQ(contentsOf(folder.path()), before);
+}
+
 TEST(RasterFiles, HaveNewNamesOnlyWhenTheyFindEachOther) {
     const struct {
         const char *name, *driver, *option;
