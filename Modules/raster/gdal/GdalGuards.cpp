@@ -21,6 +21,7 @@
 #include "Modules/raster/gdal/ImageTags.h"
 #include "Modules/raster/gdal/NetcdfHeader.h"
 #include "Modules/raster/gdal/OwnFiles.h"
+#include "Modules/raster/gdal/RasterFiles.h"
 #include "Modules/raster/gdal/SourceNames.h"
 
 inline namespace tessarin {
@@ -209,7 +210,9 @@ GDALDataset* openVrt(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
         const std::string file = CPLGetXMLValue(&band, "SourceFilename", "");
         const bool isRelative = std::atoi(CPLGetXMLValue(&band, "SourceFilename.relativeToVRT", "1")) != 0;  // else to the working folder
         const bool isMoved = CSLFetchNameValue(info->papszOpenOptions, "ROOT_PATH");  // the folder that files count from
-        isSafe &= info->bStatOK && !isMoved && liesBelow(name, isRelative ? besides(name, file) : file);
+        const std::string path = isRelative ? besides(name, file) : file;
+        isSafe &= info->bStatOK && !isMoved && liesBelow(name, path);
+        if (isSafe && info->eAccess == GA_Update) isSafe = RasterFiles::Exists(path);  // GDAL would make one, without pixels
     });
     if (!isSafe) return refuse(info->pszFilename, foreignPixels);
     GDALDataset* const dataset = openByName(info, own, guard);

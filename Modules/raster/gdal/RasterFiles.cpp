@@ -186,7 +186,7 @@ HRESULT copyVirtual(const std::string& from, const std::string& to) {
     const GDALDatasetUniquePtr source(GDALDataset::Open(from.c_str(), GDAL_OF_RASTER));
     if (!source) return RASTER_E_OPEN;
     GDALDatasetUniquePtr copy(source->GetDriver()->CreateCopy(to.c_str(), source.get(), FALSE, nullptr, nullptr, nullptr));
-    if (!copy) return RASTER_E_OPEN;
+    if (!copy) return reportFailure(RASTER_E_OPEN, String(to.c_str()), errors.Text());
     copy.reset();
     return errors.WriteResult(to);
 }

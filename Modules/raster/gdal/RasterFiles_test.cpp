@@ -410,6 +410,22 @@ TEST(RasterFiles, TakeThePolynomialsOfTheirSceneAlong) {
     EXPECT_EQ(contentsOf(folder.path()), before);
 }
 
+// A VRT may describe raw pixels, which it names from where it lies.
+TEST(RasterFiles, ShowNoZerosFarFromTheirPixels) {
+    const TemporaryFolder folder;
+    write(folder / "a.raw", "\7\7\7\7");
+    write(folder / "near/a.raw", "\7\7\7\7");
+    write(folder / "a.vrt", "<VRTDataset rasterXSize='2' rasterYSize='2'><VRTRasterBand dataType='Byte' subClass='VRTRawRasterBand'>"
+                            "<SourceFilename>a.raw</SourceFilename></VRTRasterBand></VRTDataset>");
+    fs::create_directory(folder / "far");
+    for (const auto& [place, result] : {std::pair("", S_OK), {"near", S_OK}, {"far", HRESULT(0x80048018)}}) {
+        ComPtr<IDataset> made;
+        EXPECT_EQ(query<IDataset>(openDataset(folder / "a.vrt"))->Copy(L"b.vrt"_bstr, openFolder(folder / place).get(), &made), result);
+        EXPECT_TRUE(result != S_OK || pixels(openDataset(folder / place / "b.vrt").get()) == sevens) << place;
+    }
+    EXPECT_TRUE(fs::is_empty(folder / "far"));
+}
+
 TEST(RasterFiles, HaveNewNamesOnlyWhenTheyFindEachOther) {
     const struct {
         const char *name, *driver, *option;
