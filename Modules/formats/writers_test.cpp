@@ -1,8 +1,10 @@
 // Saving and copying in formats that only GDAL writes.
 #include <fstream>
 #include <gtest/gtest.h>
-#include <gdal.h>
+#include <gdal_alg.h>
+#include <gdal_priv.h>
 #include "Modules/testing/testing.h"
+#include "objects/property/fields.h"
 
 inline namespace tessarin {
 
@@ -280,6 +282,55 @@ TEST(RasterFormatWriter, CopiesTakeNothingFromOtherDatasets) {
     EXPECT_EQ(writerOf(L"ENVI")->Copy(source.get(), L"a.dat"_bstr, workspace.get(), nullptr, &copy), DATASET_E_EXISTS);
     EXPECT_EQ(pixels(openDataset(folder / "a.bil").get()), "0 1");
     EXPECT_EQ(fileCount(folder), before);
+}
+
+// Each cell is two pixels wide, and the first corner lies at (9.5, -19.5) of the image.
+TEST(SavedFiles, LieInOtherProgramsWhereTheirTransformSays) {
+    std::vector<double> values{60, 40, 50, 10, 0, 60, 40, 1, 1, 1};
+    values.resize(90);
+    values[12] = -1, values[51] = 1, values[30] = values[70] = 1;  // lines go to the south, columns to the east
+    const auto polynomials = create<IRPCXform>(CLSID_RPCXform);
+    check(polynomials->put_Coefficients(arrayValue(values.data(), values.size())));
+    const auto image = create<IPointCollection>(CLSID_Multipoint), ground = create<IPointCollection>(CLSID_Multipoint);
+    const WKSPoint pixels[] = {{0, 0}, {80, 0}, {40, -60}}, places[] = {{9, 51}, {11, 51}, {10, 50}};
+    check(image->SetPoints(3, pixels));
+    check(ground->SetPoints(3, places));
+    const auto pinned = create<IPolynomialXform>(CLSID_PolynomialXform);
+    check(pinned->DefineFromControlPoints(image.get(), ground.get(), 1));
+    const TemporaryFolder folder;
+    const auto make = [&](const char* name, const wchar_t* format, IUnknown* xform) {
+        const auto dataset = makeFile(folder / name, {.columns = 30, .rows = 20, .left = 9.5, .bottom = -59.5, .cellSize = 2}, format);
+        check(need<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(query<IGeodataXform>(xform).get()));
+        return dataset;
+    };
+    const auto open = [&](const char* name) { return GDALDatasetUniquePtr(GDALDataset::Open((folder / name).c_str())); };
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}, {"a.png", L"PNG"}}) {
+        double geo[6], x = 3, y = 5, z = 0;
+        int isFound = FALSE;
+        GDALRPCInfoV2 info;
+        auto dataset = make(name, format, polynomials.get());
+        GDALDatasetUniquePtr file = open(name);
+        EXPECT_NE(file->GetGeoTransform(geo), CE_None) << name;  // would count first
+        ASSERT_TRUE(GDALExtractRPCInfoV2(file->GetMetadata("RPC"), &info)) << name;
+        void* const transformer = GDALCreateRPCTransformerV2(&info, FALSE, 1e-6, nullptr);
+        GDALRPCTransform(transformer, FALSE, 1, &x, &y, &z, &isFound);
+        GDALDestroyRPCTransformer(transformer);
+        EXPECT_NEAR(x, 10 + (15.5 - 40) / 40, 1e-9) << name;
+        EXPECT_NEAR(y, 50 - (29.5 - 60) / 60, 1e-9) << name;
+        placeOnMap(dataset.get(), 100, 50);
+        EXPECT_FALSE(open(name)->GetMetadata("RPC")) << name;
+
+        dataset.reset();
+        make(name, format, pinned.get());
+        file = open(name);
+        EXPECT_NE(file->GetGeoTransform(geo), CE_None) << name;
+        ASSERT_TRUE(GDALGCPsToGeoTransform(file->GetGCPCount(), file->GetGCPs(), geo, TRUE)) << name;
+        EXPECT_NEAR(geo[0] + 3 * geo[1] + 5 * geo[2], x, 1e-9) << name;
+        EXPECT_NEAR(geo[3] + 3 * geo[4] + 5 * geo[5], y, 1e-9) << name;
+    }
+    std::ofstream(folder / "b.RPB") << "of b.ntf";
+    placeOnMap(make("b.tif", L"TIFF", polynomials.get()).get(), 100, 50);
+    EXPECT_TRUE(exists(folder / "b.RPB"));
 }
 
 }

@@ -8,6 +8,7 @@
 #include <span>
 #include <string>
 #include <vector>
+#include <gdal_alg.h>
 #include <gdal_mdreader.h>
 #include <gdal_pam.h>
 #include "Modules/raster/gdal/GdalErrors.h"
@@ -15,6 +16,8 @@
 #include "Modules/raster/gdal/GdalGuards.h"
 #include "Modules/raster/gdal/GdalVersions.h"
 #include "Modules/raster/gdal/ImageTags.h"
+#include "Modules/raster/gdal/RasterFiles.h"
+#include "objects/property/fields.h"
 #include "util/util.h"
 
 inline namespace tessarin {
@@ -23,6 +26,7 @@ namespace {
 
 constexpr const char* xformDomain = "xml:XFORM";
 constexpr const char* nativeItem = "NativeExtent";  // beside a stored transform: xmin ymin xmax ymax
+constexpr double noGeoTransform[6]{0, 1, 0, 0, 0, 1};
 
 Variant numbers(const std::vector<double>& values, std::initializer_list<uint32_t> sizes) {
     std::vector<SAFEARRAYBOUND> bounds;
@@ -137,8 +141,8 @@ struct PixelPlaces {
     void plainGeoTransform(GDALDataset& dataset, double* geo) const {
         const WKSEnvelope grid = pixelGrid(dataset);
         const bool plain = native.xmin == grid.xmin && native.ymin == grid.ymin && native.xmax == grid.xmax && native.ymax == grid.ymax;
-        const double none[6] = {0, 1, 0, 0, 0, 1}, placed[6] = {native.xmin, cellWidth, 0, native.ymax, 0, -cellHeight};
-        std::copy_n(plain ? none : placed, 6, geo);
+        const double placed[6] = {native.xmin, cellWidth, 0, native.ymax, 0, -cellHeight};
+        std::copy_n(plain ? noGeoTransform : placed, 6, geo);
     }
 };
 
@@ -188,6 +192,25 @@ bool putControlPoints(GDALDataset& dataset, IGeodataXform* xform, const PixelPla
     return stored;
 }
 
+bool putRationalPolynomials(GDALDataset& dataset, IGeodataXform* xform, const PixelPlaces& places) {
+    static constexpr const char* names[] = {"LINE_OFF",       "SAMP_OFF",       "LAT_OFF",        "LONG_OFF",   "HEIGHT_OFF",
+                                            "LINE_SCALE",     "SAMP_SCALE",     "LAT_SCALE",      "LONG_SCALE", "HEIGHT_SCALE",
+                                            "LINE_NUM_COEFF", "LINE_DEN_COEFF", "SAMP_NUM_COEFF", "SAMP_DEN_COEFF"};
+    const auto model = query<IRPCXform>(xform);
+    Variant coefficients;
+    std::vector<double> values;
+    if (!model || model->get_Coefficients(coefficients.Out()) != S_OK || !numbersOf(coefficients, values)) return false;
+    values[0] = (values[0] + places.native.ymax) / places.cellHeight - 0.5;  // from the centre of the first pixel
+    values[1] = (values[1] - places.native.xmin) / places.cellWidth - 0.5;
+    values[5] /= places.cellHeight;
+    values[6] /= places.cellWidth;
+    std::string texts[std::size(names)];
+    for (size_t i = 0; i < values.size(); ++i) texts[i < 10 ? i : 10 + (i - 10) / 20] += CPLSPrintf(i < 10 ? "%.15g" : "%.15g ", values[i]);
+    CPLStringList items;
+    for (size_t i = 0; i < std::size(names); ++i) items.SetNameValue(names[i], texts[i].c_str());
+    return dataset.SetMetadata(items.List(), MD_DOMAIN_RPC) == CE_None;
+}
+
 HRESULT storedXform(GDALDataset& dataset, ComPtr<IGeodataXform>& xform) {
     const CSLConstList items = dataset.GetMetadata(xformDomain);
     if (!items || !*items || !**items) return S_FALSE;
@@ -196,6 +219,12 @@ HRESULT storedXform(GDALDataset& dataset, ComPtr<IGeodataXform>& xform) {
     RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryBlobStream, stream));
     RETURN_IF_FAILED(stream->ImportMemory(text.data(), int32_t(text.size())));
     return DeserializeXform(stream.get(), &xform);
+}
+
+// GDAL deletes them together with those that a TIFF holds, though other images may have them. It reads them first, anyway.
+bool hasPolynomialsBeside(GDALDataset& dataset) {
+    const std::string file = dataset.GetDescription(), stem = file.substr(0, file.rfind('.'));
+    return isOfDriver(dataset, "GTiff") && (RasterFiles::Exists(stem + ".RPB") || RasterFiles::Exists(stem + "_RPC.TXT"));
 }
 
 }
@@ -286,12 +315,22 @@ CPLErr putSpatialReference(GDALDataset& dataset, const OGRSpatialReference* refe
 }
 
 CPLErr putGeoTransform(GDALDataset& dataset, double* geo) {
-    constexpr double none[6]{0, 1, 0, 0, 0, 1};
     double old[6];
-    if (dataset.GetGeoTransform(old) != CE_None) std::copy_n(none, 6, old);
+    if (dataset.GetGeoTransform(old) != CE_None) std::copy_n(noGeoTransform, 6, old);
     if (std::equal(old, old + 6, geo)) return CE_None;
     GDALPamDataset* const beside = sideCarInPlaceOfHeader(dataset);
     return beside ? beside->GDALPamDataset::SetGeoTransform(GeoTransformBeside(geo)) : dataset.SetGeoTransform(geo);
+}
+
+// Other programs look at it before polynomials and control points. In a TIFF six zeros are none.
+CPLErr dropGeoTransform(GDALDataset& dataset) {
+    double geo[6], zeros[6]{};
+    if (dataset.GetGeoTransform(geo) != CE_None) return CE_None;
+    if (isOfDriver(dataset, "GTiff")) return dataset.SetGeoTransform(zeros);
+    std::copy_n(noGeoTransform, 6, geo);
+    const CPLErr result = putGeoTransform(dataset, geo);
+    if (auto* const beside = dynamic_cast<GDALPamDataset*>(&dataset)) beside->DeleteGeoTransform();
+    return result;
 }
 
 }
@@ -345,12 +384,18 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
         dataset.SetMetadataItem("SpatialReference", text.empty() ? noneItem : text.c_str(), ownDomain);
     }
     if (dataset.GetGCPCount()) dataset.SetGCPs(0, nullptr, static_cast<const OGRSpatialReference*>(nullptr));
+    ComPtr<IGeodataXform> last;
+    if (storedXform(dataset, last) == S_OK && query<IRPCXform>(last) && !hasPolynomialsBeside(dataset))
+        dataset.SetMetadata(nullptr, MD_DOMAIN_RPC);
     if (dataset.GetMetadataItem(nativeItem, ownDomain)) dataset.SetMetadataItem(nativeItem, nullptr, ownDomain);
     const PixelPlaces places(dataset, native);
     double geo[6];
     const bool identity = bool(query<IIdentityXform>(xform));
     const bool affine = !identity && affineOf(xform, places, geo) && putGeoTransform(dataset, geo) == CE_None;
-    if (!affine) {
+    const bool isTold = putRationalPolynomials(dataset, xform, places)
+                        || putControlPoints(dataset, xform, places, known ? &spatial : nullptr);
+    if (isTold) result = std::max(result, dropGeoTransform(dataset));
+    else if (!affine) {
         places.plainGeoTransform(dataset, geo);
         result = std::max(result, putGeoTransform(dataset, geo));
     }
@@ -359,8 +404,7 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
         if (dataset.GetMetadata(xformDomain)) dataset.SetMetadata(nullptr, xformDomain);
         return result;
     }
-    // Control points tell other programs the place. Some formats then have no room for a geotransform.
-    if (affine || putControlPoints(dataset, xform, places, known ? &spatial : nullptr))
+    if (affine || isTold)
         dataset.SetMetadataItem(nativeItem, CPLSPrintf("%.17g %.17g %.17g %.17g", native.xmin, native.ymin, native.xmax, native.ymax),
                                 ownDomain);
     ComPtr<IMemoryBlobStream> stream;

@@ -22,7 +22,8 @@ constexpr const char* pyramidMethodItem = "PyramidMethod";
 
 HRESULT readPlace(GDALDataset& dataset, GdalPlace& place);
 
-// A transform other than an identity is kept as XML text in the domain "xml:XFORM", where reading looks first.
+// A transform other than an identity is kept as XML text in the domain "xml:XFORM", where reading looks first. Other programs are told it
+// as a geotransform, rational polynomials or control points, if it is one of these.
 CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope& native);
 
 // The place of a picture whose world file goes before all else that tells it; of others none. Under a new name it may find a file of
