@@ -1,9 +1,10 @@
-// What a program on this library begins with. A call that fails ends in an exception that says why, and objects come in a line:
+// What a program on this library begins with. A call that fails ends in an exception that says why and where, and objects come in a line:
 //     const auto corner = create<IPnt>(CLSID_Pnt);
 //     check(raster->Read(corner.get(), block.get()));
 //     check(need<IRasterEdit>(raster)->Refresh());
 #pragma once
 #include <cstdio>
+#include <filesystem>
 #include <string>
 #include "frame/ErrorChain.h"
 #include "paths/Opening.h"
@@ -11,10 +12,15 @@
 
 inline namespace tessarin {
 
+struct SourceLine { const char* file; int line; };
+
 // Error() is the code that the call answered.
 class CallFailed final : public ComError {
 public:
     explicit CallFailed(HRESULT code) : ComError(code), text(reasonFor(code) + ' ' + ComError::what()) {}
+    CallFailed(HRESULT code, const SourceLine& caller) : CallFailed(code) {
+        text += " at " + std::filesystem::path(caller.file).filename().string() + ':' + std::to_string(caller.line);
+    }
     const char* what() const noexcept override { return text.c_str(); }
 
 private:
@@ -30,18 +36,21 @@ private:
     std::string text;
 };
 
-inline void check(HRESULT result) { if (FAILED(result)) throw CallFailed(result); }
+// Callers leave out where they stand: the compiler fills it in.
+inline void check(HRESULT result, SourceLine caller = {__builtin_FILE(), __builtin_LINE()}) {
+    if (FAILED(result)) throw CallFailed(result, caller);
+}
 
-template <class T> ComPtr<T> create(const GUID& clsid) {
+template <class T> ComPtr<T> create(const GUID& clsid, SourceLine caller = {__builtin_FILE(), __builtin_LINE()}) {
     ComPtr<T> object;
-    check(HxCreateInstance(clsid, object));
+    check(HxCreateInstance(clsid, object), caller);
     return object;
 }
 
 // The object's other interface, which it has to answer.
-template <class T, class O> ComPtr<T> need(const O& object) {
+template <class T, class O> ComPtr<T> need(const O& object, SourceLine caller = {__builtin_FILE(), __builtin_LINE()}) {
     auto other = query<T>(object);
-    if (!other) throw CallFailed(E_NOINTERFACE);
+    if (!other) throw CallFailed(E_NOINTERFACE, caller);
     return other;
 }
 
