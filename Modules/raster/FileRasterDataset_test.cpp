@@ -401,15 +401,27 @@ TEST(FileRasterDataset, LiesWhereItsControlPointsSay) {
     };
     const auto acrossTheMeridian = [](double column, double row) { return WKSPoint{179.4 + column / 100, 50 - row / 100}; };
     const auto world = [](double column, double row) { return WKSPoint{3 * column - 180, 90 - 1.5 * row}; };
+    const auto onePlace = [](double, double) { return WKSPoint{10, 50}; };
+    const auto oneLine = [](double column, double row) { return WKSPoint{10 + (column + 2 * row) / 100, 50 - (column + 2 * row) / 100}; };
     const struct { std::vector<double> columns, rows; std::function<WKSPoint(double, double)> ground; std::string extent; } cases[] = {
         {eleven, eleven, bent, "10 48.675 11.2 50.125"},
         {eleven, {0, 60, 120}, plain, "10 48.8 11.2 50"},  // too few rows for a third order
         {eleven, eleven, acrossTheMeridian, "179.4 48.8 180.6 50"},
         {{0, 120}, {0, 120}, acrossTheMeridian, "179.4 48.8 180.6 50"},
         {eleven, eleven, world, "-180 -90 180 90"},
-        {{10, 110}, {20, 100}, world, "-180 -90 180 90"}};
-    for (const auto& [columns, rows, ground, extent] : cases)
-        EXPECT_EQ(extentOf(makePinned(folder / "a.tif", 120, 120, columns, rows, ground).get()), extent);
+        {{10, 110}, {20, 100}, world, "-180 -90 180 90"},
+        // Without a way back there is no place: pixel numbers are left, which are no degrees.
+        {{0, 120}, {0, 120}, onePlace, "-0.5 -119.5 119.5 0.5"},
+        {{0, 120}, {0, 120}, oneLine, "-0.5 -119.5 119.5 0.5"},
+        {eleven, eleven, oneLine, "-0.5 -119.5 119.5 0.5"},
+        {{0, 60, 120}, {60}, plain, "-0.5 -119.5 119.5 0.5"}};
+    for (const auto& [columns, rows, ground, extent] : cases) {
+        const auto dataset = makePinned(folder / "a.tif", 120, 120, columns, rows, ground);
+        ComPtr<ISpatialReference> reference;
+        check(need<IGeoDataset>(dataset)->get_SpatialReference(&reference));
+        EXPECT_EQ(extentOf(dataset.get()), extent);
+        EXPECT_EQ(bool(query<IUnknownSpatialReference>(reference)), extent.starts_with("-0.5"));
+    }
 
     const auto countOnMap = [&](double left) {
         const auto ground = [&](double column, double row) { return WKSPoint{left + column / 100, 50 - row / 100}; };

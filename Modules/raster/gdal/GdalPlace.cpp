@@ -8,7 +8,6 @@
 #include <span>
 #include <string>
 #include <vector>
-#include <gdal_alg.h>
 #include <gdal_mdreader.h>
 #include <gdal_pam.h>
 #include "Modules/raster/gdal/GdalErrors.h"
@@ -110,6 +109,9 @@ HRESULT controlPoints(GDALDataset& dataset, ISpatialReference* reference, ComPtr
     if (const auto shape = query<IGeometry>(target)) shape->putref_SpatialReference(reference);
     const int32_t order = fillImage(image, pixelGrid(dataset)) ? 3 : count >= 6 ? 2 : 1;
     RETURN_IF_FAILED(polynomial->DefineFromControlPoints(source.get(), target.get(), order));
+    WKSPoint there = image[0];  // and back, unless all points fall on one or on a line
+    RETURN_IF_FAILED(polynomial->Transform(norvTransformForward, 1, &there));
+    RETURN_IF_FAILED(polynomial->Transform(norvTransformReverse, 1, &there));
     xform = ComPtr<IGeodataXform>(polynomial);
     return S_OK;
 }
@@ -362,7 +364,10 @@ HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
     else if (!none) RETURN_IF_FAILED(affine(geo, place.xform));
     else if (dataset.GetGCPCount() >= 3 && SUCCEEDED(controlPoints(dataset, reference.get(), place.xform))) {}
     else if (rationalPolynomials(dataset, place.xform) == S_OK) return S_OK;  // in WGS 1984 by itself
-    else RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, place.xform));
+    else {
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, place.xform));
+        if (dataset.GetGCPCount() && !text) return S_OK;  // pixel numbers are no degrees
+    }
     return place.xform->putref_SpatialReference(reference.get());
 }
 
@@ -384,7 +389,7 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
         dataset.SetMetadataItem("SpatialReference", text.empty() ? noneItem : text.c_str(), ownDomain);
     }
     if (dataset.GetGCPCount()) dataset.SetGCPs(0, nullptr, static_cast<const OGRSpatialReference*>(nullptr));
-    ComPtr<IGeodataXform> last;
+    ComPtr<IGeodataXform> last;  // its polynomials tell others another place
     if (storedXform(dataset, last) == S_OK && query<IRPCXform>(last) && !hasPolynomialsBeside(dataset))
         dataset.SetMetadata(nullptr, MD_DOMAIN_RPC);
     if (dataset.GetMetadataItem(nativeItem, ownDomain)) dataset.SetMetadataItem(nativeItem, nullptr, ownDomain);
