@@ -484,6 +484,43 @@ TEST(FileLevels, AreMadeOfStripsThatTheCacheCannotKeep) {
     EXPECT_EQ(builder.end(), 0);
 }
 
+TEST(FileLevels, AreMadeWithEachStripUnpackedOnce) {
+    const ScopedPlainLocale plain;
+    GDALAllRegister();
+    const TemporaryFolder folder;
+    constexpr int width = 2001, height = 2100, bands = 6;
+    const struct { const char* rows; int cache; rstResamplingTypes method; } cases[] = {
+        {"2100", 4, rstResampleNearest},  // a single one
+        {"256", 4, rstResampleNearest},  // the cache cannot keep one
+        {"16", 16, rstResampleAverage},  // the second is empty
+    };
+    const GDALDatasetUniquePtr pixels(GetGDALDriverManager()->GetDriverByName("MEM")->Create("", width, height, bands, GDT_Byte, nullptr));
+    std::vector<uint8_t> values(size_t(width) * height * bands);
+    for (size_t i = 0; i < values.size(); ++i) values[i] = i / width % height / 16 == 1 ? 0 : uint8_t(i * i / 1000);
+    ASSERT_EQ(pixels->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height, GDT_Byte, bands, nullptr, 0, 0, 0, nullptr),
+              CE_None);
+    for (const auto& strips : cases) {
+        CPLStringList options;
+        for (const char* option : {"INTERLEAVE=PIXEL", "COMPRESS=PACKBITS", "SPARSE_OK=YES"}) options.AddString(option);
+        options.SetNameValue("BLOCKYSIZE", strips.rows);
+        ASSERT_TRUE(GDALDatasetUniquePtr(GetGDALDriverManager()->GetDriverByName("GTiff")->CreateCopy(
+            (folder / strips.rows).c_str(), pixels.get(), FALSE, options.List(), nullptr, nullptr)));
+    }
+    OtherProcess builder([&](OtherProcess&) {
+        for (const auto& strips : cases) {
+            GDALSetCacheMax64(strips.cache << 20);
+            const int64_t before = bytesRead();
+            int steps = 0;
+            const auto counter = makeObject<Others>([&] { ++steps; });
+            const ScopedOperation operation(counter.get());
+            EXPECT_EQ(buildPyramid(folder / strips.rows, 3, strips.method), S_OK);
+            EXPECT_LT(bytesRead() - before, 2 * int64_t(file_size(folder / strips.rows))) << strips.rows;
+            EXPECT_LT(steps, 2 * height) << strips.rows;  // GDAL reads a tall strip once, but unpacks it anew for each pass over its lines
+        }
+    });
+    EXPECT_EQ(builder.end(), 0);
+}
+
 // Their levels take the colour space of the file, which other compressions do not hold.
 TEST(FileLevels, BelongToMaskedPhotosInJpegToo) {
     GDALAllRegister();

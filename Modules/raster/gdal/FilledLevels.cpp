@@ -261,16 +261,22 @@ static bool arePackedTogether(GDALDataset& dataset) {
     return dataset.GetRasterCount() > 1 && interleave && EQUAL(interleave, "PIXEL");
 }
 
+static bool hasOneStrip(GDALRasterBand& band, int blockHeight) {
+    for (int block = 1; block * blockHeight < band.GetYSize(); ++block)  // some may be empty, and the lines of a tall strip count as blocks
+        if (band.GetMetadataItem(CPLSPrintf("BLOCK_OFFSET_0_%d", block), "TIFF")) return false;
+    return true;
+}
+
 int64_t sizeOfStrips(GDALDataset& dataset, bool areReadOnce) {
     GDALRasterBand* const first = dataset.GetRasterBand(1);
     int blockWidth = 0, blockHeight = 0;
     first->GetBlockSize(&blockWidth, &blockHeight);
     if (!arePackedTogether(dataset) || blockWidth < dataset.GetRasterXSize()) return 0;
-    const bool isOne = isOfDriver(dataset, "GTiff") && !first->GetMetadataItem("BLOCK_OFFSET_0_1", "TIFF");
-    if (isOne) return int64_t(1) << 60;  // GDAL reads it from its start for each band
     const int64_t line = int64_t(dataset.GetRasterCount()) * blockWidth * GDALGetDataTypeSizeBytes(first->GetRasterDataType());
     if (areReadOnce) return (blockHeight + 144) * line;  // the blocks of all levels together have the pixels of 128 lines
-    return 2 * std::max(blockHeight, 256) * line;  // masks and levels take as much again
+    const bool isOne = isOfDriver(dataset, "GTiff") && hasOneStrip(*first, blockHeight);
+    if (isOne) return int64_t(1) << 60;  // GDAL reads it from its start for each band
+    return 2 * std::min(std::max(blockHeight, 256), dataset.GetRasterYSize()) * line;  // masks and levels take as much again
 }
 
 // Calls fill(first, count) for all bands at once, or for one after the other.
@@ -367,7 +373,9 @@ CPLErr fillTogether(GDALDataset& dataset, const std::vector<int>& factors, const
     const int64_t line = int64_t(bands.size()) * bands[0]->GetXSize() * GDALGetDataTypeSizeBytes(bands[0]->GetRasterDataType());
     makeRoomFor(blockHeight * line / 2);  // blocks of the levels wait for the next row of the raster's, else they are packed anew
     const bool isCopied = method == "NEAREST" && !arePackedTogether(*levels[0][0]->GetDataset());
-    return fillBands(bands.size(), hasRoom, *levels[0][0], [&](size_t first, size_t count) {
+    // GDAL keeps the strip that it unpacked last, and one of so many rows fills most blocks of the levels at once.
+    const bool areTogether = hasRoom || (isCopied && blockHeight >= 256);
+    return fillBands(bands.size(), areTogether, *levels[0][0], [&](size_t first, size_t count) {
         if (isCopied) return copyNearest(std::span(bands).subspan(first, count), std::span(levels).subspan(first, count), progress);
         return GDALRegenerateOverviewsMultiBand(int(count), &bands[first], int(factors.size()), &targets[first], method.c_str(), progress,
                                                 nullptr, nullptr);
