@@ -14,11 +14,6 @@ namespace {
 
 std::filesystem::path fileOf(const TemporaryFolder& folder, int number) { return folder / (std::to_string(number) + ".tif"); }
 
-ComPtr<IRasterBand> firstBand(IUnknown* dataset) {
-    const auto band = bandOf(dataset);
-    return band;
-}
-
 }
 
 TEST(SlowShares, KeepWhatManyThreadsAndAnotherProcessStore) {
@@ -44,7 +39,7 @@ TEST(SlowShares, KeepWhatManyThreadsAndAnotherProcessStore) {
     for (std::thread& thread : threads) thread.join();
     answerTime = 0;
     EXPECT_EQ(other.end(), 0);
-    for (int i = 0; i < count; ++i) EXPECT_TRUE(HasStatistics(firstBand(openDataset(fileOf(folder, i)).get()).get())) << i;
+    for (int i = 0; i < count; ++i) EXPECT_TRUE(HasStatistics(bandOf(openDataset(fileOf(folder, i))).get())) << i;
 }
 
 TEST(SlowShares, AreNotAskedForRoomAtEachPixel) {
