@@ -25,11 +25,17 @@ TEST(OrientationFiles, AreReadInEveryForm) {
         {"aligned, without a height",
          "name      lat  lon  alt omega phi kappa\n"
          "IMG_1.jpg 47.5 8.25 520 0.1  -0.2  90 calm\n"
-         "b.jpg     47.6    8     0.3   0.4 100 wind and rain\n",
+         "b.jpg     47.6    8     0.3   0.4 100 wind and rain\n"
+         "2 photographs\n",
          nullptr, "IMG_1.jpg={lat=47.5 lon=8.25 alt=520 omega=0.1 phi=-0.2 kappa=90} b.jpg={lat=47.6 lon=8 omega=0.3 phi=0.4 kappa=100}"},
+        {"aligned, without any height",
+         "name  lat  lon  alt omega phi kappa\n"
+         "a.jpg 47.5 8.25     0.1   0.2 90    calm\n"
+         "b.jpg 47.6 8.26     0.3   0.4 100   wind\n",
+         nullptr, "a.jpg={lat=47.5 lon=8.25 omega=0.1 phi=0.2 kappa=90} b.jpg={lat=47.6 lon=8.26 omega=0.3 phi=0.4 kappa=100}"},
         {"as far apart as columns, but not aligned",
          "name        lat        lon        alt\n"
-         "IMG_1.jpg        -33        -148.7        1.5\n"
+         "IMG_1.jpg        -33        -148.7        1.5  calm\n"
          "b.jpg        47.01        98        5.4\n",
          nullptr, "IMG_1.jpg={lat=-33 lon=-148.7 alt=1.5} b.jpg={lat=47.01 lon=98 alt=5.4}"},
         {"a column without a title in front", "\tname\tlat\tlon\n\ta.jpg\t47.5\t8.25\n1\tb.jpg\t47.5\t8.25\n", nullptr,

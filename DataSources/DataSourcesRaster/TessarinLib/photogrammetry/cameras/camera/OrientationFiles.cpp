@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <array>
 #include <functional>
-#include <span>
 #include "frame/Conversions.h"
 #include "frame/ScopedHelpers.h"
 #include "photogrammetry/cameras/camera/CameraHelpers.h"
@@ -44,13 +43,29 @@ DelimitedList titlesOf(const String& header, const wchar_t* separator) {
 
 bool isSkipped(String line) { return line.Trim().IsEmpty() || line.BeginsWithNoCase(L"---"); }
 
-// The places that any line of a table fills. Where its values stand below each other, these are its columns.
-std::vector<bool> filledPlaces(std::span<const String> lines) {
+bool hasPlace(const String& line) { return DelimitedList(line, L" ").Count() >= 3; }  // else these are words below the table
+
+// The places that any line fills, where these are a table's columns: each has one value a line, and all of them begin or end below each
+// other. Else none: the lines are not aligned.
+std::vector<bool> findColumns(StringArray lines, int32_t count) {
     std::vector<bool> filled;
+    std::erase_if(lines, std::not_fn(hasPlace));
     for (const String& line : lines) {
         filled.resize(std::max(filled.size(), size_t(line.Length())));
         for (int32_t at = 0; at < line.Length(); ++at)
             if (line[at] > L' ') filled[size_t(at)] = true;
+    }
+    for (auto begin = filled.begin(), end = begin; count > 0; --count) {
+        begin = std::find(end, filled.end(), true);
+        end = std::find(begin, filled.end(), false);
+        bool beginTogether = begin != end, endTogether = beginTogether;
+        for (const String& line : lines) {
+            const String place = line.Mid(int32_t(begin - filled.begin()), int32_t(end - begin)), value = String(place).Trim();
+            if (value.Find(L' ') >= 0) return {};
+            beginTogether &= value.IsEmpty() || place[0] > L' ';
+            endTogether &= value.IsEmpty() || (place.Length() == end - begin && place[place.Length() - 1] > L' ');
+        }
+        if (!beginTogether && !endTogether) return {};
     }
     return filled;
 }
@@ -62,24 +77,11 @@ DelimitedList cutAtColumns(String line, const std::vector<bool>& filled) {  // a
     return DelimitedList(parted.c_str(), L"\n", true, false);
 }
 
-// Whether the first values are everywhere as far apart, in number of blanks: then none is missing between them.
-bool areEvenlyApart(const DelimitedList& fields, int32_t values) {
-    int32_t step = 1;
-    while (fields.Item(step).IsEmpty()) ++step;
-    for (int32_t i = 0; i < std::min(fields.Count(), values * step); ++i)
-        if (fields.Item(i).IsEmpty() != (i % step > 0)) return false;
-    return true;
-}
-
-DelimitedList fieldsOf(const String& line, const wchar_t* separator, const Columns& columns, const std::vector<bool>& filled) {
+DelimitedList fieldsOf(const String& line, const wchar_t* separator, int32_t titles, const std::vector<bool>& filled) {
     if (*separator != L' ') return DelimitedList(line, separator, true, false);
     const DelimitedList fields(String(line).Trim(), separator, true, false);  // blanks at its ends separate nothing
-    if (fields.Count() <= columns.titles) return fields;
-    const DelimitedList cut = cutAtColumns(line, filled);
-    const int32_t count = columns.last() + 1;
-    const bool isParted = std::none_of(cut.begin(), cut.begin() + std::min(cut.Count(), count),
-                                       [](const String& field) { return field.Find(L' ') >= 0; });
-    return isParted && !areEvenlyApart(fields, count) ? cut : DelimitedList(line, separator);
+    if (fields.Count() <= titles) return fields;
+    return filled.empty() || !hasPlace(line) ? DelimitedList(line, separator) : cutAtColumns(line, filled);
 }
 
 // Of a table whose header came from the caller, and so says nothing about the lines.
@@ -125,13 +127,15 @@ HRESULT LoadOrientationInfo(const wchar_t* path, const wchar_t* header, IPropert
             separator = separatorOf(lines[first]);
             columns = Columns(titlesOf(lines[first], separator));
         }
-        const auto data = std::span(lines).subspan(first);
-        const std::vector<bool> filled = filledPlaces(data);
+        const auto data = lines.begin() + ptrdiff_t(first);
+        std::vector<bool> filled = findColumns({data - (first > 0), lines.end()}, columns.last() + 1);
+        lines.erase(lines.begin(), data);
+        if (filled.empty()) filled = findColumns(lines, columns.last() + 1);  // the titles alone are not aligned
         ComPtr<IPropertySet> all;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, all));
-        for (const String& line : data) {
+        for (const String& line : lines) {
             const wchar_t* const own = separator ? separator : separatorOfData(line, columns.last());
-            const DelimitedList fields = fieldsOf(line, own, columns, filled);
+            const DelimitedList fields = fieldsOf(line, own, columns.titles, filled);
             if (fields.Count() > columns.last() && !fields.Item(columns.at[Image]).IsEmpty())
                 put(all.get(), fields.Item(columns.at[Image]), readOrientation(columns, fields));
         }
