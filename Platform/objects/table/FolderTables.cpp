@@ -1,4 +1,5 @@
 #include "objects/table/FolderTables.h"
+#include <filesystem>
 #include <map>
 #include <cpl_conv.h>
 #include <cpl_vsi.h>
@@ -112,7 +113,8 @@ const FolderTables::Source* FolderTables::source(const std::string& table) const
 
 std::string FolderTables::fileOf(const String& name) const {
     if (name.IsEmpty() || name == L"." || name == L".." || name.Find(L'/') >= 0 || name.Find(L'\\') >= 0) return {};
-    FileSystemPath path(folder);
+    std::error_code ignored;  // the table stays in its file, whatever the current folder is later
+    FileSystemPath path(String816(std::filesystem::absolute(HostPath(folder), ignored).native()));
     if (kind == Grid) {
         path.AppendFile(name);
         path.AppendFile(L"vat.ywk");

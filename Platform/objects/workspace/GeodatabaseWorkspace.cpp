@@ -133,7 +133,7 @@ public:
             RETURN_IF_FAILED(content().discard());
             { const std::lock_guard guard(openGeodatabases().mutex); forget(); }
             std::error_code error;
-            if (FileSystemPath(path).IsDirectory()) std::filesystem::remove_all(HostPath(path), error);
+            if (FileSystemPath(wholePath).IsDirectory()) std::filesystem::remove_all(HostPath(wholePath), error);
             else for (const char* ending : {"", "-wal", "-shm", "-journal"}) std::filesystem::remove(file + ending, error);
             return error ? STG_E_ACCESSDENIED : S_OK;
         });

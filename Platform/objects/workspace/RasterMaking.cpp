@@ -2,6 +2,7 @@
 #include "com/bstr.h"
 #include "com/factory.h"
 #include "halvex/String.h"
+#include "objects/table/copies.h"
 #include "objects/workspace/WorkspaceKinds.h"
 #include "os/files.h"
 
@@ -46,15 +47,20 @@ HRESULT openNamed(const Workspace& workspace, IDatasetName* given, ComPtr<IDatas
     return guarded([&]() -> HRESULT {
         const String place = placeOf(given);
         ComPtr<IUnknown> object;
-        if (const auto stored = query<IPersistStream>(given); stored && place.IsEmpty()) {  // the given one stays as it is
+        const bool isOwn = place.IsEmpty() || (place == workspace.path && PathIsRelativeW(place));  // its names tell the path as given
+        if (const auto stored = query<IPersistStream>(given); stored && isOwn) {  // the given one stays as it is
             ComPtr<IDatasetName> own;
+            ComPtr<IWorkspaceName> where;
             GUID kind{};
             BString text;
             RETURN_IF_FAILED(stored->GetClassID(&kind));
             RETURN_IF_FAILED(given->get_Name(&text));
             RETURN_IF_FAILED(HxCreateInstance(kind, own));
             RETURN_IF_FAILED(own->put_Name(text));
-            RETURN_IF_FAILED(own->putref_WorkspaceName(makeWorkspaceName(workspace.wholePath, workspace.factory).get()));
+            given->get_WorkspaceName(&where);
+            where = place.IsEmpty() ? makeWorkspaceName(workspace.path, workspace.factory) : tables::copyOf(where);
+            RETURN_IF_FAILED(where->put_PathName(BString(workspace.wholePath)));
+            RETURN_IF_FAILED(own->putref_WorkspaceName(where.get()));
             name = query<IName>(own);
         }
         if (findKindOfPath(place) && !FileSystemPath(place).Exists()) return DATASET_E_MISSING;  // opening it may make a new geodatabase

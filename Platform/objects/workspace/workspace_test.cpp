@@ -163,15 +163,22 @@ TEST(Workspaces, DeleteWhereTheyWereOpened) {
         const std::filesystem::path places[] = {folder / "first", folder / "second"};
         for (const auto& place : places) {
             std::filesystem::create_directories(place / "tiles");
-            testing_support::makeFile(place / "tiles/a.tif").reset();
-            makeTable(testing_support::openTableFolder(place / "tiles"), L"T");
+            for (const char* file : {"tiles/a.tif", "tiles/b.tif"}) testing_support::makeFile(place / file).reset();
+            testing_support::makeGeodatabase(place / "tiles", "g");
+            for (const wchar_t* table : {L"T", L"U"}) makeTable(testing_support::openTableFolder(place / "tiles"), table);
         }
         std::filesystem::current_path(places[0]);
         const auto rasters = testing_support::openFolder("tiles"), tables = testing_support::openTableFolder("tiles");
+        const auto geodatabase = openWorkspace(geodatabases, L"tiles/g.jov");
+        ComPtr<ITable> table;
+        EXPECT_EQ(query<ITableWorkspace>(tables)->OpenTable(L"U"_bstr, &table), S_OK);
         std::filesystem::current_path(places[1]);
         EXPECT_EQ(query<IDatasetDeletion>(rasters)->DeleteByName(nameOf(CLSID_RasterDatasetName, L"a.tif").get()), S_OK);
+        EXPECT_EQ(query<IDatasetDeletion>(rasters)->DeleteByName(nameOf(CLSID_RasterDatasetName, L"b.tif", rasters).get()), S_OK);
         EXPECT_EQ(query<IDatasetDeletion>(tables)->DeleteByName(nameOf(CLSID_TableName, L"T").get()), S_OK);
-        for (const char* file : {"tiles/a.tif", "tiles/T.dbf"}) {
+        EXPECT_EQ(query<IDatasetDeletion>(tables)->Delete(query<IDataset>(table).get()), S_OK);
+        EXPECT_EQ(query<IDataset>(geodatabase)->Delete(), S_OK);
+        for (const char* file : {"tiles/a.tif", "tiles/b.tif", "tiles/T.dbf", "tiles/U.dbf", "tiles/g.jov"}) {
             EXPECT_FALSE(std::filesystem::exists(places[0] / file));
             EXPECT_TRUE(std::filesystem::exists(places[1] / file));
         }
