@@ -102,20 +102,8 @@ bool isSameEntry(const std::string& path, const std::string& other) {
         && status.st_ino == otherStatus.st_ino;
 }
 
-// The raster that "a.aux" of older programs names as its own: GDAL shows it beside any other "a" of that size too.
-std::string ownerOf(const std::string& file) {
-    constexpr const char* drivers[] = {"HFA", nullptr};
-    if (!EQUAL(CPLGetExtension(file.c_str()), "aux") || !RasterFiles::Exists(file)) return "";
-    const QuietGdal quiet;
-    const GDALDatasetUniquePtr aux(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER, drivers));
-    const char* const name = aux ? aux->GetMetadataItem("HFA_DEPENDENT_FILE", "HFA") : nullptr;
-    return name ? file.substr(0, file.rfind('/') + 1) + name : "";
-}
-
 // Asks for their names one by one: to list a full folder takes longer than all else.
 bool isSharedWithOthers(const std::string& file, const std::string& main) {
-    const std::string owner = file == main ? "" : ownerOf(file);
-    if (RasterFiles::Exists(owner) && !EQUAL(owner.c_str(), main.c_str())) return true;
     const std::string stem = withoutEnding(main) + ".";
     const auto isBeside = [&](const std::string& ending) {
         return stem + ending != main && RasterFiles::Exists(stem + ending) && !isSameEntry(stem + ending, main);
@@ -265,8 +253,6 @@ std::vector<std::string> RasterFiles::SideCars(const std::string& main) {
     std::vector<std::string> files;
     for (const char* ending : {".xml", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"})
         if (Exists(main + ending) && !IsAnyDocument(main + ending)) files.push_back(main + ending);
-    const std::string old = withoutEnding(main) + ".aux";  // which GDAL does not list beside an .aux.xml
-    if (EQUAL(ownerOf(old).c_str(), main.c_str())) files.push_back(old);
     return files;
 }
 

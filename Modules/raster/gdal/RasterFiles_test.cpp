@@ -77,13 +77,6 @@ void makeHeader(const fs::path& path, const std::string& pixels) {
                 "DatasetHeader End\n");
 }
 
-// "a.aux" is what older programs keep beside "a.tif", and names it. GDAL leaves it aside once there is an .aux.xml.
-void makeWithAux(const fs::path& path) {
-    make(path, "GTiff");
-    write(path.string() + ".aux.xml", "<PAMDataset/>");
-    make(fs::path(path).replace_extension("aux"), "HFA", 7, ("DEPENDENT_FILE=" + path.filename().string()).c_str());
-}
-
 ComPtr<IDataset> openIn(const fs::path& folder, const char* name) {
     ComPtr<IRasterDataset> dataset;
     check(query<IRasterWorkspace>(openFolder(folder))->OpenRasterDataset(BString(String(name)), &dataset));
@@ -149,10 +142,6 @@ TEST(RasterFiles, GoWithoutThoseOfOthers) {
              fs::create_hard_link(path, path.parent_path() / "a.tif");  // the same file, as on disks that know no letter case
          },
          {"a.tif"}},
-        {"a.tif", makeWithAux, {}},
-        {"a.png",
-         [](const fs::path& path) { make(path, "PNG"), makeWithAux(path.parent_path() / "a.tif"); },
-         {"a.tif", "a.tif.aux.xml", "a.aux"}},
         {"a.ntf", [](const fs::path& path) { make(path, "NITF"); }, {"a.xml"}},
         {"a.ers", [](const fs::path& path) { make(path, "ERS"); }, {"b"}},
         {"a.ers", [](const fs::path& path) { makeHeader(path, "thesis"); }, {"thesis"}},
