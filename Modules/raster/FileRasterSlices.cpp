@@ -40,6 +40,7 @@ HRESULT FileRasterDataset::describeSlices() {
     blockHeight = slices->blockRows;
     store = slices;
     SetBands({band});
+    lookForTable();
     return Place(slices->columns, slices->rows, place.xform.get(), place.native);
 }
 

@@ -237,6 +237,11 @@ TEST(FileRasterSlices, StandUprightWhateverTheirOrder) {
             check(query<IGeoDataset>(dataset)->get_Extent(&extent));
             EXPECT_EQ(pixels(dataset.get()), expected);
             EXPECT_EQ(extentText(extent.get()), "0 5 30 25");
+            const auto classes = makeTable(makeGeodatabase(folder.path()).get(), L"classes", {{L"Value", norvFieldInteger}}, {{1}});
+            check(query<IRasterDatasetEdit>(dataset)->AlterAttributeTable(classes.get()));
+            VARIANT_BOOL hasTable = VARIANT_FALSE;
+            bandOf(openDataset(folder / "a.nc"))->HasTable(&hasTable);
+            EXPECT_TRUE(hasTable);
             ComPtr<IDataset> picture;
             if (order.size() > 2) continue;
             EXPECT_EQ(need<IDataset>(dataset)->Copy(L"b.tif"_bstr, openFolder(folder.path()).get(), &picture), S_OK);
