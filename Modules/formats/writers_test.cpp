@@ -333,6 +333,37 @@ TEST(SavedFiles, LieInOtherProgramsWhereTheirTransformSays) {
     EXPECT_TRUE(exists(folder / "b.RPB"));
 }
 
+// A tile of a satellite image may have a place that only counts the pixels of its scene. Maps without a reference keep theirs.
+TEST(SavedFiles, KeepThePolynomialsOfTilesThatCountPixels) {
+    const TemporaryFolder folder;
+    CPLStringList camera;
+    for (const char* part : {"LINE", "SAMP", "LAT", "LONG", "HEIGHT"}) {
+        camera.SetNameValue(CPLSPrintf("%s_OFF", part), "0");
+        camera.SetNameValue(CPLSPrintf("%s_SCALE", part), "1");
+    }
+    for (const auto& [part, one] : {std::pair("LINE_NUM", 2), {"LINE_DEN", 0}, {"SAMP_NUM", 1}, {"SAMP_DEN", 0}}) {
+        std::string terms;
+        for (int i = 0; i < 20; ++i) terms += i == one ? "1 " : "0 ";
+        camera.SetNameValue(CPLSPrintf("%s_COEFF", part), terms.c_str());
+    }
+    OGRSpatialReference scene;
+    scene.SetLocalCS("scene");
+    for (const auto& [cell, copy] : {std::pair(1.0, "b.tif"), {2.0, "c.tif"}}) {
+        GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName("GTiff");
+        GDALDatasetUniquePtr file(driver.Create((folder / "a.tif").c_str(), 4, 3, 1, GDT_Byte, nullptr));
+        double place[]{1208, cell, 0, 1825, 0, -cell};
+        file->SetSpatialRef(&scene);
+        file->SetGeoTransform(place);
+        file->SetMetadata(camera.List(), "RPC");
+        file.reset();
+        ComPtr<IDataset> saved;
+        check(need<ISaveAs>(openDataset(folder / "a.tif"))->SaveAs(BString(String(copy)), openFolder(folder).get(), L"TIFF"_bstr, &saved));
+        file.reset(GDALDataset::Open((folder / copy).c_str()));
+        EXPECT_EQ(file->GetMetadata("RPC") != nullptr, cell == 1);
+        EXPECT_EQ(file->GetGeoTransform(place) == CE_None, cell == 2);
+    }
+}
+
 }
 
 }

@@ -360,6 +360,13 @@ HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
     const auto reference = text ? referenceOf(isOwn ? &own : nullptr)
                            : dataset.GetGCPCount() && none ? referenceOf(dataset.GetGCPSpatialRef())
                                                            : sharedReferenceOf(dataset);
+    // Tiles of satellite images may count the pixels of the whole scene, which lies where the polynomials say.
+    const bool countsPixels = northUp && geo[1] == 1 && geo[5] == -1 && !text && query<IUnknownSpatialReference>(reference)
+                              && dataset.GetSpatialRef() && dataset.GetSpatialRef()->IsLocal();
+    if (countsPixels && rationalPolynomials(dataset, place.xform) == S_OK) {
+        place.native = pixelGrid(dataset);
+        return S_OK;
+    }
     if (northUp) RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, place.xform));
     else if (!none) RETURN_IF_FAILED(affine(geo, place.xform));
     else if (dataset.GetGCPCount() >= 3 && SUCCEEDED(controlPoints(dataset, reference.get(), place.xform))) {}
