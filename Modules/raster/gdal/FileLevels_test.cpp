@@ -10,6 +10,7 @@
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <unistd.h>
+#include <gdal_alg.h>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
 #include "Modules/testing/OtherProcess.h"
@@ -517,6 +518,45 @@ TEST(FileLevels, AreMadeWithEachStripUnpackedOnce) {
             EXPECT_LT(bytesRead() - before, 2 * int64_t(file_size(folder / strips.rows))) << strips.rows;
             EXPECT_LT(steps, 2 * height) << strips.rows;  // GDAL reads a tall strip once, but unpacks it anew for each pass over its lines
         }
+    });
+    EXPECT_EQ(builder.end(), 0);
+}
+
+// GDAL's cache is too small for all, so that each thread makes room in it with what others have there.
+TEST(FileLevels, AreTheSameWhenManyAreMadeAtOnce) {
+    const ScopedPlainLocale plain;
+    GDALAllRegister();
+    const TemporaryFolder folder;
+    constexpr int width = 1999, height = 1201, bands = 3, count = 12;
+    std::vector<uint8_t> values(size_t(width) * height * bands);
+    for (size_t i = 0; i < values.size(); ++i) values[i] = uint8_t(i * i / 1000);
+    CPLStringList options;
+    for (const char* option : {"INTERLEAVE=PIXEL", "COMPRESS=LZW", "TILED=YES"}) options.AddString(option);
+    const auto fileOf = [&](int number) { return folder / (std::to_string(number) + ".tif"); };
+    {
+        const GDALDatasetUniquePtr first(
+            GetGDALDriverManager()->GetDriverByName("GTiff")->Create(fileOf(0).c_str(), width, height, bands, GDT_Byte, options.List()));
+        ASSERT_EQ(first->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height, GDT_Byte, bands, nullptr, 0, 0, 0, nullptr),
+                  CE_None);
+    }
+    for (int i = 1; i <= count; ++i) copy_file(fileOf(0), fileOf(i));
+    const auto sumsOf = [&](int number) {
+        std::vector<int> sums;
+        const GDALDatasetUniquePtr file(GDALDataset::Open(fileOf(number).c_str()));
+        for (GDALRasterBand* band : file->GetBands())
+            for (int i = 0; i < band->GetOverviewCount(); ++i) {
+                GDALRasterBand* const level = band->GetOverview(i);
+                sums.push_back(GDALChecksumImage(level, 0, 0, level->GetXSize(), level->GetYSize()));
+            }
+        return sums;
+    };
+    OtherProcess builder([&](OtherProcess&) {
+        EXPECT_EQ(buildPyramid(fileOf(0), 4), S_OK);
+        GDALSetCacheMax64(4 << 20);
+        std::vector<std::thread> threads;
+        for (int i = 1; i <= count; ++i) threads.emplace_back([&, i] { EXPECT_EQ(buildPyramid(fileOf(i), 4), S_OK); });
+        for (std::thread& thread : threads) thread.join();
+        for (int i = 1; i <= count; ++i) EXPECT_EQ(sumsOf(i), sumsOf(0)) << i;
     });
     EXPECT_EQ(builder.end(), 0);
 }

@@ -1,8 +1,10 @@
 #include "Modules/raster/gdal/FilledLevels.h"
 #include <algorithm>
 #include <array>
+#include <climits>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -209,6 +211,34 @@ CPLErr copyLevel(const std::vector<GDALRasterBand*>& from, const std::vector<std
     return CE_None;
 }
 
+// A level's storage blocks stay in GDAL's cache until they are full, and go to the file from here. Else other threads may store them to
+// make room, and GDAL lets several threads into the file of the levels at once.
+class FillingBlocks {
+public:
+    CPLErr Write(GDALRasterBand& level, int x, int y, int width, int height, float* pixels) {
+        level.GetBlockSize(&blockWidth, &blockHeight);
+        for (int row = y / blockHeight; row * blockHeight < y + height; ++row)
+            for (int column = x / blockWidth; column * blockWidth < x + width; ++column) {
+                auto& block = blocks[{row, column}];
+                if (!block) block.reset(level.GetLockedBlockRef(column, row));
+                if (!block) return CE_Failure;
+            }
+        return level.RasterIO(GF_Write, x, y, width, height, pixels, width, height, GDT_Float32, 0, 0, nullptr);
+    }
+    CPLErr StoreAbove(int y) {
+        while (!blocks.empty() && (blocks.begin()->first.first + 1) * blockHeight <= y) {
+            if (blocks.begin()->second->Write() != CE_None) return CE_Failure;
+            blocks.erase(blocks.begin());
+        }
+        return CE_None;
+    }
+
+private:
+    struct LetGo { void operator()(GDALRasterBlock* block) const { block->DropLock(); } };
+    int blockWidth = 1, blockHeight = 1;
+    std::map<std::pair<int, int>, std::unique_ptr<GDALRasterBlock, LetGo>> blocks;  // by row and column
+};
+
 // Reads each storage block of the raster once for all bands and levels.
 CPLErr copyNearest(std::span<GDALRasterBand* const> from, std::span<const std::vector<GDALRasterBand*>> to, GDALProgressFunc progress) {
     const int width = from[0]->GetXSize(), height = from[0]->GetYSize();
@@ -223,6 +253,8 @@ CPLErr copyNearest(std::span<GDALRasterBand* const> from, std::span<const std::v
         return int(std::ranges::lower_bound(starts, pixel) - starts.begin());
     };
     std::vector<float> pixels(size_t(blockWidth) * size_t(blockHeight)), copies;  // wider types need levels of their own
+    std::vector<std::vector<FillingBlocks>> filling(from.size());
+    for (auto& blocks : filling) blocks.resize(x.size());
     const auto copyBlock = [&](size_t band, int left, int top, int right, int bottom) {
         const int columns = right - left, rows = bottom - top;
         CPLErr done = from[band]->RasterIO(GF_Read, left, top, columns, rows, pixels.data(), columns, rows, GDT_Float32, 0, 0, nullptr);
@@ -234,18 +266,25 @@ CPLErr copyNearest(std::span<GDALRasterBand* const> from, std::span<const std::v
                 for (int k = column; k < column + across; ++k)
                     copies.push_back(pixels[size_t(y[i][size_t(j)] - top) * size_t(columns) + size_t(x[i][size_t(k)] - left)]);
             if (copies.empty()) continue;
-            done = to[band][i]->RasterIO(GF_Write, column, row, across, down, copies.data(), across, down, GDT_Float32, 0, 0, nullptr);
+            done = filling[band][i].Write(*to[band][i], column, row, across, down, copies.data());
         }
         return done;
     };
+    const auto storeAbove = [&](int pixel) {
+        for (auto& blocks : filling)
+            for (size_t i = 0; i < x.size(); ++i)
+                if (blocks[i].StoreAbove(pixel < height ? find(y[i], pixel) : INT_MAX) != CE_None) return false;
+        return true;
+    };
     for (int top = 0; top < height; top += blockHeight) {
         if (progress && !progress(double(top) / height, nullptr, nullptr)) return CE_Failure;
+        if (!storeAbove(top)) return CE_Failure;
         for (int left = 0; left < width; left += blockWidth)
             for (size_t band = 0; band < from.size(); ++band)
                 if (copyBlock(band, left, top, std::min(left + blockWidth, width), std::min(top + blockHeight, height)) != CE_None)
                     return CE_Failure;
     }
-    return CE_None;
+    return storeAbove(height) ? CE_None : CE_Failure;
 }
 
 GDALRasterBand* findLevel(GDALRasterBand* band, int factor) {
