@@ -126,8 +126,7 @@ public:
         return guarded([&] { *count = int32_t(shared.formats()->formats.size()); });
     }
     HRESULT get_Format(int32_t index, IRasterFormat** format) override {
-        if (!format) return E_POINTER;
-        *format = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, format));
         return guarded([&]() -> HRESULT {
             const auto all = shared.formats();
             if (index < 0 || size_t(index) >= all->formats.size()) return E_INVALIDARG;
@@ -141,8 +140,7 @@ public:
         return guarded([&] { *version = shared.formats()->version; });
     }
     HRESULT FindFormat(BSTR path, IRasterFormat** format) override {
-        if (!format) return E_POINTER;
-        *format = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, format));
         if (!path || !*path) return S_FALSE;
         return guarded([&] {
             FormatEntry entry;
@@ -152,8 +150,7 @@ public:
         });
     }
     HRESULT GetHighestPixelType(BSTR extension, int32_t bands, VARIANT_BOOL, rstPixelType* type) override {
-        if (!type) return E_POINTER;
-        *type = rstPixelUnknown;
+        RETURN_IF_FAILED(answer(rstPixelUnknown, type));
         return guarded([&] {
             const String name = extension ? extension : L"";
             if (name.CompareNoCase(L"GRID") == 0) { *type = rstPixelF32; return; }

@@ -104,8 +104,7 @@ public:
     RasterFormatWriter(const wchar_t* format, bool permanent) : format(format), permanent(permanent) {}
 
     HRESULT Save(BSTR name, IRaster* raster, IRasterStorageDef* definition, IWorkspace* workspace, IRasterDataset** dataset) override {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, dataset));
         const auto properties = query<IRasterProps>(raster);
         const auto bands = query<IRasterBandCollection>(raster);
         if (!properties || !bands || !workspace) return E_INVALIDARG;
@@ -162,8 +161,7 @@ public:
 
     HRESULT Copy(IRasterDataset* source, BSTR name, IWorkspace* workspace, IRasterStorageDef* definition,
                  IRasterDataset** dataset) override {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, dataset));
         if (!source || !workspace) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             if (const auto stored = query<IRasterDataset3>(source)) RETURN_IF_FAILED(stored->RefreshRasterBlocks());
@@ -298,8 +296,7 @@ private:
 class RasterFormatFactory final : public ComObject<RasterFormatFactory, IRasterFormatFactory> {
 public:
     HRESULT GetWriter(BSTR format, IRasterFormatWriter** writer) override {
-        if (!writer) return E_POINTER;
-        *writer = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, writer));
         return guarded([&]() -> HRESULT {
             const String name = format ? format : L"";
             const auto make = [&](const wchar_t* written, bool permanent) {

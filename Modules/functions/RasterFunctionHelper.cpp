@@ -152,7 +152,7 @@ public:
         return settings ? settings->put_Resampling(value) : S_OK;
     }
     HRESULT IsReadContextRequired(VARIANT_BOOL* required, IRaster*, IPixelBlock*) override {
-        return required ? *required = VARIANT_FALSE, S_OK : E_POINTER;
+        return answer(VARIANT_FALSE, required);
     }
     HRESULT CreateReadContext(IUnknown*, IRaster*, IUnknown*, IUnknown** context) override {
         return context ? *context = nullptr, S_FALSE : E_POINTER;

@@ -45,11 +45,7 @@ public:
         return S_OK;
     }
 
-    HRESULT get_Count(int32_t* count) override {
-        if (!count) return E_POINTER;
-        *count = int32_t(items.size());
-        return S_OK;
-    }
+    HRESULT get_Count(int32_t* count) override { return answer(int32_t(items.size()), count); }
     HRESULT get_Item(int32_t index, IDimensionalDefinition** item) override {
         if (!item) return E_POINTER;
         *item = nullptr;

@@ -13,14 +13,12 @@ public:
         return Reset();
     }
     HRESULT Next(IRasterBand** band) override {
-        if (!band) return E_POINTER;
-        *band = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, band));
         if (!bands) return E_UNEXPECTED;
         return bands->Item(next, band) == S_OK && *band ? ++next, S_OK : S_FALSE;
     }
     HRESULT Next(IDataset** dataset) override {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, dataset));
         ComPtr<IRasterBand> band;
         const HRESULT result = Next(&band);
         if (result != S_OK) return result;
@@ -43,16 +41,14 @@ public:
     HRESULT Reset() override { return next = 0, S_OK; }
     HRESULT get_Count(int32_t* count) override { return raster ? raster->get_RasterCount(count) : E_UNEXPECTED; }
     HRESULT Next(IRaster** result) override {
-        if (!result) return E_POINTER;
-        *result = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, result));
         if (!raster) return E_UNEXPECTED;
         const HRESULT made = make(next, result);
         if (made == S_OK) ++next;
         return made;
     }
     HRESULT get_Rasters(IArray** rasters) override {
-        if (!rasters) return E_POINTER;
-        *rasters = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, rasters));
         if (!raster) return E_UNEXPECTED;
         ComPtr<IArray> list;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, list));

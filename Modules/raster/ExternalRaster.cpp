@@ -10,11 +10,7 @@ namespace {
 
 class ExternalRaster final : public Raster {
 public:
-    HRESULT GetClassID(GUID* clsid) override {
-        if (!clsid) return E_POINTER;
-        *clsid = CLSID_GeneralRaster;
-        return S_OK;
-    }
+    HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_GeneralRaster, clsid); }
     using Raster::Read;
     // the asking raster filters the result itself
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override { return ReadBasic(topLeft, block); }

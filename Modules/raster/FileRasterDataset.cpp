@@ -318,11 +318,7 @@ HRESULT FileRasterDataset::StorePlace() {
 
 // State
 
-HRESULT FileRasterDataset::get_IsEditable(VARIANT_BOOL* editable) {
-    if (!editable) return E_POINTER;
-    *editable = file && !slices && file->CanUpdate() ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-}
+HRESULT FileRasterDataset::get_IsEditable(VARIANT_BOOL* editable) { return answer(file && !slices && file->CanUpdate(), editable); }
 
 HRESULT FileRasterDataset::RefreshRasterBlocks() {
     return guarded([&]() -> HRESULT {
@@ -400,13 +396,7 @@ HRESULT FileRasterDataset::put_Permanent(VARIANT_BOOL value) {
     return StoredRasterDataset::put_Permanent(value);
 }
 
-HRESULT FileRasterDataset::get_CompressionType(BSTR* text) {
-    return guarded([&]() -> HRESULT {
-        if (!text) return E_POINTER;
-        *text = compression.ToBSTR();
-        return S_OK;
-    });
-}
+HRESULT FileRasterDataset::get_CompressionType(BSTR* text) { return answer(compression, text); }
 
 // Pyramids
 
@@ -446,8 +436,7 @@ HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32
 
 HRESULT FileRasterDataset::get_Files(IStringArray** files) {
     return guarded([&]() -> HRESULT {
-        if (!files) return E_POINTER;
-        *files = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, files));
         if (!file) return E_PENDING;
         storeAll();
         ComPtr<IStringArray> list;
@@ -465,8 +454,7 @@ HRESULT FileRasterDataset::get_Files(IStringArray** files) {
 
 HRESULT FileRasterDataset::get_FullName(IName** fullName) {
     return guarded([&]() -> HRESULT {
-        if (!fullName) return E_POINTER;
-        *fullName = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, fullName));
         const FileSystemPath path(completeName);
         const bool plain = path.Exists() && String(completeName).Find(L"/vsi") != 0;
         ComPtr<IWorkspaceName> folder;
@@ -482,8 +470,7 @@ HRESULT FileRasterDataset::get_FullName(IName** fullName) {
 
 HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** copy) {
     return guarded([&]() -> HRESULT {
-        if (!copy) return E_POINTER;
-        *copy = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, copy));
         const auto folder = query<IFileRasterWorkspace>(target);
         norvWorkspaceType kind = norvWorkspaceFolder;
         if (target) target->get_Type(&kind);
@@ -508,8 +495,7 @@ HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** co
 }
 
 HRESULT FileRasterDataset::CanDelete(VARIANT_BOOL* can) {
-    if (!can) return E_POINTER;
-    *can = VARIANT_FALSE;
+    RETURN_IF_FAILED(answer(VARIANT_FALSE, can));
     const bool isWhole = productFiles.empty() ? file && file->IsOnDisk() : isOneFolder();
     return !file || file->IsShared() || !isWhole ? S_OK : StoredRasterDataset::CanDelete(can);
 }
@@ -538,11 +524,7 @@ HRESULT FileRasterDataset::Delete(bool throughWorkspace) {
     });
 }
 
-HRESULT FileRasterDataset::CanRename(VARIANT_BOOL* can) {
-    if (!can) return E_POINTER;
-    *can = file && file->IsOnDisk() ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-}
+HRESULT FileRasterDataset::CanRename(VARIANT_BOOL* can) { return answer(file && file->IsOnDisk(), can); }
 
 String FileRasterDataset::pathBeside(BSTR otherName) const {
     FileSystemPath path(completeName);

@@ -297,8 +297,7 @@ HRESULT FileRasterDataset::GetProperty(BSTR key, VARIANT* value) {
 }
 
 HRESULT FileRasterDataset::GetMetadata(BSTR domain, IPropertySet** items) {
-    if (!items) return E_POINTER;
-    *items = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, items));
     if (!file) return E_PENDING;
     const std::string name = String(domain).ToUtf8();
     ComPtr<IPropertySet> set;
@@ -325,8 +324,7 @@ void FileRasterDataset::lookForTable() {
 }
 
 HRESULT FileRasterDataset::GetVAT(ITable** table) {
-    if (!table) return E_POINTER;
-    *table = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, table));
     std::lock_guard guard(lock);
     if (hasTable && !attributeTable) {
         BString tableName;
@@ -374,8 +372,7 @@ HRESULT FileRasterDataset::AlterAttributeTable(ITable* table) {
 // Radar support data travels with saved copies
 
 HRESULT FileRasterDataset::get_SupportData(IRadarSupportData** data) {
-    if (!data) return E_POINTER;
-    *data = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, data));
     return supportData ? supportData.copyTo(data) : E_FAIL;
 }
 

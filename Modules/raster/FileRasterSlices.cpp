@@ -60,10 +60,8 @@ HRESULT FileRasterDataset::storeSlices() {
 }
 
 HRESULT FileRasterDataset::get_MultidimensionalInfo(IMultidimensionalInfo** result) {
-    if (!result) return E_POINTER;
     std::lock_guard guard(lock);
-    *result = nullptr;
-    return info ? info.copyTo(result) : S_OK;
+    return answer(info, result);
 }
 
 // Another description of the same slices.
@@ -76,11 +74,7 @@ HRESULT FileRasterDataset::putref_MultidimensionalInfo(IMultidimensionalInfo* ne
     return S_OK;
 }
 
-HRESULT FileRasterDataset::get_IsMultidimensional(VARIANT_BOOL* is) {
-    if (!is) return E_POINTER;
-    *is = slices ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-}
+HRESULT FileRasterDataset::get_IsMultidimensional(VARIANT_BOOL* is) { return answer(bool(slices), is); }
 
 HRESULT FileRasterDataset::CreateRasters(IArray** rasters) { return StoredRasterDataset::CreateRasters(info.get(), rasters); }
 

@@ -3,11 +3,7 @@
 
 inline namespace tessarin {
 
-HRESULT Raster::GetClassID(GUID* clsid) {
-    if (!clsid) return E_POINTER;
-    *clsid = CLSID_Raster;
-    return S_OK;
-}
+HRESULT Raster::GetClassID(GUID* clsid) { return answer(CLSID_Raster, clsid); }
 
 static const RegisterClass<Raster> registration{CLSID_Raster, L"Raster"};
 

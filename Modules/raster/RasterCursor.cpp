@@ -32,8 +32,7 @@ public:
     HRESULT get_TopLeft(IPnt** topLeft) override { return corner ? corner.copyTo(topLeft) : E_UNEXPECTED; }
 
     HRESULT get_PixelBlock(IPixelBlock** current) override {
-        if (!current) return E_POINTER;
-        *current = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, current));
         return block ? block.copyTo(current) : E_UNEXPECTED;
     }
 

@@ -11,8 +11,7 @@ inline namespace tessarin {
 static const RegisterClass<RasterDatasetName> registration{CLSID_RasterDatasetName, L"RasterDatasetName"};
 
 HRESULT RasterDatasetName::Open(IUnknown** object) {
-    if (!object) return E_POINTER;
-    *object = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, object));
     ComPtr<IWorkspace> workspace;
     BString datasetName;
     String path;
@@ -43,11 +42,7 @@ HRESULT RasterDatasetName::Open(IUnknown** object) {
     return *object ? S_OK : E_FAIL;
 }
 
-HRESULT RasterDatasetName::GetClassID(GUID* clsid) {
-    if (!clsid) return E_POINTER;
-    *clsid = CLSID_RasterDatasetName;
-    return S_OK;
-}
+HRESULT RasterDatasetName::GetClassID(GUID* clsid) { return answer(CLSID_RasterDatasetName, clsid); }
 
 // Record: version 1; name, name string, category, full path; dataset type; workspace name as an object.
 HRESULT RasterDatasetName::Load(IStream* stream) {
@@ -80,15 +75,10 @@ HRESULT RasterDatasetName::Save(IStream* stream, BOOL clearDirty) {
 
 HRESULT RasterDatasetName::Serialize(IXMLSerializeData* data) { return BasicRasterName::Serialize(data, L"RasterDatasetName"); }
 
-HRESULT RasterDatasetName::get_TypeName(BSTR* text) {
-    if (!text) return E_POINTER;
-    *text = String(L"RasterDatasetName").ToBSTR();
-    return S_OK;
-}
+HRESULT RasterDatasetName::get_TypeName(BSTR* text) { return answer(L"RasterDatasetName", text); }
 
 HRESULT RasterDatasetName::get_NativeType(INativeType** type) {
-    if (!type) return E_POINTER;
-    *type = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, type));
     ComPtr<IUnknown> place;
     if (const auto placeName = query<IName>(workspaceName)) placeName->Open(&place);
     const auto source = query<INativeTypeSource>(place);
@@ -120,8 +110,7 @@ ComPtr<IWorkspace> RasterDatasetName::geodatabase() {
 }
 
 HRESULT RasterDatasetName::get_Metadata(IPropertySet** document) {
-    if (!document) return E_POINTER;
-    *document = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, document));
     if (const auto workspace = geodatabase()) {
         String text;
         BString datasetName;

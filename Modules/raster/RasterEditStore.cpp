@@ -86,7 +86,7 @@ public:
     HRESULT Start() override;
     HRESULT End() override { return open = false, S_OK; }
     HRESULT Undo(int32_t count, int32_t* done) override;
-    HRESULT get_UndoLevels(int32_t* result) override { return result ? *result = levels, S_OK : E_POINTER; }
+    HRESULT get_UndoLevels(int32_t* result) override { return answer(levels, result); }
     HRESULT IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) override;
     HRESULT GetDirtyExtent(IEnvelope** extent) override;
 
@@ -303,8 +303,7 @@ HRESULT RasterEditStore::IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2,
 }
 
 HRESULT RasterEditStore::GetDirtyExtent(IEnvelope** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     std::lock_guard guard(lock);
     int32_t x1 = width, y1 = height, x2 = -1, y2 = -1;
     visitTiles(0, 0, width - 1, height - 1, [&](const Tile& tile, int32_t tileX, int32_t tileY) {

@@ -53,8 +53,7 @@ private:
 }
 
 HRESULT Raster::get_Sources(IArray** sources) {
-    if (!sources) return E_POINTER;
-    *sources = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, sources));
     return guarded([&]() -> HRESULT {
         ComPtr<IArray> list;
         RETURN_IF_FAILED(FindRasterDatasets());

@@ -74,14 +74,9 @@ class RasterTypeName final : public ComObject<RasterTypeName, IRasterTypeName, I
 public:
     HRESULT put_Name(BSTR text) override { return name = text, S_OK; }
     HRESULT put_NameString(BSTR text) override { return put_Name(text); }
-    HRESULT get_NameString(BSTR* text) override {
-        if (!text) return E_POINTER;
-        *text = name.ToBSTR();
-        return S_OK;
-    }
+    HRESULT get_NameString(BSTR* text) override { return answer(name, text); }
     HRESULT Open(IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, object));
         return guarded([&]() -> HRESULT {
             for (const Definition& definition : definitions())
                 if (CompareNoCase(definition.name, name) == 0)
@@ -96,8 +91,7 @@ private:
 class RasterTypeEnvironment final : public ComObject<RasterTypeEnvironment, IRasterTypeEnvironment> {
 public:
     HRESULT get_RasterTypeNames(IStringArray** names) override {
-        if (!names) return E_POINTER;
-        *names = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, names));
         ComPtr<IStringArray> list;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, list));
         return guarded([&] {
@@ -106,8 +100,7 @@ public:
         });
     }
     HRESULT get_KeywordAliases(IPropertySet** aliases) override {
-        if (!aliases) return E_POINTER;
-        *aliases = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, aliases));
         ComPtr<IPropertySet> set;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, set));
         return guarded([&] {
@@ -131,11 +124,10 @@ public:
 class ScientificRasterType final : public ComObject<ScientificRasterType, IScientificRasterType> {
 public:
     ScientificRasterType(const wchar_t* name, const wchar_t* filter) : name(name), filter(filter) {}
-    HRESULT get_Name(BSTR* text) override { return text ? *text = String(name).ToBSTR(), S_OK : E_POINTER; }
-    HRESULT get_FileFilter(BSTR* text) override { return text ? *text = String(filter).ToBSTR(), S_OK : E_POINTER; }
+    HRESULT get_Name(BSTR* text) override { return answer(name, text); }
+    HRESULT get_FileFilter(BSTR* text) override { return answer(filter, text); }
     HRESULT IsDataSource(VARIANT path, VARIANT_BOOL* is) override {
-        if (!is) return E_POINTER;
-        *is = VARIANT_FALSE;
+        RETURN_IF_FAILED(answer(VARIANT_FALSE, is));
         if (path.vt != VT_BSTR) return E_INVALIDARG;
         const FileSystemPath file(path.bstrVal);
         ComPtr<IGdalIdentification> gdal;
@@ -153,8 +145,7 @@ private:
 class ScientificRasterTypes final : public ComObject<ScientificRasterTypes, IScientificRasterTypes> {
 public:
     HRESULT get_Types(IArray** types) override {
-        if (!types) return E_POINTER;
-        *types = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, types));
         ComPtr<IArray> list;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, list));
         static constexpr const wchar_t* known[][2] = {{L"NetCDF", L".nc;.nc4"},

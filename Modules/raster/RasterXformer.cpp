@@ -15,7 +15,7 @@ namespace {
 
 class RasterXformer final : public ComObject<RasterXformer, IRasterXformer, INativeCellFinder> {
 public:
-    HRESULT get_ApproximationTolerance(double* pixels) override { return pixels ? *pixels = tolerance, S_OK : E_POINTER; }
+    HRESULT get_ApproximationTolerance(double* pixels) override { return answer(tolerance, pixels); }
     HRESULT put_ApproximationTolerance(double pixels) override { return pixels >= 0 ? tolerance = pixels, S_OK : E_INVALIDARG; }
     HRESULT get_PixelResampler(IUnknown** object) override { return resampler.copyTo(object); }
     HRESULT putref_PixelResampler(IUnknown* object) override { return resampler = object, S_OK; }

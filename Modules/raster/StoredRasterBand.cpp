@@ -294,15 +294,10 @@ ComPtr<IPendingEdits> StoredRasterBand::PendingEdits() const { return query<IPen
 HRESULT StoredRasterBand::Commit() { return guarded([this] { return dataset.CommitBands(); }); }
 HRESULT StoredRasterBand::Flush() { return dataset.RefreshRasterBlocks(); }
 
-HRESULT StoredRasterBand::HasTable(VARIANT_BOOL* has) {
-    if (!has) return E_POINTER;
-    *has = dataset.HasAttributeTable() ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-}
+HRESULT StoredRasterBand::HasTable(VARIANT_BOOL* has) { return answer(dataset.HasAttributeTable(), has); }
 
 HRESULT StoredRasterBand::get_AttributeTable(ITable** table) {
-    if (!table) return E_POINTER;
-    *table = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, table));
     return dataset.HasAttributeTable() ? dataset.GetVAT(table) : S_OK;
 }
 

@@ -173,20 +173,13 @@ HRESULT StoredRasterDataset::AlterGeodataXform(IGeodataXform* xform) {
 
 // Identity and state
 
-HRESULT StoredRasterDataset::get_Format(BSTR* result) {
-    return guarded([&]() -> HRESULT {
-        if (!result) return E_POINTER;
-        *result = format.ToBSTR();
-        return S_OK;
-    });
-}
+HRESULT StoredRasterDataset::get_Format(BSTR* result) { return answer(format, result); }
 
 HRESULT StoredRasterDataset::OpenFromFile(BSTR source) { return SUCCEEDED(Open(nullptr, source)) ? S_OK : E_FAIL; }
 
 HRESULT StoredRasterDataset::get_FullName(IName** fullName) {
     return guarded([&]() -> HRESULT {
-        if (!fullName) return E_POINTER;
-        *fullName = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, fullName));
         const auto result = makeObject<RasterDatasetName>();
         ComPtr<IWorkspaceName> place;
         if (const auto dataset = query<IDataset>(workspace)) {
@@ -201,11 +194,7 @@ HRESULT StoredRasterDataset::get_FullName(IName** fullName) {
     });
 }
 
-HRESULT StoredRasterDataset::get_Category(BSTR* category) {
-    if (!category) return E_POINTER;
-    *category = String(L"Raster Dataset").ToBSTR();
-    return S_OK;
-}
+HRESULT StoredRasterDataset::get_Category(BSTR* category) { return answer(L"Raster Dataset", category); }
 
 HRESULT StoredRasterDataset::put_Workspace(IWorkspace* newWorkspace) {
     std::lock_guard guard(lock);
@@ -214,8 +203,7 @@ HRESULT StoredRasterDataset::put_Workspace(IWorkspace* newWorkspace) {
 }
 
 HRESULT StoredRasterDataset::CanDelete(VARIANT_BOOL* can) {
-    if (!can) return E_POINTER;
-    *can = VARIANT_TRUE;
+    RETURN_IF_FAILED(answer(VARIANT_TRUE, can));
     const auto deletion = query<IDatasetDeletion>(workspace);
     return deletion ? deletion->CanDelete(this, can) : S_OK;
 }
@@ -226,19 +214,11 @@ HRESULT StoredRasterDataset::Delete() {
     return S_OK;
 }
 
-HRESULT StoredRasterDataset::CanRename(VARIANT_BOOL* can) {
-    if (!can) return E_POINTER;
-    *can = VARIANT_FALSE;
-    return S_OK;
-}
+HRESULT StoredRasterDataset::CanRename(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
 
 HRESULT StoredRasterDataset::Rename(BSTR) { return E_NOTIMPL; }
 
-HRESULT StoredRasterDataset::get_IsEditable(VARIANT_BOOL* editable) {
-    if (!editable) return E_POINTER;
-    *editable = store ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-}
+HRESULT StoredRasterDataset::get_IsEditable(VARIANT_BOOL* editable) { return answer(bool(store), editable); }
 
 HRESULT StoredRasterDataset::RefreshRasterBlocks() { return S_OK; }
 
@@ -247,11 +227,7 @@ HRESULT StoredRasterDataset::DeletePyramid() { return BuildPyramid(0, pyramidRes
 
 HRESULT StoredRasterDataset::MakePermanent() { return put_Permanent(VARIANT_TRUE); }
 
-HRESULT StoredRasterDataset::get_Permanent(VARIANT_BOOL* result) {
-    if (!result) return E_POINTER;
-    *result = permanent ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-}
+HRESULT StoredRasterDataset::get_Permanent(VARIANT_BOOL* result) { return answer(permanent, result); }
 
 HRESULT StoredRasterDataset::put_Permanent(VARIANT_BOOL value) {
     permanent = value != VARIANT_FALSE;
@@ -259,10 +235,8 @@ HRESULT StoredRasterDataset::put_Permanent(VARIANT_BOOL value) {
 }
 
 HRESULT StoredRasterDataset::get_Changed(VARIANT_BOOL* result) {
-    if (!result) return E_POINTER;
     std::lock_guard guard(lock);
-    *result = hasChanges ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
+    return answer(hasChanges, result);
 }
 
 HRESULT StoredRasterDataset::put_Changed(VARIANT_BOOL value) {
@@ -276,11 +250,7 @@ HRESULT StoredRasterDataset::put_ImageCoordinates(VARIANT_BOOL enabled) {
     return S_OK;
 }
 
-HRESULT StoredRasterDataset::get_ImageCoordinates(VARIANT_BOOL* enabled) {
-    if (!enabled) return E_POINTER;
-    *enabled = imageCoordinates ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-}
+HRESULT StoredRasterDataset::get_ImageCoordinates(VARIANT_BOOL* enabled) { return answer(imageCoordinates, enabled); }
 
 // Whole rasters
 

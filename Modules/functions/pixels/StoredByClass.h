@@ -11,8 +11,8 @@ public:
     StoredByClass() : ComObject<Self, Base, Interfaces...>(norvVeltisVersion(4)) {
         if constexpr (std::derived_from<Base, BasicFunction>) this->m_name = ClassName(Self::classId);
     }
-    HRESULT GetClassID(GUID* clsid) override { return clsid ? *clsid = Self::classId, S_OK : E_POINTER; }
-    HRESULT get_TypeName(BSTR* name) override { return name ? *name = String(ClassName(Self::classId)).ToBSTR(), S_OK : E_POINTER; }
+    HRESULT GetClassID(GUID* clsid) override { return answer(Self::classId, clsid); }
+    HRESULT get_TypeName(BSTR* name) override { return answer(ClassName(Self::classId), name); }
     HRESULT Serialize(IXMLSerializeData* data) override { return Base::Serialize(data, BString(ClassName(Self::classId))); }
 };
 

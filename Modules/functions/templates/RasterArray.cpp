@@ -10,7 +10,7 @@ public:
     static constexpr const wchar_t* stateNames[] = {L"Rasters"};
     auto state() { return std::tie(rasters); }
 
-    HRESULT get_Count(int32_t* count) override { return count ? *count = int32_t(rasters.size()), S_OK : E_POINTER; }
+    HRESULT get_Count(int32_t* count) override { return answer(int32_t(rasters.size()), count); }
     HRESULT get_Element(int32_t index, IUnknown** raster) override {
         if (!raster) return E_POINTER;
         *raster = nullptr;

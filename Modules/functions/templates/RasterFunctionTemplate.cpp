@@ -33,7 +33,7 @@ public:
 
     // IRasterFunction: what the bound function says
     HRESULT Bind(IUnknown* given) override;
-    HRESULT get_Valid(VARIANT_BOOL* valid) override { return valid ? *valid = bound ? VARIANT_TRUE : VARIANT_FALSE, S_OK : E_POINTER; }
+    HRESULT get_Valid(VARIANT_BOOL* valid) override { return answer(bool(bound), valid); }
     HRESULT Update() override { return bound ? Bind(m_arguments.get()) : S_OK; }
     HRESULT get_RasterInfo(IRasterInfo** info) override {
         return bound ? bound->get_RasterInfo(info) : BasicFunction::get_RasterInfo(info);
@@ -82,7 +82,7 @@ public:
     HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
     HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
     HRESULT DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) override { return FromJSON(json, nullptr); }
-    HRESULT get_TypeName(BSTR* name) override { return name ? *name = String(typeName).ToBSTR(), S_OK : E_POINTER; }
+    HRESULT get_TypeName(BSTR* name) override { return answer(typeName, name); }
 
     // IRasterFunctionTemplateFile, IXMLSerialize
     HRESULT LoadXMLFile(BSTR path) override;
@@ -92,7 +92,7 @@ public:
     HRESULT Deserialize(IXMLSerializeData* data) override;
 
     // IPersistStream
-    HRESULT GetClassID(GUID* clsid) override { return clsid ? *clsid = CLSID_RasterFunctionTemplate, S_OK : E_POINTER; }
+    HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_RasterFunctionTemplate, clsid); }
     HRESULT Load(IStream* stream) override;
     HRESULT Save(IStream* stream, BOOL clearDirty) override;
 

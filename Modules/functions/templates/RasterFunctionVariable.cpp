@@ -18,7 +18,7 @@ public:
         : RecordObject(), name(other.name), value(deepCopy(other.value)), aliases(cloneOf(other.aliases)), isDataset(other.isDataset) {}
     RasterFunctionVariable& operator=(RasterFunctionVariable&&) = default;
 
-    HRESULT get_Name(BSTR* text) override { return text ? *text = name.ToBSTR(), S_OK : E_POINTER; }
+    HRESULT get_Name(BSTR* text) override { return answer(name, text); }
     HRESULT put_Name(BSTR text) override { return guarded([&] { name = text ? text : L""; }); }
     HRESULT get_Value(VARIANT* copy) override {
         if (!copy) return E_POINTER;
@@ -34,9 +34,7 @@ public:
         });
     }
     HRESULT get_Aliases(IStringArray** names) override { return aliases.copyTo(names); }
-    HRESULT get_IsDataset(VARIANT_BOOL* dataset) override {
-        return dataset ? *dataset = isDataset ? VARIANT_TRUE : VARIANT_FALSE, S_OK : E_POINTER;
-    }
+    HRESULT get_IsDataset(VARIANT_BOOL* dataset) override { return answer(isDataset, dataset); }
     HRESULT put_IsDataset(VARIANT_BOOL dataset) override { return isDataset = dataset != VARIANT_FALSE, S_OK; }
 
     HRESULT load(IStream* stream) {

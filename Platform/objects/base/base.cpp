@@ -52,11 +52,7 @@ public:
         return other ? other->GetGuid(&value, 0) : E_INVALIDARG;
     }
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override { return Compare(query<IUID>(other).get(), equal); }
-    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
-        if (!identical) return E_POINTER;
-        *identical = sameObject(other, this) ? VARIANT_TRUE : VARIANT_FALSE;
-        return S_OK;
-    }
+    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override { return answer(sameObject(other, this), identical); }
 
     HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_UID, clsid); }
     HRESULT IsDirty() override { return S_OK; }

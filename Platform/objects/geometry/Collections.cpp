@@ -23,11 +23,7 @@ public:
         if (!geometry) return E_INVALIDARG;
         return guarded([&] { shapes.push_back(geometry); });
     }
-    HRESULT get_Count(int32_t* count) override {
-        if (!count) return E_POINTER;
-        *count = int32_t(shapes.size());
-        return S_OK;
-    }
+    HRESULT get_Count(int32_t* count) override { return answer(int32_t(shapes.size()), count); }
     HRESULT get_Element(int32_t index, IGeometry** geometry) override {
         if (!geometry) return E_POINTER;
         *geometry = nullptr;

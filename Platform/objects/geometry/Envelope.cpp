@@ -36,11 +36,7 @@ HRESULT Envelope::get_Envelope(IEnvelope** copy) {
     return guarded([&] { *copy = makeObject<Envelope>(*this).detach(); return S_OK; });
 }
 
-HRESULT Envelope::get_IsEmpty(VARIANT_BOOL* empty) {
-    if (!empty) return E_POINTER;
-    *empty = asVariantBool(isEmpty(box));
-    return S_OK;
-}
+HRESULT Envelope::get_IsEmpty(VARIANT_BOOL* empty) { return answer(asVariantBool(isEmpty(box)), empty); }
 
 HRESULT Envelope::QueryCoords(double* xmin, double* ymin, double* xmax, double* ymax) {
     if (!xmin || !ymin || !xmax || !ymax) return E_POINTER;
@@ -112,11 +108,7 @@ HRESULT Envelope::ProjectOutline(double maximumDeviation, int32_t segmentsPerSid
     return guarded([&] { return projectOutline(box, reference.get(), target, transformation, segmentsPerSide, maximumDeviation, parts); });
 }
 
-HRESULT Envelope::get_Area(double* area) {
-    if (!area) return E_POINTER;
-    *area = isEmpty(box) ? 0 : (box.xmax - box.xmin) * (box.ymax - box.ymin);
-    return S_OK;
-}
+HRESULT Envelope::get_Area(double* area) { return answer(isEmpty(box) ? 0 : (box.xmax - box.xmin) * (box.ymax - box.ymin), area); }
 
 HRESULT Envelope::get_Centroid(IPoint** centroid) {
     return newPoint(box.xmin + (box.xmax - box.xmin) / 2, box.ymin + (box.ymax - box.ymin) / 2, reference.get(), centroid);
@@ -143,11 +135,7 @@ HRESULT Envelope::Intersect(IGeometry* other, int32_t dimension, IGeometry** res
     return intersectShapes(this, other, dimension, result);
 }
 
-HRESULT Envelope::get_FilterFlag(VARIANT_BOOL* flag) {
-    if (!flag) return E_POINTER;
-    *flag = asVariantBool(filterFlag);
-    return S_OK;
-}
+HRESULT Envelope::get_FilterFlag(VARIANT_BOOL* flag) { return answer(asVariantBool(filterFlag), flag); }
 
 HRESULT Envelope::put_FilterFlag(VARIANT_BOOL flag) {
     filterFlag = flag != 0;

@@ -56,11 +56,7 @@ Path::Path(Part part, bool isRing, ISpatialReference* newReference, bool aware) 
 
 HRESULT Path::get_GeometryType(norvGeometryType* type) { return answer(isClosed ? norvGeometryPolygon : norvGeometryPolyline, type); }
 
-HRESULT Path::get_Area(double* area) {
-    if (!area) return E_POINTER;
-    *area = points.isHole ? -areaWithin(points) : areaWithin(points);
-    return S_OK;
-}
+HRESULT Path::get_Area(double* area) { return answer(points.isHole ? -areaWithin(points) : areaWithin(points), area); }
 
 HRESULT Path::get_Centroid(IPoint** centroid) {
     if (!centroid) return E_POINTER;
@@ -104,9 +100,7 @@ PathShape<Self, Kind, Others...>& PathShape<Self, Kind, Others...>::operator=(co
 }
 
 template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind, Others...>::get_GeometryCount(int32_t* count) {
-    if (!count) return E_POINTER;
-    *count = partCount();
-    return S_OK;
+    return answer(partCount(), count);
 }
 
 template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind, Others...>::get_Geometry(int32_t index, IGeometry** part) {
@@ -163,9 +157,7 @@ template <class Self, class Kind, class... Others> bool PathShape<Self, Kind, Ot
 }
 
 template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind, Others...>::get_IsKnownSimple(VARIANT_BOOL* known) {
-    if (!known) return E_POINTER;
-    *known = asVariantBool(isKnownSimple());
-    return S_OK;
+    return answer(asVariantBool(isKnownSimple()), known);
 }
 
 template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind, Others...>::get_IsSimple(VARIANT_BOOL* simple) {
@@ -374,11 +366,7 @@ HRESULT Polygon::SetRectangle(IEnvelope* box) {
     });
 }
 
-HRESULT Polygon::get_FilterFlag(VARIANT_BOOL* flag) {
-    if (!flag) return E_POINTER;
-    *flag = asVariantBool(filterFlag);
-    return S_OK;
-}
+HRESULT Polygon::get_FilterFlag(VARIANT_BOOL* flag) { return answer(asVariantBool(filterFlag), flag); }
 HRESULT Polygon::put_FilterFlag(VARIANT_BOOL flag) {
     filterFlag = flag != 0;
     return S_OK;

@@ -19,11 +19,7 @@ HRESULT Point::get_Envelope(IEnvelope** box) {
     return *box ? S_OK : E_OUTOFMEMORY;
 }
 
-HRESULT Point::get_IsEmpty(VARIANT_BOOL* empty) {
-    if (!empty) return E_POINTER;
-    *empty = asVariantBool(std::isnan(position.x) || std::isnan(position.y));
-    return S_OK;
-}
+HRESULT Point::get_IsEmpty(VARIANT_BOOL* empty) { return answer(asVariantBool(std::isnan(position.x) || std::isnan(position.y)), empty); }
 
 HRESULT Point::QueryCoords(double* x, double* y) {
     if (!x || !y) return E_POINTER;

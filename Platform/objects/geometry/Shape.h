@@ -43,21 +43,13 @@ public:
         return projectTo(target, transformation, maximumSegment, maximumDeviation, flags);
     }
 
-    HRESULT get_ZAware(VARIANT_BOOL* aware) override {
-        if (!aware) return E_POINTER;
-        *aware = asVariantBool(zAware);
-        return S_OK;
-    }
+    HRESULT get_ZAware(VARIANT_BOOL* aware) override { return answer(asVariantBool(zAware), aware); }
     HRESULT put_ZAware(VARIANT_BOOL aware) override {
         if (!aware) this->self().dropHeights();
         zAware = aware != 0;
         return S_OK;
     }
-    HRESULT get_ZSimple(VARIANT_BOOL* simple) override {
-        if (!simple) return E_POINTER;
-        *simple = asVariantBool(this->self().allHeightsDefined());
-        return S_OK;
-    }
+    HRESULT get_ZSimple(VARIANT_BOOL* simple) override { return answer(asVariantBool(this->self().allHeightsDefined()), simple); }
     HRESULT DropZs() override {
         this->self().dropHeights();
         return S_OK;

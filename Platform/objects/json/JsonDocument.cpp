@@ -333,11 +333,7 @@ HRESULT Object::Parse(BSTR text) {
         return isObject ? S_OK : E_INVALIDARG;
     });
 }
-HRESULT Object::get_Count(int32_t* count) {
-    if (!count) return E_POINTER;
-    *count = int32_t(members.size());
-    return S_OK;
-}
+HRESULT Object::get_Count(int32_t* count) { return answer(int32_t(members.size()), count); }
 HRESULT Object::GetMember(int32_t index, BSTR* name, VARIANT* value) {
     if (!name || !value) return E_POINTER;
     *name = nullptr;
@@ -415,11 +411,7 @@ HRESULT Array::Parse(BSTR text) {
         return isArray ? S_OK : E_INVALIDARG;
     });
 }
-HRESULT Array::get_Count(int32_t* count) {
-    if (!count) return E_POINTER;
-    *count = int32_t(elements.size());
-    return S_OK;
-}
+HRESULT Array::get_Count(int32_t* count) { return answer(int32_t(elements.size()), count); }
 HRESULT Array::GetValue(int32_t index, VARIANT* value, VARIANT_BOOL* found) { return readValue(at(index), value, found); }
 HRESULT Array::GetString(int32_t index, BSTR* value, VARIANT_BOOL* found) { return readString(at(index), value, found); }
 HRESULT Array::GetBoolean(int32_t index, VARIANT_BOOL* value, VARIANT_BOOL* found) { return readBoolean(at(index), value, found); }

@@ -83,11 +83,7 @@ public:
         return S_OK;
     }
 
-    HRESULT get_Count(int32_t* bins) override {
-        if (!bins) return E_POINTER;
-        *bins = int32_t(counts.size());
-        return S_OK;
-    }
+    HRESULT get_Count(int32_t* bins) override { return answer(int32_t(counts.size()), bins); }
     HRESULT GetRange(int32_t bin, double* low, double* high) override {
         if (!low || !high) return E_POINTER;
         if (bin < 0 || size_t(bin) >= counts.size()) return E_INVALIDARG;

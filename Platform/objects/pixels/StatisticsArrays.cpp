@@ -17,11 +17,7 @@ public:
     }
     EntryList& operator=(EntryList&&) = default;
 
-    HRESULT get_Count(int32_t* count) override {
-        if (!count) return E_POINTER;
-        *count = int32_t(entries.size());
-        return S_OK;
-    }
+    HRESULT get_Count(int32_t* count) override { return answer(int32_t(entries.size()), count); }
     HRESULT get_Element(int32_t index, T** entry) override {
         if (!entry) return E_POINTER;
         *entry = nullptr;

@@ -14,11 +14,7 @@ namespace {
 
 class UniqueValues final : public ComObject<UniqueValues, IUniqueValues, IPersistStream> {
 public:
-    HRESULT get_Count(int32_t* count) override {
-        if (!count) return E_POINTER;
-        *count = int32_t(counts.size());
-        return S_OK;
-    }
+    HRESULT get_Count(int32_t* count) override { return answer(int32_t(counts.size()), count); }
     HRESULT get_Value(int32_t index, VARIANT* value) override {
         if (!value) return E_POINTER;
         VariantInit(value);

@@ -46,9 +46,7 @@ public:
         return guarded([&] { *equal = same && (same == &self() || self().equals(*same)) ? VARIANT_TRUE : VARIANT_FALSE; });
     }
     HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
-        if (!identical) return E_POINTER;
-        *identical = other && dynamic_cast<const Self*>(other) == &self() ? VARIANT_TRUE : VARIANT_FALSE;
-        return S_OK;
+        return answer(other && dynamic_cast<const Self*>(other) == &self(), identical);
     }
 
 protected:

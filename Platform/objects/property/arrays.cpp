@@ -55,11 +55,7 @@ public:
                           });
     }
 
-    HRESULT get_Count(int32_t* count) override {
-        if (!count) return E_POINTER;
-        *count = int32_t(elements.size());
-        return S_OK;
-    }
+    HRESULT get_Count(int32_t* count) override { return answer(int32_t(elements.size()), count); }
     HRESULT get_Element(int32_t index, Plain* value) override {
         if (!value) return E_POINTER;
         return has(index) ? Rules::give(elements[index], value) : E_INVALIDARG;
@@ -159,11 +155,7 @@ public:
     ObjectListOf& operator=(ObjectListOf&&) = default;
     bool equals(const Self& other) const { return sameField(elements, other.elements); }
 
-    HRESULT get_Count(int32_t* count) override {
-        if (!count) return E_POINTER;
-        *count = int32_t(elements.size());
-        return S_OK;
-    }
+    HRESULT get_Count(int32_t* count) override { return answer(int32_t(elements.size()), count); }
     HRESULT get_Element(int32_t index, T** element) override {
         if (!element) return E_POINTER;
         *element = nullptr;

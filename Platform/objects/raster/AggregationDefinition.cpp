@@ -14,9 +14,9 @@ public:
     HRESULT put_IntervalUnits(norvTimeUnits value) override { return units = value, S_OK; }
     HRESULT PutRanges(IDoubleArray* low, IDoubleArray* high) override { return minimum = low, maximum = high, S_OK; }
     HRESULT get_Dimension(BSTR* value) override { return answer(dimension, value); }
-    HRESULT get_RecurrenceValue(double* value) override { return value ? *value = recurrence, S_OK : E_POINTER; }
-    HRESULT get_IntervalValue(double* value) override { return value ? *value = interval, S_OK : E_POINTER; }
-    HRESULT get_IntervalUnits(norvTimeUnits* value) override { return value ? *value = units, S_OK : E_POINTER; }
+    HRESULT get_RecurrenceValue(double* value) override { return answer(recurrence, value); }
+    HRESULT get_IntervalValue(double* value) override { return answer(interval, value); }
+    HRESULT get_IntervalUnits(norvTimeUnits* value) override { return answer(units, value); }
     HRESULT GetRanges(IDoubleArray** low, IDoubleArray** high) override {
         RETURN_IF_FAILED(minimum.copyTo(low));
         return high ? maximum.copyTo(high) : S_OK;

@@ -146,11 +146,7 @@ HRESULT RasterInfo::Initialize(IRaster* raster) {
 
 // JSON: numbers as members, objects through the converter
 
-HRESULT RasterInfo::get_TypeName(BSTR* name) {
-    if (!name) return E_POINTER;
-    *name = String(L"RasterInfo").ToBSTR();
-    return S_OK;
-}
+HRESULT RasterInfo::get_TypeName(BSTR* name) { return answer(L"RasterInfo", name); }
 
 namespace {
 

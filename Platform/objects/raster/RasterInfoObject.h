@@ -30,9 +30,9 @@ public:
     HRESULT put_NativeSpatialReference(ISpatialReference* value) override { return nativeReference = value, S_OK; }
     HRESULT get_GeodataXform(IGeodataXform** result) override { return xform.copyTo(result); }
     HRESULT put_GeodataXform(IGeodataXform* value) override { return xform = value, S_OK; }
-    HRESULT get_BandCount(int32_t* value) override { return tell(value, bandCount); }
+    HRESULT get_BandCount(int32_t* value) override { return answer(bandCount, value); }
     HRESULT put_BandCount(int32_t value) override { return bandCount = value, S_OK; }
-    HRESULT get_PixelType(rstPixelType* value) override { return tell(value, pixelType); }
+    HRESULT get_PixelType(rstPixelType* value) override { return answer(pixelType, value); }
     HRESULT put_PixelType(rstPixelType value) override { return pixelType = value, S_OK; }
     HRESULT get_NoData(VARIANT* value) override;
     HRESULT put_NoData(VARIANT value) override;
@@ -40,18 +40,16 @@ public:
     HRESULT put_Columns(int32_t value) override { return putCount(columns, true, value); }
     HRESULT get_Rows(int32_t* value) override { return count(rows, false, value); }
     HRESULT put_Rows(int32_t value) override { return putCount(rows, false, value); }
-    HRESULT get_BlockWidth(int32_t* value) override { return tell(value, blockWidth); }
+    HRESULT get_BlockWidth(int32_t* value) override { return answer(blockWidth, value); }
     HRESULT put_BlockWidth(int32_t value) override { return blockWidth = value, S_OK; }
-    HRESULT get_BlockHeight(int32_t* value) override { return tell(value, blockHeight); }
+    HRESULT get_BlockHeight(int32_t* value) override { return answer(blockHeight, value); }
     HRESULT put_BlockHeight(int32_t value) override { return blockHeight = value, S_OK; }
-    HRESULT get_FirstPyramidLevel(int32_t* value) override { return tell(value, firstPyramidLevel); }
+    HRESULT get_FirstPyramidLevel(int32_t* value) override { return answer(firstPyramidLevel, value); }
     HRESULT put_FirstPyramidLevel(int32_t value) override { return firstPyramidLevel = value, S_OK; }
-    HRESULT get_MaximumPyramidLevel(int32_t* value) override { return tell(value, maximumPyramidLevel); }
+    HRESULT get_MaximumPyramidLevel(int32_t* value) override { return answer(maximumPyramidLevel, value); }
     HRESULT put_MaximumPyramidLevel(int32_t value) override { return maximumPyramidLevel = value, S_OK; }
     HRESULT get_Statistics(int32_t band, IRasterStatistics** result) override;
-    HRESULT get_ResamplesItself(VARIANT_BOOL* value) override {
-        return tell(value, VARIANT_BOOL(resamplesItself ? VARIANT_TRUE : VARIANT_FALSE));
-    }
+    HRESULT get_ResamplesItself(VARIANT_BOOL* value) override { return answer(resamplesItself, value); }
     HRESULT put_Format(BSTR value) override { return format = value, S_OK; }
 
     // IRasterInfoBands
@@ -69,9 +67,9 @@ public:
     HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** result) override { return multidimensionalInfo.copyTo(result); }
     HRESULT put_MultidimensionalInfo(IMultidimensionalInfo* value) override { return multidimensionalInfo = value, S_OK; }
     HRESULT get_Format(BSTR* value) override;
-    HRESULT get_PacketSize(int32_t* value) override { return tell(value, packetSize); }
+    HRESULT get_PacketSize(int32_t* value) override { return answer(packetSize, value); }
     HRESULT put_PacketSize(int32_t value) override { return packetSize = value, S_OK; }
-    HRESULT get_PyramidLevels(int32_t* value) override { return tell(value, pyramidLevels); }
+    HRESULT get_PyramidLevels(int32_t* value) override { return answer(pyramidLevels, value); }
     HRESULT put_PyramidLevels(int32_t value) override { return pyramidLevels = value, S_OK; }
 
     // IJSONRasterSerialize
@@ -104,7 +102,6 @@ private:
         int32_t value = 0;
         double length = NAN, cell = NAN;
     };
-    template <class T> static HRESULT tell(T* target, T value) { return target ? *target = value, S_OK : E_POINTER; }
     auto state();
     void measure(bool across, double& length, double& cell) const;
     HRESULT count(const Count& put, bool across, int32_t* value) const;

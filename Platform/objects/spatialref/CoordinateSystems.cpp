@@ -166,9 +166,7 @@ HRESULT GeographicSystem::IsEqualNoNames(ISpatialReference* other, int32_t, VARI
 }
 
 HRESULT GeographicSystem::get_LeftLongitude(VARIANT_BOOL inDegrees, double* longitude) {
-    if (!longitude) return E_POINTER;
-    *longitude = inDegrees || !system ? left : left / 360 * system->fullTurn();
-    return S_OK;
+    return answer(inDegrees || !system ? left : left / 360 * system->fullTurn(), longitude);
 }
 
 HRESULT GeographicSystem::put_LeftLongitude(VARIANT_BOOL inDegrees, double longitude) {

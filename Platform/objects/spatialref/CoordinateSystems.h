@@ -76,11 +76,7 @@ template <class Self, class Kind, class... Others> class EarthSystem
                               Others...> {
 public:
     HRESULT get_Name(BSTR* name) override { return answer(system ? system->name : String(), name); }
-    HRESULT get_FactoryCode(int32_t* code) override {
-        if (!code) return E_POINTER;
-        *code = system ? system->code : 0;
-        return S_OK;
-    }
+    HRESULT get_FactoryCode(int32_t* code) override { return answer(system ? system->code : 0, code); }
     HRESULT get_VerticalCoordinateSystem(IVerticalCoordinateSystem** out) override { return vertical.copyTo(out); }
     HRESULT putref_VerticalCoordinateSystem(IVerticalCoordinateSystem* newSystem) override {
         vertical = newSystem;

@@ -17,9 +17,7 @@ public:
     HRESULT get_FactoryCode(int32_t* code) override { return answer(0, code); }
     HRESULT IsEqualWithNames(ISpatialReference* other, VARIANT_BOOL* equal) override { return IsEqualNoNames(other, 0, equal); }
     HRESULT IsEqualNoNames(ISpatialReference* other, int32_t, VARIANT_BOOL* equal) override {
-        if (!equal) return E_POINTER;
-        *equal = equalReferences(this, other) ? VARIANT_TRUE : VARIANT_FALSE;
-        return S_OK;
+        return answer(equalReferences(this, other), equal);
     }
 
     HRESULT Define(IGeodataXform* newXform, IEnvelope* imageExtent, IPnt* newCellSize) override {

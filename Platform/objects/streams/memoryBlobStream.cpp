@@ -134,11 +134,7 @@ public:
         *equal = blob && blob->size == size && (!size || std::memcmp(blob->data, data, size) == 0) ? VARIANT_TRUE : VARIANT_FALSE;
         return S_OK;
     }
-    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
-        if (!identical) return E_POINTER;
-        *identical = sameObject(other, this) ? VARIANT_TRUE : VARIANT_FALSE;
-        return S_OK;
-    }
+    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override { return answer(sameObject(other, this), identical); }
 
 private:
     HRESULT reserve(uint64_t wanted) {

@@ -8,11 +8,7 @@ class XformChain final : public PersistentObject<XformChain, CompositeXform<IXfo
 public:
     static constexpr GUID classId = CLSID_XformChain;
 
-    HRESULT get_Count(int32_t* count) override {
-        if (!count) return E_POINTER;
-        *count = int32_t(members.size());
-        return S_OK;
-    }
+    HRESULT get_Count(int32_t* count) override { return answer(int32_t(members.size()), count); }
     HRESULT get_Item(int32_t index, IGeodataXform** xform) override {
         if (!xform) return E_POINTER;
         *xform = nullptr;

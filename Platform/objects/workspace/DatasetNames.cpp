@@ -64,8 +64,7 @@ public:
     HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_TableName, clsid); }
     HRESULT get_Type(norvDatasetType* type) override { return answer(norvDatasetTypeOther, type); }
     HRESULT Open(IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, object));
         auto place = query<IName>(workspace);
         if (!place) return DATASET_E_MISSING;
         return guarded([&]() -> HRESULT {

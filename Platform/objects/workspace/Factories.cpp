@@ -83,13 +83,11 @@ public:
         return guarded([&] { return OpenFromFile(BString(databaseOf(connection)), window, workspace); });
     }
     HRESULT OpenFromFile(BSTR path, int32_t, IWorkspace** workspace) override {
-        if (!workspace) return E_POINTER;
-        *workspace = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, workspace));
         return guarded([&] { return openPath(kind, path, workspace); });
     }
     HRESULT Create(BSTR parentFolder, BSTR baseName, IPropertySet* connection, int32_t, IWorkspaceName** name) override {
-        if (!name) return E_POINTER;
-        *name = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, name));
         return guarded([&]() -> HRESULT {
             FileSystemPath path(databaseOf(connection));
             if (path.IsEmpty()) {
@@ -126,8 +124,7 @@ public:
         });
     }
     HRESULT get_ClassID(IUID** classId) override {
-        if (!classId) return E_POINTER;
-        *classId = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, classId));
         ComPtr<IUID> id;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_UID, id));
         RETURN_IF_FAILED(id->PutGuid(kind.factory));

@@ -66,8 +66,7 @@ public:
 
     HRESULT ExecuteSQL(BSTR statement) override { return guarded([&] { return content().execute(statement); }); }
     HRESULT get_DatasetNames(norvDatasetType type, IEnumDatasetName** names) override {
-        if (!names) return E_POINTER;
-        *names = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, names));
         if (type != norvDatasetTypeRaster) return E_NOTIMPL;
         return guarded([&]() -> HRESULT {
             std::vector<String> all, rasters;
@@ -92,8 +91,7 @@ public:
     }
     HRESULT SaveRasterDataset(BSTR name, IRaster* raster, IRasterStorageDef* storage, BSTR, IRasterDef* definition, IGeometryDef*,
                               IRasterDataset** dataset) override {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, dataset));
         if (!name || !*name || !raster) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             RasterChange change(this);
@@ -120,8 +118,7 @@ public:
         return guarded([&] { return content().findReference(srid, reference); });
     }
     HRESULT get_NativeType(norvDatasetType type, BSTR, INativeType** nativeType) override {
-        if (!nativeType) return E_POINTER;
-        *nativeType = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, nativeType));
         if (type != norvDatasetTypeRaster && type != norvDatasetTypeRasterBand) return S_FALSE;
         *nativeType = makeObject<NativeRaster>().detach();
         return S_OK;
@@ -193,8 +190,7 @@ private:
         if (entry != openGeodatabases().byFile.end() && entry->second == this) openGeodatabases().byFile.erase(entry);
     }
     HRESULT create(const NewRaster& raster, IRasterDataset** dataset) {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, dataset));
         VARIANT_BOOL exists = VARIANT_FALSE;
         RETURN_IF_FAILED(get_NameExists(norvDatasetTypeRaster, raster.name, &exists));
         if (exists) return tables::reportFailure(DATASET_E_EXISTS, L"There is a raster dataset \"" + String(raster.name) + L"\" already.");

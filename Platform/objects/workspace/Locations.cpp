@@ -26,8 +26,7 @@ public:
         return S_OK;
     }
     HRESULT Lookup(VARIANT path, IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, object));
         if (path.vt != VT_BSTR) return E_INVALIDARG;
         const auto found = find(path.bstrVal);
         return found == entries.end() ? S_FALSE : found->second.copyTo(object);
@@ -166,8 +165,7 @@ public:
     HRESULT put_NameString(BSTR text) override { return put_Path(text); }
     HRESULT get_NameString(BSTR* text) override { return answer(path, text); }
     HRESULT Open(IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, object));
         return guarded([&]() -> HRESULT {
             ComPtr<IDatasetOpener> opener;
             ComPtr<IDataset> dataset;

@@ -21,8 +21,7 @@ public:
     }
 
     HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, dataset));
         const std::lock_guard guard(mutex);
         const auto found = find(name);
         return found == rasters.end() ? DATASET_E_MISSING : found->second.copyTo(dataset);

@@ -36,8 +36,7 @@ private:
 };
 
 HRESULT pickFields(IFields* all, const std::vector<int32_t>& positions, IFields** picked) {
-    if (!picked) return E_POINTER;
-    *picked = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, picked));
     return guarded([&] {
         const tables::FieldInfos infos = tables::describe(all);
         tables::FieldInfos chosen;
@@ -65,8 +64,7 @@ public:
         return fields->FindField(name, index);
     }
     HRESULT NextRow(IRow** row) override {
-        if (!row) return E_POINTER;
-        *row = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, row));
         ComPtr<IRow> next;
         if (const HRESULT code = rows->NextRow(&next); code != S_OK) return code;
         return guarded([&] { *row = makeObject<QueryRow>(next, positions).detach(); return S_OK; });
@@ -87,8 +85,7 @@ public:
     HRESULT put_WhereClause(BSTR clause) override { where = clause; return S_OK; }
 
     HRESULT Evaluate(ICursor** result) override {
-        if (!result) return E_POINTER;
-        *result = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, result));
         return guarded([&]() -> HRESULT {
             String name = tableNames;
             if (name.Trim().IsEmpty()) return E_INVALIDARG;

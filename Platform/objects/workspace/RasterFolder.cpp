@@ -33,8 +33,7 @@ std::set<String> rasterExtensions(bool ofFolders) {
 }
 
 HRESULT openFunctionDataset(const String& folder, const wchar_t* name, IRasterDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, dataset));
     FileSystemPath path(PathIsRelativeW(name) ? folder : String(name));
     if (PathIsRelativeW(name)) path.AppendFile(name);
     ComPtr<IFunctionRasterDatasetName> computed;
@@ -50,8 +49,7 @@ public:
     explicit RasterFolder(const String& folder) : ComObject(folder, CLSID_RasterWorkspaceFactory) {}
 
     HRESULT get_DatasetNames(norvDatasetType type, IEnumDatasetName** names) override {
-        if (!names) return E_POINTER;
-        *names = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, names));
         if (type != norvDatasetTypeRaster) return E_NOTIMPL;
         return guarded([&] {
             const std::set<String> ofFiles = rasterExtensions(false), ofFolders = rasterExtensions(true);

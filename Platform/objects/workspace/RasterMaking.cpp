@@ -11,8 +11,7 @@ inline namespace tessarin {
 namespace workspaces {
 
 HRESULT openRaster(const GUID& datasetClass, IWorkspace* workspace, BSTR name, IRasterDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, dataset));
     if (!name || !*name) return E_INVALIDARG;
     ComPtr<IRasterDatasetInit> made;
     RETURN_IF_FAILED(HxCreateInstance(datasetClass, made));
@@ -21,8 +20,7 @@ HRESULT openRaster(const GUID& datasetClass, IWorkspace* workspace, BSTR name, I
 }
 
 HRESULT createRaster(const GUID& datasetClass, IWorkspace* workspace, const NewRaster& raster, IRasterDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, dataset));
     if (!raster.name || !*raster.name) return E_INVALIDARG;
     ComPtr<IRasterDatasetInit> made;
     RETURN_IF_FAILED(HxCreateInstance(datasetClass, made));

@@ -12,8 +12,7 @@ inline namespace tessarin {
 namespace workspaces {
 
 HRESULT TableWorkspace::OpenTable(BSTR name, ITable** table) {
-    if (!table) return E_POINTER;
-    *table = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, table));
     if (!name || !*name) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         tables::SchemaPtr schema;
@@ -24,8 +23,7 @@ HRESULT TableWorkspace::OpenTable(BSTR name, ITable** table) {
 }
 
 HRESULT TableWorkspace::CreateTable(BSTR name, IFields* fields, IUID*, IUID*, BSTR, ITable** table) {
-    if (!table) return E_POINTER;
-    *table = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, table));
     if (!name || !*name || !fields) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         tables::SchemaPtr schema;

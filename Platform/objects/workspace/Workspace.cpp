@@ -36,8 +36,7 @@ HRESULT Workspace::get_Subsets(IEnumDataset** subsets) { return subsets ? (*subs
 HRESULT Workspace::get_Workspace(IWorkspace** workspace) { return ComPtr<IWorkspace>(this).copyTo(workspace); }
 
 HRESULT Workspace::get_PropertySet(IPropertySet** properties) {
-    if (!properties) return E_POINTER;
-    *properties = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, properties));
     return guarded([&]() -> HRESULT {
         ComPtr<IPropertySet> set;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, set));
@@ -58,8 +57,7 @@ public:
     RasterNames(std::vector<String> names, const String& path, const GUID& factory)
         : names(std::move(names)), path(path), factory(factory) {}
     HRESULT Next(IDatasetName** result) override {
-        if (!result) return E_POINTER;
-        *result = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, result));
         if (next == names.size()) return S_FALSE;
         return guarded([&]() -> HRESULT {
             ComPtr<IDatasetName> name;

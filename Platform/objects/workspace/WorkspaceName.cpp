@@ -47,8 +47,7 @@ public:
     HRESULT put_ConnectionString(BSTR text) override { connection = text; return S_OK; }
 
     HRESULT get_ConnectionProperties(IPropertySet** set) override {
-        if (!set) return E_POINTER;
-        *set = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, set));
         if (properties) return properties.copyTo(set);
         return guarded([&]() -> HRESULT {
             ComPtr<IPropertySet> made;
@@ -69,8 +68,7 @@ public:
     HRESULT put_NameString(BSTR text) override { nameString = text; return S_OK; }
     HRESULT get_NameString(BSTR* text) override { return answer(nameString, text); }
     HRESULT Open(IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, object));
         return guarded([&]() -> HRESULT {
             ComPtr<IWorkspaceFactory> factory;
             ComPtr<IWorkspace> workspace;

@@ -86,11 +86,7 @@ public:
         return add(name, [&](pugi::xml_node child) { return write(document, child, object); });
     }
 
-    HRESULT get_Count(int32_t* count) override {
-        if (!count) return E_POINTER;
-        *count = int32_t(children.size());
-        return S_OK;
-    }
+    HRESULT get_Count(int32_t* count) override { return answer(int32_t(children.size()), count); }
     HRESULT Find(BSTR name, int32_t* index) override {
         if (!index) return E_POINTER;
         *index = -1;

@@ -11,9 +11,7 @@ constexpr int16_t StreamVersion = 1;
 constexpr norvVeltisVersion FilterVersion = norvVeltisVersion(2);
 
 HRESULT answerVersion(norvVeltisVersion version, norvVeltisVersion oldest, VARIANT_BOOL* supported) {
-    if (!supported) return E_POINTER;
-    *supported = version < oldest ? VARIANT_FALSE : VARIANT_TRUE;
-    return S_OK;
+    return answer(version >= oldest, supported);
 }
 
 

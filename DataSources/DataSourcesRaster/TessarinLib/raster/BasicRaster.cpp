@@ -133,11 +133,7 @@ HRESULT BasicRaster::put_Update(VARIANT_BOOL value) {
     return S_OK;
 }
 
-HRESULT BasicRaster::get_IsPixelToMapTransSimple(VARIANT_BOOL* simple) {
-    if (!simple) return E_POINTER;
-    *simple = VARIANT_TRUE;
-    return S_OK;
-}
+HRESULT BasicRaster::get_IsPixelToMapTransSimple(VARIANT_BOOL* simple) { return answer(VARIANT_TRUE, simple); }
 
 HRESULT BasicRaster::get_InnerRaster(IRaster** raster) {
     if (!raster) return E_POINTER;
@@ -149,17 +145,9 @@ HRESULT BasicRaster::put_Resampling(VARIANT_BOOL value) {
     return S_OK;
 }
 
-HRESULT BasicRaster::get_Resampling(VARIANT_BOOL* value) {
-    if (!value) return E_POINTER;
-    *value = resampling;
-    return S_OK;
-}
+HRESULT BasicRaster::get_Resampling(VARIANT_BOOL* value) { return answer(resampling, value); }
 
-HRESULT BasicRaster::get_CellsizeType(norvCellsizeType* type) {
-    if (!type) return E_POINTER;
-    *type = cellsizeType;
-    return S_OK;
-}
+HRESULT BasicRaster::get_CellsizeType(norvCellsizeType* type) { return answer(cellsizeType, type); }
 
 HRESULT BasicRaster::put_CellsizeType(norvCellsizeType type) {
     cellsizeType = type;

@@ -222,11 +222,7 @@ HRESULT BasicRaster::CreatePixelBlock(int32_t columns, int32_t rows, int32_t val
 
 // Settings
 
-HRESULT BasicRaster::get_IgnoreMultidimensionalRules(VARIANT_BOOL* ignore) {
-    if (!ignore) return E_POINTER;
-    *ignore = ignoreMultidimensionalRules;
-    return S_OK;
-}
+HRESULT BasicRaster::get_IgnoreMultidimensionalRules(VARIANT_BOOL* ignore) { return answer(ignoreMultidimensionalRules, ignore); }
 
 HRESULT BasicRaster::put_IgnoreMultidimensionalRules(VARIANT_BOOL ignore) {
     ignoreMultidimensionalRules = ignore;

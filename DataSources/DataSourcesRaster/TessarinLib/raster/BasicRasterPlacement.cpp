@@ -46,11 +46,7 @@ HRESULT BasicRaster::put_GeodataXform(IGeodataXform* xform) {
     return Invalidate();
 }
 
-HRESULT BasicRaster::get_IgnoreXform(VARIANT_BOOL* ignore) {
-    if (!ignore) return E_POINTER;
-    *ignore = ignoreXform;
-    return S_OK;
-}
+HRESULT BasicRaster::get_IgnoreXform(VARIANT_BOOL* ignore) { return answer(ignoreXform, ignore); }
 
 HRESULT BasicRaster::put_IgnoreXform(VARIANT_BOOL ignore) {
     ComPtr<IClone> first;

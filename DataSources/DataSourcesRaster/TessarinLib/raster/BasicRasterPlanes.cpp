@@ -9,11 +9,7 @@ void BlockPlanes::Show(IPixelBlock* newBlock, std::span<const int32_t> newPlanes
     planes = buffers ? newPlanes : std::span<const int32_t>();
 }
 
-HRESULT BlockPlanes::get_Planes(int32_t* count) {
-    if (!count) return E_POINTER;
-    *count = int32_t(planes.size());
-    return S_OK;
-}
+HRESULT BlockPlanes::get_Planes(int32_t* count) { return answer(int32_t(planes.size()), count); }
 
 HRESULT BlockPlanes::get_Width(int32_t* columns) { return buffers ? buffers->get_Width(columns) : E_PENDING; }
 HRESULT BlockPlanes::get_Height(int32_t* rows) { return buffers ? buffers->get_Height(rows) : E_PENDING; }

@@ -320,11 +320,7 @@ HRESULT FilteredRaster::Project(IEnvelope* envelope, ISpatialReference* target) 
 
 // Settings
 
-HRESULT FilteredRaster::get_ResampleMethod(rstResamplingTypes* method) {
-    if (!method) return E_POINTER;
-    *method = resampleMethod;
-    return S_OK;
-}
+HRESULT FilteredRaster::get_ResampleMethod(rstResamplingTypes* method) { return answer(resampleMethod, method); }
 
 HRESULT FilteredRaster::put_ResampleMethod(rstResamplingTypes method) {
     if (method == resampleMethod) return S_OK;
@@ -334,11 +330,7 @@ HRESULT FilteredRaster::put_ResampleMethod(rstResamplingTypes method) {
     return S_OK;
 }
 
-HRESULT FilteredRaster::get_ResamplingHint(norvRasterResamplingHint* hint) {
-    if (!hint) return E_POINTER;
-    *hint = resamplingHint;
-    return S_OK;
-}
+HRESULT FilteredRaster::get_ResamplingHint(norvRasterResamplingHint* hint) { return answer(resamplingHint, hint); }
 
 HRESULT FilteredRaster::put_ResamplingHint(norvRasterResamplingHint hint) {
     resamplingHint = hint;
@@ -384,11 +376,7 @@ HRESULT FilteredRaster::get_RasterXformer(IRasterXformer** xformer) {
 
 // What only a raster with bands can do
 
-HRESULT FilteredRaster::get_RasterDataset(IRasterDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
-    return S_OK;
-}
+HRESULT FilteredRaster::get_RasterDataset(IRasterDataset** dataset) { return answer(nullptr, dataset); }
 
 HRESULT FilteredRaster::CreateCursor(IRasterCursor** cursor) {
     if (!cursor) return E_POINTER;

@@ -16,11 +16,7 @@ HRESULT RasterBandCollection::Remove(int32_t) { return E_FAIL; }
 HRESULT RasterBandCollection::AppendBands(IRasterBandCollection*) { return E_FAIL; }
 HRESULT RasterBandCollection::AppendBand(IRasterBand* band) { return Add(band, -1); }
 
-HRESULT RasterBandCollection::get_Count(int32_t* count) {
-    if (!count) return E_POINTER;
-    *count = bands.Count();
-    return S_OK;
-}
+HRESULT RasterBandCollection::get_Count(int32_t* count) { return answer(bands.Count(), count); }
 
 HRESULT RasterBandCollection::Item(int32_t index, IRasterBand** band) {
     if (!band) return E_POINTER;
