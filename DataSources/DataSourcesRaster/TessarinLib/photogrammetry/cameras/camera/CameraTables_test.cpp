@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <iomanip>
 #include "photogrammetry/cameras/camera/CameraTest.h"
 #include "photogrammetry/cameras/cameras.h"
 
@@ -22,26 +23,29 @@ TEST(OrientationFiles, AreReadInEveryForm) {
          "a.jpg={lat=47.5 lon=8.25 roll=0 pitch=0}"},
         {"single blanks, no height, but a date", "name lat lon alt date\na.jpg 47.5 8.25  2021-05-01\n", nullptr,
          "a.jpg={lat=47.5 lon=8.25}"},
-        {"aligned, without a height",
-         "name      lat  lon  alt omega phi kappa\n"
-         "IMG_1.jpg 47.5 8.25 520 0.1  -0.2  90 calm\n"
-         "b.jpg     47.6    8     0.3   0.4 100 wind and rain\n"
-         "2 photographs\n",
-         nullptr, "IMG_1.jpg={lat=47.5 lon=8.25 alt=520 omega=0.1 phi=-0.2 kappa=90} b.jpg={lat=47.6 lon=8 omega=0.3 phi=0.4 kappa=100}"},
-        {"aligned, without any height",
-         "name  lat  lon  alt omega phi kappa\n"
-         "a.jpg 47.5 8.25     0.1   0.2 90    calm\n"
-         "b.jpg 47.6 8.26     0.3   0.4 100   wind\n",
-         nullptr, "a.jpg={lat=47.5 lon=8.25 omega=0.1 phi=0.2 kappa=90} b.jpg={lat=47.6 lon=8.26 omega=0.3 phi=0.4 kappa=100}"},
+        {"aligned: a height that is missing would move the angles",
+         "name      lat  lon  alt omega phi kappa count\n"
+         "IMG_1.jpg 47.5 8.25 520 0.1  -0.2  90   17\n"
+         "b.jpg     47.6    8     0.3   0.4 100   18\n"
+         "2 photographs were taken at noon, 1 later\n",
+         nullptr, "IMG_1.jpg={lat=47.5 lon=8.25 alt=520 omega=0.1 phi=-0.2 kappa=90}"},
         {"as far apart as columns, but not aligned",
          "name        lat        lon        alt\n"
-         "IMG_1.jpg        -33        -148.7        1.5  calm\n"
+         "IMG_1.jpg        -33        -148.7        1.5  calm, 3 birds, 2 cats, 1 dog\n"
          "b.jpg        47.01        98        5.4\n",
          nullptr, "IMG_1.jpg={lat=-33 lon=-148.7 alt=1.5} b.jpg={lat=47.01 lon=98 alt=5.4}"},
         {"a column without a title in front", "\tname\tlat\tlon\n\ta.jpg\t47.5\t8.25\n1\tb.jpg\t47.5\t8.25\n", nullptr,
          "a.jpg={lat=47.5 lon=8.25} b.jpg={lat=47.5 lon=8.25}"},
         {"blanks behind the commas", "Image, Latitude, Longitude, CameraID\nA 1.jpg, 47.5, 8.25, X 1\n", nullptr,
          "A 1.jpg={lat=47.5 lon=8.25 cameraid=X 1}"},
+        {"titles of several words", "Image Name,Latitude [deg],Longitude [deg]\nA 1.jpg,47.5,8.25\n", nullptr,
+         "A 1.jpg={lat=47.5 lon=8.25}"},
+        {"the same between blanks, and no angle",
+         "Image Name  Latitude (deg)  Longitude (deg)  Roll\nIMG_1000.jpg   47.5   8.25   -\n", nullptr,
+         "IMG_1000.jpg={lat=47.5 lon=8.25 roll=0}"},
+        {"parted otherwise than the titles, with words below",
+         "# Photo ID, X [m], Y [m], Z [m]\nA 1.jpg\t8,25\t47.5\t520m\n12 was left out: too dark\n", nullptr,
+         "A 1.jpg={lat=47.5 lon=8.25 alt=520}"},
         {"the caller's header", "a.jpg,8.25,47.5,1,2,3\n\nb.jpg\t8\t47\t4\t5\t6\n", L"name,x,y,roll,pitch,yaw",
          "a.jpg={lat=47.5 lon=8.25 roll=1 pitch=2 yaw=3} b.jpg={lat=47 lon=8 roll=4 pitch=5 yaw=6}"},
     };
@@ -60,9 +64,8 @@ TEST(OrientationFiles, AreReadInEveryForm) {
 
     BaseArray<int32_t> indexes;
     String delimiter;
-    ASSERT_EQ(CameraUtil::QueryOrientationFieldIndexes(writeText(folder / "flight.txt", "# exported\nimage lat lon alt\n").c_str(), indexes,
-                                                       delimiter),
-              S_OK);
+    const auto flight = writeText(folder / "flight.txt", "# exported\nImage Name  Latitude (deg)  Longitude (deg)  Altitude (m)\n");
+    ASSERT_EQ(CameraUtil::QueryOrientationFieldIndexes(flight.c_str(), indexes, delimiter), S_OK);
     EXPECT_EQ(std::vector<int32_t>(indexes.begin(), indexes.end()), (std::vector<int32_t>{0, 2, 1, 3, -1, -1, -1, -1, -1, -1}));
     EXPECT_EQ(delimiter, L" ");
     EXPECT_EQ(CameraUtil::QueryOrientationFieldIndexes(writeText(folder / "late.txt", std::string(20, '\n') + "image,lat,lon\n").c_str(),
@@ -80,6 +83,29 @@ TEST(OrientationFiles, HoldTheSameHoweverTheColumnsAreAligned) {
             ComPtr<IPropertySet> found;
             ASSERT_EQ(CameraUtil::LoadOrientationInfo(writeText(folder / "flight.txt", text).c_str(), header, &found), S_OK);
             EXPECT_EQ(textOf(found.get()), "a.jpg={lat=47.5 lon=8.25 alt=520.5 omega=0.1 phi=-0.2 kappa=90}") << text;
+        }
+}
+
+TEST(OrientationFiles, HoldTheSameInColumnsOfAnyWidth) {
+    const TemporaryFolder folder;
+    const auto lineOf = [](std::initializer_list<const char*> cells, int width, std::ios_base& (*side)(std::ios_base&)) {
+        std::ostringstream line;
+        for (const char* cell : cells) line << side << std::setw(width) << cell;
+        return line.str() + "\n";
+    };
+    const auto titles = {"photo", "y", "x", "z", "omega", "phi", "kappa", "remark"};
+    for (const int width : {8, 13, 17, 30})
+        for (const auto side : {std::left, std::right}) {
+            const std::string lines = lineOf({"1", "47.5", "8.25", "1520.5", "0.1", "-0.2", "90", "calm"}, width, side) +
+                                      lineOf({"2", "-7", "-148.75", "98", "10.5", "0", "-179.5", ""}, width, side);
+            for (const std::string& header :
+                 {lineOf(titles, width, side), lineOf(titles, width, std::left), std::string("photo y x z omega phi kappa remark\n")}) {
+                ComPtr<IPropertySet> found;
+                ASSERT_EQ(CameraUtil::LoadOrientationInfo(writeText(folder / "flight.txt", header + lines).c_str(), nullptr, &found), S_OK);
+                EXPECT_EQ(textOf(found.get()), "1={lat=47.5 lon=8.25 alt=1520.5 omega=0.1 phi=-0.2 kappa=90} "
+                                               "2={lat=-7 lon=-148.75 alt=98 omega=10.5 phi=0 kappa=-179.5}")
+                    << header + lines;
+            }
         }
 }
 

@@ -1,7 +1,7 @@
 #include "photogrammetry/cameras/camera/OrientationFiles.h"
 #include <algorithm>
 #include <array>
-#include <functional>
+#include <set>
 #include "frame/Conversions.h"
 #include "frame/ScopedHelpers.h"
 #include "photogrammetry/cameras/camera/CameraHelpers.h"
@@ -19,76 +19,81 @@ constexpr const wchar_t* keys[ColumnCount]{nullptr, L"lat",   L"lon", L"alt",   
 struct Columns {
     std::array<int32_t, ColumnCount> at;
     int32_t titles = 0;
+    wchar_t separator = L'\t';      // of the titles
+    int32_t lastTitle = INT32_MAX;  // where it begins, if the titles are aligned with the values
 
     Columns() { at.fill(-1); }
-    explicit Columns(const DelimitedList& header) {
+    explicit Columns(const DelimitedList& header) : titles(header.Count()) {
         for (int column = 0; column < ColumnCount; ++column) at[column] = FindFieldIndex(header, aliases[column]);
-        titles = int32_t(std::count_if(header.begin(), header.end(), std::not_fn(isCommentMark)));
     }
     bool areComplete() const { return at[Image] >= 0 && at[Latitude] >= 0 && at[Longitude] >= 0; }
     bool haveAttitude() const { return at[Omega] > 0 || at[Roll] > 0; }
     int32_t last() const { return *std::max_element(at.begin(), at.end()); }
 };
 
-const wchar_t* separatorOf(const String& header) {
-    if (DelimitedList(header, L"\t").Count() >= 3) return L"\t";
-    const bool hasBlanksBehindCommas = header.Find(L", ") >= 0 && Columns(DelimitedList(header, L",")).areComplete();
-    return DelimitedList(header, L" ").Count() >= 3 && !hasBlanksBehindCommas ? L" " : L",";
+// Where the last title begins, if they are aligned with the values: others are evenly apart, but for a careless blank.
+int32_t findLastTitle(String titles) {
+    const std::wstring text(titles.TrimRight());
+    std::set<size_t> gaps;
+    for (size_t gap = text.find(L' '), title; gap != text.npos; gap = text.find(L' ', title)) {
+        title = text.find_first_not_of(L' ', gap);
+        gaps.insert(title - gap);
+    }
+    return gaps.size() > 2 ? int32_t(text.rfind(L' ')) + 1 : INT32_MAX;
 }
 
-// Columns without a title are left out, but for those in front of the first: the lines below have a place for them.
-DelimitedList titlesOf(const String& header, const wchar_t* separator) {
-    return DelimitedList(header, separator, true, *separator == L' ' || !header.BeginsWithNoCase(separator));
+Columns findColumns(const String& line) {  // incomplete unless the line holds the titles
+    String header(line);
+    if (isCommentMark(header)) header.TrimLeft(L"#!/*\t, ");
+    for (const String separator : {L"\t", L",", L" ", L"  "}) {
+        String parted(header);
+        parted.Replace(separator, L"\n");
+        // Columns without a title are left out, but for those in front of the first: the lines below have a place for them.
+        const DelimitedList titles(parted, L"\n", true, separator[0] == L' ' || !header.BeginsWithNoCase(separator));
+        Columns columns(titles);
+        const int32_t unit = separator == L" " ? FindFieldIndex(titles, L"(,[") : -1;  // single blanks would part "Latitude [deg]"
+        if (!columns.areComplete() || (unit >= 0 && unit < columns.last())) continue;
+        columns.separator = separator[0];
+        columns.lastTitle = findLastTitle(line);
+        return columns;
+    }
+    return {};
 }
 
 bool isSkipped(String line) { return line.Trim().IsEmpty() || line.BeginsWithNoCase(L"---"); }
 
-bool hasPlace(const String& line) { return DelimitedList(line, L" ").Count() >= 3; }  // else these are words below the table
+bool isNumber(String field) {  // "520m" is one; a date and the end of "IMG 1.jpg" are none
+    double number = 0;
+    const wchar_t* unit = nullptr;
+    field.Replace(L',', L'.');
+    return ParseDouble(field, &number, &unit) && (!*unit || (unit[-1] != L'.' && !std::wcspbrk(unit, L"0123456789")));
+}
 
-// The places that any line fills, where these are a table's columns: each has one value a line, and all of them begin or end below each
-// other. Else none: the lines are not aligned.
-std::vector<bool> findColumns(StringArray lines, int32_t count) {
-    std::vector<bool> filled;
-    std::erase_if(lines, std::not_fn(hasPlace));
-    for (const String& line : lines) {
-        filled.resize(std::max(filled.size(), size_t(line.Length())));
-        for (int32_t at = 0; at < line.Length(); ++at)
-            if (line[at] > L' ') filled[size_t(at)] = true;
+// Whether numbers stand where they belong, from the latitude to the given column.
+bool holdNumbers(const DelimitedList& fields, const Columns& columns, Column last) {
+    const auto isRight = [&](int32_t at) { return at < 0 || fields.Item(at).IsEmpty() || isNumber(fields.Item(at)); };
+    return fields.Count() > columns.last() && !fields.Item(columns.at[Image]).IsEmpty() &&
+           std::all_of(&columns.at[Latitude], &columns.at[last] + 1, isRight);
+}
+
+// Only the last column may be empty or hold several words. Else a value is missing, nobody can tell which one, and those behind it would
+// take its place: the line gives no fields.
+DelimitedList partAtBlanks(String line, const Columns& columns) {
+    const DelimitedList values(line, L" ");
+    if (values.Count() == columns.titles) return values;
+    const bool endsInWords = values.Count() > columns.titles, endsEarly = line.TrimRight().Length() <= columns.lastTitle;
+    if ((endsInWords || endsEarly) && holdNumbers(values, columns, Kappa)) return values;
+    const DelimitedList places(line.Trim(), L" ", true, false);  // single blanks leave an empty place for a missing value
+    return places.Count() == columns.titles ? places : DelimitedList(L"", L" ");
+}
+
+DelimitedList fieldsOf(const String& line, const Columns& columns) {  // none for a line without a photograph
+    for (const wchar_t separator : {columns.separator, L'\t', L',', L' '}) {
+        const DelimitedList fields =
+            separator == L' ' ? partAtBlanks(line, columns) : DelimitedList(line, String(&separator, 1), true, false);
+        if (holdNumbers(fields, columns, Longitude)) return fields;
     }
-    for (auto begin = filled.begin(), end = begin; count > 0; --count) {
-        begin = std::find(end, filled.end(), true);
-        end = std::find(begin, filled.end(), false);
-        bool beginTogether = begin != end, endTogether = beginTogether;
-        for (const String& line : lines) {
-            const String place = line.Mid(int32_t(begin - filled.begin()), int32_t(end - begin)), value = String(place).Trim();
-            if (value.Find(L' ') >= 0) return {};
-            beginTogether &= value.IsEmpty() || place[0] > L' ';
-            endTogether &= value.IsEmpty() || (place.Length() == end - begin && place[place.Length() - 1] > L' ');
-        }
-        if (!beginTogether && !endTogether) return {};
-    }
-    return filled;
-}
-
-DelimitedList cutAtColumns(String line, const std::vector<bool>& filled) {  // a missing value leaves an empty field
-    std::wstring parted(line.TrimRight());
-    for (size_t at = 1; at < parted.size(); ++at)
-        if (filled[at - 1] && !filled[at]) parted[at] = L'\n';
-    return DelimitedList(parted.c_str(), L"\n", true, false);
-}
-
-DelimitedList fieldsOf(const String& line, const wchar_t* separator, int32_t titles, const std::vector<bool>& filled) {
-    if (*separator != L' ') return DelimitedList(line, separator, true, false);
-    const DelimitedList fields(String(line).Trim(), separator, true, false);  // blanks at its ends separate nothing
-    if (fields.Count() <= titles) return fields;
-    return filled.empty() || !hasPlace(line) ? DelimitedList(line, separator) : cutAtColumns(line, filled);
-}
-
-// Of a table whose header came from the caller, and so says nothing about the lines.
-const wchar_t* separatorOfData(const String& line, int32_t lastColumn) {
-    for (const wchar_t* separator : {L"\t", L","})
-        if (DelimitedList(line, separator, true, false).Count() > lastColumn) return separator;
-    return L" ";
+    return DelimitedList(L"", L" ");
 }
 
 ComPtr<IPropertySet> readOrientation(const Columns& columns, const DelimitedList& fields) {
@@ -118,26 +123,17 @@ HRESULT LoadOrientationInfo(const wchar_t* path, const wchar_t* header, IPropert
             columns = Columns(DelimitedList(header, L','));
             columns.at[CameraID] = -1;
         }
-        StringArray lines;
-        for (std::string bytes; std::getline(text, bytes);)
-            if (const String line(bytes.c_str()); !isSkipped(line)) lines.push_back(line);
-        const wchar_t* separator = nullptr;
-        size_t first = 0;
-        for (; first < lines.size() && !columns.areComplete(); ++first) {
-            separator = separatorOf(lines[first]);
-            columns = Columns(titlesOf(lines[first], separator));
-        }
-        const auto data = lines.begin() + ptrdiff_t(first);
-        std::vector<bool> filled = findColumns({data - (first > 0), lines.end()}, columns.last() + 1);
-        lines.erase(lines.begin(), data);
-        if (filled.empty()) filled = findColumns(lines, columns.last() + 1);  // the titles alone are not aligned
         ComPtr<IPropertySet> all;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, all));
-        for (const String& line : lines) {
-            const wchar_t* const own = separator ? separator : separatorOfData(line, columns.last());
-            const DelimitedList fields = fieldsOf(line, own, columns.titles, filled);
-            if (fields.Count() > columns.last() && !fields.Item(columns.at[Image]).IsEmpty())
-                put(all.get(), fields.Item(columns.at[Image]), readOrientation(columns, fields));
+        for (std::string bytes; std::getline(text, bytes);) {
+            const String line(bytes.c_str());
+            if (isSkipped(line)) continue;
+            if (!columns.areComplete()) {
+                columns = findColumns(line);
+                continue;
+            }
+            const DelimitedList fields = fieldsOf(line, columns);
+            if (fields.Count() > 0) put(all.get(), fields.Item(columns.at[Image]), readOrientation(columns, fields));
         }
         return columns.areComplete() ? all.copyTo(orientations) : E_INVALIDARG;
     });
@@ -151,9 +147,9 @@ HRESULT QueryOrientationFieldIndexes(const wchar_t* path, BaseArray<int32_t>& in
         for (int count = 0; count < 20 && text.good(); ++count) {
             const String line = ReadTrimmedLine(text);
             if (isSkipped(line)) continue;
-            delimiter = separatorOf(line);
-            const Columns columns{titlesOf(line, delimiter)};
+            const Columns columns = findColumns(line);
             if (!columns.areComplete()) continue;
+            delimiter = String(&columns.separator, 1);
             for (const Column column : {Image, Longitude, Latitude, Altitude, Omega, Phi, Kappa, Roll, Pitch, Yaw})
                 indexes.Append(columns.at[column]);
             return S_OK;
