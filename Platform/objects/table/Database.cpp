@@ -136,18 +136,27 @@ HRESULT Database::keepReading(Statement& reading) {
     return code == SQLITE_ROW || code == SQLITE_DONE ? S_OK : failure(code);
 }
 
+HRESULT Database::expectFile() {
+    return hasMoved() ? reportFailure(DATASET_E_MISSING, L"Somebody has deleted or moved the geodatabase.") : S_OK;
+}
+
+HRESULT Database::keepWritersOut(bool isPatient) {
+    if (!isPatient) sqlite3_busy_timeout(handle, shortTimeout);
+    HRESULT result = run("BEGIN IMMEDIATE");
+    sqlite3_busy_timeout(handle, busyTimeout);
+    if (SUCCEEDED(result) && FAILED(result = expectFile())) sqlite3_exec(handle, "ROLLBACK", nullptr, nullptr, nullptr);
+    return result;
+}
+
 HRESULT Database::begin(bool isPatient) {
-    if (hasMoved()) return reportFailure(DATASET_E_MISSING, L"Somebody has deleted or moved the geodatabase.");
+    RETURN_IF_FAILED(expectFile());
     if (!writable) {
         const HRESULT prepared = prepareForWriting();
         RETURN_IF_FAILED(prepared);
         writable = prepared == S_OK;
     }
     objectIds.clear();
-    if (!isPatient) sqlite3_busy_timeout(handle, shortTimeout);
-    const HRESULT begun = run("BEGIN IMMEDIATE");
-    sqlite3_busy_timeout(handle, busyTimeout);
-    RETURN_IF_FAILED(begun);
+    RETURN_IF_FAILED(keepWritersOut(isPatient));
     changing = true;
     changingProcess = getpid();
     brought = 0;

@@ -119,6 +119,7 @@ protected:
     Database() = default;
     HRESULT open(const std::string& uri, int flags);
     bool hasMoved() const;  // the file was deleted or renamed: its name may belong to another one
+    HRESULT keepWritersOut(bool isPatient);  // begins a transaction without writing anything: the disk may be full
     virtual HRESULT prepareForWriting() { return S_OK; }  // before a change, until it answers S_OK; S_FALSE: not all could be done yet
     virtual bool keepsObjectIds() const { return false; }
     void forgetStatements();
@@ -132,6 +133,7 @@ private:
     void giveBack(sqlite3_stmt* statement, std::string sql);
     HRESULT begin(bool isPatient = true);
     bool isParents() const;  // the open transaction: a forked process has it too, and must leave its end to who began it
+    HRESULT expectFile();
     HRESULT commit();
     HRESULT checkRoom();
     void giveRoomBack();

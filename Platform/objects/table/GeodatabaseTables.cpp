@@ -217,11 +217,7 @@ void GeodatabaseTables::takeBack(std::shared_ptr<Database> reader) {
     if (lendsReaders && readers.size() < most) guarded([&] { readers.push_back(std::move(reader)); });  // a destructor asks for it
 }
 
-HRESULT GeodatabaseTables::discard() {
-    const Writing turn(*this);
-    RETURN_IF_FAILED(turn.result);
-    if (readOnly) return STG_E_ACCESSDENIED;
-    if (hasMoved()) return DATASET_E_MISSING;
+HRESULT GeodatabaseTables::removeFile() {
     std::vector<String> names;
     RETURN_IF_FAILED(tableNames(names));
     std::vector<std::unique_ptr<TableLock>> locks;
@@ -229,7 +225,20 @@ HRESULT GeodatabaseTables::discard() {
         locks.push_back(std::make_unique<TableLock>(lockFile(name.ToUtf8()), true, true));
         if (!*locks.back()) return TABLE_E_LOCKED;
     }
-    locks.clear();
+    return unlink(file.c_str()) == 0 ? S_OK : STG_E_ACCESSDENIED;
+}
+
+HRESULT GeodatabaseTables::discard() {
+    const Writing turn(*this);
+    RETURN_IF_FAILED(turn.result);
+    if (readOnly) return STG_E_ACCESSDENIED;
+    if (hasMoved()) return DATASET_E_MISSING;
+    const bool isChanging = hasOpenChange();
+    if (!isChanging) RETURN_IF_FAILED(keepWritersOut(false));  // until the file is gone
+    if (const HRESULT removed = removeFile(); FAILED(removed)) {
+        if (!isChanging) run("ROLLBACK");
+        return removed;
+    }
     {
         const std::lock_guard guard(readersMutex);
         lendsReaders = false;

@@ -27,7 +27,7 @@ public:
     HRESULT tableNames(std::vector<String>& names);  // in order
     bool hasTable(const String& name);
     bool isReadOnly() const { return readOnly; }
-    HRESULT discard();  // lets go of the file, which the caller deletes; TABLE_E_LOCKED while another process uses a table
+    HRESULT discard();  // deletes the file; TABLE_E_LOCKED while another process changes it or uses a table
 
     // Rasters, by the name of their column.
     // TABLE_E_LOCKED, within the process too. ownUses: how many shared locks may stand beside an exclusive one, being the caller's.
@@ -56,6 +56,7 @@ private:
     HRESULT connect();
     bool isTaken(const std::string& name);
     HRESULT forgetTable(const std::string& name);
+    HRESULT removeFile();
     void markLog();
     void foldLog();
     // One of the raster's four tables moves, or is deleted (null): nobody else may have it open. Its document goes with the first table.

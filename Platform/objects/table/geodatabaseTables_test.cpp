@@ -309,6 +309,18 @@ TEST_F(GeodatabaseTables, TakeNothingOnceTheirFileIsGone) {
     EXPECT_EQ(rowCount(makeTable(next.get(), L"Cities", {{L"Name", norvFieldText}}).get()), 0);
 }
 
+TEST_F(GeodatabaseTables, TakeNothingOnceTheirFileWentWhileTheyWaited) {
+    sqlite3* other = nullptr;
+    add(L"Rome", 1);
+    ASSERT_EQ(sqlite3_open((folder / "data.gpkg").c_str(), &other), SQLITE_OK);
+    ASSERT_EQ(sqlite3_exec(other, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr), SQLITE_OK);
+    std::thread writer([&] { EXPECT_EQ(query<ITransactions>(workspace)->StartTransaction(), DATASET_E_MISSING); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    std::filesystem::remove(folder / "data.gpkg");
+    sqlite3_close(other);
+    writer.join();
+}
+
 TEST_F(GeodatabaseTables, ServeSeveralThreads) {
     std::vector<std::thread> threads;
     for (int32_t number = 0; number < 4; ++number) threads.emplace_back([&, number] {
@@ -569,6 +581,82 @@ TEST(SharedGeodatabases, KeepRastersThatAColleagueHasOpen) {
         actAs(writer, [&] { EXPECT_EQ(drop(), S_OK); });
         EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
     }
+}
+
+TEST(SharedGeodatabases, AreDeletedOnlyWhileNobodyChangesThem) {
+    const TemporaryFolder folder;
+    const std::string file = folder / "data.gpkg";
+    const auto open = [&] { return openWorkspace(CLSID_SqlWorkspaceFactory, file); };
+    testing_support::OtherProcess writer([&](testing_support::OtherProcess& parent) {
+        const auto workspace = open();
+        const auto transactions = query<ITransactions>(workspace);
+        const auto table = makeTable(workspace.get(), L"Cities", {{L"Name", norvFieldText}});
+        EXPECT_EQ(transactions->StartTransaction(), S_OK);
+        insert(table.get());
+        parent.tell();
+        parent.await();
+        EXPECT_EQ(transactions->CommitTransaction(), S_OK);
+        EXPECT_EQ(rowCount(table.get()), 1);
+        parent.tell();
+        parent.await();
+        EXPECT_EQ(transactions->StartTransaction(), DATASET_E_MISSING);
+    });
+    writer.await();
+    const auto workspace = open();
+    EXPECT_EQ(query<IDataset>(workspace)->Delete(), TABLE_E_LOCKED);
+    writer.tell();
+    writer.await();
+    EXPECT_EQ(query<IDataset>(workspace)->Delete(), S_OK);
+    writer.tell();
+    EXPECT_EQ(writer.end(), 0);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+TEST(SharedGeodatabases, StayWhereTheirFileMayNotGo) {
+    using namespace testing_support;
+    if (geteuid() != 0) GTEST_SKIP();
+    const TemporaryFolder folder;
+    const std::string file = folder / "data.gpkg";
+    ASSERT_TRUE(chown(folder.path().c_str(), 0, team) == 0 && chmod(folder.path().c_str(), 03775) == 0);
+    actAs(anna, [&] { EXPECT_EQ(CreateRasterTables(openWorkspace(CLSID_SqlWorkspaceFactory, file).get(), L"dem"), S_OK); });
+    ASSERT_EQ(chmod(file.c_str(), 0664), 0);
+    actAs(bert, [&] {
+        const auto workspace = openWorkspace(CLSID_SqlWorkspaceFactory, file);
+        EXPECT_EQ(query<IDataset>(workspace)->Delete(), STG_E_ACCESSDENIED);
+        EXPECT_EQ(CreateRasterTables(workspace.get(), L"dtm"), S_OK);
+    });
+    EXPECT_TRUE(std::filesystem::exists(file));
+}
+
+TEST(Geodatabases, OutliveLinksToTheirFolder) {
+    const TemporaryFolder folder;
+    testing_support::makeGeodatabase(folder.path(), "real");
+    std::filesystem::create_directory_symlink(folder / "real.jov", folder / "link.jov");
+    EXPECT_EQ(query<IDataset>(openWorkspace(CLSID_FileJOVWorkspaceFactory, folder / "link.jov"))->Delete(), S_OK);
+    EXPECT_FALSE(std::filesystem::is_symlink(folder / "link.jov"));
+    EXPECT_TRUE(std::filesystem::exists(folder / "real.jov/geodatabase.gpkg"));
+}
+
+// Others would be empty ones in memory, in which all that is saved vanishes.
+TEST(Geodatabases, AreRefusedWhereNoFileCanBe) {
+    using namespace testing_support;
+    const TemporaryFolder folder;
+    const std::string longName(300, 'x');
+    const auto open = [&](const GUID& factory, const std::filesystem::path& path) {
+        ComPtr<IWorkspaceFactory> workspaces;
+        ComPtr<IWorkspace> workspace;
+        HxCreateInstance(factory, workspaces);
+        return workspaces->OpenFromFile(BString(String(path.c_str())), 0, &workspace);
+    };
+    EXPECT_EQ(open(CLSID_SqlWorkspaceFactory, folder / (longName + ".gpkg")), WORKSPACE_E_CONNECT);
+    EXPECT_EQ(open(CLSID_SqlWorkspaceFactory, folder / longName / "a.gpkg"), WORKSPACE_E_CONNECT);
+    EXPECT_EQ(open(CLSID_FileJOVWorkspaceFactory, folder / (longName + ".jov")), WORKSPACE_E_CONNECT);
+    if (geteuid() != 0) return;
+    makeGeodatabase(folder.path(), "closed");
+    actAs(anna, [&] {
+        EXPECT_EQ(open(CLSID_SqlWorkspaceFactory, folder / "new.gpkg"), WORKSPACE_E_CONNECT);
+        EXPECT_EQ(open(CLSID_FileJOVWorkspaceFactory, folder / "closed.jov"), WORKSPACE_E_CONNECT);
+    });
 }
 
 // It has the open transaction too, and ends it when its copies of the objects go.

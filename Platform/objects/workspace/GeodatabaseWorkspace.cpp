@@ -127,11 +127,15 @@ public:
     HRESULT CanDelete(VARIANT_BOOL* can) override { return answer(asVariantBool(!content().isReadOnly()), can); }
     HRESULT Delete() override {
         return guarded([&]() -> HRESULT {
+            const std::filesystem::path place = HostPath(wholePath);
+            const bool isFolder = FileSystemPath(wholePath).IsDirectory();
+            std::error_code error;
+            if (isFolder && std::filesystem::is_symlink(place, error))  // it goes, and not what it leads to
+                return std::filesystem::remove(place, error) ? S_OK : STG_E_ACCESSDENIED;
             RETURN_IF_FAILED(content().discard());
             { const std::lock_guard guard(openGeodatabases().mutex); forget(); }
-            std::error_code error;
-            if (FileSystemPath(wholePath).IsDirectory()) std::filesystem::remove_all(HostPath(wholePath), error);
-            else for (const char* ending : {"", "-wal", "-shm", "-journal"}) std::filesystem::remove(file + ending, error);
+            if (isFolder) std::filesystem::remove_all(place, error);
+            else for (const char* ending : {"-wal", "-shm", "-journal"}) std::filesystem::remove(file + ending, error);
             return error ? STG_E_ACCESSDENIED : S_OK;
         });
     }
@@ -227,11 +231,13 @@ private:
 
 HRESULT openGeodatabase(const String& path, const GUID& factory, bool make, IWorkspace** workspace) {
     const bool isFolder = factory == CLSID_FileJOVWorkspaceFactory;
-    std::error_code ignored;
+    std::error_code failure;
     std::string file = HostPath(path);
-    if (isFolder && make) std::filesystem::create_directory(file, ignored);
+    if (isFolder && make) std::filesystem::create_directory(file, failure);
     if (isFolder) file += "/geodatabase.gpkg";
-    file = std::filesystem::weakly_canonical(std::filesystem::absolute(file), ignored);  // that of a new file may be relative otherwise
+    file = std::filesystem::weakly_canonical(std::filesystem::absolute(file), failure);  // that of a new file may be relative otherwise
+    if (failure)
+        return tables::reportFailure(WORKSPACE_E_CONNECT, L"\"" + path + L"\" cannot be opened: " + String816(failure.message()));
 
     const std::lock_guard guard(openGeodatabases().mutex);
     if (const auto open = openGeodatabases().byFile.find(file); open != openGeodatabases().byFile.end() && open->second->isOnDisk())
