@@ -23,7 +23,7 @@ constexpr GdalFormat formats[] = {
      {.headers = {"ige"},  // pixels of a large one
       .parts = {"ige"},  // a copy by hand names that of the original
       .keepsEachNoData = true, .keepsLevelsInside = true, .findsLevelsByName = true, .bringsItemsBack = true, .keepsReference = true}},
-    {L"BMP", "BMP", L"*.bmp", GdalFormat::InPlace, {.mostBands = 3, .putsWorldFileFirst = true}},
+    {L"BMP", "BMP", L"*.bmp", GdalFormat::InPlace, {.parts = {"bpw"}, .mostBands = 3, .putsWorldFileFirst = true}},
     {L"PNG", "PNG", L"*.png", GdalFormat::ByCopy,
      {.isOnePicture = true, .mostBands = 4, .compression = L"DEFLATE", .copyLosesNothing = true, .putsWorldFileFirst = true}},
     {L"GIF", "GIF", L"*.gif", GdalFormat::ByCopy,
@@ -33,7 +33,8 @@ constexpr GdalFormat formats[] = {
     {L"JP2", "JP2OpenJPEG", L"*.jp2;*.j2k", GdalFormat::ByCopy,
      {.isOnePicture = true, .mostBytes = 2, .lossless = {"REVERSIBLE=YES", "QUALITY=100"}, .copyLosesNothing = true}},
     {L"BIL", "EHdr", L"*.bil;*.flt", GdalFormat::InPlace,
-     {.headers = {"hdr", "prj"}, .endsWithLastRow = true, .bringsItemsBack = true}},
+     {.headers = {"hdr", "prj"}, .parts = {"blw", "bpw", "bqw", "ftw"}, .endsWithLastRow = true, .bringsItemsBack = true,
+      .putsWorldFileFirst = true}},
     {L"ENVI", "ENVI", L"*.dat", GdalFormat::InPlace, {.headers = {"hdr"}, .bringsItemsBack = true, .losesColors = true}},
     {L"MRF", "MRF", L"*.mrf", GdalFormat::ByCopy,
      {.parts = {"idx", "ppg", "pjg", "pzp", "psz", "til", "lrc"}, .spoilsMaskedJpeg = true, .lossless = {"COMPRESS=DEFLATE"}}},

@@ -48,7 +48,7 @@ struct FormatTraits {
     bool keepsReference = false;  // GDAL fails to take it away
     bool losesColors = false;  // takes a colormap, and writes none
     bool keepsTurnedPlace = false;  // others take a turned geotransform and forget it, or look for none beside the file
-    bool putsWorldFileFirst = false;  // before all else that tells the place
+    bool putsWorldFileFirst = false;  // before all else that tells the place, or has one that GDAL does not list
     bool readsSideCarInPart = false;
     bool mergesSideCar = false;  // else an entry of a band there hides the name, unit and scale that the file tells
 };

@@ -89,6 +89,8 @@ HRESULT takePlace(const std::string& fresh, const std::string& old) {
 // Virtual rasters and Zarr have no such place.
 bool looksBeside(GDALDataset& dataset) { return dynamic_cast<GDALPamDataset*>(&dataset) && !traitsOf(dataset).readsSideCarInPart; }
 
+GDALDataType typeOf(GDALDataset& dataset) { return dataset.GetRasterCount() ? dataset.GetRasterBand(1)->GetRasterDataType() : GDT_Byte; }
+
 struct MissingItems { int band; std::string domain; GdalItems items; };  // band 0: of the dataset
 
 GDALMajorObject& partOf(GDALDataset& dataset, int band) {
@@ -319,6 +321,10 @@ HRESULT GdalSideCar::ChangeThrough(GDALDatasetUniquePtr dataset, const std::stri
                                    const std::function<CPLErr(GDALDataset&)>& work) {
     if (!dataset) return RASTER_E_OPEN;
     if (!dynamic_cast<GDALPamDataset*>(dataset.get())) return STG_E_ACCESSDENIED;  // a text that joins images has no place beside it
+    if (RasterFiles::IsLocal(raster)) {
+        const int columns = dataset->GetRasterXSize(), rows = dataset->GetRasterYSize(), bands = dataset->GetRasterCount();
+        return GdalSideCar(PlaceOf(*dataset, raster), columns, rows, bands, typeOf(*dataset), dataset.get()).Change(work);
+    }
     const GdalErrors errors;
     const CPLErr done = work(*dataset);
     dataset.reset();  // writes the .aux.xml
@@ -332,8 +338,8 @@ HRESULT GdalSideCar::CompleteCopy(GDALDataset& source, const std::string& copy, 
     const std::vector<MissingItems> missing = findMissing(source, *made);
     if (missing.empty()) return S_OK;
     const int bands = made->GetRasterCount();
-    const GDALDataType type = bands ? made->GetRasterBand(1)->GetRasterDataType() : GDT_Byte;
-    return GdalSideCar(PlaceOf(*made, copy), made->GetRasterXSize(), made->GetRasterYSize(), bands, type).Change([&](GDALDataset& beside) {
+    GdalSideCar sideCar(PlaceOf(*made, copy), made->GetRasterXSize(), made->GetRasterYSize(), bands, typeOf(*made));
+    return sideCar.Change([&](GDALDataset& beside) {
         const CPLErr added = add(missing, beside);
         for (int i = 1; losesNoData && i <= bands; ++i) beside.GetRasterBand(i)->SetMetadataItem("NoData", nullptr, ownDomain);
         return added;

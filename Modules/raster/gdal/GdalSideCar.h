@@ -46,7 +46,7 @@ public:
     HRESULT Change(const std::function<CPLErr(GDALDataset&)>& work);
     // The same for what GDAL writes there when it closes a dataset that was open for update.
     static void Close(GDALDatasetUniquePtr dataset);
-    // The same for a raster that is no file of its own, as GDAL has it open.
+    // The same for a raster as GDAL has it open. In memory or on a server GDAL itself writes it, where it stands.
     static HRESULT ChangeThrough(GDALDatasetUniquePtr dataset, const std::string& raster, const std::function<CPLErr(GDALDataset&)>& work);
     // What GDAL leaves behind when it copies: domains of metadata that formats do not know.
     static HRESULT CompleteCopy(GDALDataset& source, const std::string& copy, bool losesNoData = false);

@@ -89,10 +89,12 @@ std::vector<const char*> readersOf(const std::string& file) {
         return file.size() > end.size() && EQUAL(&file[file.size() - end.size()], end.c_str());
     };
     if (endsIn(".prj")) return {"shp", "asc", "bil", "bip", "bsq", "flt", "sdat"};
-    if (endsIn(".tfw")) return {"tif", "tiff", "tff"};
-    if (endsIn(".wld")) return {"bmp", "gif", "jpeg", "jpg", "png", "tif", "tiff"};
     if (endsIn(".rpb") || endsIn(".rpc") || endsIn("_rpc.txt")) return {"jp2", "nitf", "ntf", "tif", "tiff"};
-    return {};
+    std::vector<const char*> readers;
+    for (const char* ending :
+         {"bil", "bip", "bmp", "bsq", "flt", "gif", "j2k", "jp2", "jpe", "jpeg", "jpg", "png", "tff", "tif", "tiff"})
+        if (endsIn(".wld") || endsIn({'.', ending[0], ending[std::strlen(ending) - 1], 'w'})) readers.push_back(ending);  // a.jgw of a.jpeg
+    return readers;
 }
 
 // Some disks know no letter case: there a.TIF is a.tif.
@@ -231,8 +233,8 @@ RasterFiles::RasterFiles(const std::string& main, GDALDataset* open, const std::
     const size_t listed = names.size();
     if (isTiffName(main) && Exists(main))  // without a map it may wait for one that is to come
         for (const char* ending : {".tfw", ".TFW"}) add(withoutEnding(main) + ending);
-    if (names.size() > listed) spareWorldFile = names.back();
-    for (const char* part : traits.parts) add(withoutEnding(main) + "." + part);
+    for (const char* part : traits.parts) add(asFound(withoutEnding(main) + "." + part));
+    if (names.size() > listed && !readersOf(names.back()).empty()) spareWorldFile = names.back();
     for (const char* header : headers) add(withoutEnding(main) + "." + header);
     for (const std::string& file : SideCars(main)) add(file);
 }
@@ -289,7 +291,7 @@ RasterFiles::Moves RasterFiles::namesUnder(const std::string& newMain) const {
     for (const std::string& file : names) {
         const std::string name = NameBeside(file, main, newMain);
         const bool staysBehind = file == spareWorldFile
-                              && (!isTiffName(newMain) || (Exists(name) && !RasterFiles(newMain).IsOwn(name)));
+                              && (isTiffName(main) != isTiffName(newMain) || (Exists(name) && !RasterFiles(newMain).IsOwn(name)));
         if (!name.empty() && !file.starts_with(main + "/") && !staysBehind) all.emplace_back(file, asFound(name));
     }
     return all;
@@ -340,17 +342,21 @@ HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
     for (const RasterFiles* one : {this, &old})
         if (one->main == one->folder && one->liesAmongOthers()) return STG_E_ACCESSDENIED;
     const Moves moves = namesUnder(old.main);
-    if (Exists(old.main)) return mayNameEachOther() ? refuseName(main) : moveOver(old, moves);  // there is no way back
-    const HRESULT moved = moveOver(old, moves);
-    const bool isWhole = SUCCEEDED(moved) && (traitsOf(driver).isOnePicture || isReadable(old.main));
-    if (FAILED(moved) || (isWhole && SUCCEEDED(keepCamera(old.main)))) return moved;
+    if (Exists(old.main)) {  // there is no way back
+        RETURN_IF_FAILED(mayNameEachOther() ? refuseName(main) : moveOver(old, moves));
+        return SUCCEEDED(keepCamera(old.main)) ? S_OK : STG_E_WRITEFAULT;
+    }
+    RETURN_IF_FAILED(moveOver(old, moves));
+    const bool isWhole = traitsOf(driver).isOnePicture || isReadable(old.main);
+    const HRESULT kept = isWhole ? keepCamera(old.main) : refuseName(main);
+    if (SUCCEEDED(kept)) return kept;
     RasterFiles there = *this;  // which GDAL cannot list
     there.main = old.main;
     there.names.clear();
     Moves back;
     for (const auto& [from, to] : moves) there.names.push_back(to), back.emplace_back(to, from);
     there.moveOver(RasterFiles(main), back);
-    return isReadable(main) ? refuseName(main) : moveOver(old, moves);  // it may have been damaged before
+    return isReadable(main) ? kept : moveOver(old, moves);  // it may have been damaged before
 }
 
 HRESULT RasterFiles::moveOver(const RasterFiles& old, const Moves& moves) const {
@@ -434,11 +440,11 @@ HRESULT RasterFiles::keepCamera(const std::string& picture) const {
     if (isTold()) return S_OK;
     const std::string beside = picture + ".aux.xml";
     const bool isFirst = !Exists(beside);
-    GdalSideCar::ChangeThrough(open(), picture, [&](GDALDataset& copy) {
+    RETURN_IF_FAILED(GdalSideCar::ChangeThrough(open(), picture, [&](GDALDataset& copy) {
         CPLErr result = CE_None;
         for (auto [domain, items] : camera) result = std::max(result, copy.SetMetadata(items.List(), domain));
         return result;
-    });
+    }));
     if (isTold()) return S_OK;
     if (isFirst) VSIUnlink(beside.c_str());
     return refuseName(main);

@@ -68,7 +68,7 @@ private:
     std::string folder;  // that the raster fills, if it is one
     bool isGrid = false;  // whose folder may hold other files too
     std::vector<std::string> names;
-    std::string spareWorldFile;  // of a map that tells its place itself: it goes along where nothing is in its way
+    std::string spareWorldFile;  // that GDAL does not list: it goes along where nothing is in its way
     std::vector<const char*> headers;
     std::vector<std::pair<const char*, CPLStringList>> camera;  // what files of its scene tell, by domains: they stay
 };

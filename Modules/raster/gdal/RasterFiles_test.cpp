@@ -1,9 +1,11 @@
 // What is done to a raster's files leaves those of others as they are.
+#include <csignal>
 #include <fstream>
 #include <map>
 #include <sstream>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include "Modules/testing/testing.h"
 #include "util/SpatialReferences.h"
 
@@ -364,6 +366,31 @@ TEST(RasterFiles, TakeTheirWorldFilesAlong) {
     EXPECT_TRUE(isPlaced("e.tif") && isPlaced("f.tif"));
 }
 
+TEST(RasterFiles, LeaveTheirWorldFileToItsOtherReaders) {
+    const struct { const char *first, *firstDriver, *last, *driver, *worldFile; size_t left = 0; } cases[] = {
+        {"a.png", "PNG", "a.tff", "GTiff", "a.wld"},
+        {"a.png", "PNG", "a.jpe", "JPEG", "a.wld"},
+        {"a.png", "PNG", "a.j2k", "JP2OpenJPEG", "a.wld"},
+        {"a.png", "PNG", "a.bil", "EHdr", "a.wld", 1},  // GDAL reads it and does not list it
+        {"a.jpg", "JPEG", "a.jpeg", "JPEG", "a.jgw"},
+        {"a.bmp", "BMP", "a.bip", "EHdr", "a.bpw"},
+        {"A.BIP", "EHdr", "A.BMP", "BMP", "A.BPW"}};
+    for (const auto& [first, firstDriver, last, driver, worldFile, left] : cases) {
+        const TemporaryFolder folder;
+        make(folder / first, firstDriver);
+        make(folder / last, driver);
+        write(folder / worldFile, "1\n0\n0\n-1\n5\n5\n");
+        check(openIn(folder.path(), first)->Delete());
+        const std::string renamed = char(*last + 1) + std::string(last + 1);
+        EXPECT_EQ(rename(folder.path(), last, BString(String(renamed.c_str()))), S_OK) << last;
+        ComPtr<IEnvelope> extent;
+        check(query<IGeoDataset>(openDataset(folder / renamed))->get_Extent(&extent));
+        EXPECT_EQ(extentText(extent.get()), "4.5 3.5 6.5 5.5") << last;
+        check(openIn(folder.path(), renamed.c_str())->Delete());
+        EXPECT_EQ(contentsOf(folder.path()).size(), left) << last;
+    }
+}
+
 // GDAL finds "RPC_x.XML" by the names of the tiles.
 TEST(RasterFiles, TakeThePolynomialsOfTheirSceneAlong) {
     const TemporaryFolder folder;
@@ -397,6 +424,22 @@ TEST(RasterFiles, TakeThePolynomialsOfTheirSceneAlong) {
     EXPECT_EQ(copy(folder.path(), "IMG_b_R1C1.TIF", L"IMG_a_R1C1.TIF"), E_NOTIMPL);
     EXPECT_EQ(rename(folder.path(), "IMG_b_R1C1.TIF", L"IMG_a_R1C1.TIF"), E_NOTIMPL);
     EXPECT_EQ(contentsOf(folder.path()), before);
+
+    write(folder / "IMG_b_R1C1.TIF.aux.xml", "<PAMDataset><Metadata><MDI key=\"title\">heights</MDI></Metadata></PAMDataset>");
+    const Contents described = contentsOf(folder.path());
+    rlimit old;
+    getrlimit(RLIMIT_FSIZE, &old);
+    const auto previous = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit full{300, old.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    const HRESULT renamed = rename(folder.path(), "IMG_b_R1C1.TIF", L"b.TIF");
+    setrlimit(RLIMIT_FSIZE, &old);
+    std::signal(SIGXFSZ, previous);
+    EXPECT_EQ(renamed, STG_E_MEDIUMFULL);
+    EXPECT_EQ(contentsOf(folder.path()), described);
+
+    check(query<IDatasetReplacement>(openDataset(folder / "IMG_b_R1C1.TIF"))->Replace(L"copy.TIF"_bstr));
+    EXPECT_EQ(latitude("copy.TIF"), "8");
 }
 
 // A VRT may describe raw pixels, which it names from where it lies.
