@@ -248,10 +248,7 @@ private:
             return reportFailure(E_INVALIDARG, String(to), reason);
         const rstPixelType type = pixelTypeOf(GDALRasterBand::FromHandle(GDALGetRasterBand(source.get(), 1)));
         CPLStringList options = creationOptions(known, type, GDALGetRasterCount(source.get()), definition);
-        keepGaps(known, *GDALDataset::FromHandle(source.get()), options);
-        suitLines(known, GDALGetRasterXSize(source.get()), options);
-        nameInside(known, to, options);
-        tellUnits(known, *GDALDataset::FromHandle(source.get()));
+        prepareCopy(known, *GDALDataset::FromHandle(source.get()), to, options);
         const GDALDatasetUniquePtr masked = maskNoData(*GDALDataset::FromHandle(source.get()), known, options);
         std::optional<GdalOption> inside;
         if (masked) inside.emplace("GDAL_TIFF_INTERNAL_MASK", "YES");

@@ -206,6 +206,19 @@ SliceAxes::Dimension SliceAxes::makeAxis(bool isRows) {
     return axis;
 }
 
+// GDAL has no words for some projections in netCDF. Programs then read the text of an array that the pixels name as their mapping; among
+// their coordinates, it is not taken for data.
+bool SliceAxes::PutReference(GDALMDArray& pixels) {
+    if (!grid.reference || pixels.SetSpatialRef(&*grid.reference)) return true;
+    if (mapping.empty()) {
+        const Array told = MakeArray(mapping = freeName("spatial_ref"), {}, GDALExtendedDataType::Create(GDT_Int32));
+        if (!told) return false;
+        for (const char* const name : {"crs_wkt", "spatial_ref"}) putText(*told, name, textOf(referenceOf(&*grid.reference).get()));
+    }
+    for (const char* const role : {"grid_mapping", "coordinates"}) putText(pixels, role, mapping);
+    return true;
+}
+
 HRESULT SliceAxes::MakePlace(const BString& variable, Place& place) {
     for (const auto& source : sources)
         if (const auto* const own = source->FindVariable(variable))
@@ -277,8 +290,8 @@ HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& var
     if (grid.columns != source.columns || grid.rows != source.rows || own.xmin != shown.xmin || own.ymin != shown.ymin
         || own.xmax != shown.xmax || own.ymax != shown.ymax)
         return reportFailure(E_INVALIDARG, source.Name(), "it tells the places of all its pixels, and not those of a part: save it whole");
-    // In Zarr, other programs do not open files with arrays that have no dimension.
-    const Array told = isZarr || mapping.empty() ? nullptr : group->ResolveMDArray(mapping, variable.path);
+    // A known reference is told anew. In Zarr, other programs do not open files with arrays that have no dimension.
+    const Array told = grid.reference || isZarr || mapping.empty() ? nullptr : group->ResolveMDArray(mapping, variable.path);
     known = copyArrays(*visitor.Dataset(), {{rows, alongRows}, {columns, alongColumns}}, coordinates, told);
     known.isUpwards = variable.isUpwards && (!coordinates.empty() || alongRows);  // else nothing tells the order of rows
     place = known;

@@ -43,6 +43,7 @@ public:
                     CSLConstList options = nullptr);
     Dimension MakeDimension(const BString& variable, const BString& name, const std::vector<double>& values);
     HRESULT MakePlace(const BString& variable, Place& place);  // E_INVALIDARG: the file tells it, but not for a part of its pixels
+    bool PutReference(GDALMDArray& pixels);  // false: GDAL has refused
 
 private:
     std::string freeName(std::string name);
@@ -59,6 +60,7 @@ private:
     const std::vector<std::shared_ptr<SliceStore>>& sources;
     std::set<std::string> names;  // of arrays and dimensions
     std::map<std::pair<std::string, std::vector<double>>, Dimension> made;
+    std::string mapping;  // the array that tells the reference as text; empty: none does
     std::map<std::string, Place> places;  // by the dimensions of the file that tells them; "": the raster does
 };
 

@@ -327,6 +327,7 @@ HRESULT SliceWriter::createArrays(GDALDatasetUniquePtr& file) {
         if (!variable.array) return errors.Failure(path);
         putText(*variable.array, "coordinates", place.coordinates);
         putText(*variable.array, "grid_mapping", place.mapping);
+        if (!axes.PutReference(*variable.array)) return errors.Failure(path);
         RETURN_IF_FAILED(describe(variable));  // netCDF takes the value of missing pixels before anything else is written
     }
     return S_OK;
@@ -344,7 +345,6 @@ HRESULT SliceWriter::describe(const Variable& variable) const {
         if (const Variant text = get(String(name)); text.IsText()) putText(*variable.array, name, String(text.Text()).ToUtf8());
     if (const Variant scale = get(RasterDB::c_name_Scale); scale.IsNumeric()) variable.array->SetScale(double(scale));
     if (const Variant offset = get(RasterDB::c_name_Offset); offset.IsNumeric()) variable.array->SetOffset(double(offset));
-    if (grid.reference) variable.array->SetSpatialRef(&*grid.reference);
     if (noData.IsNumeric()) putNoData(*variable.array, double(noData), format.traits.isFolder);
     return S_OK;
 }

@@ -268,6 +268,27 @@ TEST(SavedSlices, KeepThePlacesOfTheirFile) {
     EXPECT_THAT(message(), testing::HasSubstr("cube.nc"));
 }
 
+// Other programs read it as text where netCDF has no words for it, and take that for no data.
+TEST(SavedSlices, KeepTheSwissReference) {
+    const TemporaryFolder folder;
+    makeCube(folder / "cube.nc");
+    const auto cube = openDataset(folder / "cube.nc");
+    check(need<IGeoDatasetSchemaEdit>(cube)->AlterSpatialReference(spatialReference(2056).get()));
+    ASSERT_EQ(saveAll(fullRaster(cube.get()), folder / "a.nc", L"NetCDF"), S_OK) << message();
+    ComPtr<ISpatialReference> reference;
+    int32_t code = 0;
+    check(need<IGeoDataset>(openDataset(folder / "a.nc"))->get_SpatialReference(&reference));
+    reference->get_FactoryCode(&code);
+    EXPECT_EQ(code, 2056);
+    const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.nc").c_str(), GDAL_OF_MULTIDIM_RASTER));
+    for (const char* const name : {"ice", "heat"}) {
+        const auto array = file->GetRootGroup()->OpenMDArray(name);
+        ASSERT_TRUE(array->GetSpatialRef()) << name;
+        EXPECT_STREQ(array->GetSpatialRef()->GetAuthorityCode(nullptr), "2056") << name;
+        EXPECT_STREQ(array->GetAttribute("coordinates")->ReadAsString(), array->GetAttribute("grid_mapping")->ReadAsString()) << name;
+    }
+}
+
 // Latitudes of a turned globe are others than those of the earth.
 TEST(SavedSlices, LieOnTheSameTurnedGlobe) {
     const TemporaryFolder folder;

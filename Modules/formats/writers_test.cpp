@@ -333,6 +333,26 @@ TEST(SavedFiles, LieInOtherProgramsWhereTheirTransformSays) {
     EXPECT_TRUE(exists(folder / "b.RPB"));
 }
 
+// These formats have no words for the first one, no heights above the ellipsoid, and no feet of American surveys.
+TEST(SavedFiles, KeepReferencesThatTheirFormatChanges) {
+    for (const auto& [name, format, wkid] : {std::tuple("a.img", L"IMAGINE Image", 8857), {"a.img", L"IMAGINE Image", 4979},
+                                             {"a.dat", L"ENVI", 2263}, {"a.bil", L"BIL", 2304}}) {
+        const TemporaryFolder folder;
+        const auto source = makeFile(folder / "source.tif", {.wkid = wkid});
+        makeFile(folder / name, {.wkid = wkid}, format);
+        ComPtr<IRasterDataset> copy;
+        check(writerOf(format)->Copy(source.get(), L"copy"_bstr, openFolder(folder).get(), nullptr, &copy));
+        copy.reset();
+        for (const auto& path : {folder / name, folder / ("copy" + std::string(name).substr(1))}) {
+            ComPtr<ISpatialReference> reference;
+            VARIANT_BOOL isSame = VARIANT_FALSE;
+            check(need<IGeoDataset>(openDataset(path))->get_SpatialReference(&reference));
+            check(need<IClone>(reference)->IsEqual(need<IClone>(spatialReference(wkid)).get(), &isSame));
+            EXPECT_TRUE(isSame) << path << " " << wkid;
+        }
+    }
+}
+
 // A tile of a satellite image may have a place that only counts the pixels of its scene. Maps without a reference keep theirs.
 TEST(SavedFiles, KeepThePolynomialsOfTilesThatCountPixels) {
     const TemporaryFolder folder;

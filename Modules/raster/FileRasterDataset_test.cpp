@@ -406,6 +406,7 @@ TEST(FileRasterDataset, LiesWhereItsControlPointsSay) {
     const struct { std::vector<double> columns, rows; std::function<WKSPoint(double, double)> ground; std::string extent; } cases[] = {
         {eleven, eleven, bent, "10 48.675 11.2 50.125"},
         {eleven, {0, 60, 120}, plain, "10 48.8 11.2 50"},  // too few rows for a third order
+        {{0, 60, 120}, {0, 120}, plain, "10 48.8 11.2 50"},  // and for a second
         {eleven, eleven, acrossTheMeridian, "179.4 48.8 180.6 50"},
         {{0, 120}, {0, 120}, acrossTheMeridian, "179.4 48.8 180.6 50"},
         {eleven, eleven, world, "-180 -90 180 90"},

@@ -23,7 +23,7 @@ GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::s
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(description.format->driver);
     CPLStringList options = description.options;
     const bool isTiff = EQUAL(description.format->driver, "GTiff");
-    if (isTiff) options.AddString(keepsZeros);
+    if (isTiff) options.AddString(emptyBlocksOption);
     suitLines(*description.format, description.columns, options);
     GDALDatasetUniquePtr made(driver->Create(name.c_str(), description.columns, description.rows, description.bands,
                                              gdalPixels(description.type).type, options.List()));

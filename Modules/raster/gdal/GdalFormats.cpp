@@ -22,7 +22,8 @@ constexpr GdalFormat formats[] = {
     {L"IMAGINE Image", "HFA", L"*.img", GdalFormat::InPlace,
      {.headers = {"ige"},  // pixels of a large one
       .parts = {"ige"},  // a copy by hand names that of the original
-      .keepsEachNoData = true, .keepsLevelsInside = true, .findsLevelsByName = true, .bringsItemsBack = true, .keepsReference = true}},
+      .keepsEachNoData = true, .keepsLevelsInside = true, .findsLevelsByName = true, .bringsItemsBack = true, .keepsReference = true,
+      .changesReferences = true}},
     {L"BMP", "BMP", L"*.bmp", GdalFormat::InPlace, {.parts = {"bpw"}, .mostBands = 3, .putsWorldFileFirst = true}},
     {L"PNG", "PNG", L"*.png", GdalFormat::ByCopy,
      {.isOnePicture = true, .mostBands = 4, .compression = L"DEFLATE", .copyLosesNothing = true, .putsWorldFileFirst = true}},
@@ -34,8 +35,9 @@ constexpr GdalFormat formats[] = {
      {.isOnePicture = true, .mostBytes = 2, .lossless = {"REVERSIBLE=YES", "QUALITY=100"}, .copyLosesNothing = true}},
     {L"BIL", "EHdr", L"*.bil;*.flt", GdalFormat::InPlace,
      {.headers = {"hdr", "prj"}, .parts = {"blw", "bpw", "bqw", "ftw"}, .endsWithLastRow = true, .bringsItemsBack = true,
-      .putsWorldFileFirst = true}},
-    {L"ENVI", "ENVI", L"*.dat", GdalFormat::InPlace, {.headers = {"hdr"}, .bringsItemsBack = true, .losesColors = true}},
+      .changesReferences = true, .putsWorldFileFirst = true}},
+    {L"ENVI", "ENVI", L"*.dat", GdalFormat::InPlace,
+     {.headers = {"hdr"}, .bringsItemsBack = true, .changesReferences = true, .losesColors = true}},
     {L"MRF", "MRF", L"*.mrf", GdalFormat::ByCopy,
      {.parts = {"idx", "ppg", "pjg", "pzp", "psz", "til", "lrc"}, .spoilsMaskedJpeg = true, .lossless = {"COMPRESS=DEFLATE"}}},
     {L"NITF", "NITF", L"*.ntf;*.nitf;*.nsf", GdalFormat::InPlace},

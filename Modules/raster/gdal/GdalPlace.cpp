@@ -16,6 +16,7 @@
 #include "Modules/raster/gdal/GdalVersions.h"
 #include "Modules/raster/gdal/ImageTags.h"
 #include "Modules/raster/gdal/RasterFiles.h"
+#include "analysis/Svd.h"
 #include "objects/property/fields.h"
 #include "util/util.h"
 
@@ -91,6 +92,19 @@ bool fillImage(const std::vector<WKSPoint>& image, const WKSEnvelope& grid) {
     return filled.all();
 }
 
+// Whether they tell all six terms of a second order. Those at the corners and in the middle of two sides lie on two lines, which leaves one
+// term open. The bound is the same for any number of points: a hundred along a valley do tell how it bends.
+bool tellBend(const std::vector<WKSPoint>& image, const WKSEnvelope& grid) {
+    SvdMatrix terms(int32_t(image.size()), 6), left, right;
+    std::vector<double> sizes;
+    for (int32_t row = 0; const WKSPoint& point : image) {
+        const double x = (2 * point.x - grid.xmin - grid.xmax) / (grid.xmax - grid.xmin),
+                     y = (2 * point.y - grid.ymin - grid.ymax) / (grid.ymax - grid.ymin);
+        terms.SetRow(row++, {1, x, y, x * x, x * y, y * y});
+    }
+    return Svd().Decompose(terms, left, sizes, right, true) && sizes.back() > 0.1;
+}
+
 HRESULT controlPoints(GDALDataset& dataset, ISpatialReference* reference, ComPtr<IGeodataXform>& xform) {
     ComPtr<IPointCollection> source, target;
     ComPtr<IPolynomialXform> polynomial;
@@ -107,7 +121,8 @@ HRESULT controlPoints(GDALDataset& dataset, ISpatialReference* reference, ComPtr
     RETURN_IF_FAILED(source->SetPoints(count, image.data()));
     RETURN_IF_FAILED(target->SetPoints(count, ground.data()));
     if (const auto shape = query<IGeometry>(target)) shape->putref_SpatialReference(reference);
-    const int32_t order = fillImage(image, pixelGrid(dataset)) ? 3 : count >= 6 ? 2 : 1;
+    const WKSEnvelope grid = pixelGrid(dataset);
+    const int32_t order = fillImage(image, grid) ? 3 : tellBend(image, grid) ? 2 : 1;
     RETURN_IF_FAILED(polynomial->DefineFromControlPoints(source.get(), target.get(), order));
     WKSPoint there = image[0];  // and back, unless all points fall on one or on a line
     RETURN_IF_FAILED(polynomial->Transform(norvTransformForward, 1, &there));
@@ -263,6 +278,41 @@ std::string textOf(ISpatialReference* reference) {
     return String(text).ToUtf8();
 }
 
+// As a tiny file in memory shows.
+static bool bringsBack(const std::string& driver, const std::string& text) {
+    const QuietGdal quiet;
+    const std::string folder = CPLSPrintf("/vsimem/%p/", &quiet), name = folder + "a";
+    const char* const drivers[] = {driver.c_str(), nullptr};
+    OGRSpatialReference reference;
+    reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+    reference.importFromWkt(text.c_str());
+    GDALDatasetUniquePtr file(GetGDALDriverManager()->GetDriverByName(driver.c_str())->Create(name.c_str(), 1, 1, 1, GDT_Byte, nullptr));
+    if (file) file->SetSpatialRef(&reference);
+    file.reset();
+    file.reset(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER, drivers));
+    const auto stored = referenceOf(file ? file->GetSpatialRef() : nullptr);
+    VARIANT_BOOL isSame = VARIANT_FALSE;
+    query<IClone>(stored)->IsEqual(query<IClone>(referenceOf(&reference)).get(), &isSame);
+    file.reset();
+    VSIRmdirRecursive(folder.c_str());
+    return isSame;
+}
+
+bool changesReference(const std::string& driver, const std::string& text) {
+    if (text.empty() || !traitsOf(driver).changesReferences) return false;
+    static std::mutex& mutex = *new std::mutex;
+    static auto& known = *new std::map<std::string, bool>;  // to look takes as long as to save a small file
+    const std::string key = driver + text;
+    {
+        std::lock_guard guard(mutex);
+        if (const auto place = known.find(key); place != known.end()) return place->second;
+    }
+    const bool isChanged = !bringsBack(driver, text);
+    std::lock_guard guard(mutex);
+    if (known.size() > 1000) known.clear();
+    return known[key] = isChanged;
+}
+
 namespace {
 
 // Climate data often names no reference, and tells only that its rows lie in degrees to the north.
@@ -387,7 +437,8 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
     CPLErr result = CE_None;
     const bool known = !text.empty() && spatial.importFromWkt(text.c_str()) == OGRERR_NONE;
     const bool hasItem = dataset.GetMetadataItem("SpatialReference", ownDomain), isTaken = !known && dataset.GetSpatialRef();
-    if (dataset.GetAccess() == GA_Update && (forgetsItems(dataset) || !(isTaken || hasItem))) {
+    const auto needsItem = [&] { return isTaken || hasItem || changesReference(dataset.GetDriver()->GetDescription(), text); };
+    if (dataset.GetAccess() == GA_Update && (forgetsItems(dataset) || !needsItem())) {
         if (known || dataset.GetSpatialRef()) result = putSpatialReference(dataset, known ? &spatial : nullptr);
         if (hasItem) dataset.SetMetadataItem("SpatialReference", nullptr, ownDomain);
     } else {  // what the driver makes of it is for other programs

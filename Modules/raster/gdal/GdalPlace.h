@@ -37,6 +37,8 @@ bool isLongitudeUnit(const char* unit);  // to the east
 
 ComPtr<ISpatialReference> referenceOf(const OGRSpatialReference* reference);  // an unknown coordinate system for null
 std::string textOf(ISpatialReference* reference);  // WKT; empty for unknown ones
+// Whether files of a driver lose such a reference, or a part of it: they have no words for rare projections, some feet and heights.
+bool changesReference(const std::string& driver, const std::string& text);
 
 // Persistable objects as texts for metadata items.
 std::string saveToText(IUnknown* object);  // empty when it cannot be saved

@@ -26,7 +26,7 @@ template <class Make> GDALDatasetUniquePtr makeStage(int64_t pixels, rstPixelTyp
     CPLStringList options;
     const std::string path = isSmall ? "" : AppendFile(GetTempPath(), GetUniqueName() + L".tif").ToUtf8();
     if (!isSmall)
-        for (const char* option : {"TILED=YES", "SPARSE_OK=TRUE", "BIGTIFF=IF_SAFER", keepsZeros}) options.AddString(option);
+        for (const char* option : {"TILED=YES", "SPARSE_OK=TRUE", "BIGTIFF=IF_SAFER", emptyBlocksOption}) options.AddString(option);
     GDALDatasetUniquePtr stage(make(*GetGDALDriverManager()->GetDriverByName(isSmall ? "MEM" : "GTiff"), path.c_str(), options));
     if (!isSmall) VSIUnlink(path.c_str());
     return stage;
@@ -80,8 +80,7 @@ bool hasNaN(GDALDataset& dataset) {
     return false;
 }
 
-}
-
+// Some compressions cannot be read again, or spoil all pixels, where some are missing: DEFLATE takes their place.
 void keepGaps(const GdalFormat& format, GDALDataset& source, CPLStringList& options) {
     const char* const method = options.FetchNameValueDef("COMPRESS", "");
     GDALRasterBand& band = *source.GetRasterBand(1);
@@ -89,6 +88,23 @@ void keepGaps(const GdalFormat& format, GDALDataset& source, CPLStringList& opti
     const bool isPackedLerc = STARTS_WITH_CI(method, "LERC") && !options.FetchNameValue("INTERLEAVE") && source.GetRasterCount() > 1;
     if (isSpoilt || (isPackedLerc && GDALDataTypeIsFloating(band.GetRasterDataType()) && hasNaN(source)))
         options.SetNameValue("COMPRESS", "DEFLATE");
+}
+
+}
+
+void prepareCopy(const GdalFormat& format, GDALDataset& source, const std::string& file, CPLStringList& options) {
+    keepGaps(format, source, options);
+    suitLines(format, source.GetRasterXSize(), options);
+    if (format.traits.nameOption) {
+        const CPLString inside = CPLString(CPLGetBasename(finishedName(file).c_str())).replaceAll(':', '_');  // which GDAL refuses there
+        options.SetNameValue(format.traits.nameOption, inside.c_str());
+    }
+    const std::string reference = format.traits.changesReferences ? textOf(referenceOf(source.GetSpatialRef()).get()) : "";
+    if (changesReference(format.driver, reference) && !source.GetMetadataItem("SpatialReference", ownDomain))
+        source.SetMetadataItem("SpatialReference", reference.c_str(), ownDomain);
+    if (!EQUAL(format.driver, "netCDF")) return;
+    for (GDALRasterBand* band : source.GetBands())  // GDAL looks for units there
+        if (const std::string unit = band->GetUnitType(); !unit.empty()) band->SetMetadataItem("units", unit.c_str());
 }
 
 // No value that all programs read could fill complex pixels. Where a block begins with a zero, that gets a sign, and GDAL writes the block.
@@ -120,18 +136,6 @@ void keepZeros(const GdalFormat& format, rstPixelType type, const std::string& f
     if (!format.traits.isFolder || !GDALDataTypeIsComplex(gdalPixels(type).type)) return;
     const GDALDatasetUniquePtr written(GDALDataset::Open(file.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_UPDATE));
     if (written) keepComplexZeros(*written->GetRootGroup());
-}
-
-void nameInside(const GdalFormat& format, const std::string& file, CPLStringList& options) {
-    if (!format.traits.nameOption) return;
-    const CPLString inside = CPLString(CPLGetBasename(finishedName(file).c_str())).replaceAll(':', '_');  // which GDAL refuses there
-    options.SetNameValue(format.traits.nameOption, inside.c_str());
-}
-
-void tellUnits(const GdalFormat& format, GDALDataset& source) {
-    if (!EQUAL(format.driver, "netCDF")) return;
-    for (GDALRasterBand* band : source.GetBands())
-        if (const std::string unit = band->GetUnitType(); !unit.empty()) band->SetMetadataItem("units", unit.c_str());
 }
 
 GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_t bands, rstPixelType type) {
@@ -197,10 +201,8 @@ HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::s
         }
     double place[6], cells[]{-0.5, 1, 0, 0.5, 0, -1};  // without a place netCDF turns pictures over that have a reference
     if (EQUAL(format.driver, "netCDF") && stage.GetSpatialRef() && stage.GetGeoTransform(place) != CE_None) stage.SetGeoTransform(cells);
-    keepGaps(format, stage, options);
     if (LosesNothing() && stage.GetRasterCount() == 1) completeColors(*stage.GetRasterBand(1));
-    nameInside(format, file, options);
-    tellUnits(format, stage);
+    prepareCopy(format, stage, file, options);
     return S_OK;
 }
 

@@ -10,16 +10,13 @@
 inline namespace tessarin {
 
 // For making a TIFF. GDAL leaves out blocks that are all zero, and reads them as the NoData value that the file gets later.
-constexpr const char* keepsZeros = "@WRITE_EMPTY_TILES_SYNCHRONOUSLY=YES";
+constexpr const char* emptyBlocksOption = "@WRITE_EMPTY_TILES_SYNCHRONOUSLY=YES";
 
-// Some compressions cannot be read again, or spoil all pixels, where some are missing: DEFLATE takes their place.
-void keepGaps(const GdalFormat& format, GDALDataset& source, CPLStringList& options);
+// Completes the options for GDAL's copy of a dataset, and puts into the source what GDAL looks for there, or what goes beside the copy.
+void prepareCopy(const GdalFormat& format, GDALDataset& source, const std::string& file, CPLStringList& options);
 
 // In a file that was written. GDAL leaves out blocks of zeros, and where no value fills them other programs show what was in memory.
 void keepZeros(const GdalFormat& format, rstPixelType type, const std::string& file);
-
-void nameInside(const GdalFormat& format, const std::string& file, CPLStringList& options);  // for formats that name their pixels
-void tellUnits(const GdalFormat& format, GDALDataset& source);  // where GDAL looks for them when it copies into this format
 
 class StagedCopy {
 public:
