@@ -42,7 +42,7 @@ WKSPoint PositionGrid::At(int32_t column, int32_t row) const {
     return {between(&WKSPoint::x), between(&WKSPoint::y)};
 }
 
-void PositionGrid::Row(int32_t row, int32_t firstColumn, int32_t count, double* x, double* y) const {
+PIXEL_LOOP void PositionGrid::Row(int32_t row, int32_t firstColumn, int32_t count, double* x, double* y) const {
     if (step == 1) {
         const WKSPoint* node = &nodes[size_t(row) * size_t(columns) + size_t(firstColumn)];
         for (int32_t i = 0; i < count; ++i) x[i] = node[i].x, y[i] = node[i].y;
@@ -221,7 +221,7 @@ struct Sampling {
         });
     }
 
-    void fillRows(const BlockPart& part, const Window& area, const std::vector<PixelPlane>& planes) const {
+    PIXEL_LOOP void fillRows(const BlockPart& part, const Window& area, const std::vector<PixelPlane>& planes) const {
         const double scaleX = 1 / grid.cellWidth, scaleY = 1 / grid.cellHeight;
         const bool isWithin = grid.IsWithin(source.width, source.height);
         const size_t count = size_t(part.columns);

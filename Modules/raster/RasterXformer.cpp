@@ -370,12 +370,13 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
 
     std::vector<rstResamplingTypes> methods;
     for (const bool labels : thematic) methods.push_back(methodFor(grid.method, labels));
-    // A level made while reading saves memory, but puts pixels up to half a cell off.
+    // A level made while reading saves memory, but puts pixels up to half a cell off. Nearest pixels in straight rows do without.
     constexpr double fewPixels = 1 << 24;
     const WKSEnvelope box = positions.Bounds({0, 0, positions.width, positions.height});
     const int32_t coarsestStored = std::min(native.highestLevel, native.storedLevel);
     const double storedPixels = (box.xmax - box.xmin) * (box.ymax - box.ymin) * std::exp2(-2 * coarsestStored);
-    const int32_t coarsest = storedPixels <= fewPixels ? coarsestStored : native.highestLevel;
+    const bool isStraight = !native.xform && std::ranges::count(methods, rstResampleNearest) == std::ssize(methods);
+    const int32_t coarsest = isStraight || storedPixels <= fewPixels ? coarsestStored : native.highestLevel;
     const NativePixels source{native.width,
                               native.height,
                               native.type,

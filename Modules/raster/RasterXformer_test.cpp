@@ -258,6 +258,25 @@ TEST(RasterXformer, ReadsRotatedPicturesOnTheMap) {
     EXPECT_EQ(pixels(raster.get()), "3 6 / 2 5 / 1 4");
 }
 
+// One without a pyramid.
+TEST(RasterXformer, ShowsPixelsOfALargeImageWhereGdalDoes) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    constexpr int32_t side = 4200, few = 590;
+    std::vector<uint8_t> values(size_t(side) * side);
+    std::vector<double> expected(size_t(few) * few);
+    for (size_t i = 0; i < values.size(); ++i) values[i] = uint8_t(i % side * 7 + i / side * 13);
+    GDALDatasetH file = GDALCreate(GDALGetDriverByName("GTiff"), (folder / "a.tif").c_str(), side, side, 1, GDT_Byte, nullptr);
+    GDALRasterBandH band = GDALGetRasterBand(file, 1);
+    ASSERT_EQ(GDALRasterIO(band, GF_Write, 0, 0, side, side, values.data(), side, side, GDT_Byte, 0, 0), CE_None);
+    ASSERT_EQ(GDALRasterIO(band, GF_Read, 0, 0, side, side, expected.data(), few, few, GDT_Float64, 0, 0), CE_None);
+    GDALClose(file);
+    const auto raster = fullRaster(openDataset(folder / "a.tif").get());
+    check(need<IRasterProps>(raster)->put_Width(few));
+    check(need<IRasterProps>(raster)->put_Height(few));
+    EXPECT_TRUE(readPixels(raster.get()) == expected);
+}
+
 // It runs through the image from corner to corner, and no memory holds all of that.
 TEST(RasterXformer, ReadsAWholeRowOfALargeTurnedImage) {
     const TemporaryFolder folder;

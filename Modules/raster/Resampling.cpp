@@ -4,6 +4,7 @@
 #include <limits>
 #include <vector>
 #include "Modules/raster/gdal/MaskFlags.h"
+#include "pixelops/PixelLoop.h"
 #include "pixelops/pixelTypes.h"
 
 inline namespace tessarin {
@@ -173,11 +174,40 @@ void run(const Source& source, const Sampler& sampler, const SamplePoints& point
     }
 }
 
+// The pixels on which points lie, in a plane of that size. Flags: whether they lie on any.
+PIXEL_LOOP void findPixels(const double* x, const double* y, int32_t count, int32_t width, int32_t height, int64_t* pixels,
+                           uint8_t* flags) {
+    for (int32_t i = 0; i < count; ++i) {
+        const double column = x[i] + samplingShift, row = y[i] + samplingShift;
+        const bool isInside = (column >= 0) & (row >= 0) & (column < width) & (row < height);
+        pixels[i] = int64_t(int32_t(isInside ? row : 0)) * width + int32_t(isInside ? column : 0);
+        flags[i] = isInside;
+    }
+}
+
+// Nearest pixels of one value each. Finding them and taking their values are loops apart: so the processor has many under way.
+template <class T> void takeNearest(const PixelPlane source, const SamplePoints& points, const PixelPlane& target, size_t first) {
+    constexpr int32_t most = 512;
+    int64_t pixels[most];
+    uint8_t flags[most];
+    for (int32_t done = 0; done < points.count; done += most) {
+        const int32_t count = std::min(points.count - done, most);
+        const size_t start = first + size_t(done);
+        const T* const from = source.as<T>();
+        T* const to = target.as<T>() + start;
+        findPixels(points.x + done, points.y + done, count, source.width, source.height, pixels, flags);
+        for (int32_t i = 0; i < count; ++i)
+            if (flags[i] &= source.isValid(size_t(pixels[i]))) to[i] = from[pixels[i]];
+        if (target.mask) writeMaskFlags(target.mask, start, flags, size_t(count));
+    }
+}
+
 template <class T>
 void sample(const PixelPlane& plane, rstResamplingTypes method, const SamplePoints& points, const PixelPlane& target, size_t first) {
     const Source source{plane};
     switch (method) {
     case rstResampleNearest: case rstResampleUnknown:
+        if (plane.values == 1) return takeNearest<T>(plane, points, target, first);
         return run<T>(source, Nearest<T>{source}, points, target, first);
     case rstResampleCubic:
         return run<T>(source, Cubic<T>{source}, points, target, first);

@@ -84,17 +84,21 @@ void readBlocks(benchmark::State& state) {
 // Map tiles from here and there. Each thread has a raster of its own, as the users of a server have.
 class Viewer {
 public:
-    explicit Viewer(int number, Storage storage = CompressedTiles)
+    explicit Viewer(int number, Storage storage = CompressedTiles, int32_t scale = 1)
         : raster(fullRaster(openDataset(file(storage)).get())), block(makeBlock(storages[storage].bands, tile, tile, rstPixelS16)),
-          random(unsigned(number) + 1) {}
+          last(size / scale - tile), random(unsigned(number) + 1) {
+        query<IRasterProps>(raster)->put_Width(size / scale);
+        query<IRasterProps>(raster)->put_Height(size / scale);
+    }
     void Draw() {
-        corner->PutCoords(int32_t(random()) % (size - tile), int32_t(random()) % (size - tile));
+        corner->PutCoords(int32_t(random()) % last, int32_t(random()) % last);
         if (raster->Read(corner.get(), block.get()) != S_OK) std::abort();
     }
 private:
     const ComPtr<IRaster> raster;
     const ComPtr<IPixelBlock> block;
     const ComPtr<IPnt> corner = makePnt(0, 0);
+    const int32_t last;
     std::minstd_rand random;
 };
 
@@ -105,18 +109,18 @@ void drawTiles(benchmark::State& state) {
 }
 
 void drawFrom(benchmark::State& state) {
-    Viewer viewer(0, Storage(state.range(0)));
+    Viewer viewer(0, Storage(state.range(0)), int32_t(state.range(1)));
     for (auto _ : state) viewer.Draw();
 }
 
 void drawFromWithGdal(benchmark::State& state) {  // run alone, it has GDAL's own cache
     GDALDatasetH source = GDALOpen(file(state.range(0)).c_str(), GA_ReadOnly);
-    const int bands = GDALGetRasterCount(source);
+    const int bands = GDALGetRasterCount(source), scale = int(state.range(1)), seen = tile * scale;
     std::vector<int16_t> pixels(size_t(tile) * tile * size_t(bands));
     std::minstd_rand random(1);
     for (auto _ : state) {
-        const int32_t x = int32_t(random()) % (size - tile), y = int32_t(random()) % (size - tile);
-        if (GDALDatasetRasterIO(source, GF_Read, x, y, tile, tile, pixels.data(), tile, tile, GDT_Int16, bands, nullptr, 0, 0, 0)
+        const int32_t x = int32_t(random()) % (size - seen), y = int32_t(random()) % (size - seen);
+        if (GDALDatasetRasterIO(source, GF_Read, x, y, seen, seen, pixels.data(), tile, tile, GDT_Int16, bands, nullptr, 0, 0, 0)
             != CE_None)
             std::abort();
     }
@@ -310,8 +314,8 @@ void saveAfterDrawing(benchmark::State& state) {
 BENCHMARK(readBlocksWithGdal)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(readBlocks)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(drawTiles)->Setup([](const benchmark::State&) { file(CompressedTiles); })->ThreadRange(1, 8)->Iterations(10000)->UseRealTime();
-BENCHMARK(drawFromWithGdal)->Arg(CompressedTiles)->Arg(CompressedStrips)->Arg(SceneOfTwelveBands)->Iterations(3000);
-BENCHMARK(drawFrom)->Arg(CompressedTiles)->Arg(CompressedStrips)->Arg(SceneOfTwelveBands)->Iterations(3000);
+BENCHMARK(drawFromWithGdal)->ArgsProduct({{CompressedTiles, CompressedStrips, SceneOfTwelveBands}, {1, 2}})->Iterations(3000);
+BENCHMARK(drawFrom)->ArgsProduct({{CompressedTiles, CompressedStrips, SceneOfTwelveBands}, {1, 2}})->Iterations(3000);
 BENCHMARK(lookWithGdal)->DenseRange(Tiles, StripsOfThreeBands)->Unit(benchmark::kMillisecond);
 BENCHMARK(look)->DenseRange(Tiles, StripsOfThreeBands)->Unit(benchmark::kMillisecond);
 BENCHMARK(warpWithGdal)->Arg(rstResampleBilinear)->Arg(rstResampleCubic)->Unit(benchmark::kMillisecond);

@@ -27,34 +27,58 @@ ComPtr<IMultidimensionalDefinition> selectionOf(IUnknown* raster) {
     return selection;
 }
 
-// By the statistics that the raster is described with, else by all its pixels: an estimate may miss the few that lie highest. A band with
-// slices does not tell whose statistics it has. False: no pixel is valid.
-HRESULT findRange(IRaster* raster, IRasterInfo* info, int32_t index, double& minimum, double& maximum, bool& isFound) {
-    ComPtr<IRaster> single;
-    ComPtr<IRasterStatistics> own;
-    VARIANT_BOOL has = VARIANT_FALSE;
-    rstPixelType type = rstPixelUnknown;
-    if (!selectionOf(raster) && info && SUCCEEDED(info->get_Statistics(index, &own)) && own) {
-        isFound = true;
-        RETURN_IF_FAILED(own->get_Minimum(&minimum));
-        return own->get_Maximum(&maximum);
-    }
-    const auto bands = query<IRasterImpl>(raster);
-    if (!bands) return E_NOINTERFACE;
-    RETURN_IF_FAILED(bands->GetRaster(index, &single));
-    const auto props = query<IRasterProps>(single);
-    RETURN_IF_FAILED(props->get_PixelType(&type));
-    if (const rstPixelType magnitude = ConvertComplexPixelType(type); magnitude != type) RETURN_IF_FAILED(props->put_PixelType(magnitude));
+struct Range { double minimum = 0, maximum = 0; };  // 0 and 0: no pixel is valid
 
-    ComPtr<IRasterStatsCalculator> calculator;
-    ComPtr<IStatsHistogram> counted;
+HRESULT measure(IRaster* raster, const std::vector<double>& bands, std::vector<Range>& ranges) {
+    ComPtr<IRaster> measured;
+    ComPtr<IArray> results;
+    ComPtr<IRasterBandsStatsCalculator> calculator;
+    rstPixelType type = rstPixelUnknown;
+    std::vector<ComPtr<IStatsHistogram>> counted(bands.size());
+    RETURN_IF_FAILED(query<IRasterProps>(raster)->get_PixelType(&type));
+    RETURN_IF_FAILED(chooseBands(raster, bands, measured));
+    RETURN_IF_FAILED(query<IRasterProps>(measured)->put_PixelType(ConvertComplexPixelType(type)));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, results));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsHistogram, counted));
-    RETURN_IF_FAILED(calculator->Compute(single.get(), 0, counted.get()));
-    isFound = counted->get_HasStatistics(&has) == S_OK && has;
-    if (!isFound) return S_OK;
-    RETURN_IF_FAILED(counted->get_Minimum(&minimum));
-    return counted->get_Maximum(&maximum);
+    for (ComPtr<IStatsHistogram>& result : counted) {
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsHistogram, result));
+        RETURN_IF_FAILED(results->Add(result.get()));
+    }
+    RETURN_IF_FAILED(calculator->Compute(measured.get(), results.get()));
+    for (size_t i = 0; i < bands.size(); ++i) {
+        VARIANT_BOOL has = VARIANT_FALSE;
+        Range& range = ranges[size_t(bands[i])];
+        if (counted[i]->get_HasStatistics(&has) != S_OK || !has) continue;
+        RETURN_IF_FAILED(counted[i]->get_Minimum(&range.minimum));
+        RETURN_IF_FAILED(counted[i]->get_Maximum(&range.maximum));
+    }
+    return S_OK;
+}
+
+// By the statistics that the raster is described with, else by all its pixels: an estimate may miss the few that lie highest. A band with
+// slices does not tell whose statistics it has.
+HRESULT findRanges(IRaster* raster, IRasterInfo* info, std::vector<Range>& ranges) {
+    const auto bands = query<IRasterBandCollection>(raster);
+    const bool isDescribed = info && !selectionOf(raster);
+    std::map<IRasterDataset*, std::vector<double>> unknown;  // datasets unpack or compute their bands together
+    int32_t count = 0;
+    RETURN_IF_FAILED(bands->get_Count(&count));
+    ranges.resize(size_t(count));
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IRasterStatistics> own;
+        ComPtr<IRasterBand> band;
+        ComPtr<IRasterDataset> dataset;
+        if (isDescribed && SUCCEEDED(info->get_Statistics(i, &own)) && own) {
+            RETURN_IF_FAILED(own->get_Minimum(&ranges[size_t(i)].minimum));
+            RETURN_IF_FAILED(own->get_Maximum(&ranges[size_t(i)].maximum));
+            continue;
+        }
+        RETURN_IF_FAILED(bands->Item(i, &band));
+        band->get_RasterDataset(&dataset);
+        unknown[dataset.get()].push_back(i);
+    }
+    for (const auto& [dataset, together] : unknown) RETURN_IF_FAILED(measure(raster, together, ranges));
+    return S_OK;
 }
 
 class StretchFunction final : public StoredByClass<StretchFunction, PixelFunction> {
@@ -98,12 +122,9 @@ HRESULT StretchFunction::findLines(IRaster* source, IRasterInfo* info, IMultidim
     if (!source) return E_PENDING;
     if (slice) RETURN_IF_FAILED(query<IMultidimensionalRaster>(source)->putref_MultidimensionalDefinition(slice));
     Lines made;
-    int32_t count = 0;
-    RETURN_IF_FAILED(query<IRasterBandCollection>(source)->get_Count(&count));
-    for (int32_t i = 0; i < count; ++i) {
-        double minimum = 0, maximum = 0;
-        bool isFound = false;
-        RETURN_IF_FAILED(findRange(source, info, i, minimum, maximum, isFound));
+    std::vector<Range> ranges;
+    RETURN_IF_FAILED(findRanges(source, info, ranges));
+    for (const auto& [minimum, maximum] : ranges) {
         const double scale = maximum > minimum ? (outputMaximum - outputMinimum) / (maximum - minimum) : 0;
         made.push_back({minimum, scale, outputMinimum, std::min(outputMinimum, outputMaximum), std::max(outputMinimum, outputMaximum)});
     }

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
+#include "functions/base/BasicFunction.h"
 #include "functions/templates/TemplateUpdate.h"
 #include "util/ObjectPersistence.h"
 
@@ -62,6 +63,22 @@ ComPtr<IRasterFunction> bound(const GUID& clsid, IUnknown* arguments) {
 }
 ComPtr<IRasterFunction> bound(const GUID& clsid, NamedValues values) { return bound(clsid, makeArguments(values).get()); }
 std::string computed(const GUID& clsid, NamedValues values) { return computed(bound(clsid, values).get()); }
+
+class CountingFunction final : public ComObject<CountingFunction, BasicFunction> {
+public:
+    CountingFunction() : ComObject(norvVeltisVersion(4)) {}
+    HRESULT Bind(IUnknown* arguments) override {
+        ComPtr<IRaster> raster;
+        RETURN_IF_FAILED(BasicFunction::Bind(arguments));
+        RETURN_IF_FAILED(Open(arguments, &raster));
+        return m_helper->BindInput(raster.get());
+    }
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override {
+        return ++reads, BasicFunction::Read(topLeft, grid, block);
+    }
+    HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
+    int reads = 0;
+};
 
 const RasterSpec small{.columns = 3, .rows = 2, .values = {0, 10, 20, 30, NAN, 50}};
 const RasterSpec threeBands{.columns = 2, .rows = 1, .bands = 3, .values = {10, 20, 100, 40, 50, NAN}};
@@ -214,6 +231,21 @@ TEST(PixelFunctions, StretchByAllPixels) {
     const auto block = makeBlock(1, 1, 1, rstPixelS16);
     check(function->Read(makePnt(1500, 600).get(), gridOf(function.get()).get(), block.get()));
     EXPECT_EQ(pixelsOfBlock(block.get()), "4");  // 70 of 5000, though the middle holds nothing higher
+}
+
+// Most sources unpack or compute all their bands for one.
+TEST(PixelFunctions, StretchByOneLookAtAllBandsWithoutStatistics) {
+    const auto input = makeDataset({.columns = 2, .rows = 1, .bands = 4, .type = rstPixelS16, .values = {0, 5, 25, 50, 7, 8, NAN, 9}});
+    const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
+    check(statistics->put_Minimum(0));
+    check(statistics->put_Maximum(100));
+    check(need<IRasterBandEdit>(bandOf(input, 1))->AlterStatistics(statistics.get()));
+    const auto function = makeObject<CountingFunction>();
+    const auto source = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    check(source->Init(function.get(), input.get()));
+    const auto stretch = bound(CLSID_StretchFunction, {{L"Raster", Variant(source)}, {L"OutputMaximum", Variant(100)}});
+    EXPECT_EQ(function->reads, 1);
+    EXPECT_EQ(computed(stretch.get()), ". 0 100 | . 25 50 | . 0 100 | . . 0");
 }
 
 // Statistics of the band count what the raster hides.
