@@ -362,8 +362,8 @@ TEST(FileLevels, ShowNoPixelThatIsMissing) {
 
 // GDAL makes 32-bit floats of them.
 TEST(FileLevels, KeepEveryDigitOfNumbersAndClasses) {
-    GDALAllRegister();
     const ScopedPlainLocale plain;
+    GDALAllRegister();
     for (const auto& [type, value] : {std::pair(GDT_Int32, std::complex(400000001.0)), {GDT_Float64, -1.7976931348623157e308},
                                       {GDT_CFloat32, {3, 4}}})
         for (const bool isMasked : {false, true})
@@ -392,13 +392,13 @@ TEST(FileLevels, KeepEveryDigitOfNumbersAndClasses) {
 }
 
 TEST(FileLevels, AreMadeWithoutTheWholeRasterInMemory) {
+    const ScopedPlainLocale plain;
     GDALAllRegister();
     const TemporaryFolder folder;
     const auto path = folder / "a.tif";
     constexpr int size = 12000;
     OtherProcess builder([&](OtherProcess&) {
         {
-            const ScopedPlainLocale plain;
             CPLStringList options;
             for (const char* option : {"TILED=YES", "SPARSE_OK=YES", "COMPRESS=DEFLATE"}) options.AddString(option);
             const GDALDatasetUniquePtr file(
@@ -526,48 +526,51 @@ TEST(FileLevels, AreMadeWithEachStripUnpackedOnce) {
 TEST(FileLevels, AreTheSameWhenManyAreMadeAtOnce) {
     const ScopedPlainLocale plain;
     GDALAllRegister();
-    const TemporaryFolder folder;
-    constexpr int width = 1999, height = 1201, bands = 3, count = 12;
-    std::vector<uint8_t> values(size_t(width) * height * bands);
-    for (size_t i = 0; i < values.size(); ++i) values[i] = uint8_t(i * i / 1000);
-    CPLStringList options;
-    for (const char* option : {"INTERLEAVE=PIXEL", "COMPRESS=LZW", "TILED=YES"}) options.AddString(option);
-    const auto fileOf = [&](int number) { return folder / (std::to_string(number) + ".tif"); };
-    {
-        const GDALDatasetUniquePtr first(
-            GetGDALDriverManager()->GetDriverByName("GTiff")->Create(fileOf(0).c_str(), width, height, bands, GDT_Byte, options.List()));
-        ASSERT_EQ(first->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height, GDT_Byte, bands, nullptr, 0, 0, 0, nullptr),
-                  CE_None);
+    constexpr int count = 12;
+    const struct { int width, height, bands; GDALDataType type; } cases[] = {{1999, 1201, 3, GDT_Byte}, {19999, 601, 1, GDT_Int32}};
+    for (const auto& [width, height, bands, type] : cases) {
+        const TemporaryFolder folder;
+        std::vector<uint8_t> values(size_t(width) * size_t(height) * size_t(bands));
+        for (size_t i = 0; i < values.size(); ++i) values[i] = uint8_t(i * i / 1000);
+        CPLStringList options;
+        for (const char* option : {"INTERLEAVE=PIXEL", "COMPRESS=LZW", "TILED=YES"}) options.AddString(option);
+        const auto fileOf = [&](int number) { return folder / (std::to_string(number) + ".tif"); };
+        {
+            const GDALDatasetUniquePtr first(
+                GetGDALDriverManager()->GetDriverByName("GTiff")->Create(fileOf(0).c_str(), width, height, bands, type, options.List()));
+            ASSERT_EQ(first->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height, GDT_Byte, bands, nullptr, 0, 0, 0, nullptr),
+                      CE_None);
+        }
+        for (int i = 1; i <= count; ++i) copy_file(fileOf(0), fileOf(i));
+        const auto sumsOf = [&](int number) {
+            std::vector<int> sums;
+            const GDALDatasetUniquePtr file(GDALDataset::Open(fileOf(number).c_str()));
+            for (GDALRasterBand* band : file->GetBands())
+                for (int i = 0; i < band->GetOverviewCount(); ++i) {
+                    GDALRasterBand* const level = band->GetOverview(i);
+                    sums.push_back(GDALChecksumImage(level, 0, 0, level->GetXSize(), level->GetYSize()));
+                }
+            return sums;
+        };
+        OtherProcess builder([&](OtherProcess&) {
+            EXPECT_EQ(buildPyramid(fileOf(0), 4), S_OK);
+            GDALSetCacheMax64(4 << 20);
+            std::vector<std::thread> threads;
+            for (int i = 1; i <= count; ++i) threads.emplace_back([&, i] { EXPECT_EQ(buildPyramid(fileOf(i), 4), S_OK); });
+            for (std::thread& thread : threads) thread.join();
+            for (int i = 1; i <= count; ++i) EXPECT_EQ(sumsOf(i), sumsOf(0)) << i << " of " << width;
+        });
+        EXPECT_EQ(builder.end(), 0);
     }
-    for (int i = 1; i <= count; ++i) copy_file(fileOf(0), fileOf(i));
-    const auto sumsOf = [&](int number) {
-        std::vector<int> sums;
-        const GDALDatasetUniquePtr file(GDALDataset::Open(fileOf(number).c_str()));
-        for (GDALRasterBand* band : file->GetBands())
-            for (int i = 0; i < band->GetOverviewCount(); ++i) {
-                GDALRasterBand* const level = band->GetOverview(i);
-                sums.push_back(GDALChecksumImage(level, 0, 0, level->GetXSize(), level->GetYSize()));
-            }
-        return sums;
-    };
-    OtherProcess builder([&](OtherProcess&) {
-        EXPECT_EQ(buildPyramid(fileOf(0), 4), S_OK);
-        GDALSetCacheMax64(4 << 20);
-        std::vector<std::thread> threads;
-        for (int i = 1; i <= count; ++i) threads.emplace_back([&, i] { EXPECT_EQ(buildPyramid(fileOf(i), 4), S_OK); });
-        for (std::thread& thread : threads) thread.join();
-        for (int i = 1; i <= count; ++i) EXPECT_EQ(sumsOf(i), sumsOf(0)) << i;
-    });
-    EXPECT_EQ(builder.end(), 0);
 }
 
 // Their levels take the colour space of the file, which other compressions do not hold.
 TEST(FileLevels, BelongToMaskedPhotosInJpegToo) {
+    const ScopedPlainLocale plain;
     GDALAllRegister();
     const TemporaryFolder folder;
     const auto path = folder / "a.tif";
     {
-        const ScopedPlainLocale plain;
         CPLStringList options;
         for (const char* option : {"COMPRESS=JPEG", "PHOTOMETRIC=YCBCR"}) options.AddString(option);
         const GDALDatasetUniquePtr file(

@@ -29,6 +29,7 @@ public:
         eDataType = GDT_Int16;
         eAccess = bytes.GetAccess();
     }
+    GDALRasterBand& Bytes() const { return pixels; }
 
 protected:
     CPLErr IRasterIO(GDALRWFlag way, int x, int y, int width, int height, void* data, int columns, int rows, GDALDataType type,
@@ -84,7 +85,8 @@ struct Mask final : GDALRasterBand {
         auto* const flags = static_cast<uint8_t*>(data);
         values.resize(size_t(nBlockXSize) * size_t(nBlockYSize));
         CPLErr done = read(pixels, values.data(), GDT_Float64);
-        if (pixels.GetMaskFlags() & GMF_NODATA) std::fill_n(flags, values.size(), uint8_t(255));  // of a value that another may replace
+        // None is missing, or of a value that another may replace
+        if (pixels.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA)) std::fill_n(flags, values.size(), uint8_t(255));
         else done = std::max(done, read(*pixels.GetMaskBand(), flags, GDT_Byte));
         const double full = missing ? inFull(*missing) : NAN;
         for (size_t i = 0; i < values.size(); ++i)
@@ -196,34 +198,20 @@ CPLErr copyRows(GDALRasterBand& finer, Mask* mask, GDALRasterBand& level, int ro
     }
 }
 
-// The masks are empty where the nearest pixels are wanted.
-CPLErr copyLevel(const std::vector<GDALRasterBand*>& from, const std::vector<std::unique_ptr<Mask>>& masks,
-                 const std::vector<GDALRasterBand*>& to, GDALProgressFunc progress) {
-    constexpr int strip = 128;  // rows, of all bands in turn: they may be packed together
-    const int rows = to[0]->GetYSize();
-    for (int row = 0; row < rows; row += strip) {
-        if (progress && !progress(double(row) / rows, nullptr, nullptr)) return CE_Failure;
-        for (size_t i = 0; i < from.size(); ++i) {
-            const CPLErr done = copyRows(*from[i], masks[i].get(), *to[i], row, std::min(strip, rows - row));
-            if (done != CE_None) return done;
-        }
-    }
-    return CE_None;
-}
-
 // A level's storage blocks stay in GDAL's cache until they are full, and go to the file from here. Else other threads may store them to
 // make room, and GDAL lets several threads into the file of the levels at once.
 class FillingBlocks {
 public:
-    CPLErr Write(GDALRasterBand& level, int x, int y, int width, int height, float* pixels) {
+    bool Keep(GDALRasterBand& level, int x, int y, int width, int height) {  // before pixels are written there
+        if (const auto* const numbers = dynamic_cast<SignedNumbers*>(&level)) return Keep(numbers->Bytes(), x, y, width, height);
         level.GetBlockSize(&blockWidth, &blockHeight);
         for (int row = y / blockHeight; row * blockHeight < y + height; ++row)
             for (int column = x / blockWidth; column * blockWidth < x + width; ++column) {
                 auto& block = blocks[{row, column}];
                 if (!block) block.reset(level.GetLockedBlockRef(column, row));
-                if (!block) return CE_Failure;
+                if (!block) return false;
             }
-        return level.RasterIO(GF_Write, x, y, width, height, pixels, width, height, GDT_Float32, 0, 0, nullptr);
+        return true;
     }
     CPLErr StoreAbove(int y) {
         while (!blocks.empty() && (blocks.begin()->first.first + 1) * blockHeight <= y) {
@@ -238,6 +226,26 @@ private:
     int blockWidth = 1, blockHeight = 1;
     std::map<std::pair<int, int>, std::unique_ptr<GDALRasterBlock, LetGo>> blocks;  // by row and column
 };
+
+// The masks are empty where the nearest pixels are wanted.
+CPLErr copyLevel(std::span<GDALRasterBand* const> from, std::span<const std::unique_ptr<Mask>> masks, std::span<GDALRasterBand* const> to,
+                 GDALProgressFunc progress) {
+    constexpr int strip = 128;  // rows, of all bands in turn: they may be packed together
+    const int rows = to[0]->GetYSize();
+    std::vector<FillingBlocks> filling(to.size());
+    for (int row = 0; row < rows; row += strip) {
+        if (progress && !progress(double(row) / rows, nullptr, nullptr)) return CE_Failure;
+        const int end = std::min(row + strip, rows);
+        for (size_t i = 0; i < from.size(); ++i) {
+            if (!filling[i].Keep(*to[i], 0, row, to[i]->GetXSize(), end - row)) return CE_Failure;
+            const CPLErr done = copyRows(*from[i], masks[i].get(), *to[i], row, end - row);
+            if (done != CE_None) return done;
+        }
+        for (FillingBlocks& blocks : filling)  // the next level is made of what is stored
+            if (blocks.StoreAbove(end < rows ? end : INT_MAX) != CE_None) return CE_Failure;
+    }
+    return CE_None;
+}
 
 // Reads each storage block of the raster once for all bands and levels.
 CPLErr copyNearest(std::span<GDALRasterBand* const> from, std::span<const std::vector<GDALRasterBand*>> to, GDALProgressFunc progress) {
@@ -266,7 +274,9 @@ CPLErr copyNearest(std::span<GDALRasterBand* const> from, std::span<const std::v
                 for (int k = column; k < column + across; ++k)
                     copies.push_back(pixels[size_t(y[i][size_t(j)] - top) * size_t(columns) + size_t(x[i][size_t(k)] - left)]);
             if (copies.empty()) continue;
-            done = filling[band][i].Write(*to[band][i], column, row, across, down, copies.data());
+            GDALRasterBand& level = *to[band][i];
+            if (!filling[band][i].Keep(level, column, row, across, down)) return CE_Failure;
+            done = level.RasterIO(GF_Write, column, row, across, down, copies.data(), across, down, GDT_Float32, 0, 0, nullptr);
         }
         return done;
     };
@@ -295,9 +305,9 @@ GDALRasterBand* findLevel(GDALRasterBand* band, int factor) {
 
 }
 
-static bool arePackedTogether(GDALDataset& dataset) {
-    const char* const interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
-    return dataset.GetRasterCount() > 1 && interleave && EQUAL(interleave, "PIXEL");
+static bool arePackedTogether(GDALDataset* dataset) {  // levels inside IMAGINE files have none
+    const char* const interleave = dataset ? dataset->GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE") : nullptr;
+    return interleave && dataset->GetRasterCount() > 1 && EQUAL(interleave, "PIXEL");
 }
 
 static bool hasOneStrip(GDALRasterBand& band, int blockHeight) {
@@ -310,17 +320,18 @@ int64_t sizeOfStrips(GDALDataset& dataset, bool areReadOnce) {
     GDALRasterBand* const first = dataset.GetRasterBand(1);
     int blockWidth = 0, blockHeight = 0;
     first->GetBlockSize(&blockWidth, &blockHeight);
-    if (!arePackedTogether(dataset) || blockWidth < dataset.GetRasterXSize()) return 0;
+    if (!arePackedTogether(&dataset) || blockWidth < dataset.GetRasterXSize()) return 0;
     const int64_t line = int64_t(dataset.GetRasterCount()) * blockWidth * GDALGetDataTypeSizeBytes(first->GetRasterDataType());
     if (areReadOnce) return (blockHeight + 144) * line;  // the blocks of all levels together have the pixels of 128 lines
     const bool isOne = isOfDriver(dataset, "GTiff") && hasOneStrip(*first, blockHeight);
     if (isOne) return int64_t(1) << 60;  // GDAL reads it from its start for each band
-    return 2 * std::min(std::max(blockHeight, 256), dataset.GetRasterYSize()) * line;  // masks and levels take as much again
+    // GDAL mixes 256 rows at a time, which may lie in two strips. Masks and levels take as much as one.
+    return 3 * std::min(std::max(blockHeight, 256), dataset.GetRasterYSize()) * line;
 }
 
 // Calls fill(first, count) for all bands at once, or for one after the other.
 template <class Fill> static CPLErr fillBands(size_t bands, bool hasRoom, GDALRasterBand& level, const Fill& fill) {
-    const size_t step = hasRoom || arePackedTogether(*level.GetDataset()) ? bands : 1;  // levels would be packed anew for each
+    const size_t step = hasRoom || arePackedTogether(level.GetDataset()) ? bands : 1;  // levels would be packed anew for each
     CPLErr done = CE_None;
     for (size_t i = 0; i < bands && done == CE_None; i += step) done = fill(i, step);
     return done;
@@ -347,16 +358,20 @@ CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const s
     const auto fill = [&](std::vector<GDALRasterBand*> from, std::vector<GDALRasterBand*> to, const auto& missing) {
         std::vector<std::unique_ptr<Mask>> masks(from.size());
         for (size_t i = 0; i < from.size() && method == "MODE"; ++i) masks[i] = std::make_unique<Mask>(*from[i], missing(i));
-        if (isCopied(method)) return copyLevel(from, masks, to, progress);
+        GDALRasterBand& first = *findLevel(dataset.GetRasterBand(1), factors[0]);
+        if (isCopied(method))
+            return fillBands(from.size(), arePackedTogether(&dataset), first, [&](size_t i, size_t count) {
+                return copyLevel(std::span(from).subspan(i, count), std::span(masks).subspan(i, count), std::span(to).subspan(i, count),
+                                 progress);
+            });
         std::vector<std::unique_ptr<Sound>> sources;
         std::vector<GDALRasterBand**> targets;
         for (size_t i = 0; i < from.size(); ++i) {
             targets.push_back(&to[i]);
             from[i] = sources.emplace_back(std::make_unique<Sound>(*from[i], missing(i))).get();
         }
-        return fillBands(from.size(), hasRoom, *findLevel(dataset.GetRasterBand(1), factors[0]), [&](size_t first, size_t count) {
-            return GDALRegenerateOverviewsMultiBand(int(count), &from[first], 1, &targets[first], method.c_str(), progress, nullptr,
-                                                    nullptr);
+        return fillBands(from.size(), hasRoom, first, [&](size_t i, size_t count) {
+            return GDALRegenerateOverviewsMultiBand(int(count), &from[i], 1, &targets[i], method.c_str(), progress, nullptr, nullptr);
         });
     };
     std::vector<std::unique_ptr<SignedNumbers>> numbers;
@@ -388,7 +403,7 @@ bool canFillTogether(GDALDataset& dataset, const std::string& method) {
     const int flags = first->GetMaskFlags();
     const bool isNearest = method == "NEAREST",
                isMixed = !GDALDataTypeIsComplex(type) && !first->GetColorTable() && (flags == GMF_ALL_VALID || flags == GMF_NODATA);
-    bool can = arePackedTogether(dataset) && (isNearest || isMixed);
+    bool can = arePackedTogether(&dataset) && (isNearest || isMixed);
     for (GDALRasterBand* band : dataset.GetBands()) {
         const bool lackAlike = band->GetMaskFlags() == flags && readNoData(band) == readNoData(first);
         can &= band->GetRasterDataType() == type && band->GetColorInterpretation() != GCI_AlphaBand && (isNearest || lackAlike);
@@ -411,7 +426,7 @@ CPLErr fillTogether(GDALDataset& dataset, const std::vector<int>& factors, const
     bands[0]->GetBlockSize(&blockWidth, &blockHeight);
     const int64_t line = int64_t(bands.size()) * bands[0]->GetXSize() * GDALGetDataTypeSizeBytes(bands[0]->GetRasterDataType());
     makeRoomFor(blockHeight * line / 2);  // blocks of the levels wait for the next row of the raster's, else they are packed anew
-    const bool isCopied = method == "NEAREST" && !arePackedTogether(*levels[0][0]->GetDataset());
+    const bool isCopied = method == "NEAREST" && !arePackedTogether(levels[0][0]->GetDataset());
     // GDAL keeps the strip that it unpacked last, and one of so many rows fills most blocks of the levels at once.
     const bool areTogether = hasRoom || (isCopied && blockHeight >= 256);
     return fillBands(bands.size(), areTogether, *levels[0][0], [&](size_t first, size_t count) {
