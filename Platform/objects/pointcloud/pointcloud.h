@@ -23,7 +23,7 @@ struct IGroundDetection : IUnknown {  // classes 2 (ground) and 1, written into 
 };
 inline constexpr GUID CLSID_PointCloud = "{E32C818B-4F41-45AB-9645-EE94D9214DEF}"_guid; // both
 
-// every cell of the extent gets a value; the ending of `output` chooses the format.
+// Takes ground points alone, E_FAIL without any: IGroundDetection goes first. Fills the extent; the ending of `output` chooses the format.
 struct IPointCloudToRaster : IUnknown {
     static constexpr GUID iid = "{BC767A64-FDE2-4A61-89AD-10A55B55859C}"_guid;
     virtual HRESULT Run(
