@@ -1,6 +1,6 @@
 #include "Modules/raster/DatasetBand.h"
-#include "pixelops/statistics.h"
 #include "raster/DatasetSupport.h"
+#include "util/GeometryTransforms.h"
 
 inline namespace tessarin {
 

@@ -534,25 +534,19 @@ String FileRasterDataset::pathBeside(BSTR otherName) const {
     return target.Text();
 }
 
-HRESULT FileRasterDataset::Rename(BSTR newName) {
+HRESULT FileRasterDataset::moveTo(BSTR otherName, HRESULT (GdalFile::*move)(const String&)) {
     return guarded([&]() -> HRESULT {
-        if (!newName || !*newName) return E_INVALIDARG;
+        if (!otherName || !*otherName) return E_INVALIDARG;
         if (!file) return E_PENDING;
         if (!productFiles.empty()) return reportFailure(E_NOTIMPL, completeName, whyNotRenamed);
         storeAll();
-        return file->Rename(pathBeside(newName));
+        return (file.get()->*move)(pathBeside(otherName));
     });
 }
 
-HRESULT FileRasterDataset::Replace(BSTR oldName) {
-    return guarded([&]() -> HRESULT {
-        if (!oldName || !*oldName) return E_INVALIDARG;
-        if (!file) return E_PENDING;
-        if (!productFiles.empty()) return reportFailure(E_NOTIMPL, completeName, whyNotRenamed);
-        storeAll();
-        return file->Replace(pathBeside(oldName));
-    });
-}
+HRESULT FileRasterDataset::Rename(BSTR newName) { return moveTo(newName, &GdalFile::Rename); }
+
+HRESULT FileRasterDataset::Replace(BSTR oldName) { return moveTo(oldName, &GdalFile::Replace); }
 
 void FileRasterDataset::FileRenamed() {
     takeStored();

@@ -110,6 +110,7 @@ private:
     GdalFile::Shape sliceShape() const { return {slices->columns, slices->rows, 1, slices->type}; }
     std::recursive_mutex storing;  // whoever opens the file has it stored on his thread
     String pathBeside(BSTR otherName) const;
+    HRESULT moveTo(BSTR otherName, HRESULT (GdalFile::*move)(const String&));
     bool isOneFolder() const;
     HRESULT tellWhyNotWritten(HRESULT result) const;
     HRESULT openFile(const String& path, std::string& reason);

@@ -75,8 +75,8 @@ bool isIdentity(IGeodataXform* xform) {
 HRESULT GeometricFunction::chooseXform(RasterFunctionArguments& values, IGeodataXform* own) {
     int16_t usesOwn = VARIANT_TRUE, overwrites = VARIANT_FALSE;
     double z = 0;
-    const HRESULT height = values.number(constantZ, &z, 0);
-    if (FAILED(height)) return invalid(constantZ);
+    const HRESULT found = values.number(constantZ, &z, 0);
+    if (FAILED(found)) return invalid(constantZ);
     values.GetValue(mayUseOwn, &usesOwn, VARIANT_TRUE);
     values.GetValue(replacesOwn, &overwrites, VARIANT_FALSE);
     ComPtr<IGeodataXform> stored = values.object<IGeodataXform>(storedXform);
@@ -93,7 +93,7 @@ HRESULT GeometricFunction::chooseXform(RasterFunctionArguments& values, IGeodata
     xform = cloneOf(stored);
     if (!xform) return HxCreateInstance(CLSID_IdentityXform, xform);
     const auto sensor = query<ISensorXform>(xform);
-    return sensor && height == S_OK ? sensor->put_ConstantZ(z) : S_OK;
+    return sensor && found == S_OK ? sensor->put_ConstantZ(z) : S_OK;
 }
 
 HRESULT GeometricFunction::describeImage(IRaster* input) {

@@ -87,7 +87,7 @@ static bool isTold(HRESULT result, const String& path) {
 
 HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason) {
     const String address = WithoutSecrets(path);
-    const String shown(finishedName(std::wstring(address)));
+    const String shown(cutUnfinished(std::wstring(address)));
     if (reason.empty() && isTold(result, shown)) return result;
     String detail(reason.c_str());
     if (shown != path) detail.Replace(path, shown);

@@ -79,25 +79,27 @@ template <class Handle> Handle GdalHandles::lend(std::vector<Handle>& idle, std:
     }
 }
 
+template <class Handle> void GdalHandles::takeBack(std::vector<Handle>& idle, Handle& own, bool isWriter) {
+    {
+        std::lock_guard guard(mutex);
+        if (isWriter) isTaken = false;
+        else {
+            --reading;
+            try { if (own) idle.push_back(std::move(own)); }
+            catch (const std::bad_alloc&) {}  // it is closed, then
+            lastUse = ++uses;
+        }
+    }
+    changed.notify_all();
+    OpenFiles::Get().CloseForgotten();
+}
+
 GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
     own = handles.lend(handles.idle, guarded, [&] { return handles.open(false, nullptr); });
     isWriter = !own && handles.writer;
 }
 
-GdalHandles::Reader::~Reader() {
-    {
-        std::lock_guard guard(handles.mutex);
-        if (isWriter) handles.isTaken = false;
-        else {
-            --handles.reading;
-            try { if (own) handles.idle.push_back(std::move(own)); }
-            catch (const std::bad_alloc&) {}  // it is closed, then
-            handles.lastUse = ++uses;
-        }
-    }
-    handles.changed.notify_all();
-    OpenFiles::Get().CloseForgotten();
-}
+GdalHandles::Reader::~Reader() { handles.takeBack(handles.idle, own, isWriter); }
 
 GdalHandles::Visitor::Visitor(GdalHandles& handles) : handles(handles) {
     own = handles.lend(handles.idleArrays, guarded, [&] {
@@ -111,15 +113,7 @@ GdalHandles::Visitor::Visitor(GdalHandles& handles) : handles(handles) {
 
 GdalHandles::Visitor::~Visitor() {
     if (!isKept) own.reset();
-    {
-        std::lock_guard guard(handles.mutex);
-        --handles.reading;
-        try { if (own) handles.idleArrays.push_back(std::move(own)); }
-        catch (const std::bad_alloc&) {}  // they are closed, then
-        handles.lastUse = ++uses;
-    }
-    handles.changed.notify_all();
-    OpenFiles::Get().CloseForgotten();
+    handles.takeBack(handles.idleArrays, own, false);
 }
 
 GDALMDArray* GdalHandles::Visitor::Array(const std::string& path) {

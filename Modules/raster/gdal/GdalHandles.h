@@ -91,6 +91,7 @@ private:
     GDALDatasetUniquePtr open(bool update, std::string* reason) const;
     // An idle one, or what `open` gives; null: none can be had, or the one for update is taken.
     template <class Handle> Handle lend(std::vector<Handle>& idle, std::optional<GuardedFile>& guarded, const auto& open);
+    template <class Handle> void takeBack(std::vector<Handle>& idle, Handle& own, bool isWriter);
 
     mutable std::mutex mutex;  // never held while GDAL works
     mutable std::condition_variable changed;

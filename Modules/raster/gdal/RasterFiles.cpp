@@ -507,7 +507,7 @@ void RasterFiles::RemoveUnfinished(const std::string& unfinished) {
 void RasterFiles::RemoveLeftovers(const std::string& main) {
     const size_t slash = main.rfind('/') + 1;
     const std::string folder = main.substr(0, slash);
-    const std::string name = finishedName(main).substr(slash);
+    const std::string name = cutUnfinished(main).substr(slash);
     const CPLStringList files(VSIReadDir(slash ? folder.c_str() : "."));
     for (int i = 0; i < files.size(); ++i) {
         char* end = nullptr;

@@ -96,7 +96,7 @@ void prepareCopy(const GdalFormat& format, GDALDataset& source, const std::strin
     keepGaps(format, source, options);
     suitLines(format, source.GetRasterXSize(), options);
     if (format.traits.nameOption) {
-        const CPLString inside = CPLString(CPLGetBasename(finishedName(file).c_str())).replaceAll(':', '_');  // which GDAL refuses there
+        const CPLString inside = CPLString(CPLGetBasename(cutUnfinished(file).c_str())).replaceAll(':', '_');  // which GDAL refuses there
         options.SetNameValue(format.traits.nameOption, inside.c_str());
     }
     const std::string reference = format.traits.changesReferences ? textOf(referenceOf(source.GetSpatialRef()).get()) : "";

@@ -64,11 +64,7 @@ public:
         }
         return DATASET_E_MISSING;
     }
-    HRESULT DeleteByName(IDatasetName* name) override {
-        ComPtr<IDataset> dataset;
-        RETURN_IF_FAILED(openNamed(*this, name, dataset));
-        return Delete(dataset.get());
-    }
+    HRESULT DeleteByName(IDatasetName* name) override { return deleteNamed(*this, name); }
 
 private:
     using Rasters = std::vector<std::pair<String, ComPtr<IRasterDataset>>>;

@@ -94,11 +94,7 @@ public:
     HRESULT Delete(IDataset* dataset) override {
         return dataset ? guarded([&] { return deleteRasterFiles(dataset); }) : E_INVALIDARG;
     }
-    HRESULT DeleteByName(IDatasetName* name) override {
-        ComPtr<IDataset> dataset;
-        RETURN_IF_FAILED(openNamed(*this, name, dataset));
-        return Delete(dataset.get());
-    }
+    HRESULT DeleteByName(IDatasetName* name) override { return deleteNamed(*this, name); }
 };
 
 }

@@ -39,7 +39,7 @@ HRESULT deleteRasterFiles(IDataset* dataset) {
     return S_OK;
 }
 
-HRESULT openNamed(const Workspace& workspace, IDatasetName* given, ComPtr<IDataset>& dataset) {
+static HRESULT openNamed(const Workspace& workspace, IDatasetName* given, ComPtr<IDataset>& dataset) {
     auto name = query<IName>(given);
     if (!name) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
@@ -66,6 +66,12 @@ HRESULT openNamed(const Workspace& workspace, IDatasetName* given, ComPtr<IDatas
         dataset = query<IDataset>(object);
         return dataset ? S_OK : E_FAIL;
     });
+}
+
+HRESULT deleteNamed(Workspace& workspace, IDatasetName* name) {
+    ComPtr<IDataset> dataset;
+    RETURN_IF_FAILED(openNamed(workspace, name, dataset));
+    return query<IDatasetDeletion>(&workspace)->Delete(dataset.get());
 }
 
 }

@@ -25,8 +25,8 @@ HRESULT createRaster(const GUID& datasetClass, IWorkspace* workspace, const NewR
 
 // STG_E_ACCESSDENIED when the dataset cannot be deleted, E_PENDING while another process writes it; nothing is touched then.
 HRESULT deleteRasterFiles(IDataset* dataset);
-// The dataset that a workspace is to delete. A name without a workspace belongs to the one that is asked.
-HRESULT openNamed(const Workspace& workspace, IDatasetName* name, ComPtr<IDataset>& dataset);
+// Through the workspace's IDatasetDeletion. A name without a workspace belongs to the one that is asked.
+HRESULT deleteNamed(Workspace& workspace, IDatasetName* name);
 
 }
 

@@ -29,11 +29,7 @@ public:
         const HRESULT result = isRaster(dataset) ? guarded([&] { return deleteRasterFiles(dataset); }) : deleteTable(dataset);
         return result == S_FALSE ? dataset->Delete() : result;  // a table that was opened through another object of this folder
     }
-    HRESULT DeleteByName(IDatasetName* name) override {
-        ComPtr<IDataset> dataset;
-        RETURN_IF_FAILED(openNamed(*this, name, dataset));
-        return Delete(dataset.get());
-    }
+    HRESULT DeleteByName(IDatasetName* name) override { return deleteNamed(*this, name); }
 
 private:
     static bool isRaster(IDataset* dataset) { return bool(query<IRasterDatasetFiles>(dataset)); }  // it asks this folder before it goes

@@ -2,6 +2,7 @@
 #include "frame/ErrorChain.h"
 #include "paths/ScopedDataSources.h"
 #include "pixelops/masking.h"
+#include "util/GeometryTransforms.h"
 #include "util/RasterPropertyHelper.h"
 
 inline namespace tessarin {
@@ -197,21 +198,6 @@ HRESULT EstimateHistogram(IRasterBand* band, IRasterHistogram** histogram) {
     RETURN_IF_FAILED(estimate(raster.get(), 1, isTrue(query<IRasterPyramid>(band).get(), &IRasterPyramid::get_Present), 0, results));
     const auto result = query<IStatsHistogramResult>(resultAt(results.get(), 0));
     return result ? result->get_Histogram(histogram) : E_FAIL;
-}
-
-HRESULT ShowStoredPixels(IRasterBand* band, IRaster* raster) {
-    const auto own = query<IRasterProps>(band), shown = query<IRasterProps>(raster);
-    int32_t width = 0, height = 0;
-    ComPtr<IEnvelope> extent;
-    if (!own || !shown) return E_INVALIDARG;
-    RETURN_IF_FAILED(own->get_Width(&width));
-    RETURN_IF_FAILED(own->get_Height(&height));
-    RETURN_IF_FAILED(own->get_Extent(&extent));
-    RETURN_IF_FAILED(shown->put_Width(width));
-    RETURN_IF_FAILED(shown->put_Height(height));
-    RETURN_IF_FAILED(shown->put_Extent(extent.get()));
-    const auto placed = query<IRasterPrivate>(raster);
-    return placed ? placed->RemoveGeodataXform() : S_OK;
 }
 
 HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {

@@ -12,10 +12,6 @@ TESSARIN_API HRESULT GetHistogram(IRasterBand* band, IRasterHistogram** histogra
 
 TESSARIN_API HRESULT EstimateHistogram(IRasterBand* band, IRasterHistogram** histogram);  // computed when the band has none; not kept
 
-// Makes the raster, created over the band or its dataset, show every stored pixel once. On the map a turned image repeats some and loses
-// others, and square cells count oblong ones more than once.
-TESSARIN_API HRESULT ShowStoredPixels(IRasterBand* band, IRaster* raster);
-
 // Of bands whose pixels others may change while somebody measures them.
 struct IRasterBandMeasuring : IUnknown {
     static constexpr GUID iid = "{7D0C5E1B-93A4-4F62-8E37-1B6A2F90C4D8}"_guid;

@@ -1,11 +1,11 @@
 #include <algorithm>
 #include "frame/RasterStatusHelper.h"
 #include "paths/PathStrings.h"
-#include "pixelops/statistics.h"
 #include "sar/foundation/ImageInputStream.h"
 #include "sar/foundation/SARUtilString.h"
 #include "sar/terrain/FlatteningOutputs.h"
 #include "sar/terrain/RadiometricTerrainFlatteningOperator.h"
+#include "util/GeometryTransforms.h"
 #include "util/SpatialReferences.h"
 
 inline namespace tessarin {

@@ -3,7 +3,7 @@
 #include "paths/Opening.h"
 #include "paths/PathStrings.h"
 #include "pixelops/conversion.h"
-#include "pixelops/statistics.h"
+#include "util/GeometryTransforms.h"
 
 inline namespace tessarin {
 
