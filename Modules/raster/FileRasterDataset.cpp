@@ -13,6 +13,7 @@
 #include "Modules/raster/Resampling.h"
 #include "frame/frame.h"
 #include "objects/cloud/CloudPaths.h"
+#include "objects/workspace/Workspaces.h"
 #include "pixelops/pixelops.h"
 
 inline namespace tessarin {
@@ -183,8 +184,7 @@ void FileRasterDataset::setName(const String& path) {
     const FileSystemPath full(path);
     const bool plain = full.Exists() && String(path).Find(L"/vsi") != 0;
     completeName = BString(path);
-    BString folder;
-    if (workspace) workspace->get_PathName(&folder);
+    ownFolder = full.GetPath(false);
     name = browseName = BString(plain ? full.GetFile() : path);
 }
 
@@ -290,6 +290,7 @@ HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR data
         }
         file->Join(this);
         completeName = BString(path);
+        ownFolder = FileSystemPath(path).GetPath(false);
         name = browseName = BString(FileSystemPath(path).GetFile());
         format = target->name;
         canTakeSupportData = true;
@@ -455,11 +456,9 @@ HRESULT FileRasterDataset::get_Files(IStringArray** files) {
 HRESULT FileRasterDataset::get_FullName(IName** fullName) {
     return guarded([&]() -> HRESULT {
         RETURN_IF_FAILED(answer(nullptr, fullName));
-        const FileSystemPath path(completeName);
+        const FileSystemPath path(pathBeside(BString(FileSystemPath(completeName).GetFile())));
         const bool plain = path.Exists() && String(completeName).Find(L"/vsi") != 0;
-        ComPtr<IWorkspaceName> folder;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_WorkspaceName, folder));  // a raster folder at birth
-        folder->put_PathName(BString(plain ? path.GetPath(false) : String(L"")));
+        const auto folder = workspaces::makeWorkspaceName(plain ? ownFolder : workspaces::Place(), CLSID_RasterWorkspaceFactory);
         const auto result = makeObject<RasterDatasetName>();
         result->put_Name(plain ? BString(path.GetFile()) : completeName);
         result->putref_WorkspaceName(folder.get());
@@ -527,10 +526,8 @@ HRESULT FileRasterDataset::Delete(bool throughWorkspace) {
 HRESULT FileRasterDataset::CanRename(VARIANT_BOOL* can) { return answer(file && file->IsOnDisk(), can); }
 
 String FileRasterDataset::pathBeside(BSTR otherName) const {
-    FileSystemPath path(completeName);
-    FileSystemPath target(path.GetPath(false));
-    if (target.IsEmpty()) target = FileSystemPath(otherName);
-    else target.AppendFile(otherName);
+    FileSystemPath target(ownFolder.Path());
+    target.AppendFile(otherName);
     return target.Text();
 }
 

@@ -532,6 +532,26 @@ TEST(FileRasterDataset, SavedRastersAreTheSameForGdal) {
     }
 }
 
+// Some formats are only written then.
+TEST(FileRasterDataset, NewFilesLandWhereTheyWereMade) {
+    const TemporaryFolder folder;
+    const auto before = std::filesystem::current_path();
+    for (const char* place : {"first", "second"}) std::filesystem::create_directory(folder / place);
+    for (const auto& [format, name] : {std::pair(L"TIFF", "a.tif"), {L"PNG", "a.png"}, {L"NetCDF", "a.nc"}, {L"ENVI", "a.dat"}}) {
+        std::filesystem::current_path(folder / "first");
+        ComPtr<IRasterDataset> dataset;
+        EXPECT_EQ(query<IFileRasterWorkspace>(openFolder("."))->CreateRasterDataset(BString(String(name)), BString(format), makePoint(0, 0).get(),
+                                                                                    2, 1, 1, 1, 1, rstPixelU8, nullptr, VARIANT_TRUE, &dataset),
+                  S_OK);
+        writePixels(dataset.get(), {.columns = 2, .rows = 1});
+        std::filesystem::current_path(folder / "second");
+        dataset.reset();
+        std::filesystem::current_path(before);
+        EXPECT_EQ(pixels(openDataset(folder / "first" / name).get()), "0 1") << name;
+    }
+    EXPECT_TRUE(std::filesystem::is_empty(folder / "second"));
+}
+
 // 256 says that no byte is NoData.
 TEST(FileRasterDataset, SavedRastersKeepWhatIsValid) {
     const TemporaryFolder folder;

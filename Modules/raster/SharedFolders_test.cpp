@@ -154,6 +154,23 @@ TEST(SharedFolders, CopiesAreForTheTeamThere) {
     actAs(bert, [&] { EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), "0 1"); });
 }
 
+TEST(SharedFolders, FoldersAboveMayBeClosed) {
+    if (geteuid() != 0) GTEST_SKIP();
+    const TemporaryFolder closed;
+    const fs::path before = fs::current_path(), inside = closed / "inside";
+    fs::create_directory(inside);
+    ASSERT_EQ(chown(inside.c_str(), anna, anna), 0);
+    ASSERT_EQ(chmod(closed.path().c_str(), 0700), 0);
+    fs::current_path(inside);
+    actAs(anna, [] {
+        makeFile("a.png", {.columns = 2, .rows = 1}, L"PNG").reset();
+        EXPECT_EQ(pixels(openDataset("a.png").get()), "0 1");
+        const auto tables = openTableFolder(".");
+        EXPECT_EQ(rows(makeTable(tables.get(), L"T", {{L"Number", norvFieldInteger}}, {{1}}).get(), {L"Number"}), "1");
+    });
+    fs::current_path(before);
+}
+
 TEST(SharedFolders, NobodyReplacesWhatHeMayNotRead) {
     if (geteuid() != 0) GTEST_SKIP();
     const TemporaryFolder folder;

@@ -1,12 +1,14 @@
 #include "Modules/raster/gdal/GdalFile.h"
 #include <algorithm>
 #include <fcntl.h>
+#include <filesystem>
 #include <unistd.h>
 #include "Modules/raster/StoredRasterBand.h"
 #include "Modules/raster/gdal/BilHeader.h"
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/OpenFiles.h"
 #include "Modules/raster/gdal/OwnFiles.h"
+#include "objects/workspace/Place.h"
 #include "pixelops/noData.h"
 
 inline namespace tessarin {
@@ -96,8 +98,12 @@ HRESULT GdalFile::open(std::string& reason) {
 
 HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& file, std::string& reason) {
     prepareGdal();
-    const std::string path = description.path.ToUtf8(), disk = RasterFiles::IsLocal(path) ? ExactHostPath(description.path) : path,
-                      key = OpenFiles::KeyOf(disk);
+    std::string disk = description.path.ToUtf8();
+    if (RasterFiles::IsLocal(disk)) {  // it is written when it closes, wherever the process is by then
+        const std::filesystem::path file = ExactHostPath(description.path);
+        disk = workspaces::WholeFolderPath(file.parent_path()) / file.filename();
+    }
+    const std::string key = OpenFiles::KeyOf(disk);
     const auto made = OpenFiles::Get().Create(key, [&] { return std::shared_ptr<GdalFile>(new GdalFile(disk, key, {}, {})); });
     if (!made) return DATASET_E_EXISTS;  // it may be the source of what is about to be written
     file = made;

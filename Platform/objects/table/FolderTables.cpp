@@ -1,5 +1,4 @@
 #include "objects/table/FolderTables.h"
-#include <filesystem>
 #include <map>
 #include <cpl_conv.h>
 #include <cpl_vsi.h>
@@ -113,8 +112,7 @@ const FolderTables::Source* FolderTables::source(const std::string& table) const
 
 std::string FolderTables::fileOf(const String& name) const {
     if (name.IsEmpty() || name == L"." || name == L".." || name.Find(L'/') >= 0 || name.Find(L'\\') >= 0) return {};
-    std::error_code ignored;  // the table stays in its file, whatever the current folder is later
-    FileSystemPath path(String816(std::filesystem::absolute(HostPath(folder), ignored).native()));
+    FileSystemPath path(String816(workspaces::WholeFolderPath(HostPath(folder.Path()))));  // the table stays in its file
     if (kind == Grid) {
         path.AppendFile(name);
         path.AppendFile(L"vat.ywk");

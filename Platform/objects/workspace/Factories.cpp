@@ -104,9 +104,9 @@ public:
             RETURN_IF_FAILED(kind.factory == CLSID_FileJOVWorkspaceFactory
                                  ? openGeodatabase(withoutSeparator(path), kind.factory, true, &made)
                                  : openPath(kind, path, &made));
-            BString place;
-            RETURN_IF_FAILED(made->get_PathName(&place));
-            return makeWorkspaceName(String(place), kind.factory).copyTo(name);
+            ComPtr<IName> fullName;
+            RETURN_IF_FAILED(query<IDataset>(made)->get_FullName(&fullName));
+            return query<IWorkspaceName>(fullName).copyTo(name);
         });
     }
     HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) override {

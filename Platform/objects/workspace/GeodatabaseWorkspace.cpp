@@ -73,7 +73,7 @@ public:
             RETURN_IF_FAILED(content().tableNames(all));
             for (const String& table : all)
                 if (table.BeginsWithNoCase(L"fras_ras_")) rasters.push_back(table.Mid(9));
-            return makeRasterNames(std::move(rasters), path, factory).copyTo(names);
+            return makeRasterNames(std::move(rasters), place, factory).copyTo(names);
         });
     }
 
@@ -127,14 +127,14 @@ public:
     HRESULT CanDelete(VARIANT_BOOL* can) override { return answer(asVariantBool(!content().isReadOnly()), can); }
     HRESULT Delete() override {
         return guarded([&]() -> HRESULT {
-            const std::filesystem::path place = HostPath(wholePath);
-            const bool isFolder = FileSystemPath(wholePath).IsDirectory();
+            const std::filesystem::path folder = HostPath(place.Path());
             std::error_code error;
-            if (isFolder && std::filesystem::is_symlink(place, error))  // it goes, and not what it leads to
-                return std::filesystem::remove(place, error) ? S_OK : STG_E_ACCESSDENIED;
+            const bool isFolder = std::filesystem::is_directory(folder, error);
+            if (isFolder && std::filesystem::is_symlink(folder, error))  // it goes, and not what it leads to
+                return std::filesystem::remove(folder, error) ? S_OK : STG_E_ACCESSDENIED;
             RETURN_IF_FAILED(content().discard());
             { const std::lock_guard guard(openGeodatabases().mutex); forget(); }
-            if (isFolder) std::filesystem::remove_all(place, error);
+            if (isFolder) std::filesystem::remove_all(folder, error);
             else for (const char* ending : {"-wal", "-shm", "-journal"}) std::filesystem::remove(file + ending, error);
             return error ? STG_E_ACCESSDENIED : S_OK;
         });
@@ -179,14 +179,9 @@ private:
     // A name may lead elsewhere. Its place is compared, and not opened: that could make a new geodatabase.
     HRESULT expectHere(IDatasetName* name) const {
         return guarded([&] {
-            const String place = placeOf(name);
-            std::error_code ignored;
-            std::filesystem::path found = HostPath(place);
-            if (std::filesystem::is_directory(found, ignored)) found /= "geodatabase.gpkg";
-            // Own names tell the path as it was given, and the process may have another current folder now.
-            const bool isHere = std::filesystem::exists(found, ignored) ? std::filesystem::equivalent(found, file, ignored)
-                                                                        : place.IsEmpty() || place == path;
-            return isHere ? S_OK : DATASET_E_MISSING;
+            const String told = placeOf(name);
+            const std::string ending = FileSystemPath(told).IsDirectory() ? "/geodatabase.gpkg" : "";
+            return told.IsEmpty() || identityOf(HostPath(told) + ending) == identity ? S_OK : DATASET_E_MISSING;
         });
     }
     void forget() {

@@ -55,19 +55,19 @@ public:
             const std::set<String> ofFiles = rasterExtensions(false), ofFolders = rasterExtensions(true);
             std::vector<String> found;
             DirectoryCursor entries;
-            for (entries.Open(path); entries.Next();) {
+            for (entries.Open(place.Path()); entries.Next();) {
                 const String name = entries.GetName();
                 const int32_t dot = name.ReverseFind(L'.');
                 if (entries.IsDots() || dot <= 0) continue;
                 if ((entries.IsDirectory() ? ofFolders : ofFiles).count(name.Mid(dot).MakeLower())) found.push_back(name);
             }
-            return makeRasterNames(std::move(found), path, factory).copyTo(names);
+            return makeRasterNames(std::move(found), place, factory).copyTo(names);
         });
     }
 
     HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override {
         return guarded([&] {
-            return isFunctionFile(name) ? openFunctionDataset(path, name, dataset)
+            return isFunctionFile(name) ? openFunctionDataset(place.Path(), name, dataset)
                                         : openRaster(CLSID_GdalRasterDataset, this, name, dataset);
         });
     }

@@ -2,7 +2,6 @@
 #include "com/bstr.h"
 #include "com/factory.h"
 #include "halvex/String.h"
-#include "objects/table/copies.h"
 #include "objects/workspace/WorkspaceKinds.h"
 #include "os/files.h"
 
@@ -45,20 +44,15 @@ static HRESULT openNamed(const Workspace& workspace, IDatasetName* given, ComPtr
     return guarded([&]() -> HRESULT {
         const String place = placeOf(given);
         ComPtr<IUnknown> object;
-        const bool isOwn = place.IsEmpty() || (place == workspace.path && PathIsRelativeW(place));  // its names tell the path as given
-        if (const auto stored = query<IPersistStream>(given); stored && isOwn) {  // the given one stays as it is
+        if (const auto stored = query<IPersistStream>(given); stored && place.IsEmpty()) {  // the given one stays as it is
             ComPtr<IDatasetName> own;
-            ComPtr<IWorkspaceName> where;
             GUID kind{};
             BString text;
             RETURN_IF_FAILED(stored->GetClassID(&kind));
             RETURN_IF_FAILED(given->get_Name(&text));
             RETURN_IF_FAILED(HxCreateInstance(kind, own));
             RETURN_IF_FAILED(own->put_Name(text));
-            given->get_WorkspaceName(&where);
-            where = place.IsEmpty() ? makeWorkspaceName(workspace.path, workspace.factory) : tables::copyOf(where);
-            RETURN_IF_FAILED(where->put_PathName(BString(workspace.wholePath)));
-            RETURN_IF_FAILED(own->putref_WorkspaceName(where.get()));
+            RETURN_IF_FAILED(own->putref_WorkspaceName(makeWorkspaceName(workspace.place, workspace.factory).get()));
             name = query<IName>(own);
         }
         if (findKindOfPath(place) && !FileSystemPath(place).Exists()) return DATASET_E_MISSING;  // opening it may make a new geodatabase

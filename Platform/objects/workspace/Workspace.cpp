@@ -1,20 +1,14 @@
-#include <filesystem>
 #include "com/factory.h"
 #include "objects/property/propertySet.h"
 #include "objects/table/copies.h"
 #include "objects/workspace/Workspaces.h"
-#include "os/files.h"
 #include "tilvane/tilvane.h"
 
 inline namespace tessarin {
 
 namespace workspaces {
 
-Workspace::Workspace(const String& path, const GUID& factory)
-    : path(path), wholePath(String816((std::filesystem::path(HostPath(GetCurrentDirectoryW())) / HostPath(path)).native())),
-      factory(factory) {}
-
-HRESULT Workspace::get_PathName(BSTR* name) { return answer(path, name); }
+HRESULT Workspace::get_PathName(BSTR* name) { return guarded([&] { return answer(place.Path(), name); }); }
 HRESULT Workspace::get_Type(norvWorkspaceType* type) {
     const bool isFolder = factory == CLSID_RasterWorkspaceFactory || factory == CLSID_ShapefileWorkspaceFactory
                           || factory == CLSID_DravelWorkspaceFactory || factory == CLSID_TextFileWorkspaceFactory;
@@ -25,9 +19,9 @@ HRESULT Workspace::get_WorkspaceFactory(IWorkspaceFactory** result) {
 }
 HRESULT Workspace::get_DatasetNames(norvDatasetType, IEnumDatasetName** names) { return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER; }
 
-HRESULT Workspace::get_Name(BSTR* name) { return guarded([&] { return answer(GPCatalogPath(path).GetFile(), name); }); }
+HRESULT Workspace::get_Name(BSTR* name) { return guarded([&] { return answer(GPCatalogPath(place.Path()).GetFile(), name); }); }
 HRESULT Workspace::get_FullName(IName** name) {
-    return name ? guarded([&] { return query<IName>(makeWorkspaceName(path, factory)).copyTo(name); }) : E_POINTER;
+    return name ? guarded([&] { return query<IName>(makeWorkspaceName(place, factory)).copyTo(name); }) : E_POINTER;
 }
 HRESULT Workspace::get_BrowseName(BSTR* name) { return browseName.IsEmpty() ? get_Name(name) : answer(browseName, name); }
 HRESULT Workspace::get_Type(norvDatasetType* type) { return answer(norvDatasetTypeOther, type); }
@@ -40,7 +34,7 @@ HRESULT Workspace::get_PropertySet(IPropertySet** properties) {
     return guarded([&]() -> HRESULT {
         ComPtr<IPropertySet> set;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, set));
-        RETURN_IF_FAILED(set->SetProperty(L"DATABASE"_bstr, Variant(static_cast<const wchar_t*>(path))));
+        RETURN_IF_FAILED(set->SetProperty(L"DATABASE"_bstr, Variant(static_cast<const wchar_t*>(place.Path()))));
         return set.copyTo(properties);
     });
 }
@@ -54,8 +48,8 @@ namespace {
 
 class RasterNames final : public ComObject<RasterNames, IEnumDatasetName> {
 public:
-    RasterNames(std::vector<String> names, const String& path, const GUID& factory)
-        : names(std::move(names)), path(path), factory(factory) {}
+    RasterNames(std::vector<String> names, const Place& place, const GUID& factory)
+        : names(std::move(names)), place(place), factory(factory) {}
     HRESULT Next(IDatasetName** result) override {
         RETURN_IF_FAILED(answer(nullptr, result));
         if (next == names.size()) return S_FALSE;
@@ -63,22 +57,22 @@ public:
             ComPtr<IDatasetName> name;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterDatasetName, name));
             RETURN_IF_FAILED(name->put_Name(BString(names[next++])));
-            RETURN_IF_FAILED(name->putref_WorkspaceName(makeWorkspaceName(path, factory).get()));
+            RETURN_IF_FAILED(name->putref_WorkspaceName(makeWorkspaceName(place, factory).get()));
             return name.copyTo(result);
         });
     }
     HRESULT Reset() override { next = 0; return S_OK; }
 private:
     const std::vector<String> names;
-    const String path;
+    const Place place;
     const GUID factory;
     size_t next = 0;
 };
 
 }
 
-ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const String& path, const GUID& factory) {
-    return makeObject<RasterNames>(std::move(names), path, factory);
+ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const Place& place, const GUID& factory) {
+    return makeObject<RasterNames>(std::move(names), place, factory);
 }
 }
 

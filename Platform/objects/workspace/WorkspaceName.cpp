@@ -1,3 +1,4 @@
+#include <optional>
 #include "com/factory.h"
 #include "com/stream.h"
 #include "halvex/text.h"
@@ -20,21 +21,23 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName, IN
                                                        IXMLSerialize, IJSONRasterSerialize> {
 public:
     String path, browseName, progId = L"norvDataSourcesRaster.RasterWorkspaceFactory", connection, nameString;
+    std::optional<Place> place;  // of the workspace that told the path, which leads there from other folders too
     ComPtr<IPropertySet> properties;
 
     void copy(const WorkspaceName& other) {
         for (const auto& text : texts) this->*text.member = other.*text.member;
+        place = other.place;
         properties = tables::copyOf(other.properties);
     }
     bool equals(const WorkspaceName& other) const {
-        for (const auto& text : texts) if (this->*text.member != other.*text.member) return false;
+        for (const auto& text : texts) if (told(text.member) != other.told(text.member)) return false;
         return tables::sameValue(properties, other.properties);
     }
 
-    HRESULT get_PathName(BSTR* text) override { return answer(path, text); }
-    HRESULT put_PathName(BSTR text) override { path = text; return S_OK; }
+    HRESULT get_PathName(BSTR* text) override { return guarded([&] { return answer(told(&WorkspaceName::path), text); }); }
+    HRESULT put_PathName(BSTR text) override { path = text; place.reset(); return S_OK; }
     HRESULT get_BrowseName(BSTR* text) override {
-        return guarded([&] { return answer(browseName.IsEmpty() ? GPCatalogPath(path).GetFile() : browseName, text); });
+        return guarded([&] { return answer(browseName.IsEmpty() ? GPCatalogPath(told(&WorkspaceName::path)).GetFile() : browseName, text); });
     }
     HRESULT put_BrowseName(BSTR text) override { browseName = text; return S_OK; }
     HRESULT get_WorkspaceFactoryProgID(BSTR* text) override { return answer(progId, text); }
@@ -52,7 +55,7 @@ public:
         return guarded([&]() -> HRESULT {
             ComPtr<IPropertySet> made;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, made));
-            if (!path.IsEmpty()) made->SetProperty(L"DATABASE"_bstr, Variant(static_cast<const wchar_t*>(path)));
+            if (const BString database(told(&WorkspaceName::path)); !database.IsEmpty()) made->SetProperty(L"DATABASE"_bstr, Variant(database));
             for (const String& item : DelimitedList(connection, L';'))
                 if (const int32_t sign = item.Find(L'='); sign > 0)
                     made->SetProperty(BString(item.Left(sign)), Variant(static_cast<const wchar_t*>(item.Mid(sign + 1))));
@@ -77,7 +80,7 @@ public:
                 ComPtr<IPropertySet> set;
                 RETURN_IF_FAILED(get_ConnectionProperties(&set));
                 RETURN_IF_FAILED(factory->Open(set.get(), 0, &workspace));
-            } else RETURN_IF_FAILED(factory->OpenFromFile(BString(path), 0, &workspace));
+            } else RETURN_IF_FAILED(factory->OpenFromFile(BString(told(&WorkspaceName::path)), 0, &workspace));
             return ComPtr<IUnknown>(workspace).copyTo(object);
         });
     }
@@ -88,7 +91,7 @@ public:
     HRESULT Save(IStream* stream, BOOL clearDirty) override {
         if (!stream) return E_INVALIDARG;
         RETURN_IF_FAILED(HxStreamWrite(stream, recordVersion));
-        for (const auto& text : texts) RETURN_IF_FAILED((this->*text.member).Write(stream));
+        for (const auto& text : texts) RETURN_IF_FAILED(told(text.member).Write(stream));
         return SaveObject(properties.get(), stream, clearDirty);
     }
     HRESULT Load(IStream* stream) override {
@@ -105,7 +108,7 @@ public:
         RETURN_IF_FAILED(data->put_TypeName(L"WorkspaceName"_bstr));
         RETURN_IF_FAILED(data->put_TypeNamespace(XmlNamespaceUtil::GetDocumentNamespace(data)));
         for (const auto& text : texts)
-            if (!(this->*text.member).IsEmpty()) RETURN_IF_FAILED(data->AddString(text.element, BString(this->*text.member)));
+            if (const BString value(told(text.member)); !value.IsEmpty()) RETURN_IF_FAILED(data->AddString(text.element, value));
         return properties ? data->AddObject(L"ConnectionProperties"_bstr, properties.get()) : S_OK;
     }
     HRESULT Deserialize(IXMLSerializeData* data) override {
@@ -128,7 +131,7 @@ public:
     HRESULT SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
         if (!json) return E_POINTER;
         for (const auto& text : texts)
-            if (!(this->*text.member).IsEmpty()) RETURN_IF_FAILED(json->PutString(text.key, BString(this->*text.member)));
+            if (const BString value(told(text.member)); !value.IsEmpty()) RETURN_IF_FAILED(json->PutString(text.key, value));
         ComPtr<IRasterJSONConverter> converter;
         if (!properties) return S_OK;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterJSONConverter, converter));
@@ -152,6 +155,8 @@ public:
     }
 
 private:
+    String told(String WorkspaceName::* text) const { return place && text == &WorkspaceName::path ? place->Path() : this->*text; }
+
     static constexpr int16_t recordVersion = 1;
     struct StoredText { String WorkspaceName::* member; BSTR element, key; };
     static const StoredText texts[5];
@@ -166,9 +171,10 @@ const RegisterClass<WorkspaceName> registration{CLSID_WorkspaceName, L"Workspace
 
 }
 
-ComPtr<IWorkspaceName> makeWorkspaceName(const String& path, const GUID& factory) {
+ComPtr<IWorkspaceName> makeWorkspaceName(const Place& place, const GUID& factory) {
     auto name = makeObject<WorkspaceName>();
-    name->path = path;
+    name->path = place.Path();
+    name->place = place;
     if (const WorkspaceKind* kind = findKind(factory)) name->progId = kind->progId;
     return name;
 }

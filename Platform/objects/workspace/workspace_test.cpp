@@ -156,23 +156,58 @@ TEST(Workspaces, DeleteTheirOwnByANameWithoutAWorkspace) {
     }
 }
 
-// Both folders have the same content.
-TEST(Workspaces, DeleteWhereTheyWereOpened) {
+String pathOf(const ComPtr<IWorkspace>& workspace) {
+    BString path;
+    workspace->get_PathName(&path);
+    return String(path);
+}
+std::string pixelsOf(const ComPtr<IDatasetName>& name) {
+    ComPtr<IUnknown> dataset;
+    EXPECT_EQ(query<IName>(name)->Open(&dataset), S_OK);
+    return testing_support::pixels(dataset.get());
+}
+
+// Both folders have the same files, with other pixels.
+TEST(Workspaces, StayWhereTheyWereOpened) {
     TemporaryFolder folder;
     OtherProcess user([&](OtherProcess&) {
         const std::filesystem::path places[] = {folder / "first", folder / "second"};
         for (const auto& place : places) {
             std::filesystem::create_directories(place / "tiles");
-            for (const char* file : {"tiles/a.tif", "tiles/b.tif"}) testing_support::makeFile(place / file).reset();
+            for (const char* file : {"tiles/a.tif", "tiles/b.tif"})
+                testing_support::makeFile(place / file, {.columns = 1, .rows = 1, .values = {place == places[0] ? 1.0 : 2.0}}).reset();
             testing_support::makeGeodatabase(place / "tiles", "g");
             for (const wchar_t* table : {L"T", L"U"}) makeTable(testing_support::openTableFolder(place / "tiles"), table);
         }
         std::filesystem::current_path(places[0]);
-        const auto rasters = testing_support::openFolder("tiles"), tables = testing_support::openTableFolder("tiles");
-        const auto geodatabase = openWorkspace(geodatabases, L"tiles/g.jov");
+        const auto rasters = testing_support::openFolder("tiles"), tables = testing_support::openTableFolder("tiles"),
+                   geodatabase = openWorkspace(geodatabases, L"tiles/g.jov"), memory = testing_support::memoryWorkspace();
+        const String nameOfMemory = pathOf(memory);
         ComPtr<ITable> table;
+        ComPtr<IRasterDataset> dataset;
+        ComPtr<IName> told;
+        ComPtr<IEnumDatasetName> names;
+        ComPtr<IDatasetName> listed, next;
         EXPECT_EQ(query<ITableWorkspace>(tables)->OpenTable(L"U"_bstr, &table), S_OK);
+        EXPECT_EQ(query<IRasterWorkspace>(rasters)->OpenRasterDataset(L"a.tif"_bstr, &dataset), S_OK);
+        EXPECT_EQ(query<IDataset>(dataset)->get_FullName(&told), S_OK);
+        EXPECT_EQ(rasters->get_DatasetNames(norvDatasetTypeRaster, &names), S_OK);
+        EXPECT_EQ(names->Next(&listed), S_OK);
+        const auto saved = testing_support::stored(listed);
+        dataset.reset();
+        std::filesystem::rename(places[0], folder / "renamed");
+        EXPECT_EQ(pathOf(rasters), L"tiles");
+        makeTable(tables, L"New");
+        std::filesystem::rename(folder / "renamed", places[0]);
+
         std::filesystem::current_path(places[1]);
+        EXPECT_EQ(pathOf(memory), nameOfMemory);
+        EXPECT_EQ(names->Next(&next), S_OK);
+        for (const auto& name : {listed, next, query<IDatasetName>(told)}) EXPECT_EQ(pixelsOf(name), "1");
+        EXPECT_EQ(pixelsOf(saved), "2");  // a copied project reads its own
+        openTable(tables.get(), L"New");
+        testing_support::makeFile(std::filesystem::path(pathOf(rasters).ToUtf8()) / "new.tif").reset();
+        EXPECT_TRUE(std::filesystem::exists(places[0] / "tiles/new.tif"));
         EXPECT_EQ(query<IDatasetDeletion>(rasters)->DeleteByName(nameOf(CLSID_RasterDatasetName, L"a.tif").get()), S_OK);
         EXPECT_EQ(query<IDatasetDeletion>(rasters)->DeleteByName(nameOf(CLSID_RasterDatasetName, L"b.tif", rasters).get()), S_OK);
         EXPECT_EQ(query<IDatasetDeletion>(tables)->DeleteByName(nameOf(CLSID_TableName, L"T").get()), S_OK);

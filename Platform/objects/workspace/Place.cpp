@@ -1,0 +1,42 @@
+#include "objects/workspace/Place.h"
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/stat.h>
+#include "os/files.h"
+
+inline namespace tessarin {
+
+namespace workspaces {
+
+std::string WholeFolderPath(const std::string& folder) {
+    if (folder.starts_with('/')) return folder;
+    std::error_code failure;
+    const std::string whole = std::filesystem::canonical(folder.empty() ? "." : folder, failure);
+    return failure ? folder : whole;
+}
+
+// It may be renamed. Once it is gone, another one gets its number, but not its birthday.
+static std::array<uint64_t, 4> currentFolder() {
+    struct statx found{};
+    statx(AT_FDCWD, ".", 0, STATX_INO | STATX_BTIME, &found);
+    return {uint64_t(found.stx_dev_major) << 32 | found.stx_dev_minor, found.stx_ino, uint64_t(found.stx_btime.tv_sec), found.stx_btime.tv_nsec};
+}
+
+Place::Place(const String& path) : given(path) {
+    if (!PathIsRelativeW(path)) return;
+    std::error_code ignored;
+    whole = String816(std::filesystem::absolute(WholeFolderPath(HostPath(path)), ignored).native());
+    folder = currentFolder();
+}
+
+Place Place::InMemory(const String& name) {
+    Place place;
+    place.given = name;
+    return place;
+}
+
+String Place::Path() const { return whole.IsEmpty() || folder == currentFolder() ? given : whole; }
+
+}
+
+}
