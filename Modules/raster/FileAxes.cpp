@@ -87,7 +87,8 @@ FileAxes::Axis FileAxes::findAxis(const GDALDimension& dimension, const std::set
     if (const Array own = positionsAlong(dimension)) return {own, dimension.GetType()};
     std::vector<Array> along;
     std::ranges::copy_if(all, std::back_inserter(along), [&](const Array& array) {
-        return named.contains(array->GetName()) && hasPositions(array.get()) && isSame(*array->GetDimensions()[0], dimension);
+        return hasPositions(array.get()) && isSame(*array->GetDimensions()[0], dimension)
+               && (named.contains(array->GetName()) || !attributeOf(*array, "axis").empty());
     });
     return {along.size() == 1 ? along[0] : nullptr, ""};
 }
@@ -97,7 +98,7 @@ FileAxes::Array FileAxes::Unpacked(const GDALDimension& dimension) const {
     return stored ? stored->GetUnscaled() : nullptr;
 }
 
-// By the kind of their positions, else those where each pixel has a latitude, else the last two.
+// By the kind of their positions, else those where each pixel has a latitude, else the last two, unless they have the names of each other.
 FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
     const auto& dimensions = array.GetDimensions();
     Grid grid{dimensions.size() - 1, dimensions.size() - 2};
@@ -126,8 +127,25 @@ FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
     grid.isMap = !grid.isSection && (hasColumns || grid.isMap);
     if (hasColumns && hasRows) grid.x = columns, grid.y = rows;  // sections stay as they are
     if (grid.x == grid.y) grid.x = grid.y > 0 ? grid.y - 1 : grid.y + 1;
-    grid.hasAxes = Of(*dimensions[grid.x]) && Of(*dimensions[grid.y]);
+    const Array across = Of(*dimensions[grid.x]), down = Of(*dimensions[grid.y]);
+    grid.hasAxes = across && down;
+    grid.isPlain = grid.hasAxes && !grid.isSection && across->GetUnit() == down->GetUnit() && attributeOf(*down, "positive").empty();
+    const auto isNamed = [&](size_t i, const char* name) { return EQUAL(dimensions[i]->GetName().c_str(), name); };
+    for (const auto& [x, y] : {std::pair("x", "y"), {"lon", "lat"}, {"longitude", "latitude"}, {"easting", "northing"}})
+        if (grid.isPlain && !hasColumns && isNamed(grid.y, x) && isNamed(grid.x, y)) std::swap(grid.x, grid.y);
     return grid;
+}
+
+// GDAL looks in Zarr for one of its own kind only.
+std::shared_ptr<OGRSpatialReference> FileAxes::ReferenceOf(const GDALMDArray& array) const {
+    if (const auto known = array.GetSpatialRef()) return known;
+    const std::string name = attributeOf(array, "grid_mapping");
+    const auto mapping = std::ranges::find_if(all, [&](const Array& one) { return one->GetName() == name; });
+    const auto reference = std::make_shared<OGRSpatialReference>();
+    reference->SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+    for (const char* const item : {"crs_wkt", "spatial_ref"})
+        if (mapping != all.end() && reference->importFromWkt(attributeOf(**mapping, item).c_str()) == OGRERR_NONE) return reference;
+    return nullptr;
 }
 
 // A single position tells no step, but the limits of its cell may.
@@ -159,7 +177,7 @@ bool FileAxes::FindPlace(const GDALMDArray& array, size_t x, size_t y, double* g
         std::for_each(longitudes.begin(), last + 1, [](double& longitude) { longitude -= 360; });
         if (!findSteps(longitudes, left, width)) return false;
     }
-    const auto reference = array.GetSpatialRef();
+    const auto reference = ReferenceOf(array);
     const double across = unitOf(*axis, reference.get()), down = unitOf(*rows, reference.get());
     const double found[] = {(left - width / 2) * across, width * across, 0, (top - height / 2) * down, 0, height * down};
     std::copy_n(found, 6, geo);

@@ -24,6 +24,7 @@ public:
         bool isMap = false;  // latitudes and longitudes tell them, or such
         bool isSection = false;  // only one of them is told
         bool hasAxes = false;  // there are positions along both
+        bool isPlain = false;  // these are of one kind: a map that says no more, if they are even
     };
     struct Centres {  // of columns and rows on the map, as the file has them: near those of even cells. Empty: it tells no place
         std::vector<double> x, y;
@@ -34,6 +35,7 @@ public:
     Array Of(const GDALDimension& dimension) const { return axes.at(dimension.GetFullName()).positions; }  // null: there are none
     Array Unpacked(const GDALDimension& dimension) const;
     Grid FindGrid(const GDALMDArray& array) const;
+    std::shared_ptr<OGRSpatialReference> ReferenceOf(const GDALMDArray& array) const;  // null: the file names none
     bool FindPlace(const GDALMDArray& array, size_t x, size_t y, double* geo, Centres& centres) const;  // false: not on even steps
     bool BeginInSouth(const GDALDimension& rows);  // of those without a place
 

@@ -51,7 +51,7 @@ void hideUnit(const DatasetChanges& changes, GDALRasterBand& band) {
 }
 
 HRESULT FileRasterDataset::look(const std::function<HRESULT(GDALDataset&)>& work) {
-    return slices ? file->LookBeside(sliceShape(), work) : file->Look(work);
+    return slices && !slices->isImage ? file->LookBeside(sliceShape(), work) : file->Look(work);
 }
 
 HRESULT FileRasterDataset::alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping keeping) {

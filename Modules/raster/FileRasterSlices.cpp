@@ -1,15 +1,46 @@
 // Multidimensional data in files: which slice a raster sees, and the information that describes them all.
 #include "Modules/raster/FileRasterDataset.h"
+#include <algorithm>
+#include <cstring>
+#define H5_USE_110_API  // later versions keep these calls under it
+#include <hdf5.h>
 #include "Modules/raster/Raster.h"
 #include "pixelops/pixelops.h"
 
 inline namespace tessarin {
 
+// HDF5 files hold anything, and to look through all of it takes as long as to open one. False: no latitudes tell a dimension.
+static bool mayHoldMap(GdalFile& file) {
+    std::string image;
+    bool may = false;
+    file.Look([&](GDALDataset& dataset) {
+        const CSLConstList items = dataset.GetMetadata();
+        may = std::any_of(items, items + CSLCount(items), [&](const std::string& item) {  // Grid_lat_units=degrees_north
+            const size_t end = item.find("_units=");
+            if (end == item.npos || !isLatitudeUnit(item.c_str() + end + std::strlen("_units="))) return false;
+            return EQUAL(CSLFetchNameValueDef(items, (item.substr(0, end) + "_CLASS").c_str(), ""), "DIMENSION_SCALE");
+        });
+        image = dataset.GetDescription();
+        return S_OK;
+    });
+    const size_t start = image.rfind("\"://");  // HDF5:"file"://image, where there is one: then GDAL tells nothing of others
+    if (start == image.npos) return may;
+    H5E_BEGIN_TRY {
+        const hid_t opened = H5Fopen(file.Name().ToUtf8().c_str(), H5F_ACC_RDONLY, H5P_DEFAULT),
+                    array = H5Dopen2(opened, image.c_str() + start + 3, H5P_DEFAULT);
+        may = H5Aexists(array, "DIMENSION_LIST") > 0;
+        H5Dclose(array);
+        H5Fclose(opened);
+    } H5E_END_TRY
+    return may;
+}
+
 bool FileRasterDataset::opensSlices(const String& path) const {
     const char* wanted = CPLGetConfigOption("OPEN_AS_MDIM", nullptr);
+    const auto isPart = [&](const wchar_t* start) { return path.Find(start) == 0; };
+    if ((wanted && !CPLTestBool(wanted)) || isPart(L"NETCDF:") || isPart(L"ZARR:") || isPart(L"HDF5:")) return false;
     const GdalFormat* const known = findGdalFormat(format);
-    return known && known->traits.hasVariables && (!wanted || CPLTestBool(wanted)) && path.Find(L"NETCDF:") != 0
-           && path.Find(L"ZARR:") != 0;
+    return known ? known->traits.hasVariables : format.Find(L"HDF5") == 0 && mayHoldMap(*file);
 }
 
 HRESULT FileRasterDataset::describeSlices() {
@@ -18,7 +49,9 @@ HRESULT FileRasterDataset::describeSlices() {
     std::string stored;
     BandDescription band{String(), slices->type, slices->noData, rstRepresentationContinuous};
     GdalPlace place = slices->place;
-    RETURN_IF_FAILED(look([&](GDALDataset& dataset) -> HRESULT {
+    ComPtr<ISpatialReference> inFile;
+    place.xform->get_SpatialReference(&inFile);
+    RETURN_IF_FAILED(file->LookBeside(sliceShape(), [&](GDALDataset& dataset) -> HRESULT {
         const char* text = dataset.GetMetadataItem("Multidimensional", ownDomain);
         stored = text ? text : "";
         GDALRasterBand* beside = dataset.GetRasterBand(1);
@@ -29,7 +62,11 @@ HRESULT FileRasterDataset::describeSlices() {
         }
         if (const char* kind = beside->GetMetadataItem("LAYER_TYPE"); kind && EQUAL(kind, "thematic"))
             band.representation = rstRepresentationThematic;
-        return dataset.GetMetadataItem("SpatialReference", ownDomain) ? readPlace(dataset, place) : S_OK;  // it was altered
+        const bool isTold = dataset.GetSpatialRef() && query<IUnknownSpatialReference>(inFile);  // by other programs
+        if (!isTold && !dataset.GetMetadataItem("SpatialReference", ownDomain)) return S_OK;
+        RETURN_IF_FAILED(readPlace(dataset, place));
+        slices->Fit(place);
+        return S_OK;
     }));
     if (const auto own = query<IMultidimensionalInfo>(loadFromText(stored.empty() ? nullptr : stored.c_str())))
         putref_MultidimensionalInfo(own.get());

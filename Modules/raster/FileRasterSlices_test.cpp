@@ -71,6 +71,21 @@ void makeFile(const char* driver, const std::filesystem::path& path, const std::
     makeVariable(*root, "temp", axes, GDT_Int16, 0, 4);
 }
 
+void makeMap(const char* driver, const std::filesystem::path& path, const std::vector<Axis>& axes) {
+    GDALAllRegister();
+    const GDALDatasetUniquePtr file(
+        GetGDALDriverManager()->GetDriverByName(driver)->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
+    const auto root = file->GetRootGroup();
+    makeVariable(*root, "v", makeAxes(*root, axes), GDT_Byte, 0, 255);
+    root->OpenMDArray("v")->SetUnit("K");
+}
+
+std::string extentOf(const ComPtr<IRasterDataset>& dataset) {
+    ComPtr<IEnvelope> extent;
+    check(need<IGeoDataset>(dataset)->get_Extent(&extent));
+    return extentText(extent.get());
+}
+
 double onlyTime(IRasterDataset* dataset) {
     ComPtr<IMultidimensionalInfo> info;
     ComPtr<IDoubleArray> times;
@@ -210,12 +225,13 @@ TEST(FileRasterSlices, HaveTheNorthOnTopWithoutAPlace) {
     }
 }
 
-// Units tell which dimensions are rows and columns, in any order. One image without dates is no exception.
+// Units tell which dimensions are rows and columns, in any order, and names where there are none. One image without dates is no exception.
 TEST(FileRasterSlices, StandUprightWhateverTheirOrder) {
     const struct { std::vector<size_t> order; const char *north, *east, *expected; } cases[] = {
         {{1, 2, 0}, "degrees_north", "degrees_east", "6 8 10 / 0 2 4"},
         {{0, 2, 1}, "degree_N", "degree_E", "1 3 5 / 0 2 4"},
-        {{2, 1}, "degreesN", "degreesE", "1 3 5 / 0 2 4"}};
+        {{2, 1}, "degreesN", "degreesE", "1 3 5 / 0 2 4"},
+        {{2, 1}, "", "", "1 3 5 / 0 2 4"}};
     GDALAllRegister();
     for (const char* const driver : {"netCDF", "Zarr"})
         for (const auto& [order, north, east, expected] : cases) {
@@ -247,6 +263,84 @@ TEST(FileRasterSlices, StandUprightWhateverTheirOrder) {
             EXPECT_EQ(need<IDataset>(dataset)->Copy(L"b.tif"_bstr, openFolder(folder.path()).get(), &picture), S_OK);
             EXPECT_EQ(pixels(picture.get()), expected);
         }
+}
+
+// GDAL misses the place of many maps, and takes the first row of netCDF for the lowest then. Those that it places have levels.
+TEST(FileRasterSlices, ShowOneMapWhereItLies) {
+    const std::string falling = "0 1 2 / 3 4 5", rising = "3 4 5 / 0 1 2", unplaced = "-0.5 -1.5 2.5 0.5";
+    const struct {
+        const char *driver, *north, *east;
+        std::vector<double> rows, columns;
+        std::string pixels, extent;
+        int32_t reference = 0;
+        bool hasLevels = false;
+    } cases[] = {
+        {"netCDF", "", "", {20, 10}, {5, 15, 25}, falling, "0 5 30 25"},
+        {"netCDF", "m", "m", {10, 20}, {5, 15, 25}, rising, "0 5 30 25"},
+        {"netCDF", "degrees_north", "degrees_east", {20, 10}, {5, 15, 25}, falling, "0 5 30 25", 4326, true},
+        {"netCDF", "degrees_north", "degrees_east", {20, 10}, {5, 15, 45}, falling, unplaced},
+        {"netCDF", "degrees_north", "degrees_east", {10, 20}, {5, 15, 45}, rising, unplaced, 0, true},
+        {"netCDF", "m", "degrees_east", {20, 10}, {5, 15, 25}, rising, unplaced, 0, true},  // a section
+        {"netCDF", "s", "m", {20, 10}, {5, 15, 25}, rising, unplaced, 0, true},
+        {"Zarr", "degrees_north", "degrees_east", {10, 20}, {350, 0, 10}, rising, "-15 5 15 25", 4326}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(&one - cases);
+        const TemporaryFolder folder;
+        const auto path = folder / "a.nc";
+        makeMap(one.driver, path, {{"y", one.north, "", one.rows}, {"x", one.east, "", one.columns}});
+        const auto expect = [&](int32_t reference) {
+            const auto dataset = openDataset(path);
+            ComPtr<ISpatialReference> own;
+            Variant unit;
+            int32_t code = 0;
+            check(need<IGeoDataset>(dataset)->get_SpatialReference(&own));
+            own->get_FactoryCode(&code);
+            need<IRasterKeyProperties>(dataset)->GetBandProperty(L"units"_bstr, 0, unit.Out());
+            EXPECT_EQ(pixels(dataset.get()), one.pixels);
+            EXPECT_EQ(extentOf(dataset), one.extent);
+            EXPECT_EQ(code, reference);
+            EXPECT_EQ(unit, Variant(L"K"));
+            EXPECT_EQ(need<IRasterPyramid3>(dataset)->BuildPyramid(1, rstResampleNearest), one.hasLevels ? S_OK : E_NOTIMPL);
+        };
+        expect(one.reference);
+        for (const auto& [opensMaps, reference] : {std::pair("NO", 32633), {"YES", 3857}}) {  // as GDAL shows it, and as it lies
+            {
+                const CPLConfigOptionSetter wanted("OPEN_AS_MDIM", opensMaps, false);
+                check(need<IGeoDatasetSchemaEdit>(openDataset(path))->AlterSpatialReference(spatialReference(reference).get()));
+            }
+            expect(reference);
+        }
+    }
+}
+
+// Somebody saw the rows turned over, and put them in their place.
+TEST(FileRasterSlices, StayWhereATransformWasMadeForGdalsRows) {
+    const TemporaryFolder folder;
+    makeMap("netCDF", folder / "a.nc", {{"y", "", "", {20, 10}}, {"x", "", "", {5, 15, 25}}});
+    {
+        const CPLConfigOptionSetter wanted("OPEN_AS_MDIM", "NO", false);
+        placeOnMap(openDataset(folder / "a.nc").get(), 3, 2);
+    }
+    const auto dataset = openDataset(folder / "a.nc");
+    EXPECT_EQ(extentOf(dataset), "0 0 3 2");
+    EXPECT_EQ(pixels(dataset.get()), "3 4 5 / 0 1 2");
+}
+
+// Rain is measured in files whose ending hides that they are netCDF as well.
+TEST(FileRasterSlices, AreFoundInHdf5) {
+    const TemporaryFolder folder;
+    makeFile("netCDF", folder / "cube.nc");
+    makeMap("netCDF", folder / "map.nc", {{"lon", "degrees_east", "", {5, 15, 25}}, {"lat", "degrees_north", "", {10, 20}}});
+    makeMap("netCDF", folder / "section.nc", {{"lat", "degrees_north", "", {10, 20}}, {"depth", "m", "", {5, 15, 25}}});
+    for (const auto& [name, expected, extent] : {std::tuple("cube", "103.5 . 105.5 / 100.5 101.5 102.5", "0 5 30 25"),
+                                                 {"map", "1 3 5 / 0 2 4", "0 5 30 25"},
+                                                 {"section", "0 1 2 / 3 4 5", "-0.5 -1.5 2.5 0.5"}}) {
+        const auto path = folder / (std::string(name) + ".HDF5");
+        std::filesystem::rename(folder / (std::string(name) + ".nc"), path);
+        const auto dataset = openDataset(path);
+        EXPECT_EQ(pixels(dataset.get()), expected) << name;
+        EXPECT_EQ(extentOf(dataset), extent) << name;
+    }
 }
 
 // Ocean models list what tells the place of each pixel in any order. GDAL takes that for the order of dimensions.

@@ -111,8 +111,20 @@ static const GDALMDArray& findMain(const std::vector<std::shared_ptr<GDALMDArray
     return map == known.end() ? *known[0] : **map;
 }
 
+// Whether GDAL finds the place of a netCDF map, and in the file itself: beside it, a reference that was put on the map tells one too.
+static bool findsPlace(GDALDataset& image) {
+    double geo[6];
+    if (!isOfDriver(image, "netCDF") || image.GetRasterCount() != 1 || image.GetGeoTransform(geo) != CE_None) return false;
+    if (!image.GetMetadataItem("SpatialReference", ownDomain)) return true;
+    const CPLConfigOptionSetter alone("GDAL_PAM_ENABLED", "NO", false);
+    const GDALDatasetUniquePtr file(GDALDataset::Open(image.GetDescription(), GDAL_OF_RASTER));
+    return file && file->GetGeoTransform(geo) == CE_None;
+}
+
 HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& part, std::shared_ptr<SliceStore>& store) {
     const GdalErrors quiet;
+    bool isPlaced = false;  // by GDAL, which keeps such a map: there it has levels
+    RETURN_IF_FAILED(file->Look([&](GDALDataset& image) { return isPlaced = findsPlace(image), S_OK; }));
     auto visitor = file->Visit();
     auto opened = std::make_shared<SliceStore>();
     opened->file = file;
@@ -125,16 +137,22 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& par
         std::sort(arrays.begin(), arrays.end(), [](const auto& a, const auto& b) { return a->GetFullName() < b->GetFullName(); });
     FileAxes axes(arrays);
     std::erase_if(arrays, [&](const auto& array) {
-        return array->GetDimensionCount() < 2 || array->GetDataType().GetClass() != GEDTC_NUMERIC || axes.IsOfOthers(*array);
+        return array->GetDimensionCount() < 2 || array->GetDataType().GetClass() != GEDTC_NUMERIC || axes.IsOfOthers(*array)
+               || array->GetTotalElementsCount() == 0;
     });
     if (arrays.empty()) return S_FALSE;
-    if (arrays.size() == 1 && arrays[0]->GetDimensionCount() == 2) {
-        const FileAxes::Grid grid = axes.FindGrid(*arrays[0]);
-        if (!part.empty() && !grid.isMap) part = nameInstead(part, *arrays[0]);
-        if (!grid.isMap || (part.empty() && grid.y < grid.x)) return S_FALSE;
-    }
-    Variable main;
-    RETURN_IF_FAILED(opened->locate(findMain(arrays, axes), axes, main));
+    const GDALMDArray& main = findMain(arrays, axes);
+    const FileAxes::Grid grid = axes.FindGrid(main);
+    const bool isOne = arrays.size() == 1 && main.GetDimensionCount() == 2;
+    opened->isImage = isOne && part.empty() && grid.y < grid.x;
+    if (opened->isImage && isPlaced) return S_FALSE;
+    Variable shown;
+    if (const HRESULT taken = opened->takeGrid(main, axes, shown); taken != S_OK) return taken;
+    if (!traitsOf(opened->format).hasVariables && !(grid.isMap && shown.isPlaced)) return S_FALSE;  // HDF5 holds anything
+    const bool isMap = grid.isMap || (grid.isPlain && shown.isPlaced),
+               isUpright = opened->isImage && !shown.isPlaced && shown.isUpwards == opened->isTurnedByGdal();
+    if (isOne && !isMap && !part.empty()) part = nameInstead(part, main);
+    if (isOne && (!isMap || isUpright)) return S_FALSE;
     for (const auto& array : arrays) RETURN_IF_FAILED(opened->add(array, axes));
     if (opened->variables.empty()) return S_FALSE;
     for (const Variable& variable : opened->variables)
@@ -144,52 +162,62 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& par
     return S_OK;
 }
 
-HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& variable) {
+HRESULT SliceStore::takeGrid(const GDALMDArray& main, FileAxes& axes, Variable& shown) {
+    const FileAxes::Grid grid = axes.FindGrid(main);
+    const GUInt64 width = main.GetDimensions()[grid.x]->GetSize(), height = main.GetDimensions()[grid.y]->GetSize();
+    if (width > INT32_MAX || height > INT32_MAX) return S_FALSE;
+    columns = int32_t(width);
+    rows = int32_t(height);
+    const auto block = main.GetBlockSize();
+    blockColumns = int32_t(block[grid.x] ? std::min(block[grid.x], width) : width);
+    blockRows = int32_t(std::min<GUInt64>(block[grid.y] ? block[grid.y] : 128, height));
+    return locate(main, axes, shown, place, centres);
+}
+
+HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, GdalPlace& there, FileAxes::Centres& own) const {
     const auto& dimensions = array.GetDimensions();
     const FileAxes::Grid grid = axes.FindGrid(array);
     variable.x = grid.x;
     variable.y = grid.y;
-    const GUInt64 width = dimensions[variable.x]->GetSize(), height = dimensions[variable.y]->GetSize();
-    if (width < 1 || height < 1 || width > INT32_MAX || height > INT32_MAX) return S_FALSE;
-    if (columns > 0 && (int32_t(width) != columns || int32_t(height) != rows)) return S_FALSE;
+    if (dimensions[grid.x]->GetSize() != GUInt64(columns) || dimensions[grid.y]->GetSize() != GUInt64(rows)) return S_FALSE;
 
     // no pixels: for its place
     const GDALDatasetUniquePtr image(
-        GetGDALDriverManager()->GetDriverByName("MEM")->Create("", int(width), int(height), 0, GDT_Byte, nullptr));
+        GetGDALDriverManager()->GetDriverByName("MEM")->Create("", columns, rows, 0, GDT_Byte, nullptr));
     if (!image) return E_FAIL;
     double geo[6] = {};
-    FileAxes::Centres inFile;
-    variable.isPlaced = axes.FindPlace(array, variable.x, variable.y, geo, inFile);
+    variable.isPlaced = axes.FindPlace(array, variable.x, variable.y, geo, own);
     if (variable.isPlaced) {
         variable.isUpwards = geo[5] > 0;
-        if (variable.isUpwards) geo[3] += geo[5] * double(height), geo[5] = -geo[5], std::ranges::reverse(inFile.y);
+        if (variable.isUpwards) geo[3] += geo[5] * rows, geo[5] = -geo[5], std::ranges::reverse(own.y);
         image->SetGeoTransform(geo);
         image->SetMetadataItem("rows#units", axes.Of(*dimensions[variable.y])->GetUnit().c_str());
     }
     else variable.isUpwards = axes.BeginInSouth(*dimensions[variable.y]);
-    if (const auto reference = array.GetSpatialRef()) image->SetSpatialRef(reference.get());
-    GdalPlace here;
-    RETURN_IF_FAILED(readPlace(*image, here));
-    if (columns > 0) {
-        const double tolerance = 1e-6 * (place.native.xmax - place.native.xmin) / columns;
-        const auto same = [&](double a, double b) { return std::fabs(a - b) <= tolerance; };
-        const bool isSame = same(here.native.xmin, place.native.xmin) && same(here.native.ymin, place.native.ymin)
-                            && same(here.native.xmax, place.native.xmax) && same(here.native.ymax, place.native.ymax);
-        return isSame ? S_OK : S_FALSE;
-    }
-    columns = int32_t(width);
-    rows = int32_t(height);
-    place = here;
-    centres = std::move(inFile);
-    const auto block = array.GetBlockSize();
-    blockColumns = block[variable.x] ? int32_t(std::min(block[variable.x], width)) : columns;
-    blockRows = block[variable.y] ? int32_t(std::min(block[variable.y], height)) : std::min(rows, 128);
-    return S_OK;
+    if (const auto reference = axes.ReferenceOf(array)) image->SetSpatialRef(reference.get());
+    return readPlace(*image, there);
+}
+
+bool SliceStore::isHere(const WKSEnvelope& native) const {
+    const double tolerance = 1e-6 * (place.native.xmax - place.native.xmin) / columns;
+    const auto same = [&](double a, double b) { return std::fabs(a - b) <= tolerance; };
+    return same(native.xmin, place.native.xmin) && same(native.ymin, place.native.ymin) && same(native.xmax, place.native.xmax)
+           && same(native.ymax, place.native.ymax);
+}
+
+void SliceStore::Fit(GdalPlace& given) {
+    if (isHere(given.native)) return;
+    if (query<IIdentityXform>(given.xform)) given.native = place.native;
+    else if (isImage) variables[0].isUpwards = isTurnedByGdal();
+    else given = place;
 }
 
 HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes) {
     Variable variable;
-    if (const HRESULT located = locate(*array, axes, variable); located != S_OK) return located;
+    GdalPlace there;
+    FileAxes::Centres ignored;
+    if (const HRESULT located = locate(*array, axes, variable, there, ignored); located != S_OK) return located;
+    if (!isHere(there.native)) return S_FALSE;
     const auto& dimensions = array->GetDimensions();
     for (size_t i = 0; i < dimensions.size(); ++i) {
         const auto positions = axes.Of(*dimensions[i]);

@@ -70,12 +70,15 @@ public:
     GdalHandles::Visitor Visit() const { return file->Visit(); }
     String Name() const { return file->Name(); }
     HRESULT MakeInfo(ComPtr<IMultidimensionalInfo>& info) const;
+    // What was put on the file while GDAL showed its map: the reference counts, and a transform goes with the rows that it was made for.
+    void Fit(GdalPlace& given);
 
     int32_t columns = 0, rows = 0, blockColumns = 0, blockRows = 0;
     rstPixelType type = rstPixelUnknown;
     Variant noData;  // empty unless all variables have the same
     GdalPlace place;
     FileAxes::Centres centres;
+    bool isImage = false;  // GDAL shows the same map, in its way, and all that the file says of it
 
 private:
     struct Box {  // a window of several slices
@@ -88,7 +91,11 @@ private:
     };
 
     void collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const;
-    HRESULT locate(const GDALMDArray& array, FileAxes& axes, Variable& variable);  // S_FALSE: elsewhere than the first one
+    HRESULT takeGrid(const GDALMDArray& main, FileAxes& axes, Variable& shown);  // for all variables
+    HRESULT locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, GdalPlace& there,
+                   FileAxes::Centres& own) const;  // S_FALSE: it has another size
+    bool isHere(const WKSEnvelope& native) const;
+    bool isTurnedByGdal() const { return format == "netCDF"; }  // which takes the first row for the lowest where it finds no place
     HRESULT add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes);
     HRESULT readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x,
                       int32_t y);
