@@ -328,7 +328,7 @@ HRESULT FileRasterDataset::RefreshRasterBlocks() {
         const HRESULT stored = storeAll(), flushed = file->Flush();
         {
             std::lock_guard guard(lock);
-            pyramidLevel = file->LevelCount();
+            pyramidLevel = slices ? 0 : file->LevelCount();
         }
         lookForTable();
         takeStored();

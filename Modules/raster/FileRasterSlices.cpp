@@ -2,7 +2,6 @@
 #include "Modules/raster/FileRasterDataset.h"
 #include <algorithm>
 #include <cstring>
-#define H5_USE_110_API  // later versions keep these calls under it
 #include <hdf5.h>
 #include "Modules/raster/Raster.h"
 #include "pixelops/pixelops.h"

@@ -111,7 +111,7 @@ static const GDALMDArray& findMain(const std::vector<std::shared_ptr<GDALMDArray
     return map == known.end() ? *known[0] : **map;
 }
 
-// Whether GDAL finds the place of a netCDF map, and in the file itself: beside it, a reference that was put on the map tells one too.
+// Whether GDAL finds the place of a netCDF map in the file itself. Beside it, a reference that was put on the map tells one, too.
 static bool findsPlace(GDALDataset& image) {
     double geo[6];
     if (!isOfDriver(image, "netCDF") || image.GetRasterCount() != 1 || image.GetGeoTransform(geo) != CE_None) return false;
@@ -124,7 +124,7 @@ static bool findsPlace(GDALDataset& image) {
 HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& part, std::shared_ptr<SliceStore>& store) {
     const GdalErrors quiet;
     bool isPlaced = false;  // by GDAL, which keeps such a map: there it has levels
-    RETURN_IF_FAILED(file->Look([&](GDALDataset& image) { return isPlaced = findsPlace(image), S_OK; }));
+    file->Look([&](GDALDataset& image) { return isPlaced = findsPlace(image), S_OK; });
     auto visitor = file->Visit();
     auto opened = std::make_shared<SliceStore>();
     opened->file = file;
