@@ -326,6 +326,22 @@ TEST(FileRasterSlices, StayWhereATransformWasMadeForGdalsRows) {
     EXPECT_EQ(pixels(dataset.get()), "3 4 5 / 0 1 2");
 }
 
+TEST(FileRasterSlices, KeepTheReferenceOfAMapThatLayOnItsSide) {
+    const TemporaryFolder folder;
+    makeMap("Zarr", folder / "a.zarr", {{"x", "m", "", {5, 15, 25}}, {"y", "m", "", {20, 10}}});
+    {
+        const CPLConfigOptionSetter wanted("OPEN_AS_MDIM", "NO", false);
+        check(need<IGeoDatasetSchemaEdit>(openDataset(folder / "a.zarr"))->AlterSpatialReference(spatialReference(32633).get()));
+    }
+    const auto dataset = openDataset(folder / "a.zarr");
+    ComPtr<ISpatialReference> reference;
+    int32_t code = 0;
+    check(need<IGeoDataset>(dataset)->get_SpatialReference(&reference));
+    reference->get_FactoryCode(&code);
+    EXPECT_EQ(code, 32633);
+    EXPECT_EQ(extentOf(dataset), "0 5 30 25");
+}
+
 // Rain is measured in files whose ending hides that they are netCDF as well.
 TEST(FileRasterSlices, AreFoundInHdf5) {
     const TemporaryFolder folder;

@@ -209,7 +209,13 @@ void SliceStore::Fit(GdalPlace& given) {
     if (isHere(given.native)) return;
     if (query<IIdentityXform>(given.xform)) given.native = place.native;
     else if (isImage) variables[0].isUpwards = isTurnedByGdal();
-    else given = place;
+    else {  // made for turned rows
+        ComPtr<ISpatialReference> reference;
+        given.xform->get_SpatialReference(&reference);
+        given = place;
+        given.xform = cloneOf(place.xform);
+        given.xform->putref_SpatialReference(reference.get());
+    }
 }
 
 HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes) {
