@@ -540,9 +540,9 @@ TEST(FileRasterDataset, NewFilesLandWhereTheyWereMade) {
     for (const auto& [format, name] : {std::pair(L"TIFF", "a.tif"), {L"PNG", "a.png"}, {L"NetCDF", "a.nc"}, {L"ENVI", "a.dat"}}) {
         std::filesystem::current_path(folder / "first");
         ComPtr<IRasterDataset> dataset;
-        EXPECT_EQ(query<IFileRasterWorkspace>(openFolder("."))->CreateRasterDataset(BString(String(name)), BString(format), makePoint(0, 0).get(),
-                                                                                    2, 1, 1, 1, 1, rstPixelU8, nullptr, VARIANT_TRUE, &dataset),
-                  S_OK);
+        const auto place = query<IFileRasterWorkspace>(openFolder("."));
+        check(place->CreateRasterDataset(BString(String(name)), BString(format), makePoint(0, 0).get(), 2, 1, 1, 1, 1, rstPixelU8, nullptr,
+                                         VARIANT_TRUE, &dataset));
         writePixels(dataset.get(), {.columns = 2, .rows = 1});
         std::filesystem::current_path(folder / "second");
         dataset.reset();

@@ -538,8 +538,9 @@ TEST(FileLevels, AreTheSameWhenManyAreMadeAtOnce) {
         {
             const GDALDatasetUniquePtr first(
                 GetGDALDriverManager()->GetDriverByName("GTiff")->Create(fileOf(0).c_str(), width, height, bands, type, options.List()));
-            ASSERT_EQ(first->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height, GDT_Byte, bands, nullptr, 0, 0, 0, nullptr),
-                      CE_None);
+            const CPLErr written =
+                first->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height, GDT_Byte, bands, nullptr, 0, 0, 0, nullptr);
+            ASSERT_EQ(written, CE_None);
         }
         for (int i = 1; i <= count; ++i) copy_file(fileOf(0), fileOf(i));
         const auto sumsOf = [&](int number) {

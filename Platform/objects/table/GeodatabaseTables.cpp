@@ -225,14 +225,16 @@ HRESULT GeodatabaseTables::removeFile() {
         locks.push_back(std::make_unique<TableLock>(lockFile(name.ToUtf8()), true, true));
         if (!*locks.back()) return TABLE_E_LOCKED;
     }
-    return unlink(file.c_str()) == 0 ? S_OK : STG_E_ACCESSDENIED;
+    if (unlink(file.c_str()) != 0) return STG_E_ACCESSDENIED;
+    for (const char* ending : {"-wal", "-shm", "-journal"}) unlink((file + ending).c_str());  // at once: a new one may get the name
+    return S_OK;
 }
 
 HRESULT GeodatabaseTables::discard() {
     const Writing turn(*this);
     RETURN_IF_FAILED(turn.result);
     if (readOnly) return STG_E_ACCESSDENIED;
-    if (hasMoved()) return DATASET_E_MISSING;
+    if (file.empty() || hasMoved()) return DATASET_E_MISSING;
     const bool isChanging = hasOpenChange();
     if (!isChanging) RETURN_IF_FAILED(keepWritersOut(false));  // until the file is gone
     if (const HRESULT removed = removeFile(); FAILED(removed)) {

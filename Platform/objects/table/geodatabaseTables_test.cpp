@@ -607,6 +607,7 @@ TEST(SharedGeodatabases, AreDeletedOnlyWhileNobodyChangesThem) {
     writer.tell();
     writer.await();
     EXPECT_EQ(query<IDataset>(workspace)->Delete(), S_OK);
+    EXPECT_EQ(query<IDataset>(workspace)->Delete(), DATASET_E_MISSING);
     writer.tell();
     EXPECT_EQ(writer.end(), 0);
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));

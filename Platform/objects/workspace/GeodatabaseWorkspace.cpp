@@ -135,7 +135,6 @@ public:
             RETURN_IF_FAILED(content().discard());
             { const std::lock_guard guard(openGeodatabases().mutex); forget(); }
             if (isFolder) std::filesystem::remove_all(folder, error);
-            else for (const char* ending : {"-wal", "-shm", "-journal"}) std::filesystem::remove(file + ending, error);
             return error ? STG_E_ACCESSDENIED : S_OK;
         });
     }

@@ -11,15 +11,17 @@ namespace workspaces {
 std::string WholeFolderPath(const std::string& folder) {
     if (folder.starts_with('/')) return folder;
     std::error_code failure;
-    const std::string whole = std::filesystem::canonical(folder.empty() ? "." : folder, failure);
-    return failure ? folder : whole;
+    std::filesystem::path whole = std::filesystem::current_path(failure);
+    if (!folder.empty() && folder != ".") whole /= folder;  // links stay: who deletes one loses only that
+    return std::filesystem::exists(whole, failure) ? whole.native() : folder;
 }
 
 // It may be renamed. Once it is gone, another one gets its number, but not its birthday.
 static std::array<uint64_t, 4> currentFolder() {
     struct statx found{};
     statx(AT_FDCWD, ".", 0, STATX_INO | STATX_BTIME, &found);
-    return {uint64_t(found.stx_dev_major) << 32 | found.stx_dev_minor, found.stx_ino, uint64_t(found.stx_btime.tv_sec), found.stx_btime.tv_nsec};
+    return {uint64_t(found.stx_dev_major) << 32 | found.stx_dev_minor, found.stx_ino, uint64_t(found.stx_btime.tv_sec),
+            found.stx_btime.tv_nsec};
 }
 
 Place::Place(const String& path) : given(path) {

@@ -7,8 +7,8 @@ inline namespace tessarin {
 
 namespace workspaces {
 
-// A relative path of a folder made whole: it leads there also when the process is elsewhere later. Below a folder that is closed to the user
-// only the given one leads there.
+// A relative path of a folder made whole: it leads there also when the process is elsewhere later. Below a folder that is closed to the
+// user only the given one leads there.
 std::string WholeFolderPath(const std::string& folder);
 
 // Where a workspace lies, for a process that may go to another folder.

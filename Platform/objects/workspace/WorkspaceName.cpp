@@ -37,7 +37,9 @@ public:
     HRESULT get_PathName(BSTR* text) override { return guarded([&] { return answer(told(&WorkspaceName::path), text); }); }
     HRESULT put_PathName(BSTR text) override { path = text; place.reset(); return S_OK; }
     HRESULT get_BrowseName(BSTR* text) override {
-        return guarded([&] { return answer(browseName.IsEmpty() ? GPCatalogPath(told(&WorkspaceName::path)).GetFile() : browseName, text); });
+        return guarded([&] {
+            return answer(browseName.IsEmpty() ? GPCatalogPath(told(&WorkspaceName::path)).GetFile() : browseName, text);
+        });
     }
     HRESULT put_BrowseName(BSTR text) override { browseName = text; return S_OK; }
     HRESULT get_WorkspaceFactoryProgID(BSTR* text) override { return answer(progId, text); }
@@ -55,7 +57,8 @@ public:
         return guarded([&]() -> HRESULT {
             ComPtr<IPropertySet> made;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, made));
-            if (const BString database(told(&WorkspaceName::path)); !database.IsEmpty()) made->SetProperty(L"DATABASE"_bstr, Variant(database));
+            if (const BString database(told(&WorkspaceName::path)); !database.IsEmpty())
+                made->SetProperty(L"DATABASE"_bstr, Variant(database));
             for (const String& item : DelimitedList(connection, L';'))
                 if (const int32_t sign = item.Find(L'='); sign > 0)
                     made->SetProperty(BString(item.Left(sign)), Variant(static_cast<const wchar_t*>(item.Mid(sign + 1))));

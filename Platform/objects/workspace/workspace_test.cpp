@@ -221,6 +221,21 @@ TEST(Workspaces, StayWhereTheyWereOpened) {
     EXPECT_EQ(user.end(), 0);
 }
 
+TEST(Geodatabases, StayWhereALinkToThemIsDeleted) {
+    TemporaryFolder folder;
+    OtherProcess user([&](OtherProcess&) {
+        std::filesystem::current_path(folder.path());
+        testing_support::makeGeodatabase(".", "own");
+        std::filesystem::create_symlink("own.jov", "link.jov");
+        const auto link = openWorkspace(geodatabases, L"link.jov");
+        std::filesystem::current_path("/");
+        EXPECT_EQ(query<IDataset>(link)->Delete(), S_OK);
+        EXPECT_FALSE(std::filesystem::is_symlink(folder / "link.jov"));
+        EXPECT_TRUE(std::filesystem::exists(folder / "own.jov/geodatabase.gpkg"));
+    });
+    EXPECT_EQ(user.end(), 0);
+}
+
 TEST(Geodatabases, DeleteNothingForTheNamesOfOthers) {
     TemporaryFolder folder;
     OtherProcess user([&](OtherProcess&) {
