@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 #include <sstream>
+#include <stdexcept>
 #include "Modules/raster/gdal/GdalErrors.h"
 
 inline namespace tessarin {
@@ -206,10 +207,15 @@ SliceAxes::Dimension SliceAxes::makeAxis(bool isRows) {
     return axis;
 }
 
+static bool takesReference(GDALMDArray& pixels, const OGRSpatialReference& reference) {
+    try { return pixels.SetSpatialRef(&reference); }
+    catch (const std::logic_error&) { return false; }  // thrown by GDAL 3.10 in place of an answer
+}
+
 // GDAL has no words for some projections in netCDF. Programs then read the text of an array that the pixels name as their mapping; among
 // their coordinates, it is not taken for data.
 bool SliceAxes::PutReference(GDALMDArray& pixels) {
-    if (!grid.reference || pixels.SetSpatialRef(&*grid.reference)) return true;
+    if (!grid.reference || takesReference(pixels, *grid.reference)) return true;
     if (mapping.empty()) {
         const Array told = MakeArray(mapping = freeName("spatial_ref"), {}, GDALExtendedDataType::Create(GDT_Int32));
         if (!told) return false;
