@@ -101,18 +101,18 @@ void shareMaskLevels(GDALDataset& dataset) {
 
 CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan, bool areBeside = false) {
     const bool isOwn = !plan.factors.empty() && needOwnLevels(dataset, plan.method),
-               areTogether = !plan.factors.empty() && !isOwn && areBeside && canFillTogether(dataset, plan.method);
-    const RoomInCache room(plan.factors.empty() ? 0 : sizeOfStrips(dataset, areTogether && plan.method == "NEAREST"));
+               areInParts = !plan.factors.empty() && !isOwn && areFilledInParts(dataset, plan.method, areBeside);
+    const RoomInCache room(plan.factors.empty() ? 0 : sizeOfStrips(dataset, areInParts && plan.method == "NEAREST"));
     CPLStringList options = plan.options;
     const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
     if (compression && EQUAL(compression, "YCbCr JPEG") && !EQUAL(options.FetchNameValueDef("COMPRESS_OVERVIEW", "JPEG"), "JPEG"))
         options.SetNameValue("PHOTOMETRIC_OVERVIEW", "RGB");  // they would take that of the file, which only JPEG holds
-    const CPLErr done = dataset.BuildOverviews(plan.factors.empty() || isOwn || areTogether ? "NONE" : plan.method.c_str(),
+    const CPLErr done = dataset.BuildOverviews(plan.factors.empty() || isOwn || areInParts ? "NONE" : plan.method.c_str(),
                                                int(plan.factors.size()), plan.factors.data(), 0, nullptr, plan.progress, nullptr,
                                                options.List());
     if (done == CE_None) shareMaskLevels(dataset);
-    if (done != CE_None || !(isOwn || areTogether)) return done;
-    return (isOwn ? fillLevels : fillTogether)(dataset, plan.factors, plan.method, bool(room), plan.progress);
+    if (done != CE_None || !(isOwn || areInParts)) return done;
+    return (isOwn ? fillLevels : fillLikeGdal)(dataset, plan.factors, plan.method, bool(room), plan.progress);
 }
 
 // Without its old levels, and what earlier edits left in the file
@@ -280,7 +280,7 @@ bool FileLevels::LackNoData(GDALDataset& dataset) {
 
 static bool knowOtherMethod(GDALDataset& dataset, const std::string& method) {
     if (!isOfDriver(dataset, "GTiff") || !FileLevels::FileOf(dataset).empty()) return false;
-    const std::string told = needOwnLevels(dataset, method) ? "" : method;
+    const std::string told = needOwnLevels(dataset, method) || areFilledInParts(dataset, method, false) ? "" : method;
     GDALRasterBand* const band = dataset.GetRasterBand(1);
     for (int i = 0; i < band->GetOverviewCount(); ++i)
         if (const char* const known = band->GetOverview(i)->GetMetadataItem("RESAMPLING"); known && known != told) return true;

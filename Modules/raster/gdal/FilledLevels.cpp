@@ -1,16 +1,13 @@
 #include "Modules/raster/gdal/FilledLevels.h"
 #include <algorithm>
 #include <array>
-#include <climits>
 #include <cmath>
 #include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <span>
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/FilePixels.h"
-#include "Modules/raster/gdal/GdalCache.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalVersions.h"
 
@@ -29,7 +26,6 @@ public:
         eDataType = GDT_Int16;
         eAccess = bytes.GetAccess();
     }
-    GDALRasterBand& Bytes() const { return pixels; }
 
 protected:
     CPLErr IRasterIO(GDALRWFlag way, int x, int y, int width, int height, void* data, int columns, int rows, GDALDataType type,
@@ -198,103 +194,96 @@ CPLErr copyRows(GDALRasterBand& finer, Mask* mask, GDALRasterBand& level, int ro
     }
 }
 
-// A level's storage blocks stay in GDAL's cache until they are full, and go to the file from here. Else other threads may store them to
-// make room, and GDAL lets several threads into the file of the levels at once.
-class FillingBlocks {
-public:
-    bool Keep(GDALRasterBand& level, int x, int y, int width, int height) {  // before pixels are written there
-        if (const auto* const numbers = dynamic_cast<SignedNumbers*>(&level)) return Keep(numbers->Bytes(), x, y, width, height);
-        level.GetBlockSize(&blockWidth, &blockHeight);
-        for (int row = y / blockHeight; row * blockHeight < y + height; ++row)
-            for (int column = x / blockWidth; column * blockWidth < x + width; ++column) {
-                auto& block = blocks[{row, column}];
-                if (!block) block.reset(level.GetLockedBlockRef(column, row));
-                if (!block) return false;
-            }
-        return true;
-    }
-    CPLErr StoreAbove(int y) {
-        while (!blocks.empty() && (blocks.begin()->first.first + 1) * blockHeight <= y) {
-            if (blocks.begin()->second->Write() != CE_None) return CE_Failure;
-            blocks.erase(blocks.begin());
-        }
-        return CE_None;
-    }
-
-private:
-    struct LetGo { void operator()(GDALRasterBlock* block) const { block->DropLock(); } };
-    int blockWidth = 1, blockHeight = 1;
-    std::map<std::pair<int, int>, std::unique_ptr<GDALRasterBlock, LetGo>> blocks;  // by row and column
-};
+// Levels are written in whole rows of storage blocks: GDAL may lose parts of one that another thread stores, to make room in its cache,
+// before it is full. And the next level is made of what is stored.
+CPLErr storeAll(std::span<GDALRasterBand* const> levels) {
+    CPLErr done = CE_None;
+    for (GDALRasterBand* level : levels) done = std::max(done, level->FlushCache(false));
+    return done;
+}
 
 // The masks are empty where the nearest pixels are wanted.
 CPLErr copyLevel(std::span<GDALRasterBand* const> from, std::span<const std::unique_ptr<Mask>> masks, std::span<GDALRasterBand* const> to,
                  GDALProgressFunc progress) {
-    constexpr int strip = 128;  // rows, of all bands in turn: they may be packed together
-    const int rows = to[0]->GetYSize();
-    std::vector<FillingBlocks> filling(to.size());
+    int blockWidth = 0, blockHeight = 0;
+    to[0]->GetBlockSize(&blockWidth, &blockHeight);
+    const int strip = (127 / blockHeight + 1) * blockHeight, rows = to[0]->GetYSize();  // of all bands in turn: they may be packed together
     for (int row = 0; row < rows; row += strip) {
         if (progress && !progress(double(row) / rows, nullptr, nullptr)) return CE_Failure;
         const int end = std::min(row + strip, rows);
         for (size_t i = 0; i < from.size(); ++i) {
-            if (!filling[i].Keep(*to[i], 0, row, to[i]->GetXSize(), end - row)) return CE_Failure;
             const CPLErr done = copyRows(*from[i], masks[i].get(), *to[i], row, end - row);
             if (done != CE_None) return done;
         }
-        for (FillingBlocks& blocks : filling)  // the next level is made of what is stored
-            if (blocks.StoreAbove(end < rows ? end : INT_MAX) != CE_None) return CE_Failure;
     }
-    return CE_None;
+    return storeAll(to);
 }
+
+// The next rows of a level, of the nearest pixels
+class NearestRows {
+public:
+    NearestRows(GDALRasterBand& raster, GDALRasterBand& level)
+        : level(level), x(startsOf(level.GetXSize(), raster.GetXSize(), false)), y(startsOf(level.GetYSize(), raster.GetYSize(), false)) {}
+    void Take(const std::vector<float>& pixels, int left, int top, int right, int bottom) {  // a part of the raster
+        const int first = find(x, left), last = find(x, right), end = find(y, bottom);
+        rows.resize(std::max(rows.size(), sizeOf(end - start)));
+        for (int row = find(y, top); row < end; ++row) {
+            const float* const line = &pixels[size_t(y[size_t(row)] - top) * size_t(right - left)];
+            copies.clear();
+            for (int column = first; column < last; ++column) copies.push_back(line[x[size_t(column)] - left]);
+            GDALCopyWords(copies.data(), GDT_Float32, sizeof(float), &rows[sizeOf(row - start) + size_t(first) * size], type, int(size),
+                          last - first);
+        }
+    }
+    CPLErr WriteAbove(int bottom) {  // a row of the raster
+        int blockWidth = 0, blockHeight = 0;
+        level.GetBlockSize(&blockWidth, &blockHeight);
+        const int taken = find(y, bottom), end = taken < level.GetYSize() ? taken / blockHeight * blockHeight : taken, height = end - start;
+        if (!height) return CE_None;
+        const int width = level.GetXSize();
+        const CPLErr done = level.RasterIO(GF_Write, 0, start, width, height, rows.data(), width, height, type, 0, 0, nullptr);
+        rows.erase(rows.begin(), rows.begin() + ptrdiff_t(sizeOf(height)));
+        start = end;
+        return done;
+    }
+
+private:
+    static int find(const std::vector<int>& starts, int pixel) { return int(std::ranges::lower_bound(starts, pixel) - starts.begin()); }
+    size_t sizeOf(int height) const { return size_t(height) * size_t(level.GetXSize()) * size; }
+    GDALRasterBand& level;
+    const GDALDataType type = level.GetRasterDataType();
+    const size_t size = size_t(GDALGetDataTypeSizeBytes(type));
+    const std::vector<int> x, y;  // of the pixels that it shows
+    int start = 0;  // of the rows that wait
+    std::vector<uint8_t> rows;
+    std::vector<float> copies;
+};
 
 // Reads each storage block of the raster once for all bands and levels.
 CPLErr copyNearest(std::span<GDALRasterBand* const> from, std::span<const std::vector<GDALRasterBand*>> to, GDALProgressFunc progress) {
     const int width = from[0]->GetXSize(), height = from[0]->GetYSize();
     int blockWidth = 0, blockHeight = 0;
     from[0]->GetBlockSize(&blockWidth, &blockHeight);
-    std::vector<std::vector<int>> x, y;  // of the pixels that each level shows
-    for (GDALRasterBand* level : to[0]) {
-        x.push_back(startsOf(level->GetXSize(), width, false));
-        y.push_back(startsOf(level->GetYSize(), height, false));
-    }
-    const auto find = [](const std::vector<int>& starts, int pixel) {
-        return int(std::ranges::lower_bound(starts, pixel) - starts.begin());
-    };
-    std::vector<float> pixels(size_t(blockWidth) * size_t(blockHeight)), copies;  // wider types need levels of their own
-    std::vector<std::vector<FillingBlocks>> filling(from.size());
-    for (auto& blocks : filling) blocks.resize(x.size());
-    const auto copyBlock = [&](size_t band, int left, int top, int right, int bottom) {
-        const int columns = right - left, rows = bottom - top;
-        CPLErr done = from[band]->RasterIO(GF_Read, left, top, columns, rows, pixels.data(), columns, rows, GDT_Float32, 0, 0, nullptr);
-        for (size_t i = 0; i < x.size() && done == CE_None; ++i) {
-            const int column = find(x[i], left), across = find(x[i], right) - column, row = find(y[i], top),
-                      down = find(y[i], bottom) - row;
-            copies.clear();
-            for (int j = row; j < row + down; ++j)
-                for (int k = column; k < column + across; ++k)
-                    copies.push_back(pixels[size_t(y[i][size_t(j)] - top) * size_t(columns) + size_t(x[i][size_t(k)] - left)]);
-            if (copies.empty()) continue;
-            GDALRasterBand& level = *to[band][i];
-            if (!filling[band][i].Keep(level, column, row, across, down)) return CE_Failure;
-            done = level.RasterIO(GF_Write, column, row, across, down, copies.data(), across, down, GDT_Float32, 0, 0, nullptr);
-        }
-        return done;
-    };
-    const auto storeAbove = [&](int pixel) {
-        for (auto& blocks : filling)
-            for (size_t i = 0; i < x.size(); ++i)
-                if (blocks[i].StoreAbove(pixel < height ? find(y[i], pixel) : INT_MAX) != CE_None) return false;
-        return true;
-    };
-    for (int top = 0; top < height; top += blockHeight) {
+    std::vector<float> pixels(size_t(blockWidth) * size_t(blockHeight));  // wider types need levels of their own
+    std::vector<std::vector<NearestRows>> levels(from.size());
+    for (size_t band = 0; band < from.size(); ++band)
+        for (GDALRasterBand* level : to[band]) levels[band].emplace_back(*from[band], *level);
+    CPLErr done = CE_None;
+    for (int top = 0; top < height && done == CE_None; top += blockHeight) {
         if (progress && !progress(double(top) / height, nullptr, nullptr)) return CE_Failure;
-        if (!storeAbove(top)) return CE_Failure;
+        const int bottom = std::min(top + blockHeight, height);
         for (int left = 0; left < width; left += blockWidth)
-            for (size_t band = 0; band < from.size(); ++band)
-                if (copyBlock(band, left, top, std::min(left + blockWidth, width), std::min(top + blockHeight, height)) != CE_None)
-                    return CE_Failure;
+            for (size_t band = 0; band < from.size(); ++band) {
+                const int right = std::min(left + blockWidth, width), columns = right - left, rows = bottom - top;
+                done = from[band]->RasterIO(GF_Read, left, top, columns, rows, pixels.data(), columns, rows, GDT_Float32, 0, 0, nullptr);
+                if (done != CE_None) return done;
+                for (NearestRows& level : levels[band]) level.Take(pixels, left, top, right, bottom);
+            }
+        for (auto& ofBand : levels)
+            for (NearestRows& level : ofBand) done = std::max(done, level.WriteAbove(bottom));
     }
-    return storeAbove(height) ? CE_None : CE_Failure;
+    for (const auto& ofBand : to) done = std::max(done, storeAll(ofBand));
+    return done;
 }
 
 GDALRasterBand* findLevel(GDALRasterBand* band, int factor) {
@@ -397,13 +386,14 @@ CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const s
     return CE_None;
 }
 
-bool canFillTogether(GDALDataset& dataset, const std::string& method) {
+bool areFilledInParts(GDALDataset& dataset, const std::string& method, bool areBeside) {
     GDALRasterBand* const first = dataset.GetRasterBand(1);
     const GDALDataType type = first->GetRasterDataType();
     const int flags = first->GetMaskFlags();
     const bool isNearest = method == "NEAREST",
                isMixed = !GDALDataTypeIsComplex(type) && !first->GetColorTable() && (flags == GMF_ALL_VALID || flags == GMF_NODATA);
-    bool can = arePackedTogether(&dataset) && (isNearest || isMixed);
+    const bool arePacked = dataset.GetRasterCount() == 1 || arePackedTogether(&dataset);
+    bool can = (isNearest || isMixed) && (areBeside || !arePacked || !isOfDriver(dataset, "GTiff"));
     for (GDALRasterBand* band : dataset.GetBands()) {
         const bool lackAlike = band->GetMaskFlags() == flags && readNoData(band) == readNoData(first);
         can &= band->GetRasterDataType() == type && band->GetColorInterpretation() != GCI_AlphaBand && (isNearest || lackAlike);
@@ -411,7 +401,7 @@ bool canFillTogether(GDALDataset& dataset, const std::string& method) {
     return can;
 }
 
-CPLErr fillTogether(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,
+CPLErr fillLikeGdal(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,
                     GDALProgressFunc progress) {
     std::vector<GDALRasterBand*> bands;
     std::vector<std::vector<GDALRasterBand*>> levels;
@@ -424,11 +414,11 @@ CPLErr fillTogether(GDALDataset& dataset, const std::vector<int>& factors, const
     }
     int blockWidth = 0, blockHeight = 0;
     bands[0]->GetBlockSize(&blockWidth, &blockHeight);
-    const int64_t line = int64_t(bands.size()) * bands[0]->GetXSize() * GDALGetDataTypeSizeBytes(bands[0]->GetRasterDataType());
-    makeRoomFor(blockHeight * line / 2);  // blocks of the levels wait for the next row of the raster's, else they are packed anew
-    const bool isCopied = method == "NEAREST" && !arePackedTogether(levels[0][0]->GetDataset());
+    GDALDataset* const file = levels[0][0]->GetDataset();
+    const bool isPacked = bands.size() == 1 && file && file->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"),
+               isCopied = method == "NEAREST" && !isPacked && !arePackedTogether(file);
     // GDAL keeps the strip that it unpacked last, and one of so many rows fills most blocks of the levels at once.
-    const bool areTogether = hasRoom || (isCopied && blockHeight >= 256);
+    const bool areTogether = arePackedTogether(&dataset) && (hasRoom || (isCopied && blockHeight >= 256));
     return fillBands(bands.size(), areTogether, *levels[0][0], [&](size_t first, size_t count) {
         if (isCopied) return copyNearest(std::span(bands).subspan(first, count), std::span(levels).subspan(first, count), progress);
         return GDALRegenerateOverviewsMultiBand(int(count), &bands[first], int(factors.size()), &targets[first], method.c_str(), progress,

@@ -13,7 +13,7 @@ inline namespace tessarin {
 bool needOwnLevels(GDALDataset& dataset, const std::string& method);
 
 // Levels are filled block by block, and a row of blocks shows many strips. Those that hold all bands are unpacked once for each block,
-// unless GDAL's cache has room for so many bytes. 0: the raster has no such strips. areReadOnce: fillTogether copies the nearest pixels
+// unless GDAL's cache has room for so many bytes. 0: the raster has no such strips. areReadOnce: fillLikeGdal copies the nearest pixels
 // strip by strip, and only the blocks of the levels wait.
 int64_t sizeOfStrips(GDALDataset& dataset, bool areReadOnce);
 
@@ -21,9 +21,10 @@ int64_t sizeOfStrips(GDALDataset& dataset, bool areReadOnce);
 CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,
                   GDALProgressFunc progress);
 
-// GDAL fills the levels beside a file band after band, and unpacks storage blocks that hold all bands once for each.
-bool canFillTogether(GDALDataset& dataset, const std::string& method);
-CPLErr fillTogether(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,
+// GDAL fills most other levels band after band, some rows at a time. It unpacks storage blocks that hold all bands once for each, and loses
+// rows when other threads make room in its cache meanwhile.
+bool areFilledInParts(GDALDataset& dataset, const std::string& method, bool areBeside);
+CPLErr fillLikeGdal(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,
                     GDALProgressFunc progress);
 
 }
