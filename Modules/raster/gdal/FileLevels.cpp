@@ -435,7 +435,12 @@ HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file,
     if (plan.factors.empty() && !hidden) return S_OK;
     const bool areInside = BelongInside(dataset, file, false) && FileOf(dataset).empty() && !RasterFiles::Exists(file + ".msk");
     if (areInside && !canHoldLevels(dataset)) return areUnwanted = true, S_OK;
-    if (areInside && !MustGoFirst(dataset, pixels, plan)) return BuildInside(dataset, file, plan);
+    if (areInside && !MustGoFirst(dataset, pixels, plan)) {
+        GDALRasterBand* const level = dataset.GetRasterBand(1)->GetOverview(0);
+        // Else other threads may do so while GDAL changes the file. Levels in an old .aux come into it, and it takes none right after pixels.
+        if (level && level->GetDataset()) storeBlocks(dataset);
+        return BuildInside(dataset, file, plan);
+    }
     due = std::move(plan);
     return S_OK;
 }

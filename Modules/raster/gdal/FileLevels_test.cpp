@@ -527,13 +527,15 @@ TEST(FileLevels, AreTheSameWhenManyAreMadeAtOnce) {
     const ScopedPlainLocale plain;
     GDALAllRegister();
     constexpr int count = 12;
-    const struct { int width, height, bands; GDALDataType type; } cases[] = {{1999, 1201, 3, GDT_Byte}, {19999, 601, 1, GDT_Int32}};
-    for (const auto& [width, height, bands, type] : cases) {
+    const struct { int width, height, bands; GDALDataType type; bool areInside; } cases[] = {
+        {1999, 1201, 3, GDT_Byte, false}, {19999, 601, 1, GDT_Int32, false}, {19999, 601, 2, GDT_Byte, true}};
+    for (const auto& [width, height, bands, type, areInside] : cases) {
         const TemporaryFolder folder;
         std::vector<uint8_t> values(size_t(width) * size_t(height) * size_t(bands));
         for (size_t i = 0; i < values.size(); ++i) values[i] = uint8_t(i * i / 1000);
         CPLStringList options;
-        for (const char* option : {"INTERLEAVE=PIXEL", "COMPRESS=LZW", "TILED=YES"}) options.AddString(option);
+        for (const char* option : {areInside ? "INTERLEAVE=BAND" : "INTERLEAVE=PIXEL", "COMPRESS=LZW", "TILED=YES"})
+            options.AddString(option);
         const auto fileOf = [&](int number) { return folder / (std::to_string(number) + ".tif"); };
         {
             const GDALDatasetUniquePtr first(
@@ -541,6 +543,8 @@ TEST(FileLevels, AreTheSameWhenManyAreMadeAtOnce) {
             const CPLErr written =
                 first->RasterIO(GF_Write, 0, 0, width, height, values.data(), width, height, GDT_Byte, bands, nullptr, 0, 0, 0, nullptr);
             ASSERT_EQ(written, CE_None);
+            const int half = 2;
+            ASSERT_EQ(first->BuildOverviews("NONE", areInside, &half, 0, nullptr, nullptr, nullptr, nullptr), CE_None);
         }
         for (int i = 1; i <= count; ++i) copy_file(fileOf(0), fileOf(i));
         const auto sumsOf = [&](int number) {

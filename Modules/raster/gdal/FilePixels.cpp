@@ -143,6 +143,13 @@ bool bandHasMask(GDALDataset& dataset, int band) {
     return flags == 0 || (flags == GMF_PER_DATASET && band == 1);
 }
 
+void storeBlocks(GDALDataset& dataset) {
+    for (GDALRasterBand* band : dataset.GetBands()) {
+        band->FlushCache(false);
+        if (bandHasMask(dataset, band->GetBand())) band->GetMaskBand()->FlushCache(false);
+    }
+}
+
 bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window) {
     for (int32_t row = y; plane.mask && row < y + window.height; ++row)
         if (!MaskBits::isFull(plane.mask, size_t(row) * size_t(plane.width) + size_t(x), size_t(window.width))) return false;

@@ -59,6 +59,7 @@ private:
 
 bool isMask(int flags);  // those that GDAL has of a band: a file's mask tells what is missing, and neither NoData value nor alpha
 bool bandHasMask(GDALDataset& dataset, int band);  // of its own; one that all share is the first band's
+void storeBlocks(GDALDataset& dataset);  // that wait in the cache, of masks too
 
 // Flags of a window, a byte a pixel: out of a mask or into it, and to a plane. (x, y) is the plane's pixel for the window's first.
 CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags);

@@ -325,9 +325,7 @@ HRESULT GdalFile::makeWhole() {
     keep(staged ? staged->Write(writer, pixels, name, copy) : levels.RefreshInside(writer, name, pixels));
     {
         const GdalErrors errors;
-        // GDAL ends the threads that pack blocks before it stores masks, and another thread may be storing one by then.
-        for (GDALRasterBand* band : writer.GetBands())
-            if (bandHasMask(writer, band->GetBand())) band->GetMaskBand()->FlushCache(false);
+        storeBlocks(writer);  // GDAL ends the threads that pack blocks before it stores masks, and another one may be storing one by then
         room.reset();
         handles.CloseWriter();
         if (unfinished && !unfinished->IsRefused()) unfinished.reset();  // not before: whoever finds the writer needs it
