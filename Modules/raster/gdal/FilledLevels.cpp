@@ -157,40 +157,42 @@ template <class Pixel> struct Majority {
     }
 };
 
+struct CopiedRows { std::vector<uint8_t> pixels, valid, copies; };  // kept for the next: getting new memory takes longer than copying
+
 // Fills some rows of a level with pixels of the finer one. mask: of that one, to take what most of the valid ones are; else the nearest.
-template <class Pixel> CPLErr copyRows(GDALRasterBand& finer, Mask* mask, GDALRasterBand& level, int row, int rows) {
+template <class Pixel> CPLErr copyRows(GDALRasterBand& finer, Mask* mask, GDALRasterBand& level, int row, int rows, CopiedRows& work) {
     const std::vector<int> x = startsOf(level.GetXSize(), finer.GetXSize(), !mask), y = startsOf(level.GetYSize(), finer.GetYSize(), !mask);
-    const auto transfer = [](GDALRWFlag way, GDALRasterBand& band, int top, int end, auto& pixels, GDALDataType type) {
+    const auto transfer = [](GDALRWFlag way, GDALRasterBand& band, int top, int end, std::vector<uint8_t>& pixels, GDALDataType type) {
         const int width = band.GetXSize(), height = end - top;
-        pixels.resize(size_t(width) * size_t(height));
+        pixels.resize(size_t(width) * size_t(height) * size_t(GDALGetDataTypeSizeBytes(type)));
         return band.RasterIO(way, 0, top, width, height, pixels.data(), width, height, type, 0, 0, nullptr);
     };
     const GDALDataType type = finer.GetRasterDataType();
     const int top = y[size_t(row)], end = y[size_t(row + rows)];
-    std::vector<Pixel> pixels, copies;
-    std::vector<uint8_t> valid;
-    CPLErr done = transfer(GF_Read, finer, top, end, pixels, type);
-    if (mask) done = std::max(done, transfer(GF_Read, *mask, top, end, valid, GDT_Byte));
+    CPLErr done = transfer(GF_Read, finer, top, end, work.pixels, type);
+    if (mask) done = std::max(done, transfer(GF_Read, *mask, top, end, work.valid, GDT_Byte));
     if (done != CE_None) return done;
     Pixel none{};
     if (mask && mask->missing) GDALCopyWords(&*mask->missing, GDT_Float64, 0, &none, type, 0, 1);
     Majority<Pixel> majority{none, size_t(finer.GetXSize())};
-    copies.reserve(x.size() * size_t(rows));
+    work.copies.resize((x.size() - 1) * size_t(rows) * sizeof(Pixel));
+    const auto* const pixels = reinterpret_cast<const Pixel*>(work.pixels.data());
+    auto* copy = reinterpret_cast<Pixel*>(work.copies.data());
     for (size_t i = size_t(row); i < size_t(row + rows); ++i)
         for (size_t j = 0; j + 1 < x.size(); ++j) {
             const size_t cell = size_t(y[i] - top) * majority.width + size_t(x[j]);
-            copies.push_back(mask ? majority.Of(&pixels[cell], &valid[cell], x[j + 1] - x[j], y[i + 1] - y[i]) : pixels[cell]);
+            *copy++ = mask ? majority.Of(&pixels[cell], &work.valid[cell], x[j + 1] - x[j], y[i + 1] - y[i]) : pixels[cell];
         }
-    return transfer(GF_Write, level, row, row + rows, copies, type);
+    return transfer(GF_Write, level, row, row + rows, work.copies, type);
 }
 
-CPLErr copyRows(GDALRasterBand& finer, Mask* mask, GDALRasterBand& level, int row, int rows) {
+CPLErr copyRows(GDALRasterBand& finer, Mask* mask, GDALRasterBand& level, int row, int rows, CopiedRows& work) {
     switch (GDALGetDataTypeSizeBytes(finer.GetRasterDataType())) {
-    case 1: return copyRows<uint8_t>(finer, mask, level, row, rows);
-    case 2: return copyRows<uint16_t>(finer, mask, level, row, rows);
-    case 4: return copyRows<uint32_t>(finer, mask, level, row, rows);
-    case 8: return copyRows<uint64_t>(finer, mask, level, row, rows);
-    default: return copyRows<std::array<uint64_t, 2>>(finer, mask, level, row, rows);
+    case 1: return copyRows<uint8_t>(finer, mask, level, row, rows, work);
+    case 2: return copyRows<uint16_t>(finer, mask, level, row, rows, work);
+    case 4: return copyRows<uint32_t>(finer, mask, level, row, rows, work);
+    case 8: return copyRows<uint64_t>(finer, mask, level, row, rows, work);
+    default: return copyRows<std::array<uint64_t, 2>>(finer, mask, level, row, rows, work);
     }
 }
 
@@ -207,12 +209,13 @@ CPLErr copyLevel(std::span<GDALRasterBand* const> from, std::span<const std::uni
                  GDALProgressFunc progress) {
     int blockWidth = 0, blockHeight = 0;
     to[0]->GetBlockSize(&blockWidth, &blockHeight);
+    CopiedRows work;
     const int strip = (127 / blockHeight + 1) * blockHeight, rows = to[0]->GetYSize();  // of all bands in turn: they may be packed together
     for (int row = 0; row < rows; row += strip) {
         if (progress && !progress(double(row) / rows, nullptr, nullptr)) return CE_Failure;
         const int end = std::min(row + strip, rows);
         for (size_t i = 0; i < from.size(); ++i) {
-            const CPLErr done = copyRows(*from[i], masks[i].get(), *to[i], row, end - row);
+            const CPLErr done = copyRows(*from[i], masks[i].get(), *to[i], row, end - row, work);
             if (done != CE_None) return done;
         }
     }
@@ -391,9 +394,9 @@ bool areFilledInParts(GDALDataset& dataset, const std::string& method, bool areB
     const GDALDataType type = first->GetRasterDataType();
     const int flags = first->GetMaskFlags();
     const bool isNearest = method == "NEAREST",
-               isMixed = !GDALDataTypeIsComplex(type) && !first->GetColorTable() && (flags == GMF_ALL_VALID || flags == GMF_NODATA);
-    const bool arePacked = dataset.GetRasterCount() == 1 || arePackedTogether(&dataset);
-    bool can = (isNearest || isMixed) && (areBeside || !arePacked || !isOfDriver(dataset, "GTiff"));
+               isMixed = !GDALDataTypeIsComplex(type) && !first->GetColorTable() && (flags == GMF_ALL_VALID || flags == GMF_NODATA),
+               isWhole = !areBeside && isOfDriver(dataset, "GTiff") && (dataset.GetRasterCount() == 1 || arePackedTogether(&dataset));
+    bool can = (isNearest || isMixed) && !isWhole;
     for (GDALRasterBand* band : dataset.GetBands()) {
         const bool lackAlike = band->GetMaskFlags() == flags && readNoData(band) == readNoData(first);
         can &= band->GetRasterDataType() == type && band->GetColorInterpretation() != GCI_AlphaBand && (isNearest || lackAlike);
