@@ -6,9 +6,9 @@
 #include <thread>
 #include <gmock/gmock.h>
 #include "Modules/functions/sources/ConcurrentFunction.h"
+#include "Modules/testing/TestFunction.h"
 #include "Modules/testing/testing.h"
 #include "functions/Values.h"
-#include "functions/base/BasicFunction.h"
 #include "functions/tree/Simplify.h"
 #include "pixelops/pixelops.h"
 #include "util/util.h"
@@ -40,19 +40,11 @@ ComPtr<IRasterFunction> templateAround(const ComPtr<IRasterFunction>& inner, Nam
     return made;
 }
 
-class CachingFunction final : public ComObject<CachingFunction, BasicFunction> {
+class CachingFunction final : public TestFunction<CachingFunction> {
 public:
-    CachingFunction(std::vector<std::string>& told, const char* name, HRESULT result)
-        : ComObject(norvVeltisVersion(4)), told(told), name(name), result(result) {}
-    HRESULT Bind(IUnknown* arguments) override {
-        ComPtr<IRaster> raster;
-        RETURN_IF_FAILED(BasicFunction::Bind(arguments));
-        RETURN_IF_FAILED(Open(arguments, &raster));
-        return m_helper->BindInput(raster.get());
-    }
+    CachingFunction(std::vector<std::string>& told, const char* name, HRESULT result) : told(told), name(name), result(result) {}
     HRESULT RefreshCache() override { return told.push_back("refresh " + name), result; }
     HRESULT ClearCache(IUnknown* arguments) override { return told.push_back(arguments ? "clear " + name : "nothing"), result; }
-    HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
 
 private:
     std::vector<std::string>& told;
@@ -61,15 +53,8 @@ private:
 };
 
 // Its readers wait for one another.
-class MeetingFunction final : public ComObject<MeetingFunction, BasicFunction, IConcurrentFunction> {
+class MeetingFunction final : public TestFunction<MeetingFunction, IConcurrentFunction> {
 public:
-    MeetingFunction() : ComObject(norvVeltisVersion(4)) {}
-    HRESULT Bind(IUnknown* arguments) override {
-        ComPtr<IRaster> raster;
-        RETURN_IF_FAILED(BasicFunction::Bind(arguments));
-        RETURN_IF_FAILED(Open(arguments, &raster));
-        return m_helper->BindInput(raster.get());
-    }
     Reader GetReader() override {
         return [this](IPnt*, IRaster*, std::span<const int32_t>, IPixelBlock*) {
             const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
@@ -78,22 +63,14 @@ public:
             return S_OK;
         };
     }
-    HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
 
 private:
     std::atomic<int32_t> readers = 0;
 };
 
 // The mean of each pixel and its two neighbours, as far as they are valid: the cells beside the input have values, too.
-class SmoothFunction final : public ComObject<SmoothFunction, BasicFunction> {
+class SmoothFunction final : public TestFunction<SmoothFunction> {
 public:
-    SmoothFunction() : ComObject(norvVeltisVersion(4)) {}
-    HRESULT Bind(IUnknown* arguments) override {
-        ComPtr<IRaster> raster;
-        RETURN_IF_FAILED(BasicFunction::Bind(arguments));
-        RETURN_IF_FAILED(Open(arguments, &raster));
-        return m_helper->BindInput(raster.get());
-    }
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override {
         const PixelPlane to = planeOf(block, 0);
         const auto wide = makeBlock(1, to.width + 2, to.height, to.type);
@@ -111,7 +88,6 @@ public:
             }
         return S_OK;
     }
-    HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
 };
 
 ComPtr<IRaster> defaultRaster(IUnknown* dataset) {

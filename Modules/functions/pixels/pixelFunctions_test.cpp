@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
+#include "Modules/testing/TestFunction.h"
 #include "Modules/testing/testing.h"
-#include "functions/base/BasicFunction.h"
 #include "functions/templates/TemplateUpdate.h"
 #include "util/ObjectPersistence.h"
 
@@ -64,19 +64,11 @@ ComPtr<IRasterFunction> bound(const GUID& clsid, IUnknown* arguments) {
 ComPtr<IRasterFunction> bound(const GUID& clsid, NamedValues values) { return bound(clsid, makeArguments(values).get()); }
 std::string computed(const GUID& clsid, NamedValues values) { return computed(bound(clsid, values).get()); }
 
-class CountingFunction final : public ComObject<CountingFunction, BasicFunction> {
+class CountingFunction final : public TestFunction<CountingFunction> {
 public:
-    CountingFunction() : ComObject(norvVeltisVersion(4)) {}
-    HRESULT Bind(IUnknown* arguments) override {
-        ComPtr<IRaster> raster;
-        RETURN_IF_FAILED(BasicFunction::Bind(arguments));
-        RETURN_IF_FAILED(Open(arguments, &raster));
-        return m_helper->BindInput(raster.get());
-    }
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override {
         return ++reads, BasicFunction::Read(topLeft, grid, block);
     }
-    HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
     int reads = 0;
 };
 
