@@ -436,10 +436,12 @@ HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file,
     const bool areInside = BelongInside(dataset, file, false) && FileOf(dataset).empty() && !RasterFiles::Exists(file + ".msk");
     if (areInside && !canHoldLevels(dataset)) return areUnwanted = true, S_OK;
     if (areInside && !MustGoFirst(dataset, pixels, plan)) {
+        const GdalErrors errors;
         GDALRasterBand* const level = dataset.GetRasterBand(1)->GetOverview(0);
         // Else other threads may do so while GDAL changes the file. Levels in an old .aux come into it, and it takes none right after pixels.
         if (level && level->GetDataset()) storeBlocks(dataset);
-        return BuildInside(dataset, file, plan);
+        const HRESULT built = BuildInside(dataset, file, plan);
+        return FAILED(built) ? built : errors.WriteResult(file);
     }
     due = std::move(plan);
     return S_OK;

@@ -226,21 +226,24 @@ CPLErr copyLevel(std::span<GDALRasterBand* const> from, std::span<const std::uni
 class NearestRows {
 public:
     NearestRows(GDALRasterBand& raster, GDALRasterBand& level)
-        : level(level), x(startsOf(level.GetXSize(), raster.GetXSize(), false)), y(startsOf(level.GetYSize(), raster.GetYSize(), false)) {}
-    void Take(const std::vector<float>& pixels, int left, int top, int right, int bottom) {  // a part of the raster
+        : level(level), type(raster.GetRasterDataType()), x(startsOf(level.GetXSize(), raster.GetXSize(), false)),
+          y(startsOf(level.GetYSize(), raster.GetYSize(), false)) {
+        level.GetBlockSize(&blockWidth, &blockHeight);
+    }
+    void Take(const std::vector<uint8_t>& pixels, int left, int top, int right, int bottom) {  // a part of the raster, in its type
         const int first = find(x, left), last = find(x, right), end = find(y, bottom);
         rows.resize(std::max(rows.size(), sizeOf(end - start)));
-        for (int row = find(y, top); row < end; ++row) {
-            const float* const line = &pixels[size_t(y[size_t(row)] - top) * size_t(right - left)];
-            copies.clear();
-            for (int column = first; column < last; ++column) copies.push_back(line[x[size_t(column)] - left]);
-            GDALCopyWords(copies.data(), GDT_Float32, sizeof(float), &rows[sizeOf(row - start) + size_t(first) * size], type, int(size),
-                          last - first);
-        }
+        const auto copy = [&]<class Pixel>(Pixel) {
+            const auto* const part = reinterpret_cast<const Pixel*>(pixels.data());
+            for (int row = find(y, top); row < end; ++row) {
+                const Pixel* const line = part + size_t(y[size_t(row)] - top) * size_t(right - left);
+                auto* const to = reinterpret_cast<Pixel*>(rows.data() + sizeOf(row - start));
+                for (int column = first; column < last; ++column) to[column] = line[x[size_t(column)] - left];
+            }
+        };
+        size == 1 ? copy(uint8_t()) : size == 2 ? copy(uint16_t()) : copy(uint32_t());  // wider types need levels of their own
     }
     CPLErr WriteAbove(int bottom) {  // a row of the raster
-        int blockWidth = 0, blockHeight = 0;
-        level.GetBlockSize(&blockWidth, &blockHeight);
         const int taken = find(y, bottom), end = taken < level.GetYSize() ? taken / blockHeight * blockHeight : taken, height = end - start;
         if (!height) return CE_None;
         const int width = level.GetXSize();
@@ -254,12 +257,11 @@ private:
     static int find(const std::vector<int>& starts, int pixel) { return int(std::ranges::lower_bound(starts, pixel) - starts.begin()); }
     size_t sizeOf(int height) const { return size_t(height) * size_t(level.GetXSize()) * size; }
     GDALRasterBand& level;
-    const GDALDataType type = level.GetRasterDataType();
+    const GDALDataType type;
     const size_t size = size_t(GDALGetDataTypeSizeBytes(type));
     const std::vector<int> x, y;  // of the pixels that it shows
-    int start = 0;  // of the rows that wait
+    int blockWidth = 0, blockHeight = 0, start = 0;  // of the rows that wait
     std::vector<uint8_t> rows;
-    std::vector<float> copies;
 };
 
 // Reads each storage block of the raster once for all bands and levels.
@@ -267,7 +269,8 @@ CPLErr copyNearest(std::span<GDALRasterBand* const> from, std::span<const std::v
     const int width = from[0]->GetXSize(), height = from[0]->GetYSize();
     int blockWidth = 0, blockHeight = 0;
     from[0]->GetBlockSize(&blockWidth, &blockHeight);
-    std::vector<float> pixels(size_t(blockWidth) * size_t(blockHeight));  // wider types need levels of their own
+    const GDALDataType type = from[0]->GetRasterDataType();
+    std::vector<uint8_t> pixels(size_t(blockWidth) * size_t(blockHeight) * size_t(GDALGetDataTypeSizeBytes(type)));
     std::vector<std::vector<NearestRows>> levels(from.size());
     for (size_t band = 0; band < from.size(); ++band)
         for (GDALRasterBand* level : to[band]) levels[band].emplace_back(*from[band], *level);
@@ -278,7 +281,7 @@ CPLErr copyNearest(std::span<GDALRasterBand* const> from, std::span<const std::v
         for (int left = 0; left < width; left += blockWidth)
             for (size_t band = 0; band < from.size(); ++band) {
                 const int right = std::min(left + blockWidth, width), columns = right - left, rows = bottom - top;
-                done = from[band]->RasterIO(GF_Read, left, top, columns, rows, pixels.data(), columns, rows, GDT_Float32, 0, 0, nullptr);
+                done = from[band]->RasterIO(GF_Read, left, top, columns, rows, pixels.data(), columns, rows, type, 0, 0, nullptr);
                 if (done != CE_None) return done;
                 for (NearestRows& level : levels[band]) level.Take(pixels, left, top, right, bottom);
             }
