@@ -54,15 +54,13 @@ bool isGeodatabaseTable(IWorkspaceName* geodatabase, const wchar_t* path) {
 class DatasetOpener final : public ComObject<DatasetOpener, IDatasetOpener> {
 public:
     HRESULT OpenDataset(VARIANT location, IDataset** dataset) override {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, dataset));
         if (location.vt != VT_BSTR || !location.bstrVal || !*location.bstrVal) return E_INVALIDARG;
         return guarded([&] { return open(location.bstrVal, dataset); });
     }
 
     HRESULT OpenTable(BSTR location, IUnknown** table) override {
-        if (!table) return E_POINTER;
-        *table = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, table));
         return guarded([&] {
             ComPtr<ITable> found;
             return RasterUtil::OpenTable(location, &found) == S_OK && found ? ComPtr<IUnknown>(found).copyTo(table) : S_FALSE;
@@ -70,8 +68,7 @@ public:
     }
 
     HRESULT OpenObject(BSTR location, IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, object));
         if (!location || !*location) return S_OK;
         return guarded([&] {
             ComPtr<IUnknown> read;
@@ -111,8 +108,7 @@ public:
     }
 
     HRESULT CreateName(BSTR location, IUnknown** result) override {
-        if (!result) return E_POINTER;
-        *result = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, result));
         if (!location || !*location) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             ComPtr<IDatasetName> name;

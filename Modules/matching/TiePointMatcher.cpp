@@ -15,8 +15,7 @@ public:
     HRESULT get_ReferencePoint(IPoint** point) override { return give(reference, point); }
 private:
     static HRESULT give(cv::Point2f place, IPoint** point) {
-        if (!point) return E_POINTER;
-        *point = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, point));
         return guarded([&] { *point = makePoint(double(place.x), -double(place.y)).detach(); });
     }
     const cv::Point2f band, reference;
@@ -59,8 +58,7 @@ public:
     }
 
     HRESULT Match(IRaster* band, IRaster* reference, IArray** tiePoints) override {
-        if (!tiePoints) return E_POINTER;
-        *tiePoints = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, tiePoints));
         if (!band || !reference) return E_INVALIDARG;
         return guardedImages([&]() -> HRESULT {
             GradientImage bandEdges, referenceEdges;

@@ -61,8 +61,7 @@ HRESULT DimensionalDefinition::get_Properties(IPropertySet** set) { return prope
 HRESULT DimensionalDefinition::put_Properties(IPropertySet* set) { properties = set; return S_OK; }
 
 HRESULT DimensionalDefinition::Intersect(IDimensionalDefinition* other, IDimensionalDefinition** common) {
-    if (!common) return E_POINTER;
-    *common = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, common));
     if (!other) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         Selection a, b;

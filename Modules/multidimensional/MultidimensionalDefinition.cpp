@@ -47,16 +47,14 @@ public:
 
     HRESULT get_Count(int32_t* count) override { return answer(int32_t(items.size()), count); }
     HRESULT get_Item(int32_t index, IDimensionalDefinition** item) override {
-        if (!item) return E_POINTER;
-        *item = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, item));
         return index >= 0 && size_t(index) < items.size() ? items[index].copyTo(item) : E_INVALIDARG;
     }
     HRESULT Add(IDimensionalDefinition* item) override { return item ? guarded([&] { items.emplace_back(item); }) : E_INVALIDARG; }
 
     // Every wanted item must be met by one of these; the others do not count.
     HRESULT GetSliceScore(IMultidimensionalDefinition* wanted, float* score) override {
-        if (!score) return E_POINTER;
-        *score = 0;
+        RETURN_IF_FAILED(answer(0, score));
         return guarded([&]() -> HRESULT {
             std::vector<Selection> own, asked;
             RETURN_IF_FAILED(readSelections(this, own));

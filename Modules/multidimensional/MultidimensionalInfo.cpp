@@ -124,14 +124,12 @@ HRESULT MultidimensionalInfo::AddVariable(BSTR variable, IUnknown* description) 
     });
 }
 HRESULT MultidimensionalInfo::GetVariableInfo(BSTR variable, IPropertySet** description) {
-    if (!description) return E_POINTER;
-    *description = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, description));
     const auto* found = !meansAll(variable) ? find(variable) : variables.size() > 0 ? &variables[0] : nullptr;
     return found ? found->value.description.copyTo(description) : E_INVALIDARG;
 }
 HRESULT MultidimensionalInfo::GetVariableNames(IStringArray** names) {
-    if (!names) return E_POINTER;
-    *names = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, names));
     ComPtr<IStringArray> list;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, list));
     for (const auto& variable : variables) RETURN_IF_FAILED(list->Add(variable.name));
@@ -139,8 +137,7 @@ HRESULT MultidimensionalInfo::GetVariableNames(IStringArray** names) {
     return S_OK;
 }
 HRESULT MultidimensionalInfo::GetDimensionNames(BSTR variable, IStringArray** names) {
-    if (!names) return E_POINTER;
-    *names = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, names));
     return guarded([&]() -> HRESULT {
         NameTable<bool, true> united;
         RETURN_IF_FAILED(eachVariable(variable, [&](Variable& each) {
@@ -155,8 +152,7 @@ HRESULT MultidimensionalInfo::GetDimensionNames(BSTR variable, IStringArray** na
     });
 }
 HRESULT MultidimensionalInfo::GetDimensionInfo(BSTR dimension, BSTR variable, IPropertySet** properties) {
-    if (!properties) return E_POINTER;
-    *properties = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, properties));
     const Dimension* found = findDimension(dimension, variable);
     return found ? found->properties.copyTo(properties) : S_FALSE;
 }

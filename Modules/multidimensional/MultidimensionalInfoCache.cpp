@@ -13,8 +13,7 @@ constexpr size_t mostEntries = 256;
 class MultidimensionalInfoCache final : public ComObject<MultidimensionalInfoCache, IMultidimensionalInfoCache> {
 public:
     HRESULT Lookup(VARIANT path, IMemoryBlobStream** blob) override {
-        if (!blob) return E_POINTER;
-        *blob = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, blob));
         return guarded([&]() -> HRESULT {
             const Variant key = keptValue(path);
             Variant bytes;

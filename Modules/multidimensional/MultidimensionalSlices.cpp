@@ -85,8 +85,7 @@ HRESULT MultidimensionalInfo::addSlices(const Variables::Entry& variable, int64_
 }
 
 HRESULT MultidimensionalInfo::GetVariableSlices(BSTR variable, int32_t, IArray** slices) {
-    if (!slices) return E_POINTER;
-    *slices = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, slices));
     const auto* wanted = meansAll(variable) ? nullptr : find(variable);
     if (!wanted && !meansAll(variable)) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
@@ -112,8 +111,7 @@ HRESULT MultidimensionalInfo::get_RasterCount(int32_t* count) {
 }
 
 HRESULT MultidimensionalInfo::Narrow(IMultidimensionalDefinition* definition, IMultidimensionalInfo** narrowed) {
-    if (!narrowed) return E_POINTER;
-    *narrowed = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, narrowed));
     return guarded([&]() -> HRESULT {
         std::vector<Selection> selections;
         RETURN_IF_FAILED(readSelections(definition, selections));

@@ -35,8 +35,7 @@ public:
         return PutValue(L"CalibrationType"_bstr, Variant(int32_t(type)));
     }
     HRESULT get_Raster(IRaster** raster) override {
-        if (!raster) return E_POINTER;
-        *raster = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, raster));
         return guarded([&] {
             ComPtr<IUnknown> value;
             GetValue(L"Raster", &value);

@@ -34,8 +34,7 @@ class SensorProduct final : public ComObject<SensorProduct, ISensorProduct> {
 public:
     explicit SensorProduct(const String& path) : path(path) {}
     HRESULT get_Templates(IArray** templates) override {
-        if (!templates) return E_POINTER;
-        *templates = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, templates));
         return guarded([&]() -> HRESULT {
             ComPtr<IArray> list;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, list));
@@ -74,8 +73,7 @@ public:
     }
 
     HRESULT FindFiles(ISensorProductFinderOptions* options, IStringArray** files, IUnknown*) override {
-        if (!files) return E_POINTER;
-        *files = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, files));
         return guarded([&]() -> HRESULT {
             StringArray paths;
             ComPtr<IStringArray> list;

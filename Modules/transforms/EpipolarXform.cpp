@@ -41,8 +41,7 @@ public:
     HRESULT get_ZScale(double* scale) override { return giveNumber(pixelHeight, scale); }
     HRESULT get_SourceXform(IGeodataXform** xform) override { return source.copyTo(xform); }
     HRESULT get_ImageToStereoXform(IGeodataXform** xform) override {
-        if (!xform) return E_POINTER;
-        *xform = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, xform));
         if (!source) return E_PENDING;
         return guarded([&]() -> HRESULT {
             std::vector<double> coefficients;

@@ -99,8 +99,7 @@ public:
         return centre->get_SpatialReference(&cameraReference);
     }
     HRESULT get_CameraPosition(IPoint** centre) override {
-        if (!centre) return E_POINTER;
-        *centre = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, centre));
         if (!hasCamera()) return S_OK;
         return guarded([&]() -> HRESULT {
             const auto copy = makePoint(camera.x, camera.y, modelReference().get());

@@ -77,8 +77,7 @@ public:
     }
 
     HRESULT Clone(IClone** copy) override {
-        if (!copy) return E_POINTER;
-        *copy = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, copy));
         return guarded([&] {
             const auto made = makeObject<Self>();
             made->copyFrom(self());
@@ -91,8 +90,7 @@ public:
         return guarded([&] { if (other != this) copyFrom(*other); });
     }
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
-        if (!equal) return E_POINTER;
-        *equal = VARIANT_FALSE;
+        RETURN_IF_FAILED(answer(VARIANT_FALSE, equal));
         const auto* const same = dynamic_cast<const Self*>(other);
         if (!same) return S_FALSE;
         RETURN_IF_FAILED(BasicXform::IsEqual(other, equal));

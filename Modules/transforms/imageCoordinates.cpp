@@ -49,8 +49,7 @@ public:
     HRESULT get_RasterDataset(IRasterDataset** out) override { return dataset.copyTo(out); }
 
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
-        if (!reference) return E_POINTER;
-        *reference = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, reference));
         if (!dataset) return E_PENDING;
         return guarded([&]() -> HRESULT {
             const auto xform = transformOfImage();

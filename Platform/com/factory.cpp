@@ -150,8 +150,7 @@ ClassEntry::~ClassEntry() {
 }
 
 HRESULT HxCreateInstance(const GUID& clsid, const GUID& iid, void** object) {
-    if (!object) return E_POINTER;
-    *object = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, object));
     return guarded([&] {
         const ClassEntry* entry = findOrLoad(clsid);
         return entry ? entry->create(iid, object) : refuseUnknown();
@@ -165,16 +164,14 @@ HRESULT HxCreateInstance(const GUID& clsid, IUnknown* outer, int32_t, const GUID
 }
 
 HRESULT HxCreateInstance(const wchar_t* name, const GUID& iid, void** object) {
-    if (!object) return E_POINTER;
-    *object = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, object));
     GUID clsid;
     RETURN_IF_FAILED(CLSIDFromProgID(name, &clsid));
     return HxCreateInstance(clsid, iid, object);
 }
 
 HRESULT CLSIDFromString(const wchar_t* text, GUID* clsid) {
-    if (!clsid) return E_POINTER;
-    *clsid = GUID_NULL;
+    RETURN_IF_FAILED(answer(GUID_NULL, clsid));
     if (!text || !*text) return CO_E_CLASSSTRING;
     if (*text != L'{') {
         const ClassEntry* entry = findOrLoad(text);

@@ -35,8 +35,7 @@ void JovCoreUtil::AddServerLog(int32_t level, const wchar_t* source, int32_t cod
 
 HRESULT JSONHandlerHelpersJOV::ParseSpatialReference(IJSONObject* json, IJSONConverterGeometry*, ISpatialReferenceFactory2* factory,
                                                      ISpatialReference** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (!json || !factory) return E_INVALIDARG;
     ComPtr<ISpatialReference> reference;
     for (const BSTR member : {L"latestWkid"_bstr, L"wkid"_bstr}) {

@@ -180,8 +180,7 @@ HRESULT FunctionRasterDatasetName::put_NameString(BSTR text) { return nameString
 HRESULT FunctionRasterDatasetName::get_NameString(BSTR* text) { return answer(nameString, text); }
 
 HRESULT FunctionRasterDatasetName::Open(IUnknown** object) {
-    if (!object) return E_POINTER;
-    *object = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, object));
     return guarded([&]() -> HRESULT {
         OpenedInputs* const known = OpenedInputs::Current();
         ComPtr<IUnknown> dataset = known ? known->Find(*this) : nullptr;

@@ -214,8 +214,7 @@ HRESULT FunctionRasterDataset::GetAllBandProperties(int32_t band, IStringArray**
 // The datasets below this one
 
 HRESULT FunctionRasterDataset::get_SourceDatasets(IArray** datasets) {
-    if (!datasets) return E_POINTER;
-    *datasets = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, datasets));
     const ComputingLock::Guard guard(computing);  // for the inputs
     if (!guard) return E_UNEXPECTED;
     const OpenedInputs::Scope scope(inputs);
@@ -240,8 +239,7 @@ template <class Visit> HRESULT FunctionRasterDataset::eachDataset(Visit&& visit)
 }
 
 HRESULT FunctionRasterDataset::FindMembers(IUID* rasterType, IArray** members) {
-    if (!members) return E_POINTER;
-    *members = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, members));
     Variant wanted;
     ComPtr<IArray> found;
     if (!rasterType) return E_INVALIDARG;
@@ -258,8 +256,7 @@ HRESULT FunctionRasterDataset::FindMembers(IUID* rasterType, IArray** members) {
 }
 
 HRESULT FunctionRasterDataset::get_FileList(IStringArray** files) {
-    if (!files) return E_POINTER;
-    *files = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, files));
     ComPtr<IStringArray> all;
     std::set<String> known;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, all));

@@ -64,8 +64,7 @@ public:
     HRESULT get_Direction(int32_t* result) override { return answer(direction, result); }
 
     HRESULT GetEdgeStrip(int32_t left, int32_t top, int32_t columns, int32_t rows, int32_t edge, IBellmanBlock** strip) override {
-        if (!strip) return E_POINTER;
-        *strip = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, strip));
         const int64_t x = int64_t(left) - column, y = int64_t(top) - row;
         if (!pixels || columns < 1 || rows < 1 || x < 0 || y < 0 || x + columns > width || y + rows > height) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {

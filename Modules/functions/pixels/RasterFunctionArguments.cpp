@@ -33,8 +33,7 @@ int32_t RasterFunctionArguments::choice(const wchar_t* name, int32_t usual) {
 }
 
 HRESULT RasterFunctionArguments::get_RasterName(IUnknown** nameOrObject) {
-    if (!nameOrObject) return E_POINTER;
-    *nameOrObject = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, nameOrObject));
     Variant value;
     GetProperty(raster, value.Out());
     value.Object().copyTo(nameOrObject);

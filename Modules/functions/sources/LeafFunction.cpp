@@ -12,8 +12,7 @@ public:
                                              {L"RasterInfo", ResolveAndUpdate_ValueTypeRasterInfo}};
 
     HRESULT get_Input(IUnknown** datasetOrName) override {
-        if (!datasetOrName) return E_POINTER;
-        *datasetOrName = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, datasetOrName));
         Variant value;
         if (GetDereferencedValue(L"Raster", value.Out()) != S_OK) return S_FALSE;
         if (!value.IsText()) return value.Object() ? value.Object().copyTo(datasetOrName) : S_FALSE;

@@ -12,8 +12,7 @@ public:
 
     HRESULT get_Count(int32_t* count) override { return answer(int32_t(rasters.size()), count); }
     HRESULT get_Element(int32_t index, IUnknown** raster) override {
-        if (!raster) return E_POINTER;
-        *raster = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, raster));
         return has(index) ? rasters[index].copyTo(raster) : E_INVALIDARG;
     }
     HRESULT Add(IUnknown* raster) override { return guarded([&] { rasters.emplace_back(raster); }); }

@@ -134,8 +134,7 @@ HRESULT RasterFunctionTemplate::bindFunction(IUnknown* given) {
 }
 
 HRESULT RasterFunctionTemplate::ToJSON(IJSONObject** json) {
-    if (!json) return E_POINTER;
-    *json = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, json));
     ComPtr<IJSONObjectEx> written;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, written));
     RETURN_IF_FAILED(SerializeJSONObject(nullptr, written.get()));

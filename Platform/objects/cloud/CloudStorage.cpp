@@ -100,8 +100,7 @@ public:
 class RasterCloudStorage final : public ComObject<RasterCloudStorage, IRasterCloudStorage> {
 public:
     HRESULT OpenStream(BSTR object, BSTR mode, IStream** stream) override {
-        if (!stream) return E_POINTER;
-        *stream = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, stream));
         return guarded([&]() -> HRESULT {
             VSILFILE* file = nullptr;
             StoreSettingsPtr settings;
@@ -111,8 +110,7 @@ public:
         });
     }
     HRESULT OpenFile(BSTR object, BSTR mode, ICloudFile** result) override {
-        if (!result) return E_POINTER;
-        *result = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, result));
         return guarded([&]() -> HRESULT {
             VSILFILE* file = nullptr;
             StoreSettingsPtr settings;
@@ -175,8 +173,7 @@ public:
         return path && *path ? guarded([&] { return readConnection(path, connection); }) : E_INVALIDARG;
     }
     HRESULT get_ConnectionDescription(IJSONObject** description) override {
-        if (!description) return E_POINTER;
-        *description = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, description));
         if (!connection.description) RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, connection.description));
         return tables::copyOf(connection.description).copyTo(description);  // callers write into it
     }

@@ -3,8 +3,7 @@
 inline namespace tessarin {
 
 HRESULT CreateFunctionArguments(std::initializer_list<std::pair<const wchar_t*, Variant>> values, IRasterFunctionArguments** arguments) {
-    if (!arguments) return E_POINTER;
-    *arguments = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, arguments));
     ComPtr<IRasterFunctionArguments> result;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFunctionArguments, result));
     for (const auto& [name, value] : values) RETURN_IF_FAILED(result->PutValue(BString(name), value));
@@ -12,8 +11,7 @@ HRESULT CreateFunctionArguments(std::initializer_list<std::pair<const wchar_t*, 
 }
 
 HRESULT CreateFunctionDataset(const GUID& functionClass, IUnknown* arguments, IPropertySet* properties, IFunctionRasterDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, dataset));
     ComPtr<IRasterFunction> function;
     RETURN_IF_FAILED(HxCreateInstance(functionClass, function));
     ComPtr<IFunctionRasterDataset> result;

@@ -25,8 +25,7 @@ public:
     }
     HRESULT get_Count(int32_t* count) override { return answer(int32_t(shapes.size()), count); }
     HRESULT get_Element(int32_t index, IGeometry** geometry) override {
-        if (!geometry) return E_POINTER;
-        *geometry = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, geometry));
         return index >= 0 && size_t(index) < shapes.size() ? shapes[size_t(index)].copyTo(geometry) : E_INVALIDARG;
     }
 

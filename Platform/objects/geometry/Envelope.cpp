@@ -31,8 +31,7 @@ Envelope::Envelope(const WKSEnvelope& coordinates, ISpatialReference* newReferen
 HRESULT Envelope::get_GeometryType(norvGeometryType* type) { return answer(norvGeometryEnvelope, type); }
 
 HRESULT Envelope::get_Envelope(IEnvelope** copy) {
-    if (!copy) return E_POINTER;
-    *copy = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, copy));
     return guarded([&] { *copy = makeObject<Envelope>(*this).detach(); return S_OK; });
 }
 
@@ -103,8 +102,7 @@ HRESULT Envelope::Move(double dx, double dy) {
 
 HRESULT Envelope::ProjectOutline(double maximumDeviation, int32_t segmentsPerSide, ISpatialReference* target, norvTransformDirection,
                                  ITransformation* transformation, IGeometryCollection** parts) {
-    if (!parts) return E_POINTER;
-    *parts = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, parts));
     return guarded([&] { return projectOutline(box, reference.get(), target, transformation, segmentsPerSide, maximumDeviation, parts); });
 }
 
@@ -115,8 +113,7 @@ HRESULT Envelope::get_Centroid(IPoint** centroid) {
 }
 
 HRESULT Envelope::Contains(IGeometry* other, VARIANT_BOOL* contained) {
-    if (!contained) return E_POINTER;
-    *contained = VARIANT_FALSE;
+    RETURN_IF_FAILED(answer(VARIANT_FALSE, contained));
     if (!other) return E_INVALIDARG;
     ComPtr<IEnvelope> extent;
     RETURN_IF_FAILED(other->get_Envelope(&extent));

@@ -59,8 +59,7 @@ HRESULT Path::get_GeometryType(norvGeometryType* type) { return answer(isClosed 
 HRESULT Path::get_Area(double* area) { return answer(points.isHole ? -areaWithin(points) : areaWithin(points), area); }
 
 HRESULT Path::get_Centroid(IPoint** centroid) {
-    if (!centroid) return E_POINTER;
-    *centroid = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, centroid));
     return guarded([&] { return newPoint(centroidOf({points}), reference.get(), centroid); });
 }
 
@@ -104,8 +103,7 @@ template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind,
 }
 
 template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind, Others...>::get_Geometry(int32_t index, IGeometry** part) {
-    if (!part) return E_POINTER;
-    *part = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, part));
     if (index < 0 || index >= partCount()) return E_INVALIDARG;
     return ComPtr<IGeometry>(paths[size_t(index)]).copyTo(part);
 }
@@ -133,16 +131,14 @@ template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind,
 }
 
 template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind, Others...>::get_SegmentCount(int32_t* count) {
-    if (!count) return E_POINTER;
-    *count = 0;
+    RETURN_IF_FAILED(answer(0, count));
     for (const auto& path : paths) *count += segmentsOf(path->points, Self::isClosed);
     return S_OK;
 }
 
 template <class Self, class Kind, class... Others>
 HRESULT PathShape<Self, Kind, Others...>::get_Segment(int32_t index, ISegment** segment) {
-    if (!segment) return E_POINTER;
-    *segment = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, segment));
     if (index < 0) return E_INVALIDARG;
     for (const auto& path : paths) {
         const int32_t count = segmentsOf(path->points, Self::isClosed);
@@ -161,8 +157,7 @@ template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind,
 }
 
 template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind, Others...>::get_IsSimple(VARIANT_BOOL* simple) {
-    if (!simple) return E_POINTER;
-    *simple = VARIANT_FALSE;
+    RETURN_IF_FAILED(answer(VARIANT_FALSE, simple));
     return guarded([&] {
         if constexpr (Self::isClosed) *simple = asVariantBool(isKnownSimple() || areSimple(copyOfParts()));
         else *simple = asVariantBool(isKnownSimple() || ogrShape(this)->IsSimple());
@@ -279,8 +274,7 @@ Polygon::Polygon(Parts&& parts, ISpatialReference* newReference) {
 HRESULT Polygon::get_GeometryType(norvGeometryType* type) { return answer(norvGeometryPolygon, type); }
 
 HRESULT Polygon::get_Area(double* area) {
-    if (!area) return E_POINTER;
-    *area = 0;
+    RETURN_IF_FAILED(answer(0, area));
     return guarded([&] {
         if (paths.size() > 1 && !isKnownSimple()) {
             *area = areaOf(*ogrPolygon(copyOfParts()));
@@ -292,8 +286,7 @@ HRESULT Polygon::get_Area(double* area) {
 }
 
 HRESULT Polygon::get_Centroid(IPoint** centroid) {
-    if (!centroid) return E_POINTER;
-    *centroid = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, centroid));
     return guarded([&] { return newPoint(centroidOf(copyOfParts()), reference.get(), centroid); });
 }
 
@@ -317,8 +310,7 @@ bool covers(const Parts& rings, const WKSPoint& point) {
 }
 
 HRESULT Polygon::Contains(IGeometry* other, VARIANT_BOOL* contained) {
-    if (!contained) return E_POINTER;
-    *contained = VARIANT_FALSE;
+    RETURN_IF_FAILED(answer(VARIANT_FALSE, contained));
     if (!other) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         const Parts rings = copyOfParts();

@@ -31,8 +31,7 @@ public:
         return S_OK;
     }
     HRESULT Project(IGeometry* geometry, ITransformation* transformation, IGeometry** result) override {
-        if (!result) return E_POINTER;
-        *result = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, result));
         if (!geometry) return E_INVALIDARG;
         if (!to) return E_PENDING;
         ComPtr<IGeometry> shape;

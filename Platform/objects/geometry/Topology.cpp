@@ -209,8 +209,7 @@ Parts simpleRings(const Parts& rings) {
 }
 
 HRESULT intersectShapes(IGeometry* shape, IGeometry* other, int32_t dimension, IGeometry** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (!shape || !other || dimension != 4) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         const QuietShapes quiet;

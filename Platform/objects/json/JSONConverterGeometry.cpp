@@ -51,8 +51,7 @@ HRESULT writeReference(ISpatialReference* reference, IJSONObject* json) {
 class GeometryConverter final : public ComObject<GeometryConverter, IJSONConverterGeometry> {
 public:
     HRESULT ToGeometry(IJSONObject* json, norvGeometryType type, int32_t hasZ, int32_t, IGeometry** geometry) override {
-        if (!geometry) return E_POINTER;
-        *geometry = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, geometry));
         if (!json) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             ComPtr<IGeometry> shape;
@@ -75,8 +74,7 @@ public:
     }
 
     HRESULT ToJSON(IGeometry* geometry, IJSONObject** json) override {
-        if (!json) return E_POINTER;
-        *json = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, json));
         if (!geometry) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             ComPtr<IJSONObject> written;

@@ -367,8 +367,7 @@ HRESULT Object::PutString(BSTR name, BSTR value) { return guarded([&] { members.
 HRESULT Object::PutObject(BSTR name, IJSONObject* value) { return value ? put(name, Variant(query<IUnknown>(value))) : E_INVALIDARG; }
 HRESULT Object::PutArray(BSTR name, IJSONArray* value) { return value ? put(name, Variant(query<IUnknown>(value))) : E_INVALIDARG; }
 HRESULT Object::AddNewObject(BSTR name, IJSONObject** value) {
-    if (!value) return E_POINTER;
-    *value = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, value));
     return guarded([&] {
         const ComPtr<IJSONObject> added = makeObject<Object>();
         members.set(name, Value(added));

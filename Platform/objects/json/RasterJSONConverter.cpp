@@ -251,8 +251,7 @@ HRESULT readElements(IUnknown* target, IJSONObject* json, IRasterJSONConverter* 
 class FunctionTemplateMapper final : public ComObject<FunctionTemplateMapper, IRasterFunctionTemplateMapper> {
 public:
     HRESULT CreateFunction(BSTR typeName, IRasterFunction** function) override {
-        if (!function) return E_POINTER;
-        *function = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, function));
         GUID clsid{};
         if (CompareNoCase(typeName, L"None") == 0) clsid = CLSID_IdentityFunction;
         else if (!typeName || !*typeName || CLSIDFromProgID(typeName, &clsid) < 0) return S_FALSE;
@@ -276,8 +275,7 @@ public:
     }
 
     HRESULT ToJSON(IUnknown* object, IJSONObject** json) override {
-        if (!json) return E_POINTER;
-        *json = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, json));
         if (!object) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             Variant value;
@@ -293,8 +291,7 @@ public:
     }
 
     HRESULT ToObject(IJSONObject* json, BSTR typeName, IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, object));
         if (!json) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             const Level level;
@@ -308,8 +305,7 @@ public:
 
     HRESULT put_TemplateMode(VARIANT_BOOL) override { return S_OK; }
     HRESULT get_FunctionTemplateMapper(IUnknown** mapper) override {
-        if (!mapper) return E_POINTER;
-        *mapper = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, mapper));
         return guarded([&] { *mapper = query<IUnknown>(makeObject<FunctionTemplateMapper>()).detach(); });
     }
 

@@ -71,8 +71,7 @@ public:
         return S_OK;
     }
     HRESULT Continue(VARIANT_BOOL* goOn) override {
-        if (!goOn) return E_POINTER;
-        *goOn = VARIANT_TRUE;
+        RETURN_IF_FAILED(answer(VARIANT_TRUE, goOn));
         if (tracker) tracker->Continue(goOn);
         return S_OK;
     }

@@ -104,8 +104,7 @@ public:
     }
     using PersistentObject::IsEqual;
     HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* equal) override {
-        if (!equal) return E_POINTER;
-        *equal = VARIANT_FALSE;
+        RETURN_IF_FAILED(answer(VARIANT_FALSE, equal));
         if (!other) return S_OK;
         if (const auto* same = dynamic_cast<XmlPropertySet*>(other))
             return guarded([&] { *equal = equals(*same) ? VARIANT_TRUE : VARIANT_FALSE; });
@@ -119,8 +118,7 @@ public:
     }
 
     HRESULT CountElements(BSTR path, int32_t* count) override {
-        if (!count) return E_POINTER;
-        *count = 0;
+        RETURN_IF_FAILED(answer(0, count));
         return guarded([&]() -> HRESULT {
             std::vector<Step> steps;
             if (!split(path, steps)) return E_INVALIDARG;
@@ -264,8 +262,7 @@ const RegisterClass<XmlPropertySet> registration{CLSID_XmlPropertySet, L"XmlProp
 }
 
 HRESULT LoadMetadataDocument(const String& xml, IPropertySet** document) {
-    if (!document) return E_POINTER;
-    *document = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, document));
     return guarded([&]() -> HRESULT {
         const auto read = makeObject<XmlPropertySet>();
         RETURN_IF_FAILED(read->parse(xml));

@@ -51,8 +51,7 @@ bool hasPixels(IRasterKeyProperties* picture, const Camera& camera) {
 class CameraDatabase final : public ComObject<CameraDatabase, ICameraDatabase> {
 public:
     HRESULT FindCamera(VARIANT dataset, IPropertySet** camera) override {
-        if (!camera) return E_POINTER;
-        *camera = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, camera));
         return guarded([&]() -> HRESULT {
             const auto keys = query<IRasterKeyProperties>(keptValue(dataset).Object());
             if (!keys) return E_INVALIDARG;

@@ -208,8 +208,7 @@ public:
     HRESULT put_HorizonClipping(int16_t clip) override { horizonClipping = clip; return S_OK; }
 
     HRESULT get_HasData(VARIANT_BOOL* has) override {
-        if (!has) return E_POINTER;
-        *has = VARIANT_FALSE;
+        RETURN_IF_FAILED(answer(VARIANT_FALSE, has));
         for (int32_t plane = 0; plane < count && !*has; ++plane) {
             const PixelPlane pixels = view(plane);
             const size_t last = pixels.maskBytes() - 1;
@@ -219,8 +218,7 @@ public:
         return S_OK;
     }
     HRESULT get_HasInvalidPixels(VARIANT_BOOL* has) override {
-        if (!has) return E_POINTER;
-        *has = VARIANT_FALSE;
+        RETURN_IF_FAILED(answer(VARIANT_FALSE, has));
         if (count == 0) return S_OK;
         uint8_t part[4096];   // the planes' masks joined piece by piece
         const size_t bytes = (size_t(width) * height + 7) / 8;

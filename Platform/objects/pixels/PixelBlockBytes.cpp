@@ -29,8 +29,7 @@ HRESULT describe(IPixelBlock* block, Header& header) {
 class PixelBlockBytes final : public ComObject<PixelBlockBytes, IPixelBlockBytes> {
 public:
     HRESULT Export(IPixelBlock* block, double, SAFEARRAY** bytes) override {
-        if (!bytes) return E_POINTER;
-        *bytes = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, bytes));
         if (!block) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             Header header;

@@ -19,8 +19,7 @@ public:
 
     HRESULT get_Count(int32_t* count) override { return answer(int32_t(entries.size()), count); }
     HRESULT get_Element(int32_t index, T** entry) override {
-        if (!entry) return E_POINTER;
-        *entry = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, entry));
         return index >= 0 && size_t(index) < entries.size() ? entries[index].copyTo(entry) : E_INVALIDARG;
     }
     HRESULT Remove(int32_t index) override {

@@ -21,8 +21,7 @@ public:
         return at(index, [&](const Entry& entry) { value->vt = VT_R8; value->dblVal = entry.first; });
     }
     HRESULT GetIndex(VARIANT value, int32_t* index) override {
-        if (!index) return E_POINTER;
-        *index = -1;
+        RETURN_IF_FAILED(answer(-1, index));
         return guarded([&]() -> HRESULT {
             std::vector<double> number;
             if (!numbersOf(value, number) || number.size() != 1 || !counts.contains(number[0])) return S_FALSE;

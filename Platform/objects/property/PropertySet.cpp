@@ -223,8 +223,7 @@ private:
         return true;
     }
     HRESULT compare(IPropertySet* other, VARIANT_BOOL* equal, bool anyCase) {
-        if (!equal) return E_POINTER;
-        *equal = VARIANT_FALSE;
+        RETURN_IF_FAILED(answer(VARIANT_FALSE, equal));
         if (!other) return S_OK;
         return guarded([&]() -> HRESULT {
             if (const PropertySet* same = dynamic_cast<PropertySet*>(other)) {

@@ -157,8 +157,7 @@ public:
 
     HRESULT get_Count(int32_t* count) override { return answer(int32_t(elements.size()), count); }
     HRESULT get_Element(int32_t index, T** element) override {
-        if (!element) return E_POINTER;
-        *element = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, element));
         return has(index) ? elements[index].copyTo(element) : E_INVALIDARG;
     }
     HRESULT Add(T* element) override { return guarded([&] { elements.emplace_back(element); }); }
@@ -250,8 +249,7 @@ public:
     }
     HRESULT Reset() override { next = 0; return S_OK; }
     HRESULT Next(IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, object));
         return next < objects.size() ? objects[next++].copyTo(object) : S_FALSE;
     }
 private:

@@ -36,8 +36,7 @@ public:
         });
     }
     HRESULT Get(VARIANT key, IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, object));
         return guarded([&]() -> HRESULT {
             const Variant name = keptValue(key);
             const std::shared_lock guard(content().lock);

@@ -38,8 +38,7 @@ HRESULT RadarSupportData::SetProperty(BSTR name, VARIANT value) {
     });
 }
 HRESULT RadarSupportData::GetPropertyNames(IStringArray** names) {
-    if (!names) return E_POINTER;
-    *names = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, names));
     ComPtr<IStringArray> list;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, list));
     const std::shared_lock guard(lock);

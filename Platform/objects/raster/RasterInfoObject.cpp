@@ -44,8 +44,7 @@ HRESULT RasterInfo::save(IStream* stream) const {
 // Place and size
 
 HRESULT RasterInfo::get_SpatialReference(ISpatialReference** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     return extent ? extent->get_SpatialReference(result) : reference.copyTo(result);
 }
 
@@ -62,8 +61,7 @@ HRESULT RasterInfo::put_Extent(IEnvelope* value) {
 }
 
 HRESULT RasterInfo::get_Origin(IPoint** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     return extent ? extent->get_LowerLeft(result) : E_PENDING;
 }
 
@@ -105,8 +103,7 @@ HRESULT RasterInfo::put_NoData(VARIANT value) { return guarded([&] { noData = ke
 namespace {
 
 template <class T> HRESULT elementOf(const std::vector<ComPtr<T>>& list, int32_t index, T** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     return index >= 0 && size_t(index) < list.size() ? list[size_t(index)].copyTo(result) : S_OK;
 }
 

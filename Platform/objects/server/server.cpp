@@ -25,8 +25,7 @@ template <class... Out> HRESULT answerNull(HRESULT hr, Out**... out) {
 class ServerConnectionManager final : public ComObject<ServerConnectionManager, IServerConnectionManager> {
 public:
     HRESULT ReadConnectionFile(BSTR path, IPropertySet** properties) override {
-        if (!properties) return E_POINTER;
-        *properties = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, properties));
         File file(path);
         if (!file.Open(1, 1, 0, 0, 0)) return DATASET_E_MISSING;
         const int64_t length = file.GetLength64();
@@ -106,9 +105,8 @@ public:
 
 class HttpRequest final : public ComObject<HttpRequest, IHttpRequest> {
 public:
-    HRESULT Request(BSTR url, IPropertySet* parameters, IJSONObject** answer) override {
-        if (!answer) return E_POINTER;
-        *answer = nullptr;
+    HRESULT Request(BSTR url, IPropertySet* parameters, IJSONObject** reply) override {
+        RETURN_IF_FAILED(answer(nullptr, reply));
         String address = url;
         if (!address.BeginsWithNoCase(L"http://") && !address.BeginsWithNoCase(L"https://")) return E_INVALIDARG;
         if (parameters) RETURN_IF_FAILED(appendQuery(parameters, address));
@@ -121,7 +119,7 @@ public:
         ComPtr<IJSONObject> json;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, json));
         const std::string_view text(reinterpret_cast<const char*>(result->pabyData), size_t(result->nDataLen));
-        return SUCCEEDED(json->Parse(BString(String816(text)))) ? json.copyTo(answer) : E_FAIL;
+        return SUCCEEDED(json->Parse(BString(String816(text)))) ? json.copyTo(reply) : E_FAIL;
     }
 
 private:

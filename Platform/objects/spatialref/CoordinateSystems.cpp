@@ -32,8 +32,7 @@ HRESULT giveExport(const String& text, BSTR* out, int32_t* bytes) {
 
 // Without names, left longitudes and heights.
 HRESULT comparePlanes(ISpatialReference* a, ISpatialReference* b, VARIANT_BOOL* equal) {
-    if (!equal) return E_POINTER;
-    *equal = VARIANT_FALSE;
+    RETURN_IF_FAILED(answer(VARIANT_FALSE, equal));
     return guarded([&] {
         const auto first = query<IDefinedSystem>(a), second = query<IDefinedSystem>(b);
         const SystemDefinition *own = first ? first->definition() : nullptr, *other = second ? second->definition() : nullptr;
@@ -42,8 +41,7 @@ HRESULT comparePlanes(ISpatialReference* a, ISpatialReference* b, VARIANT_BOOL* 
 }
 
 HRESULT compare(ISpatialReference* a, ISpatialReference* b, bool names, VARIANT_BOOL* equal) {
-    if (!equal) return E_POINTER;
-    *equal = VARIANT_FALSE;
+    RETURN_IF_FAILED(answer(VARIANT_FALSE, equal));
     return guarded([&]() -> HRESULT {
         if (!equalReferences(a, b)) return S_OK;
         if (names) {
@@ -140,22 +138,19 @@ GeographicSystem::GeographicSystem(const SystemDefinition* definition, const Ver
 }
 
 HRESULT GeographicSystem::get_Datum(IDatum** datum) {
-    if (!datum) return E_POINTER;
-    *datum = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, datum));
     if (!system) return E_PENDING;
     return guarded([&] { *datum = makeDatum(system->datum).detach(); });
 }
 
 HRESULT GeographicSystem::get_PrimeMeridian(IPrimeMeridian** meridian) {
-    if (!meridian) return E_POINTER;
-    *meridian = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, meridian));
     if (!system) return E_PENDING;
     return guarded([&] { *meridian = makeMeridian(system->meridianName, system->meridianLongitude).detach(); });
 }
 
 HRESULT GeographicSystem::get_CoordinateUnit(IUnit** unit) {
-    if (!unit) return E_POINTER;
-    *unit = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, unit));
     if (!system) return E_PENDING;
     return guarded([&] { *unit = makeUnit(system->unit).detach(); });
 }
@@ -227,8 +222,7 @@ HRESULT ProjectedSystem::get_GeographicCoordinateSystem(IGeographicCoordinateSys
 }
 
 HRESULT ProjectedSystem::get_CoordinateUnit(IUnit** unit) {
-    if (!unit) return E_POINTER;
-    *unit = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, unit));
     if (!system) return E_PENDING;
     return guarded([&] { *unit = makeUnit(system->unit).detach(); });
 }

@@ -84,8 +84,7 @@ public:
     HRESULT CreateProjectedCoordinateSystem(int32_t code, IProjectedCoordinateSystem** system) override { return create(code, system); }
 
     HRESULT CreateVerticalCoordinateSystem(int32_t code, IVerticalCoordinateSystem** system) override {
-        if (!system) return E_POINTER;
-        *system = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, system));
         return guarded([&]() -> HRESULT {
             const VerticalDefinition* definition = verticalFromCode(code);
             if (!definition) return E_INVALIDARG;
@@ -95,15 +94,13 @@ public:
     }
 
     HRESULT CreateFromText(BSTR text, ISpatialReference** reference) override {
-        if (!reference) return E_POINTER;
-        *reference = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, reference));
         if (!text) return E_INVALIDARG;
         return guarded([&] { return give(readText(String(text).ToUtf8()), reference); });
     }
 
     HRESULT CreateFromFile(BSTR path, ISpatialReference** reference) override {
-        if (!reference) return E_POINTER;
-        *reference = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, reference));
         if (!path) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             File file(path);
@@ -117,8 +114,7 @@ public:
 
     HRESULT FindTransformation(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent,
                                ITransformation** transformation, norvTransformDirection* direction) override {
-        if (!transformation) return E_POINTER;
-        *transformation = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, transformation));
         if (direction) *direction = norvTransformForward;
         return guarded([&] {
             const Ends ends(from, to);
@@ -131,8 +127,7 @@ public:
 
     HRESULT ListTransformations(int32_t maximum, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, int32_t,
                                 IArray** list) override {
-        if (!list) return E_POINTER;
-        *list = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, list));
         ComPtr<IArray> found;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, found));
         const Ends ends(from, to);
@@ -157,14 +152,12 @@ public:
         return S_OK;
     }
     HRESULT IsTransformationNeeded(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to, VARIANT_BOOL* needed) override {
-        if (!needed) return E_POINTER;
-        *needed = VARIANT_FALSE;
+        RETURN_IF_FAILED(answer(VARIANT_FALSE, needed));
         return guarded([&] { *needed = Ends(from, to).isNeeded(vertical) ? VARIANT_TRUE : VARIANT_FALSE; });
     }
     HRESULT IsTransformationApplicable(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to,
                                        ITransformation* transformation, VARIANT_BOOL* fits) override {
-        if (!fits) return E_POINTER;
-        *fits = VARIANT_FALSE;
+        RETURN_IF_FAILED(answer(VARIANT_FALSE, fits));
         return guarded([&]() -> HRESULT {
             const Ends ends(from, to);
             const auto shift = query<IGeoTransformation>(transformation);
@@ -182,8 +175,7 @@ public:
 
 private:
     template <class T> static HRESULT create(int32_t code, T** out) {
-        if (!out) return E_POINTER;
-        *out = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, out));
         const HRESULT given = guarded([&] { return give(referenceFromCode(code), out); });
         ComPtr<IErrorChain> chain;
         if (SUCCEEDED(given) || FAILED(HxCreateInstance(CLSID_ErrorChain, chain))) return given;

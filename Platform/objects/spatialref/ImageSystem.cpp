@@ -32,8 +32,7 @@ public:
     }
     HRESULT get_GeodataXform(IGeodataXform** out) override { return defined(xform, out); }
     HRESULT get_MapSpatialReference(ISpatialReference** reference) override {
-        if (!reference) return E_POINTER;
-        *reference = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, reference));
         return xform ? xform->get_SpatialReference(reference) : E_PENDING;
     }
     HRESULT get_GroundExtent(IEnvelope** out) override {
@@ -46,8 +45,7 @@ public:
         return moved;
     }
     HRESULT get_Extent(IEnvelope** out) override {
-        if (!out) return E_POINTER;
-        *out = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, out));
         if (!extent) return E_PENDING;
         return guarded([&] {
             const auto copy = cloneOf(extent);
@@ -56,8 +54,7 @@ public:
         });
     }
     HRESULT get_CellSize(IPnt** out) override {
-        if (!out) return E_POINTER;
-        *out = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, out));
         if (!cellSize) return E_PENDING;
         return guarded([&] { cloneOf(cellSize).copyTo(out); });
     }

@@ -84,8 +84,7 @@ ComPtr<IGeoTransformation> OperationSet::between(IGeographicCoordinateSystem* fr
 
 HRESULT OperationSet::Get(IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to, norvTransformDirection* direction,
                           IGeoTransformation** transformation) {
-    if (!transformation) return E_POINTER;
-    *transformation = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, transformation));
     if (!from || !to) return E_INVALIDARG;
     const Guard guard(lock);
     ComPtr<IGeoTransformation> found = between(from, to, false, direction);
@@ -95,8 +94,7 @@ HRESULT OperationSet::Get(IGeographicCoordinateSystem* from, IGeographicCoordina
 
 HRESULT OperationSet::GetHV(IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to, norvTransformDirection* direction,
                             IHVCompositeDatumTransformation** transformation) {
-    if (!transformation) return E_POINTER;
-    *transformation = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, transformation));
     if (!from || !to) return E_INVALIDARG;
     const Guard guard(lock);
     *transformation = query<IHVCompositeDatumTransformation>(between(from, to, true, direction)).detach();

@@ -42,8 +42,7 @@ public:
     explicit Datum(const DatumDefinition& definition) : definition(definition) {}
     HRESULT get_Name(BSTR* name) override { return answer(definition.name, name); }
     HRESULT get_Spheroid(IUnknown** spheroid) override {
-        if (!spheroid) return E_POINTER;
-        *spheroid = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, spheroid));
         if (definition.spheroid.semiMajorAxis <= 0) return S_FALSE;
         return guarded([&] { *spheroid = makeObject<Spheroid>(definition.spheroid).detach(); });
     }
@@ -84,8 +83,7 @@ HRESULT VerticalSystem::get_Name(BSTR* name) { return answer(definition ? defini
 HRESULT VerticalSystem::get_FactoryCode(int32_t* code) { return answer(definition ? definition->code : 0, code); }
 
 HRESULT VerticalSystem::get_Datum(IUnknown** datum) {
-    if (!datum) return E_POINTER;
-    *datum = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, datum));
     if (!definition || definition->datumName.IsEmpty()) return S_OK;
     return guarded([&] {
         if (definition->ellipsoidal) *datum = makeObject<Datum>(definition->geodeticDatum).detach()->asUnknown();
@@ -94,8 +92,7 @@ HRESULT VerticalSystem::get_Datum(IUnknown** datum) {
 }
 
 HRESULT VerticalSystem::get_CoordinateUnit(ILinearUnit** unit) {
-    if (!unit) return E_POINTER;
-    *unit = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, unit));
     return guarded([&] { if (definition) *unit = makeObject<LinearUnit>(definition->unit).detach(); });
 }
 

@@ -117,8 +117,7 @@ public:
     }
 
     HRESULT Clone(IClone** copy) override {
-        if (!copy) return E_POINTER;
-        *copy = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, copy));
         ComPtr<MemoryBlobStream> other = makeObject<MemoryBlobStream>();
         RETURN_IF_FAILED(other->ImportMemory(data, int32_t(size)));
         *copy = other.detach();

@@ -122,8 +122,7 @@ HRESULT ObjectStream::saveNew(IUnknown* object, BOOL clearDirty) {
 }
 
 HRESULT ObjectStream::LoadObject(const GUID& iid, void** object) {
-    if (!object) return E_POINTER;
-    *object = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, object));
     if (!stream) return E_UNEXPECTED;
     uint8_t mark = 0;
     RETURN_IF_FAILED(HxStreamRead(self(), mark));
@@ -184,16 +183,14 @@ HRESULT SaveObject(IUnknown* object, IStream* stream, BOOL clearDirty) {
 }
 
 HRESULT LoadObject(IStream* stream, const GUID& iid, IUnknown* outer, void** object) {
-    if (!object) return E_POINTER;
-    *object = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, object));
     if (!stream) return E_INVALIDARG;
     if (outer) return CLASS_E_NOAGGREGATION;
     return asObjectStream(stream)->LoadObject(iid, object);
 }
 
 HRESULT CreateMemoryStream(void* memory, IObjectStream** stream, int32_t) {
-    if (!stream) return E_POINTER;
-    *stream = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, stream));
     if (memory) return E_INVALIDARG;
     ComPtr<IMemoryBlobStream> blob;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryBlobStream, blob));

@@ -111,8 +111,7 @@ public:
 
     HRESULT get_FieldCount(int32_t* count) override { return guarded([&] { return answer(list().size(), count); }); }
     HRESULT get_Field(int32_t index, IField** field) override {
-        if (!field) return E_POINTER;
-        *field = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, field));
         return guarded([&] { return index < 0 || size_t(index) >= list().size() ? E_INVALIDARG : list()[size_t(index)].copyTo(field); });
     }
     HRESULT FindField(BSTR name, int32_t* index) override {
@@ -141,8 +140,7 @@ private:
         return fields;
     }
     HRESULT find(const wchar_t* wanted, int32_t* index, HRESULT (IField::*getName)(BSTR*)) const {
-        if (!index) return E_POINTER;
-        *index = -1;
+        RETURN_IF_FAILED(answer(-1, index));
         return guarded([&] {
             const auto& own = list();
             for (size_t i = 0; i < own.size() && *index < 0; ++i) {

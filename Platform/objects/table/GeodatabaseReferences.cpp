@@ -46,8 +46,7 @@ ComPtr<ISpatialReference> loaded(const void* data, int size) {
 }
 
 HRESULT GeodatabaseTables::findReference(int32_t srid, ISpatialReference** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     const Reading shown(*this);
     if (&*shown != this) return static_cast<GeodatabaseTables&>(*shown).findReference(srid, result);
     for (const auto& [id, reference] : references)
@@ -81,8 +80,7 @@ HRESULT GeodatabaseTables::findReference(int32_t srid, ISpatialReference** resul
 }
 
 HRESULT GeodatabaseTables::registerReference(ISpatialReference* given, int32_t* srid) {
-    if (!srid) return E_POINTER;
-    *srid = 0;
+    RETURN_IF_FAILED(answer(0, srid));
     if (!given) return E_INVALIDARG;
     const Writing turn(*this);
     RETURN_IF_FAILED(turn.result);

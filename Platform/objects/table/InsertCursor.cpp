@@ -177,8 +177,7 @@ private:
 }
 
 HRESULT openInsertCursor(Table* table, ICursor** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     const Writing turn(*table->database);
     RETURN_IF_FAILED(turn.result);
     const SchemaPtr schema = table->schema();

@@ -46,8 +46,7 @@ public:
     HRESULT get_Count(int64_t* count) override { return answer(values().size(), count); }
 
     HRESULT Intersect(IFIDSet* other, IFIDSet** common) override {
-        if (!common) return E_POINTER;
-        *common = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, common));
         if (!other) return E_INVALIDARG;
         return guarded([&] {
             const std::vector<int64_t> theirs = objectIds(other);

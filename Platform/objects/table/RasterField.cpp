@@ -16,8 +16,7 @@ public:
     explicit RasterFieldValue(const std::string& bytes) : bytes(bytes) {}
 
     HRESULT get_RasterDataset(IRasterDataset** dataset) override {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, dataset));
         if (!opened) {
             ComPtr<IMemoryBlobStream> blob;
             ComPtr<IName> name;
@@ -32,8 +31,7 @@ public:
         return opened.copyTo(dataset);
     }
     HRESULT get_Raster(IRaster** raster) override {
-        if (!raster) return E_POINTER;
-        *raster = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, raster));
         ComPtr<IRasterDataset> dataset;
         RETURN_IF_FAILED(get_RasterDataset(&dataset));
         if (auto full = query<IRasterDataset2>(dataset)) return full->CreateFullRaster(raster);

@@ -38,8 +38,7 @@ public:
     }
     HRESULT get_RecordCount(int32_t* count) override { return answer(records.size(), count); }
     HRESULT get_Record(int32_t index, IRecord** record) override {
-        if (!record) return E_POINTER;
-        *record = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, record));
         if (index < 0 || size_t(index) >= records.size()) return E_INVALIDARG;
         return records[index].copyTo(record);
     }
@@ -85,8 +84,7 @@ Variant fieldValue(const Variant& value, norvFieldType type) {
 class RecordSetConverter final : public ComObject<RecordSetConverter, IRecordSetConverter> {
 public:
     HRESULT ReadRecordSet(IJSONObject* json, IRecordSet** result) override {
-        if (!result) return E_POINTER;
-        *result = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, result));
         if (!json) return E_INVALIDARG;
         ComPtr<IJSONArray> fields, features;
         if (json->GetArray(L"fields"_bstr, &fields, nullptr) != S_OK || json->GetArray(L"features"_bstr, &features, nullptr) != S_OK)

@@ -38,8 +38,7 @@ public:
     HRESULT FindField(BSTR name, int32_t* index) override { return answer(findField(schema->fields, name), index); }
 
     HRESULT NextRow(IRow** row) override {
-        if (!row) return E_POINTER;
-        *row = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, row));
         return guarded([&]() -> HRESULT {
             if (next == filled && !atEnd) RETURN_IF_FAILED(readPortion());
             if (next == filled) { current.reset(); return S_FALSE; }
@@ -127,8 +126,7 @@ private:
 }
 
 HRESULT openRowCursor(Table* table, IQueryFilter* filter, bool recycling, bool forUpdate, ICursor** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     const auto open = [&](Database& database) -> HRESULT {
     const SchemaPtr schema = table->schema();
     if (forUpdate && schema->readOnly) return STG_E_ACCESSDENIED;

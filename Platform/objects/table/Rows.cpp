@@ -76,16 +76,14 @@ HRESULT Row::get_OID(int64_t* id) { return schema->objectId >= 0 ? answer(data.i
 HRESULT Row::get_Table(ITable** result) { return ComPtr<ITable>(table.get()).copyTo(result); }
 
 HRESULT Row::get_Shape(IGeometry** shape) {
-    if (!shape) return E_POINTER;
-    *shape = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, shape));
     Variant value;
     RETURN_IF_FAILED(getValue(schema->shape, value.Out()));
     return query<IGeometry>(value.Object()).copyTo(shape);
 }
 
 HRESULT Row::get_RasterDataset(IRasterDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, dataset));
     Variant value;
     RETURN_IF_FAILED(getValue(schema->raster, value.Out()));
     auto field = query<IRasterFieldValue>(value.Object());

@@ -65,8 +65,7 @@ HRESULT Table::CreateRowBuffer(IRowBuffer** buffer) {
 }
 
 HRESULT Table::GetRow(int64_t id, IRow** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     return guarded([&]() -> HRESULT {
         const Reading shown(*database);
         auto row = makeObject<Row>(this, schema());
@@ -84,16 +83,14 @@ HRESULT Table::GetRow(int64_t id, IRow** result) {
 }
 
 HRESULT Table::GetFeature(int64_t id, IFeature** feature) {
-    if (!feature) return E_POINTER;
-    *feature = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, feature));
     ComPtr<IRow> row;
     RETURN_IF_FAILED(GetRow(id, &row));
     return query<IFeature>(row).copyTo(feature);
 }
 
 HRESULT Table::RowCount(IQueryFilter* filter, int64_t* rows) {
-    if (!rows) return E_POINTER;
-    *rows = 0;
+    RETURN_IF_FAILED(answer(0, rows));
     return guarded([&]() -> HRESULT {
         const Reading shown(*database);
         RETURN_IF_FAILED(shown->lateFailure());
@@ -160,14 +157,12 @@ HRESULT Table::get_ShapeType(norvGeometryType* type) {
     return definition ? definition->get_GeometryType(type) : E_FAIL;
 }
 HRESULT Table::get_SpatialReference(ISpatialReference** reference) {
-    if (!reference) return E_POINTER;
-    *reference = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, reference));
     const auto& definition = known->fields[known->shape].geometry;
     return definition ? definition->get_SpatialReference(reference) : S_OK;
 }
 HRESULT Table::get_Extent(IEnvelope** extent) {
-    if (!extent) return E_POINTER;
-    *extent = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, extent));
     return guarded([&]() -> HRESULT {
         const Reading shown(*database);
         const std::string shape = "(" + known->columns[known->shape] + ")";
@@ -200,8 +195,7 @@ HRESULT Table::get_PropertySet(IPropertySet** properties) {
 }
 
 HRESULT Table::get_FullName(IName** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     ComPtr<IName> name, workspaceName;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_TableName, name));
     auto described = query<IDatasetName>(name);

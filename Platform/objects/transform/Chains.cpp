@@ -10,8 +10,7 @@ public:
 
     HRESULT get_Count(int32_t* count) override { return answer(int32_t(members.size()), count); }
     HRESULT get_Item(int32_t index, IGeodataXform** xform) override {
-        if (!xform) return E_POINTER;
-        *xform = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, xform));
         return isMember(index) ? members[size_t(index)].copyTo(xform) : E_INVALIDARG;
     }
     HRESULT get_First(IGeodataXform** xform) override {

@@ -44,14 +44,12 @@ template <class Kind> HRESULT CompositeXform<Kind>::putref_SpatialReference(ISpa
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::get_Domains(IGeometryCollection** domains) {
-    if (!domains) return E_POINTER;
-    *domains = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, domains));
     return members.size() == 1 ? members.front()->get_Domains(domains) : S_OK;  // those of several lie in different spaces
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::get_IsIdentity(VARIANT_BOOL* identity) {
-    if (!identity) return E_POINTER;
-    *identity = VARIANT_TRUE;
+    RETURN_IF_FAILED(answer(VARIANT_TRUE, identity));
     for (const auto& member : members) {
         RETURN_IF_FAILED(member->get_IsIdentity(identity));
         if (!*identity) return S_OK;
@@ -244,8 +242,7 @@ template <class Kind> HRESULT CompositeXform<Kind>::Prepare(int32_t option, doub
 
 template <class Kind>
 HRESULT CompositeXform<Kind>::Prepared(int32_t option, double cellWidth, double cellHeight, IEnvelope* area, VARIANT_BOOL* prepared) {
-    if (!prepared) return E_POINTER;
-    *prepared = VARIANT_TRUE;
+    RETURN_IF_FAILED(answer(VARIANT_TRUE, prepared));
     const size_t index = sensorIndex();
     const auto sensor = index < members.size() ? query<IRasterXform>(members[index]) : nullptr;
     if (!sensor) return S_OK;

@@ -71,8 +71,7 @@ HRESULT transformCellsize(const MovePoints& move, IEnvelope* extent, double* wid
 
 HRESULT transformFootprint(IGeodataXform2* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments,
                            IGeometry** footprint) {
-    if (!footprint) return E_POINTER;
-    *footprint = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, footprint));
     if (!xform || !geometry) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         const auto copy = cloneOf(ComPtr<IGeometry>(geometry));

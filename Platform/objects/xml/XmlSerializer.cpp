@@ -88,8 +88,7 @@ public:
 
     HRESULT get_Count(int32_t* count) override { return answer(int32_t(children.size()), count); }
     HRESULT Find(BSTR name, int32_t* index) override {
-        if (!index) return E_POINTER;
-        *index = -1;
+        RETURN_IF_FAILED(answer(-1, index));
         return guarded([&] {
             const std::string wanted = xmlName(name);
             for (size_t i = 0; i < children.size(); ++i)
@@ -130,8 +129,7 @@ public:
         });
     }
     HRESULT GetObject(int32_t index, BSTR type, BSTR, IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, object));
         if (!has(index)) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             ComPtr<IUnknown> read;
@@ -217,8 +215,7 @@ public:
         });
     }
     HRESULT ReadObject(IXMLReader* reader, IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, object));
         const XmlReader* source = dynamic_cast<XmlReader*>(reader);
         if (!source) return E_INVALIDARG;
         if (!source->stream) return E_UNEXPECTED;
@@ -233,8 +230,7 @@ public:
         });
     }
     HRESULT LoadFromText(BSTR xml, IPropertySet*, IUnknown*, IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, object));
         return guarded([&] { return readDocument(parseXml(xml, parseOptions), object); });
     }
     HRESULT Indent() override { isIndented = true; return S_OK; }
@@ -299,8 +295,7 @@ private:
 class XmlTypeMapper final : public ComObject<XmlTypeMapper, IXMLTypeMapper> {
 public:
     HRESULT CreateObject(BSTR typeName, BSTR, IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, object));
         ComPtr<IUnknown> created;
         RETURN_IF_FAILED(createByName(typeName, created));
         *object = created.detach();

@@ -52,8 +52,7 @@ HRESULT BasicCommand::Init(BSTR newName, int32_t newId, VARIANT newArgument) {
 }
 
 HRESULT BasicCommand::CanExecute(VARIANT_BOOL* can) {
-    if (!can) return E_POINTER;
-    *can = VARIANT_FALSE;
+    RETURN_IF_FAILED(answer(VARIANT_FALSE, can));
     return S_FALSE;
 }
 
@@ -88,8 +87,7 @@ HRESULT BasicCommand::Load(IStream* stream) {
 }
 
 HRESULT BasicCommand::GetDataset(VARIANT value, const wchar_t* key, bool memoize, IDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, dataset));
     if (value.vt != VT_UNKNOWN || !value.punkVal) return E_INVALIDARG;
     ComPtr<IUnknown> object = value.punkVal;
 
@@ -123,8 +121,7 @@ HRESULT BasicCommand::GetDataset(VARIANT value, const wchar_t* key, IDataset** d
 HRESULT BasicCommand::GetDataset(VARIANT value, IDataset** dataset) { return GetDataset(value, L"Raster", false, dataset); }
 
 HRESULT BasicCommand::GetRaster(VARIANT value, const wchar_t* key, IRaster** raster) {
-    if (!raster) return E_POINTER;
-    *raster = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, raster));
     ComPtr<IDataset> dataset;
     GetDataset(value, key, false, &dataset);
     const auto source = query<IRasterDataset2>(dataset);
@@ -132,8 +129,7 @@ HRESULT BasicCommand::GetRaster(VARIANT value, const wchar_t* key, IRaster** ras
 }
 
 HRESULT CommandCache::Get(const Variant& key, IUnknown** object) {
-    if (!object) return E_POINTER;
-    *object = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, object));
     const auto cache = commandCache();
     return cache ? cache->Get(key, object) : S_FALSE;
 }

@@ -37,8 +37,7 @@ bool find(IPropertySet* properties, const wchar_t* name, Variant& value) {
 
 HRESULT CloneObject(IUnknown* source, IUnknown** copy) {
     if (!query<IPersistStream>(source) && !query<IPersistClass>(source)) return E_INVALIDARG;
-    if (!copy) return E_POINTER;
-    *copy = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, copy));
     ComPtr<IObjectStream> stream;
     RETURN_IF_FAILED(CreateMemoryStream(nullptr, &stream, 1));
     RETURN_IF_FAILED(SaveObject(source, stream.get(), 1));

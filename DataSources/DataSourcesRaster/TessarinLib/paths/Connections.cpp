@@ -117,8 +117,7 @@ HRESULT CreateServerConnectionProperties(const wchar_t* url, const wchar_t* user
 }
 
 HRESULT GetImageServerObject(IPropertySet* connection, const wchar_t* service, IName** name) {
-    if (!name) return E_POINTER;
-    *name = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, name));
     const auto server = createObject<IServerConnectionName>(CLSID_ServerConnectionName);
     const auto object = createObject<IServerObjectName>(CLSID_ServerObjectName);
     if (!server || !object) return E_FAIL;
@@ -138,8 +137,7 @@ HRESULT GetImageProcessingServerObject(IPropertySet* connection, const wchar_t* 
 
 HRESULT GetImageProcessingServerObject(const wchar_t* server, const wchar_t* user, const wchar_t* password, const wchar_t* service,
                                        IName** name) {
-    if (!name) return E_POINTER;
-    *name = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, name));
     if (!server || !*server) return E_INVALIDARG;
     ComPtr<IPropertySet> properties;
     if (FileSystemPath(server).GetExtension().CompareNoCase(L".ywh") == 0) {

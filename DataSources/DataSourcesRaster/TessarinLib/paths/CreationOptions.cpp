@@ -91,8 +91,7 @@ HRESULT GenerateCOGDataset(const wchar_t* output, IRasterDataset* source, IRaste
                            IRasterDataset** result) {
     const auto dataset = query<IRasterDataset2>(source);
     if (!dataset) return E_FAIL;
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     ComPtr<IRaster> raster;
     RETURN_IF_FAILED(dataset->CreateFullRaster(&raster));
     int32_t width = 0, height = 0;

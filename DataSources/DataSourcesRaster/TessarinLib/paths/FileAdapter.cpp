@@ -247,8 +247,7 @@ HRESULT GetTextBuffer(const wchar_t* path, uint32_t size, std::wistringstream& s
 
 HRESULT ReadTextFileContents(const wchar_t* path, int64_t count, IMemoryBlobStream** result) {
     if (!path || !*path) return E_INVALIDARG;
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     File file(path);
     if (!file.Open(1, 1, 0, 0, 0)) return errno == ENOENT ? S_FALSE : E_FAIL;
     if (count == -1) count = file.GetLength64();

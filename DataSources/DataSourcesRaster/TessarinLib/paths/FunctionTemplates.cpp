@@ -186,8 +186,7 @@ HRESULT SaveFunctionTemplates(IArray* functions, BSTR* json) {
 }
 
 HRESULT ConvertFunctionArgument(IUnknown* value, int16_t forXml, IUnknown** converted) {
-    if (!converted) return E_POINTER;
-    *converted = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, converted));
     if (!value) return E_INVALIDARG;
     const OngoingCall<IUnknown*> conversion(value);
     if (conversion.isRepeated()) return ComPtr<IUnknown>(value).copyTo(converted);
@@ -274,8 +273,7 @@ HRESULT SaveRasterFunction(IRasterFunction* function, const wchar_t* format, con
 }
 
 HRESULT LoadSystemFunctionTemplates(IArray** functions, bool refresh) {
-    if (!functions) return E_POINTER;
-    *functions = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, functions));
     const Variant key(L"SystemFunctionTemplates");
     const auto known = createObject<IRasterObjectCache>(CLSID_RasterObjectCache);
     ComPtr<IUnknown> kept;

@@ -182,8 +182,7 @@ bool IsMultidimensionalRaster(IUnknown* object) {
 }
 
 HRESULT GetMultidimensionalInfo(IUnknown* object, IMultidimensionalInfo** info) {
-    if (!info) return E_POINTER;
-    *info = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, info));
     if (!IsMultidimensionalRaster(object)) return E_INVALIDARG;
     if (const auto raster = query<IMultidimensionalRaster2>(object)) {  // narrowed to what the raster shows
         ComPtr<IMultidimensionalDefinition> definition;

@@ -113,8 +113,7 @@ HRESULT CreateRasterWorkspace(const wchar_t* path, IWorkspace** workspace) {
 namespace RasterUtil {
 
 HRESULT OpenRasterWorkspace(const wchar_t* path, IWorkspace** workspace) {
-    if (!workspace) return E_POINTER;
-    *workspace = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, workspace));
     if (!path) return E_INVALIDARG;
     if (const auto* database = workspaces::findKindOfPath(path)) return openWith(database->factory, path, workspace);
     const String text(path);
@@ -127,8 +126,7 @@ HRESULT OpenRasterWorkspace(const wchar_t* path, IWorkspace** workspace) {
 
 HRESULT OpenRasterDataset(const wchar_t* path, IRasterDataset** dataset) {
     if (!path || !*path) return ChainError(E_INVALIDARG, IRasterDataset::iid, L"OpenRasterDataset", L"The path is empty.", nullptr);
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, dataset));
     const bool isPart = IsSubDataset(path);
     const String file = isPart ? ExtractFileName(path) : String(path);
     ComPtr<IRasterDataset> opened;
@@ -182,8 +180,7 @@ String ExtractDatasetName(BString format, BString path) {
 
 HRESULT OpenTable(const wchar_t* path, ITable** table) {
     if (!path || !*path) return E_INVALIDARG;
-    if (!table) return E_POINTER;
-    *table = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, table));
     const FileSystemPath place(path);
     const String extension = place.GetExtension();
     const auto is = [&](const wchar_t* known) { return extension.CompareNoCase(known) == 0; };
@@ -235,8 +232,7 @@ bool IsReadOnly(ComPtr<IName> name) {
 }
 
 HRESULT CreateRasterType(const wchar_t* name, IRasterType** type) {
-    if (!type) return E_POINTER;
-    *type = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, type));
     const auto typeName = createObject<IRasterTypeName>(CLSID_RasterTypeName);
     const auto opener = query<IName>(typeName);
     if (!opener) return E_UNEXPECTED;

@@ -45,8 +45,7 @@ bool meets(IMultidimensionalDefinition* slice, IMultidimensionalDefinition* requ
 namespace RasterUtil {
 
 HRESULT FilterSlices(IArray* slices, IMultidimensionalDefinition* definition, IArray** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (!slices || !definition) return ComPtr<IArray>(slices).copyTo(result);
     const auto kept = createObject<IArray>(CLSID_ObjectArray);
     if (!kept) return E_FAIL;

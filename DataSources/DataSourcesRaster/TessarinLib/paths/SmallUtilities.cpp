@@ -133,8 +133,7 @@ BString ConvertPixelType(rstPixelType type) {
 }
 
 HRESULT SaveObject(IUnknown* object, IMemoryBlobStream** stream) {
-    if (!stream) return E_POINTER;
-    *stream = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, stream));
     if (!query<IPersistStream>(object)) return E_INVALIDARG;
     const auto blob = createObject<IMemoryBlobStream>(CLSID_MemoryBlobStream);
     if (!blob) return E_OUTOFMEMORY;

@@ -37,8 +37,7 @@ HRESULT fillRange(const double* c, int32_t low, int32_t high, ILongArray* table)
 }
 
 HRESULT makeTable(ILongArray** table, ComPtr<ILongArray>& result) {
-    if (!table) return E_POINTER;
-    *table = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, table));
     return HxCreateInstance(CLSID_LongArray, result) < 0 ? E_OUTOFMEMORY : S_OK;
 }
 

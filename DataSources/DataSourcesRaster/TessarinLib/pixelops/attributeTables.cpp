@@ -248,8 +248,7 @@ HRESULT CopyVAT(ITable* table, const wchar_t* name, const wchar_t* keyword, IWor
 }
 
 HRESULT CreateVATTable(const wchar_t* name, const wchar_t* keyword, ITableWorkspace* workspace, IFields* fields, ITable** table) {
-    if (!table) return E_POINTER;
-    *table = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, table));
     if (!workspace || !fields) return E_INVALIDARG;
     const auto folder = query<IWorkspace>(workspace);
     norvWorkspaceType type = norvWorkspaceFolder;
@@ -278,8 +277,7 @@ HRESULT CreateVATTable(const wchar_t* name, const wchar_t* keyword, ITableWorksp
 }
 
 HRESULT OpenVATWorkspace(const FileSystemPath& folder, const wchar_t* format, IWorkspace** workspace) {
-    if (!workspace) return E_POINTER;
-    *workspace = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, workspace));
     const bool isGrid = format && wcscmp(format, L"GRID") == 0;
     ComPtr<IWorkspaceFactory> factory;
     RETURN_IF_FAILED(
@@ -289,8 +287,7 @@ HRESULT OpenVATWorkspace(const FileSystemPath& folder, const wchar_t* format, IW
 }
 
 HRESULT ValidateFields(ISQLSyntax* syntax, IFields* source, IFields** valid, int32_t* positions) {
-    if (!valid) return E_POINTER;
-    *valid = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, valid));
     if (!source || !positions) return E_INVALIDARG;
     ComPtr<IFieldsEdit> fields;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Fields, fields));

@@ -3,8 +3,7 @@
 inline namespace tessarin {
 
 HRESULT GetColormap(IRasterBand* band, IRasterColormap** colormap) {
-    if (!colormap) return E_POINTER;
-    *colormap = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, colormap));
     if (!band) return E_INVALIDARG;
     VARIANT_BOOL has = VARIANT_FALSE;
     if (band->HasColormap(&has) < 0 || !has) return S_OK;

@@ -131,8 +131,7 @@ HRESULT measureBrightness(IRasterBandCollection* source, ILongArray* given, rstP
 
 HRESULT ComputeGamma(IRasterBandCollection* bands, IDoubleArray** gammas) {
     if (!bands) return E_INVALIDARG;
-    if (!gammas) return E_POINTER;
-    *gammas = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, gammas));
     rstPixelType type = rstPixelUnknown;
     int32_t count = 0;
     if (!firstType(bands, type)) return E_INVALIDARG;
@@ -143,8 +142,7 @@ HRESULT ComputeGamma(IRasterBandCollection* bands, IDoubleArray** gammas) {
 HRESULT ComputeGamma(IArray* statsHistograms, rstPixelType type, IDoubleArray** gammas) {
     int32_t count = 0;
     if (!statsHistograms || statsHistograms->get_Count(&count) < 0 || count < 1) return E_INVALIDARG;
-    if (!gammas) return E_POINTER;
-    *gammas = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, gammas));
     return listGammas(count, [&](int32_t i, double& brightness) {
         ComPtr<IUnknown> element;
         statsHistograms->get_Element(i, &element);

@@ -193,8 +193,7 @@ HRESULT MissingPixelBlock(IPixelBlock* block) {
 }
 
 HRESULT CreateIgnoreFilter(VARIANT values, IPixelFilter** filter) {
-    if (!filter) return E_POINTER;
-    *filter = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, filter));
     if (values.vt == VT_EMPTY) return S_FALSE;
     ComPtr<IValueRanges> ranges;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_ValueRangeFilter, ranges));

@@ -174,16 +174,14 @@ int32_t HasHistogram(IRasterBand* band) {
 
 HRESULT GetStatistics(IRasterBand* band, IRasterStatistics** statistics) {
     if (!band) return E_INVALIDARG;
-    if (!statistics) return E_POINTER;
-    *statistics = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, statistics));
     const auto estimate = query<IStatsHistogramResult>(estimateOf(query<IRasterBandImpl>(band).get()));
     return estimate ? estimate->get_Statistics(statistics) : band->get_Statistics(statistics);
 }
 
 HRESULT GetHistogram(IRasterBand* band, IRasterHistogram** histogram) {
     if (!band) return E_INVALIDARG;
-    if (!histogram) return E_POINTER;
-    *histogram = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, histogram));
     const auto estimate = query<IStatsHistogramResult>(estimateOf(query<IRasterBandImpl>(band).get()));
     return estimate ? estimate->get_Histogram(histogram) : band->get_Histogram(histogram);
 }

@@ -37,8 +37,7 @@ HRESULT BasicRaster::MeanCellSize(double* cellX, double* cellY) {
 // The dataset behind the bands
 
 HRESULT BasicRaster::get_RasterDataset(IRasterDataset** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     RETURN_IF_FAILED(EvaluateSelf());
     ComPtr<IRasterDataset> common;
     for (const ComPtr<IRasterBand>& band : bands) {
@@ -50,8 +49,7 @@ HRESULT BasicRaster::get_RasterDataset(IRasterDataset** result) {
 }
 
 HRESULT BasicRaster::get_RasterInfo(IRasterInfo** info) {
-    if (!info) return E_POINTER;
-    *info = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, info));
     ComPtr<IRasterInfoBuilder> builder;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFunctionHelper, builder));
     const HRESULT described = builder->Describe(asUnknown());
@@ -60,8 +58,7 @@ HRESULT BasicRaster::get_RasterInfo(IRasterInfo** info) {
 }
 
 HRESULT BasicRaster::CreatePixelBlock(IPixelBlock** block) {
-    if (!block) return E_POINTER;
-    *block = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, block));
     ComPtr<IRasterDataset> dataset;
     RETURN_IF_FAILED(get_RasterDataset(&dataset));
     const auto blocks = query<IRasterDataset3>(dataset);
@@ -86,8 +83,7 @@ HRESULT makeCursor(IRaster* raster, IPnt* blockSize, IRasterCursor** cursor) {
 }
 
 HRESULT BasicRaster::CreateCursor(IRasterCursor** cursor) {
-    if (!cursor) return E_POINTER;
-    *cursor = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, cursor));
     ComPtr<IPnt> blockSize;
     ComPtr<IRasterDataset> dataset;
     get_RasterDataset(&dataset);
@@ -103,8 +99,7 @@ HRESULT BasicRaster::CreateCursor(IRasterCursor** cursor) {
 }
 
 HRESULT BasicRaster::CreateCursorEx(IPnt* size, IRasterCursor** cursor) {
-    if (!cursor) return E_POINTER;
-    *cursor = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, cursor));
     ComPtr<IPnt> blockSize = size;
     if (!blockSize) RETURN_IF_FAILED(makePnt(0, 0, blockSize));
     double x = 0, y = 0;
@@ -187,22 +182,19 @@ HRESULT BasicRaster::put_Enabled(VARIANT_BOOL enabled) {
 }
 
 HRESULT BasicRaster::get_Enabled(VARIANT_BOOL* enabled) {
-    if (!enabled) return E_POINTER;
-    *enabled = VARIANT_FALSE;
+    RETURN_IF_FAILED(answer(VARIANT_FALSE, enabled));
     FindRasterDatasets();
     return datasetAsyncIO ? datasetAsyncIO->get_Enabled(enabled) : S_OK;
 }
 
 HRESULT BasicRaster::get_Updated(VARIANT_BOOL* updated) {
-    if (!updated) return E_POINTER;
-    *updated = VARIANT_TRUE;
+    RETURN_IF_FAILED(answer(VARIANT_TRUE, updated));
     FindRasterDatasets();
     return datasetAsyncIO ? datasetAsyncIO->get_Updated(updated) : S_OK;
 }
 
 HRESULT BasicRaster::get_Completed(VARIANT_BOOL* completed) {
-    if (!completed) return E_POINTER;
-    *completed = VARIANT_TRUE;
+    RETURN_IF_FAILED(answer(VARIANT_TRUE, completed));
     FindRasterDatasets();
     return datasetAsyncIO ? datasetAsyncIO->get_Completed(completed) : S_OK;
 }

@@ -10,8 +10,7 @@ inline namespace tessarin {
 using namespace rasterobject;
 
 HRESULT BasicRaster::MeanCellSize(IPnt** size) {
-    if (!size) return E_POINTER;
-    *size = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, size));
     RETURN_IF_FAILED(EvaluateSelf());
     if (!extent || width < 1 || height < 1) return RASTER_E_CELLSIZE;
     double extentWidth = NAN, extentHeight = NAN;
@@ -67,8 +66,7 @@ HRESULT BasicRaster::GetPixelSize(double* cellX, double* cellY) {
 }
 
 HRESULT BasicRaster::get_AnalysisExtent(IEnvelope** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     RETURN_IF_FAILED(EvaluateSelf());
     return GetAnalysisExtent(result);
 }

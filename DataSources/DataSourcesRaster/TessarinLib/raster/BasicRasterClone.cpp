@@ -7,8 +7,7 @@ inline namespace tessarin {
 using namespace rasterobject;
 
 HRESULT BasicRaster::Clone(IClone** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     ComPtr<IClone> copy;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Raster, copy));
     copy->Assign(this);

@@ -316,8 +316,7 @@ HRESULT BasicRaster::GetDefaultPixelSize(double* cellX, double* cellY) {
 }
 
 HRESULT BasicRaster::GetDefaultSpatialReference(ISpatialReference** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (bands.Count() == 0) return E_UNEXPECTED;
     for (const ComPtr<IRasterBand>& band : bands) {
         ComPtr<ISpatialReference> reference;
@@ -330,8 +329,7 @@ HRESULT BasicRaster::GetDefaultSpatialReference(ISpatialReference** result) {
 }
 
 HRESULT BasicRaster::CombineBandExtents(HRESULT (IEnvelope::*combine)(IEnvelope*), IEnvelope** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (bands.Count() == 0) return E_UNEXPECTED;
     ComPtr<ISpatialReference> target;
     RETURN_IF_FAILED(GetDefaultSpatialReference(&target));

@@ -18,8 +18,7 @@ static HRESULT refuseResampled() {
 }
 
 HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
-    if (!can) return E_POINTER;
-    *can = VARIANT_FALSE;
+    RETURN_IF_FAILED(answer(VARIANT_FALSE, can));
     ComPtr<IRasterDataset> dataset;
     get_RasterDataset(&dataset);
     if (auto blocks = query<IRasterDataset3>(dataset)) {

@@ -126,8 +126,7 @@ HRESULT BasicRaster::GetRaster(int32_t band, IRaster** raster) {
 }
 
 HRESULT BasicRaster::CreateRaster(int32_t band, IRaster** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (band < 0 || band >= bands.Count()) return E_INVALIDARG;
     ComPtr<IRaster> raster;
     if (FAILED(HxCreateInstance(CLSID_Raster, raster))) return E_OUTOFMEMORY;
@@ -154,8 +153,7 @@ HRESULT BasicRaster::CreateRaster(int32_t band, IRaster** result) {
 }
 
 HRESULT BasicRaster::CopyFirstBandExtent(IEnvelope** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     ComPtr<IEnvelope> own;
     if (auto place = bands.Count() > 0 ? query<IGeoDataset>(bands[0]) : nullptr) place->get_Extent(&own);
     const ComPtr<IEnvelope> copy = copyOf(own.get());

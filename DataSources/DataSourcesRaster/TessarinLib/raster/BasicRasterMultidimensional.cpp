@@ -51,8 +51,7 @@ IMultidimensionalDefinition* selectionOf(IMultidimensionalDefinition* definition
 }
 
 HRESULT BasicRaster::get_MultidimensionalDefinition(IMultidimensionalDefinition** definition) {
-    if (!definition) return E_POINTER;
-    *definition = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, definition));
     RETURN_IF_FAILED(EvaluateSelf());
     multidimensionalDefinition.copyTo(definition);
     return *definition ? S_OK : S_FALSE;
@@ -88,8 +87,7 @@ HRESULT BasicRaster::JoinSlices(IRasterBandCollection* other) {
 }
 
 HRESULT BasicRaster::get_MultidimensionalInfo(IMultidimensionalInfo** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (!multidimensionalInfo) {
         ComPtr<IRasterDataset> dataset;
         get_RasterDataset(&dataset);
@@ -113,8 +111,7 @@ HRESULT BasicRaster::get_IsMultidimensional(VARIANT_BOOL* is) {
 }
 
 HRESULT BasicRaster::get_Layout(int32_t* layout) {
-    if (!layout) return E_POINTER;
-    *layout = 0;
+    RETURN_IF_FAILED(answer(0, layout));
     ComPtr<IMultidimensionalInfo> info = multidimensionalInfo;
     if (!info) {
         ComPtr<IRasterDataset> dataset;
@@ -126,8 +123,7 @@ HRESULT BasicRaster::get_Layout(int32_t* layout) {
 }
 
 HRESULT BasicRaster::get_RasterCount(int32_t* count) {
-    if (!count) return E_POINTER;
-    *count = 0;
+    RETURN_IF_FAILED(answer(0, count));
     if (isSingleRaster(multidimensionalDefinition.get())) {
         *count = 1;
         return S_OK;
@@ -139,8 +135,7 @@ HRESULT BasicRaster::get_RasterCount(int32_t* count) {
 }
 
 HRESULT BasicRaster::get_Variables(IStringArray** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (!isSingleRaster(multidimensionalDefinition.get())) {
         ComPtr<IMultidimensionalInfo> info;
         get_MultidimensionalInfo(&info);
@@ -159,8 +154,7 @@ HRESULT BasicRaster::get_Variables(IStringArray** result) {
 // Slices
 
 HRESULT BasicRaster::get_Slice(int32_t index, IMultidimensionalDefinition** slice) {
-    if (!slice) return E_POINTER;
-    *slice = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, slice));
     if (!slices) {
         ComPtr<IMultidimensionalInfo> info;
         get_MultidimensionalInfo(&info);
@@ -178,8 +172,7 @@ HRESULT BasicRaster::get_Slice(int32_t index, IMultidimensionalDefinition** slic
 }
 
 HRESULT BasicRaster::get_Rasters(IEnumRaster** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     ComPtr<IRasterList> list;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_EnumRaster, list));
     RETURN_IF_FAILED(list->putref_Raster(this));
@@ -187,8 +180,7 @@ HRESULT BasicRaster::get_Rasters(IEnumRaster** result) {
 }
 
 HRESULT BasicRaster::CreateRasters(IArray** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     ComPtr<IMultidimensionalInfo> info;
     get_MultidimensionalInfo(&info);
     HRESULT hr = S_OK;
@@ -213,8 +205,7 @@ HRESULT BasicRaster::CreateRasters(IArray** result) {
 }
 
 HRESULT BasicRaster::CreatePixelBlock(int32_t columns, int32_t rows, int32_t values, IPixelBlock** block) {
-    if (!block) return E_POINTER;
-    *block = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, block));
     if (values < 1) get_RasterCount(&values);
     const rstPixelType type = values < 2 ? pixelType : rstPixelType((pixelType & 0xFF) + values * 256);
     return CreatePixelBlock(columns, rows, type, block);

@@ -12,8 +12,7 @@ inline namespace tessarin {
 using namespace rasterobject;
 
 HRESULT BasicRaster::get_SpatialReference(ISpatialReference** reference) {
-    if (!reference) return E_POINTER;
-    *reference = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, reference));
     RETURN_IF_FAILED(EvaluateSelf());
     return GetSpatialReference(reference);
 }
@@ -21,15 +20,13 @@ HRESULT BasicRaster::get_SpatialReference(ISpatialReference** reference) {
 HRESULT BasicRaster::GetSpatialReference(ISpatialReference** reference) { return FilteredRaster::get_SpatialReference(reference); }
 
 HRESULT BasicRaster::get_Extent(IEnvelope** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     RETURN_IF_FAILED(EvaluateSelf());
     return GetExtent(result);
 }
 
 HRESULT BasicRaster::GetExtent(IEnvelope** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     return extent ? CloneAs(extent.get(), result) : E_UNEXPECTED;
 }
 

@@ -330,8 +330,7 @@ HRESULT BasicRaster::SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR 
 
 HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition,
                                            IPropertySet* options, IRasterDataset** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (!definition) return E_INVALIDARG;
     RETURN_IF_FAILED(EvaluateSelf());
     return guarded([&]() -> HRESULT {

@@ -245,8 +245,7 @@ HRESULT BasicRaster::Transpose(IPnt* topLeft, IPixelBlock* block) {
 // Blocks
 
 HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
-    if (!block) return E_POINTER;
-    *block = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, block));
     if (!size) return E_INVALIDARG;
     RETURN_IF_FAILED(EvaluateSelf());
     double columns = 0, rows = 0;
@@ -255,8 +254,7 @@ HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
 }
 
 HRESULT BasicRaster::CreatePixelBlock(int32_t columns, int32_t rows, rstPixelType type, IPixelBlock** block) {
-    if (!block) return E_POINTER;
-    *block = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, block));
     if (bands.Count() == 0) return E_PENDING;
     ComPtr<IPixelBlock> made;
     RETURN_IF_FAILED(makeBlock(bands.Count(), columns, rows, type, made));
@@ -265,8 +263,7 @@ HRESULT BasicRaster::CreatePixelBlock(int32_t columns, int32_t rows, rstPixelTyp
 
 HRESULT BasicRaster::PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane) {
     if (!block) return E_INVALIDARG;
-    if (!onePlane) return E_POINTER;
-    *onePlane = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, onePlane));
     const BlockShape shape = shapeOf(block);
     ComPtr<IPixelBlock> prepared = block;
     if (shape.planes > 1) RETURN_IF_FAILED(makeBlock(1, shape.width, shape.height, pixelType, prepared));

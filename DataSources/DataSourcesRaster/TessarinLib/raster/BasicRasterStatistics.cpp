@@ -25,8 +25,7 @@ ComPtr<IMultidimensionalRasterBandEdit> variableEdit(IRasterBand* band, const BS
 }
 
 HRESULT BasicRaster::get_Colormap(IRasterColormap** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (bands.Count() == 0) return E_UNEXPECTED;
     const auto band = colormapSet ? nullptr : query<IMultidimensionalRasterBand>(bands[0]);
     return band ? band->get_Colormap(variableOf(multidimensionalDefinition.get()), result) : colormap.copyTo(result);
@@ -39,8 +38,7 @@ HRESULT BasicRaster::putref_Colormap(IRasterColormap* map) {
 }
 
 HRESULT BasicRaster::get_Statistics(IRasterStatisticsArray** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     ComPtr<IRasterStatisticsArray> all;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStatisticsArray, all));
     const BString variable = variableOf(multidimensionalDefinition.get());
@@ -54,8 +52,7 @@ HRESULT BasicRaster::get_Statistics(IRasterStatisticsArray** result) {
 }
 
 HRESULT BasicRaster::get_Histograms(IRasterHistogramArray** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     ComPtr<IRasterHistogramArray> all;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterHistogramArray, all));
     const BString variable = variableOf(multidimensionalDefinition.get());

@@ -43,8 +43,7 @@ bool isConnectionFormat(const BString& format) {
 }
 
 HRESULT BasicRaster::get_UndoLevels(int32_t* levels) {
-    if (!levels) return E_POINTER;
-    *levels = -1;
+    RETURN_IF_FAILED(answer(-1, levels));
     Answers<int32_t> answers;
     const HRESULT hr = forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
         int32_t own = 0;
@@ -117,8 +116,7 @@ HRESULT BasicRaster::Undo(int32_t steps, int32_t* done) {
 HRESULT BasicRaster::Redo(int32_t steps, int32_t* done) { return Undo(-steps, done); }
 
 HRESULT BasicRaster::IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) {
-    if (!dirty) return E_POINTER;
-    *dirty = VARIANT_FALSE;
+    RETURN_IF_FAILED(answer(VARIANT_FALSE, dirty));
     if (get_IsEnabled(nullptr) != S_OK) return notEnabled();
     Answers<VARIANT_BOOL> answers;
     int32_t index = 0;
@@ -142,8 +140,7 @@ HRESULT BasicRaster::IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VAR
 }
 
 HRESULT BasicRaster::GetDirtyExtent(IEnvelope** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     ComPtr<IEnvelope> united;
     forEachBand<IRasterTransaction2>(bands, [&](IRasterTransaction2& band) {
         ComPtr<IEnvelope> own;

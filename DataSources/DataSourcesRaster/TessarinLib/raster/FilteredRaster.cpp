@@ -261,20 +261,17 @@ HRESULT FilteredRaster::get_GeodataXform(IGeodataXform** xform) {
 }
 
 HRESULT FilteredRaster::get_SpatialReference(ISpatialReference** reference) {
-    if (!reference) return E_POINTER;
-    *reference = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, reference));
     return geodataXform ? geodataXform->get_SpatialReference(reference) : E_PENDING;
 }
 
 HRESULT FilteredRaster::get_Extent(IEnvelope** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     return extent ? CloneAs(extent.get(), result) : E_PENDING;
 }
 
 HRESULT FilteredRaster::get_NativeExtent(IEnvelope** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     RETURN_IF_FAILED(EvaluateSelf());
     if (!extent || !geodataXform) return E_PENDING;
     if (!nativeExtent) {
@@ -287,8 +284,7 @@ HRESULT FilteredRaster::get_NativeExtent(IEnvelope** result) {
 }
 
 HRESULT FilteredRaster::get_NativeSpatialReference(ISpatialReference** reference) {
-    if (!reference) return E_POINTER;
-    *reference = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, reference));
     RETURN_IF_FAILED(EvaluateSelf());
     if (isIdentity(geodataXform.get())) return get_SpatialReference(reference);
     if (query<IProjectionXform>(geodataXform))
@@ -379,8 +375,7 @@ HRESULT FilteredRaster::get_RasterXformer(IRasterXformer** xformer) {
 HRESULT FilteredRaster::get_RasterDataset(IRasterDataset** dataset) { return answer(nullptr, dataset); }
 
 HRESULT FilteredRaster::CreateCursor(IRasterCursor** cursor) {
-    if (!cursor) return E_POINTER;
-    *cursor = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, cursor));
     return E_NOTIMPL;
 }
 

@@ -91,8 +91,7 @@ HRESULT PixelBlockCursorImpl::CreateBlock() {
 }
 
 HRESULT PixelBlockCursorImpl::GetNext(IPixelBlock** result, POINT& topLeft, SIZE& extent) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (finished) return S_FALSE;
     if (!block) RETURN_IF_FAILED(CreateBlock());
     const auto attachment = query<IPixelBlockAttachment>(block);

@@ -77,8 +77,7 @@ HRESULT PixelBlockLoaderHelper::NextRows(int32_t* pixelBytes, const uint8_t** pi
 
 HRESULT PixelBlockLoaderHelper::CopyWindow(int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height, int32_t column,
                                            int32_t row, int32_t plane, IPixelBlock** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     PixelPlane target = planeOf(window.get(), 0);
     if (!target || target.width != width || target.height != height || windowType != type) {
         window.reset();

@@ -19,8 +19,7 @@ HRESULT RasterBandCollection::AppendBand(IRasterBand* band) { return Add(band, -
 HRESULT RasterBandCollection::get_Count(int32_t* count) { return answer(bands.Count(), count); }
 
 HRESULT RasterBandCollection::Item(int32_t index, IRasterBand** band) {
-    if (!band) return E_POINTER;
-    *band = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, band));
     if (index >= 0 && index < bands.Count()) return bands[index].copyTo(band);
     return rasterobject::refuse(E_FAIL, String().Format(L"There is no band at index %d: the count is %d.", index, bands.Count()));
 }
@@ -39,16 +38,14 @@ HRESULT RasterBandCollection::get_BandIndex(BSTR name, int32_t* index) {
 }
 
 HRESULT RasterBandCollection::get_BandByName(BSTR name, IRasterBand** band) {
-    if (!band) return E_POINTER;
-    *band = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, band));
     int32_t index = -1;
     if (SUCCEEDED(get_BandIndex(name, &index))) return Item(index, band);
     return rasterobject::refuse(E_FAIL, String().Format(L"There is no band named \"%s\".", name));
 }
 
 HRESULT RasterBandCollection::get_Bands(IEnumRasterBand** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     ComPtr<IRasterBandEnumInit> enumeration;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_EnumRasterBand, enumeration));
     RETURN_IF_FAILED(enumeration->Init(this));
@@ -56,8 +53,7 @@ HRESULT RasterBandCollection::get_Bands(IEnumRasterBand** result) {
 }
 
 HRESULT RasterBandCollection::SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, dataset));
 
     // The copy gets pyramids when the original has them and is large enough for them.
     bool buildPyramids = false;

@@ -5,8 +5,7 @@ inline namespace tessarin {
 namespace {
 
 template <class Array, class Value> HRESULT toArray(const Value* values, int32_t count, const GUID& clsid, Array** array) {
-    if (!array) return E_POINTER;
-    *array = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, array));
     const auto result = createObject<Array>(clsid);
     if (!result) return E_FAIL;
     for (int32_t i = 0; values && i < count; ++i) RETURN_IF_FAILED(result->Add(values[i]));
@@ -41,8 +40,7 @@ template <class Array> HRESULT toBuffer(Array* array, double* values, int32_t le
 template <class Source, class Target, class Convert>
 HRESULT convert(Source* source, const GUID& clsid, Target** result, Convert&& element) {
     if (!source) return E_INVALIDARG;
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     const auto target = createObject<Target>(clsid);
     if (!target) return E_FAIL;
     int32_t count = 0;

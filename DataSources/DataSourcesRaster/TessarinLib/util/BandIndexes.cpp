@@ -96,8 +96,7 @@ ComPtr<IDoubleArray> centresOf(const RasterDB::WavelengthInfo& info, int32_t mos
 HRESULT ComputeBandIndexes(IRasterBandCollection* bands, IStringArray* names, IDoubleArray* wavelengths, const wchar_t* combination,
                            double tolerance, norvMissingBandAction action, const wchar_t* reserved, ILongArray** result) {
     if (!bands) return E_INVALIDARG;
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     int32_t bandCount = 0;
     RETURN_IF_FAILED(bands->get_Count(&bandCount));
     if (names) removeBlankNames(names);

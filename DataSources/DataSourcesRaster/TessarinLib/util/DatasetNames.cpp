@@ -42,8 +42,7 @@ HRESULT ConvertCacheLocationToPath(IName* location, String& path) {
 }
 
 HRESULT ConvertCachePathToLocation(String path, IName** location) {
-    if (!location) return E_POINTER;
-    *location = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, location));
     if (path.IsEmpty()) return E_INVALIDARG;
     ComPtr<IWorkspaceName> workspace;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_WorkspaceName, workspace));
@@ -120,8 +119,7 @@ bool IsMosaicDatasetFromAnOlderVersion(IMosaicDataset* mosaic) {
 
 HRESULT GetSensorMetFileWorkspaceName(IFunctionRasterDataset* product, IName** workspaceName) {
     if (!product) return E_INVALIDARG;
-    if (!workspaceName) return E_POINTER;
-    *workspaceName = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, workspaceName));
     ComPtr<IPropertySet> properties;
     String path;
     if (FAILED(product->get_Properties(&properties)) || !textProperty(properties.get(), L"CatalogPath", path)) return S_FALSE;
@@ -155,8 +153,7 @@ HRESULT SaveProductAsWVFX(IFunctionRasterDataset* product, const wchar_t* folder
 }
 
 HRESULT GetRasterTypeBandProperties(const wchar_t* rasterType, const wchar_t* band, IPropertySet** properties) {
-    if (!properties) return E_POINTER;
-    *properties = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, properties));
     if (!rasterType || !*rasterType || !band || !*band) return E_INVALIDARG;
     Variant value;
     const auto type = rasterTypeProperties(rasterType);

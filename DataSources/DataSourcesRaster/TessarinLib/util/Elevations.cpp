@@ -103,8 +103,7 @@ double UndefinedElevation() { return undefined; }
 bool IsUndefinedElevation(double elevation) { return !(elevation > undefined); }
 
 HRESULT GetZ(IRaster* raster, IPoint* point, bool clamp, double* elevation) {
-    if (!elevation) return E_POINTER;
-    *elevation = undefined;
+    RETURN_IF_FAILED(answer(undefined, elevation));
     const auto grid = query<IRasterProps>(raster);
     if (!grid || !point) return E_INVALIDARG;
     ComPtr<ISpatialReference> reference;

@@ -49,8 +49,7 @@ double areaOf(IGeometry* geometry) {
 
 HRESULT ShapePreservingProject(IGeometry* geometry, ISpatialReference* target, IGeometry** result) {
     if (!geometry) return E_INVALIDARG;
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     int32_t segments = 0;
     if (const auto edges = query<ISegmentCollection>(geometry)) edges->get_SegmentCount(&segments);
     if (segments < 50)  // a shape with many edges follows its true course by itself
@@ -67,8 +66,7 @@ HRESULT ShapePreservingProject(IGeometry* geometry, ISpatialReference* target, I
 }
 
 HRESULT GetHorizon(ISpatialReference* reference, IEnvelope** horizon) {
-    if (!horizon) return E_POINTER;
-    *horizon = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, horizon));
     if (!reference) return E_INVALIDARG;
     WKSEnvelope usable, domain;
     reference->QueryXYDomain(&domain.xmin, &domain.xmax, &domain.ymin, &domain.ymax);
@@ -189,8 +187,7 @@ HRESULT ScaleToMapConversion(ISpatialReference* reference, double scale, double*
 }
 
 HRESULT ComputePixelXform(IRasterDataset* dataset, IGeodataXform** xform) {
-    if (!xform) return E_POINTER;
-    *xform = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, xform));
     ComPtr<IRasterInfo> info;
     if (const auto source = query<IRawBlocks>(dataset)) source->get_RasterInfo(&info);
     if (!info) return E_INVALIDARG;
@@ -256,8 +253,7 @@ HRESULT ToPropertySet(IStringArray* names, IVariantArray* values, IPropertySet**
     int32_t count = 0, valueCount = 0;
     if (!names || !values || FAILED(names->get_Count(&count)) || FAILED(values->get_Count(&valueCount)) || count != valueCount)
         return E_INVALIDARG;
-    if (!properties) return E_POINTER;
-    *properties = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, properties));
     const auto set = createObject<IPropertySet>(CLSID_PropertySet);
     if (!set) return E_FAIL;
     for (int32_t i = 0; i < count; ++i) {

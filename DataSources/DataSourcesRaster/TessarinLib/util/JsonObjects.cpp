@@ -130,9 +130,7 @@ Variant coefficientsFrom(IJSONArray* x, IJSONArray* y, int32_t terms) {
 
 HRESULT begin(IJSONObject* arguments, IGeodataXform** xform) {
     if (!arguments) return E_INVALIDARG;
-    if (!xform) return E_POINTER;
-    *xform = nullptr;
-    return S_OK;
+    return answer(nullptr, xform);
 }
 
 template <class Array, class Add> ComPtr<Array> collect(IJSONArray* array, const GUID& clsid, Add&& add) {
@@ -164,8 +162,7 @@ ComPtr<IStringArray> texts(IJSONArray* array, bool keepEmpty) {
 
 HRESULT ToRasterColormap(IJSONArray* entries, IRasterColormap** colormap) {
     if (!entries) return E_INVALIDARG;
-    if (!colormap) return E_POINTER;
-    *colormap = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, colormap));
     const int32_t count = countOf(entries);
     std::vector<int32_t> values(size_t(std::max(count, 0))), colours(values.size());
     bool any = false;
@@ -189,8 +186,7 @@ HRESULT ToRasterColormap(IJSONArray* entries, IRasterColormap** colormap) {
 
 HRESULT ToRasterHistogram(IJSONArray* histograms, IRasterHistogramArray** result) {
     if (!histograms) return E_INVALIDARG;
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     ComPtr<IRasterHistogramArray> list;
     for (int32_t i = 0, count = countOf(histograms); i < count; ++i) {
         double minimum = 0, maximum = 0;
@@ -217,8 +213,7 @@ HRESULT ToRasterHistogram(IJSONArray* histograms, IRasterHistogramArray** result
 
 HRESULT ToRasterStatistics(IJSONArray* statistics, IArray** objects, IRasterStatisticsArray** typed) {
     if (!statistics) return E_INVALIDARG;
-    if (!objects) return E_POINTER;
-    *objects = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, objects));
     if (typed) *typed = nullptr;
     ComPtr<IArray> list;
     ComPtr<IRasterStatisticsArray> typedList;
@@ -249,8 +244,7 @@ HRESULT ToRasterStatistics(IJSONArray* statistics, IArray** objects, IRasterStat
 
 HRESULT ReadPointsArray(IJSONArray* array, IJSONConverterGeometry* converter, ISpatialReference* reference, IPointCollection** points) {
     if (!array || !converter || !reference) return E_INVALIDARG;
-    if (!points) return E_POINTER;
-    *points = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, points));
     if (countOf(array) < 1) return E_FAIL;
     const auto result = createObject<IPointCollection>(CLSID_Multipoint);
     if (!result) return E_FAIL;
@@ -331,8 +325,7 @@ HRESULT ReadRPCXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, 
 
 HRESULT ToGeodataXForm(IJSONArray* transforms, IGeodataXform** xform) {
     if (!transforms) return E_INVALIDARG;
-    if (!xform) return E_POINTER;
-    *xform = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, xform));
     using Reader = HRESULT(IJSONObject*, IJSONConverterGeometry*, ISpatialReferenceFactory2*, IGeodataXform**);
     static constexpr std::pair<const wchar_t*, Reader*> readers[]{{L"Polynomial", ReadPolynomialXForm},
                                                                   {L"Projective", ReadProjectiveXForm},

@@ -253,8 +253,7 @@ HRESULT SaveRaster(IStream* stream, IRaster* raster, int32_t flag) {
 }
 
 HRESULT LoadRaster(IStream* stream, IRaster** raster) {
-    if (!raster) return E_POINTER;
-    *raster = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, raster));
     if (!stream) return S_FALSE;
     ComPtr<IUnknown> first, opened;
     RETURN_IF_FAILED(LoadObject(stream, IUnknown::iid, nullptr, reinterpret_cast<void**>(&first)));

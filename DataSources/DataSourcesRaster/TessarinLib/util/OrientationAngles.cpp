@@ -102,8 +102,7 @@ HRESULT groundWithin(IImageCoordinateSystem* system, IEnvelope* extent, ComPtr<I
 }
 
 HRESULT ReadSatelliteAzimuth(const wchar_t* path, double* azimuth) {
-    if (!azimuth) return E_POINTER;
-    *azimuth = 0;
+    RETURN_IF_FAILED(answer(0, azimuth));
     if (!path || !*path) return S_OK;
     FileSystemPath file(IsSubDataset(path) ? ExtractFileName(path) : String(path));
     file.SetExtension(L"IMD");
@@ -120,8 +119,7 @@ HRESULT ReadSatelliteAzimuth(const wchar_t* path, double* azimuth) {
 }
 
 HRESULT GetSatelliteAzimuth(IRasterDataset* dataset, double* azimuth) {
-    if (!azimuth) return E_POINTER;
-    *azimuth = 0;
+    RETURN_IF_FAILED(answer(0, azimuth));
     if (!dataset) return E_INVALIDARG;
     if (const auto properties = query<IRasterKeyProperties>(dataset)) {
         Variant value;
@@ -153,8 +151,7 @@ HRESULT GetSatelliteAzimuth(IRasterDataset* dataset, double* azimuth) {
 namespace RasterUtil {
 
 HRESULT ComputeTopAngle(IGeodataXform* xform, IPoint* ground, ISpatialReference* reference, double* angle) {
-    if (!angle) return E_POINTER;
-    *angle = 0;
+    RETURN_IF_FAILED(answer(0, angle));
     if (!ground) return E_INVALIDARG;
     const auto solid = query<IGeodataXform2>(xform);
     ComPtr<IGeodataXform> sensor;
@@ -189,8 +186,7 @@ HRESULT ComputeTopAngle(IGeodataXform* xform, IPoint* ground, ISpatialReference*
 }
 
 HRESULT ComputeTopAngle(IGeodataXform* xform, IGeometry* ground, ISpatialReference* reference, double* angle) {
-    if (!angle) return E_POINTER;
-    *angle = 0;
+    RETURN_IF_FAILED(answer(0, angle));
     const auto area = query<IArea>(ground);
     ComPtr<IPoint> centre;
     if (!area || FAILED(area->get_Centroid(&centre)) || !centre) return S_FALSE;
@@ -198,8 +194,7 @@ HRESULT ComputeTopAngle(IGeodataXform* xform, IGeometry* ground, ISpatialReferen
 }
 
 HRESULT GetTopAngle(ISpatialReference* imageSystem, IEnvelope* extent, double* angle) {
-    if (!angle) return E_POINTER;
-    *angle = 0;
+    RETURN_IF_FAILED(answer(0, angle));
     const auto system = query<IImageCoordinateSystem>(imageSystem);
     if (!system) return S_FALSE;
     ComPtr<IGeodataXform> xform;
@@ -220,8 +215,7 @@ HRESULT GetTopAngle(ISpatialReference* imageSystem, IEnvelope* extent, double* a
 }
 
 HRESULT GetTopAngle(IRasterDataset* dataset, IEnvelope* extent, double* angle) {
-    if (!angle) return E_POINTER;
-    *angle = 0;
+    RETURN_IF_FAILED(answer(0, angle));
     if (!dataset) return S_FALSE;
     if (const auto helper = createObject<IImageCoordinateSystemHelper>(CLSID_ImageCoordinateSystemHelper)) {
         helper->putref_RasterDataset(dataset);
@@ -249,8 +243,7 @@ HRESULT GetTopAngle(IRasterDataset* dataset, IEnvelope* extent, double* angle) {
 }
 
 HRESULT GetNorthAngle(ISpatialReference* imageSystem, IEnvelope* extent, double* angle) {
-    if (!angle) return E_POINTER;
-    *angle = 0;
+    RETURN_IF_FAILED(answer(0, angle));
     const auto system = query<IImageCoordinateSystem>(imageSystem);
     if (!system) return S_FALSE;
     ComPtr<IEnvelope> ground;

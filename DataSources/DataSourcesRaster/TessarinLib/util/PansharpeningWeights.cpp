@@ -59,8 +59,7 @@ HRESULT GetPansharpeningRasterTypes(IStringArray** names) {
 }
 
 HRESULT GetPansharpeningRasterTypesForGUI(IStringArray** names) {
-    if (!names) return E_POINTER;
-    *names = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, names));
     ComPtr<IStringArray> types;
     GetPansharpeningRasterTypes(&types);
     if (!types) return S_OK;

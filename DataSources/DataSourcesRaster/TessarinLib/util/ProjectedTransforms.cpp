@@ -136,8 +136,7 @@ HRESULT MakeZAware(IGeometry* geometry, double z) {
 }
 
 HRESULT ImageCoordinateSystemToMap(IGeometry* geometry, IGeometry** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (!geometry) return S_OK;
     CloneAs(geometry, result);
     if (const auto image = query<IImageCoordinateSystem>(referenceOf(geometry)); image && *result)

@@ -93,8 +93,7 @@ BString CombineQueryExpression(BString first, BString second) {
 
 HRESULT CombineQueryFilters(IQueryFilter* first, IQueryFilter* second, IQueryFilter** result) {
     if (!first && !second) return E_INVALIDARG;
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (!first || !second) return copyOf(first ? first : second, result);
 
     const FilterParts a(first), b(second);
@@ -125,8 +124,7 @@ HRESULT CombineQueryFilters(IQueryFilter* first, IQueryFilter* second, IQueryFil
 }
 
 HRESULT GetSelectionSetQueryFilter(ISelectionSet* selection, IQueryFilter** filter) {
-    if (!filter) return E_POINTER;
-    *filter = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, filter));
     ComPtr<IEnumObjectId> selected;
     if (!selection || FAILED(selection->get_IDs(&selected)) || !selected) return S_FALSE;
     const auto ids = createObject<IFIDSet>(CLSID_FIDSet);
@@ -138,8 +136,7 @@ HRESULT GetSelectionSetQueryFilter(ISelectionSet* selection, IQueryFilter** filt
 }
 
 HRESULT CreateSpatialFilter(IQueryFilter* filter, ISpatialFilter** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (query<ISpatialFilter>(filter)) {
         CloneAs(filter, result);
         return S_OK;
@@ -156,8 +153,7 @@ HRESULT CreateSpatialFilter(IQueryFilter* filter, ISpatialFilter** result) {
 }
 
 HRESULT ConstructMaskFRD(IFunctionRasterDataset* dataset, Variant first, Variant second, IFunctionRasterDataset** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (!dataset) return E_INVALIDARG;
     const auto range = createObject<IDoubleArray>(CLSID_DoubleArray);
     if (!range) return E_FAIL;

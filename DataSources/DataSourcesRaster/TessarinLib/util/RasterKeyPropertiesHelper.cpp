@@ -209,8 +209,7 @@ HRESULT RasterKeyPropertiesHelper::GetAllProperties(IPropertySet* properties, IS
 
 HRESULT RasterKeyPropertiesHelper::GetBandProperties(IPropertySet* properties, int32_t band, IPropertySet** result) {
     if (!properties) return E_INVALIDARG;
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     Variant value;
     int32_t count = 0;
     ComPtr<IUnknown> element;
@@ -256,8 +255,7 @@ HRESULT RasterKeyPropertiesHelper::CopyProperties(IRasterKeyProperties* source, 
 
 HRESULT RasterKeyPropertiesHelper::ToRasterKeyProperty(IUnknown* object, IRasterKeyProperties** properties) {
     if (!object) return E_INVALIDARG;
-    if (!properties) return E_POINTER;
-    *properties = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, properties));
     if (const auto holder = query<IRasterKeyProperties>(object)) return holder.copyTo(properties);
     if (const auto inner = InputOf(query<IRasterFunctionVariable>(object).get())) return ToRasterKeyProperty(inner.get(), properties);
     if (const auto name = query<IName>(object)) {

@@ -7,9 +7,7 @@ namespace {
 
 HRESULT begin(IGeodataXform* xform, IGeodataXform** result) {
     if (!xform) return E_INVALIDARG;
-    if (!result) return E_POINTER;
-    *result = nullptr;
-    return S_OK;
+    return answer(nullptr, result);
 }
 
 ComPtr<IGeodataXform> itemOf(IXformChain* chain, int32_t index) {

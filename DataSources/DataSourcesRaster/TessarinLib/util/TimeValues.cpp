@@ -76,8 +76,7 @@ bool isInUtc(const String& text) {  // such an offset is 0, like that of a text 
 }
 
 HRESULT StringToTime(const wchar_t* text, int16_t toUtc, ITime** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (!text) return E_INVALIDARG;
     const ComPtr<ITime> time = createObject<ITime>(CLSID_Time);
     if (!time) return E_FAIL;

@@ -100,8 +100,7 @@ bool IsVCSCompatible(ISpatialReference* reference, IVerticalCoordinateSystem* ve
 
 HRESULT ParseSRS(VARIANT value, ISpatialReference** result) {
     if (value.vt == VT_EMPTY) return E_INVALIDARG;
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     const auto factory = createObject<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment);
     if (!factory) return E_FAIL;
     ComPtr<ISpatialReference> reference;
@@ -125,8 +124,7 @@ HRESULT ParseSRS(VARIANT value, ISpatialReference** result) {
 
 HRESULT ParseVCS(VARIANT value, IVerticalCoordinateSystem** vertical) {
     if (value.vt == VT_EMPTY) return E_INVALIDARG;
-    if (!vertical) return E_POINTER;
-    *vertical = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, vertical));
     const auto factory = createObject<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment);
     if (!factory) return E_FAIL;
     int32_t code;

@@ -92,8 +92,7 @@ HRESULT GetLandTrendrYearRange(IMultidimensionalInfo* info, int32_t& startYear, 
 
 HRESULT GetLandTrendrYearValues(IRaster* raster, IMultidimensionalInfo* info, const wchar_t* compositeDate, int32_t minCount,
                                 std::vector<double>& sliceTimes, IDoubleArray** dimensionValues, const wchar_t* dimension) {
-    if (!dimensionValues) return E_POINTER;
-    *dimensionValues = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, dimensionValues));
     if (!raster || !info || isEmpty(compositeDate) || isEmpty(dimension)) return E_POINTER;
     return guarded([&] {
         SliceValues values;

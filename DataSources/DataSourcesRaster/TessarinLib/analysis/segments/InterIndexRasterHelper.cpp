@@ -40,8 +40,7 @@ void InterIndexRasterHelper::CreateInterIndexFnFromSegmFn(const String& segmente
 }
 
 HRESULT InterIndexRasterHelper::OpenRaster(const String& path, IRaster** raster) const {
-    if (!raster) return E_POINTER;
-    *raster = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, raster));
     ComPtr<IRasterDataset> dataset;
     RETURN_IF_FAILED(RasterUtil::OpenRasterDataset(path, &dataset));
     const auto source = query<IRasterDataset2>(dataset);

@@ -9,8 +9,7 @@ inline namespace tessarin {
 namespace {
 
 template <class List> HRESULT listEntries(IPropertySet* set, List** out) {  // the names or the values; null and S_FALSE for an empty set
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, out));
     std::tuple<ComPtr<IStringArray>, ComPtr<IVariantArray>> lists;
     const HRESULT result = RasterKeyPropertiesHelper::GetAllProperties(set, &std::get<0>(lists), &std::get<1>(lists));
     return result == S_OK ? std::get<ComPtr<List>>(lists).copyTo(out) : result;
@@ -44,8 +43,7 @@ HRESULT BasicFunctionArguments::get_Names(IStringArray** names) { return listEnt
 HRESULT BasicFunctionArguments::get_Values(IVariantArray** values) { return listEntries(m_properties.get(), values); }
 
 HRESULT BasicFunctionArguments::get_FileList(IStringArray** files) {
-    if (!files) return E_POINTER;
-    *files = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, files));
     const auto values = ValuesWithInputs(this);
     int32_t count = 0;
     if (!values || FAILED(values->get_Count(&count)) || count == 0) return S_FALSE;

@@ -96,8 +96,7 @@ IRasterJSONConverter* BasicFunctionArguments::Converter() {
 }
 
 HRESULT BasicFunctionArguments::ToJSON(IJSONObject** out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, out));
     const auto json = createObject<IJSONObjectEx>(CLSID_JSONObject);
     const auto options = createObject<IPropertySet>(CLSID_PropertySet);
     if (!json || SerializeJSONObject(options.get(), json.get()) != S_OK) return E_NOTIMPL;

@@ -74,8 +74,7 @@ template <class T> HRESULT BasicFunctionArguments::GetNumber(const wchar_t* name
 
 // An array object of either kind, JSON, or a single value. Only what is made anew counts from the base.
 template <class Kind> HRESULT BasicFunctionArguments::GetArray(const wchar_t* name, typename Kind::Array** array, int32_t base) {
-    if (!array) return E_POINTER;
-    *array = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, array));
     Variant found;
     GetDereferencedValue(name, &found);
     if (const auto own = query<typename Kind::Array>(found.Object())) return own.copyTo(array);
@@ -102,8 +101,7 @@ template <class Kind> HRESULT BasicFunctionArguments::GetArray(const wchar_t* na
 }
 
 template <class T> HRESULT BasicFunctionArguments::GetObject(const wchar_t* name, BSTR jsonType, T** out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, out));
     ComPtr<IUnknown> object;
     GetValue(name, &object);
     if (const auto json = query<IJSONObject>(object); json && Converter()) Converter()->ToObject(json.get(), jsonType, &object);
@@ -146,8 +144,7 @@ HRESULT BasicFunctionArguments::GetValue(const wchar_t* name, BSTR* text, const 
 }
 
 HRESULT BasicFunctionArguments::GetValue(const wchar_t* name, IUnknown** object) {
-    if (!object) return E_POINTER;
-    *object = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, object));
     Variant found;
     GetDereferencedValue(name, &found);
     ComPtr<IUnknown> result;
@@ -160,8 +157,7 @@ HRESULT BasicFunctionArguments::GetValue(const wchar_t* name, IUnknown** object)
 }
 
 HRESULT BasicFunctionArguments::GetValue(const wchar_t* name, IPnt** out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, out));
     ComPtr<IUnknown> object;
     ComPtr<IDoubleArray> numbers;
     double x = 0, y = 0;
@@ -180,8 +176,7 @@ HRESULT BasicFunctionArguments::GetValue(const wchar_t* name, IPnt** out) {
 }
 
 HRESULT BasicFunctionArguments::GetValue(const wchar_t* name, IGeometryArray** out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, out));
     Variant found;
     GetDereferencedValue(name, &found);
     if (const auto own = query<IGeometryArray>(found.Object())) return own.copyTo(out);
@@ -203,8 +198,7 @@ HRESULT BasicFunctionArguments::GetValue(const wchar_t* name, IGeometryArray** o
 }
 
 HRESULT BasicFunctionArguments::GetValue(const wchar_t* name, ITable** table) {
-    if (!table) return E_POINTER;
-    *table = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, table));
     Variant found;
     GetDereferencedValue(name, &found);
     ComPtr<IDataset> dataset;

@@ -18,8 +18,7 @@ HRESULT BasicFunction::get_Valid(VARIANT_BOOL* valid) { return answer(asVariantB
 HRESULT BasicFunction::Update() { return m_helper ? m_helper->Update() : E_FAIL; }
 
 HRESULT BasicFunction::get_RasterInfo(IRasterInfo** info) {
-    if (!info) return E_POINTER;
-    *info = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, info));
     return m_helper ? m_helper->get_RasterInfo(info) : E_FAIL;
 }
 

@@ -184,8 +184,7 @@ HRESULT findXform(IUnknown* object, IGeodataXform** xform, IPnt** cellSize, IEnv
 
 HRESULT ComputeFootprint(IGeodataXform* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments,
                          IGeometry** footprint) {
-    if (!footprint) return E_POINTER;
-    *footprint = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, footprint));
     if (!geometry) return E_INVALIDARG;
     if (const auto own = query<IGeodataXform2>(xform)) return own->ComputeFootprint(direction, geometry, segments, footprint);
     ComPtr<IGeometry> shape = geometry;
@@ -201,8 +200,7 @@ HRESULT ComputeFootprint(IUnknown* object, int32_t segments, IGeometry** footpri
 
 HRESULT ComputeGeodataXform(IUnknown* object, IGeodataXform** xform, IPnt** cellSize, IEnvelope** extent) {
     if (!object) return E_INVALIDARG;
-    if (!xform) return E_POINTER;
-    *xform = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, xform));
     ComPtr<IGeodataXform> found;
     ComPtr<IPnt> foundSize;  // of a search that fails in the end, nothing is handed out
     ComPtr<IEnvelope> foundExtent;

@@ -32,8 +32,7 @@ bool isEmpty(const wchar_t* text) { return !text || !*text; }
 }
 
 HRESULT BasicFunction::PrepareArguments(IUnknown* arguments, IRasterFunctionArguments** prepared) {
-    if (!prepared) return E_POINTER;
-    *prepared = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, prepared));
     ComPtr<IRasterFunctionArguments> result = query<IRasterFunctionArguments>(arguments);
     if (!result) return E_INVALIDARG;
     const DelimitedList ignored(ignoredArguments(), L';');

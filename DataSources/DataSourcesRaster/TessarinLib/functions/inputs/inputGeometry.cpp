@@ -39,8 +39,7 @@ HRESULT cellSizeIn(ISpatialReference* reference, IRaster* input, double& x, doub
 }
 
 HRESULT BasicFunction::ComputeSpatialReference(BaseArray<IRaster*>& inputs, ISpatialReference** reference) {
-    if (!reference) return E_POINTER;
-    *reference = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, reference));
     for (IRaster* input : inputs) {
         ComPtr<IRasterProps> properties;
         ComPtr<ISpatialReference> own;
@@ -52,8 +51,7 @@ HRESULT BasicFunction::ComputeSpatialReference(BaseArray<IRaster*>& inputs, ISpa
 }
 
 HRESULT BasicFunction::ComputeExtent(BaseArray<IRaster*>& inputs, ISpatialReference* reference, norvExtentType rule, IEnvelope** extent) {
-    if (!extent) return E_POINTER;
-    *extent = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, extent));
     const int32_t count = inputs.Count();
     if (count < 1) return S_OK;
     ComPtr<IEnvelope> all;

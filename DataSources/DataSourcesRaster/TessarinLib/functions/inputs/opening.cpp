@@ -130,8 +130,7 @@ HRESULT BasicFunction::Dereference(IUnknown* input, IUnknown** object) {
 HRESULT BasicFunction::Open(IName* name, IUnknown** object) { return object ? OpenDataset(name, object) : E_POINTER; }
 
 HRESULT BasicFunction::Open(IUnknown* input, IRaster** raster) {
-    if (!raster) return E_POINTER;
-    *raster = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, raster));
     if (!input) return E_INVALIDARG;
     ComPtr<IUnknown> object;
     Dereference(input, &object);
@@ -151,8 +150,7 @@ HRESULT BasicFunction::Open(IUnknown* input, IRaster** raster) {
 }
 
 HRESULT BasicFunction::Open(IUnknown* input, IRasterDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, dataset));
     if (!input) return E_INVALIDARG;
     ComPtr<IUnknown> object;
     Dereference(input, &object);
@@ -172,8 +170,7 @@ HRESULT BasicFunction::Open(IUnknown* input, ITable** table) {
 }
 
 HRESULT BasicFunction::Open(IUnknown* value, IUnknown* grid, IRaster** raster) {
-    if (!raster) return E_POINTER;
-    *raster = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, raster));
     Variant constant;
     const auto arguments = createObject<IConstantFunctionArguments>(CLSID_ConstantFunctionArguments);
     if (!arguments || FAILED(constantOf(value, constant)) || constant.IsEmpty()) return E_FAIL;
@@ -186,8 +183,7 @@ HRESULT BasicFunction::Open(IUnknown* value, IUnknown* grid, IRaster** raster) {
 
 HRESULT BasicFunction::OpenRaster(IUnknown* input, bool plain, IRaster** raster) {
     if (plain) return Open(input, raster);
-    if (!raster) return E_POINTER;
-    *raster = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, raster));
     ComPtr<IRasterDataset> dataset;
     RETURN_IF_FAILED(Open(input, &dataset));
     if (!dataset) return E_FAIL;
@@ -198,8 +194,7 @@ HRESULT BasicFunction::OpenRaster(IUnknown* input, bool plain, IRaster** raster)
 }
 
 HRESULT BasicFunction::ResetRaster(IRaster* raster, IRaster** reset) {
-    if (!reset) return E_POINTER;
-    *reset = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, reset));
     if (!raster) return E_INVALIDARG;
     ComPtr<IRasterDataset> dataset;
     if (const auto source = query<IRaster2>(raster)) source->get_RasterDataset(&dataset);

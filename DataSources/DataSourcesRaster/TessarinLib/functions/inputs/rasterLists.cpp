@@ -24,8 +24,7 @@ String pathOf(IDatasetName* name) {
 }
 
 HRESULT BasicFunction::OpenNC(IName* name, IRaster** raster) {
-    if (!raster) return E_POINTER;
-    *raster = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, raster));
     const String path = pathOf(query<IDatasetName>(name).get());
     if (path.IsEmpty() || !(RasterUtil::IsNetCDF(path) || RasterUtil::IsZarr(path))) return E_FAIL;
     const auto properties = createObject<IPropertySet>(CLSID_PropertySet);
@@ -38,8 +37,7 @@ HRESULT BasicFunction::OpenNC(IName* name, IRaster** raster) {
 }
 
 HRESULT BasicFunction::OpenRasters(IUnknown* input, IArray** rasters) {
-    if (!rasters) return E_POINTER;
-    *rasters = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, rasters));
     ComPtr<IUnknown> object = input;
     if (const auto variable = query<IRasterFunctionVariable>(input)) GetValue(variable.get(), &object);
     ComPtr<IArray> list = query<IArray>(object);
@@ -66,8 +64,7 @@ HRESULT BasicFunction::OpenRasters(IUnknown* input, IArray** rasters) {
 }
 
 HRESULT BasicFunction::OpenRasters(IUnknown* input, IEnumRaster** rasters) {
-    if (!rasters) return E_POINTER;
-    *rasters = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, rasters));
     ComPtr<IUnknown> object = input;
     if (const auto variable = query<IRasterFunctionVariable>(input)) GetValue(variable.get(), &object);
     if (const auto enumeration = query<IEnumRaster>(object)) return enumeration.copyTo(rasters);

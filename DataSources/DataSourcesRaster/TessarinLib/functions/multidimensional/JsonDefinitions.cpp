@@ -318,8 +318,7 @@ HRESULT putRanges(const Members& json, const String& dimension, IAggregationDefi
 }
 
 HRESULT ToMultidimensionalDefinition(const wchar_t* json, IMultidimensionalInfo3* info, IMultidimensionalDefinition** definition) {
-    if (!definition) return E_POINTER;
-    *definition = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, definition));
     if (!info) return E_PENDING;
     return guarded([&]() -> HRESULT {
         ComPtr<IMultidimensionalDefinition> result;
@@ -329,8 +328,7 @@ HRESULT ToMultidimensionalDefinition(const wchar_t* json, IMultidimensionalInfo3
 }
 
 HRESULT ToAggregationDefinition(const wchar_t* json, IAggregationDefinition** definition) {
-    if (!definition) return E_POINTER;
-    *definition = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, definition));
     return guarded([&]() -> HRESULT {
         Members members;
         ComPtr<IAggregationDefinition> result;

@@ -45,8 +45,7 @@ template <class Use> HRESULT eachObject(IArray* list, Use&& use) {
 }
 
 HRESULT BasicOperation::LoadBlock(const wchar_t* path, IBellmanBlock** block) {
-    if (!block) return E_POINTER;
-    *block = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, block));
     ComPtr<IFileStream> file;
     ComPtr<IUnknown> object;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_FileStream, file));
@@ -65,8 +64,7 @@ HRESULT BasicOperation::SaveBlock(const wchar_t* path, IBellmanBlock* block) {
 }
 
 HRESULT BasicOperation::CreateBlock(IPropertySet* properties, int32_t value, rstPixelType type, int32_t border, IBellmanBlock** block) {
-    if (!block) return E_POINTER;
-    *block = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, block));
     int32_t column = 0, row = 0, width = 0, height = 0;
     GetValue(properties, L"Column", column);
     GetValue(properties, L"Row", row);

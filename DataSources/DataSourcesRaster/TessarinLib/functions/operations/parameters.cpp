@@ -122,8 +122,7 @@ HRESULT BasicOperation::objectOf(const wchar_t* name, ComPtr<IUnknown>& object) 
 }
 
 HRESULT BasicOperation::GetValue(const wchar_t* name, IUnknown** value) {
-    if (!value) return E_POINTER;
-    *value = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, value));
     ComPtr<IUnknown> object;
     RETURN_IF_FAILED(objectOf(name, object));
     if (const auto source = query<IName>(object)) {
@@ -139,8 +138,7 @@ HRESULT BasicOperation::GetValue(const wchar_t* name, IUnknown** value) {
 }
 
 HRESULT BasicOperation::GetValue(const wchar_t* name, ITable** value) {
-    if (!value) return E_POINTER;
-    *value = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, value));
     ComPtr<IUnknown> object;
     RETURN_IF_FAILED(GetValue(name, &object));
     return queryTo(object, value);
@@ -152,8 +150,7 @@ HRESULT BasicOperation::GetValue(const wchar_t* name, IRaster** value) {
 }
 
 HRESULT BasicOperation::GetValue(const wchar_t* name, Variant& queryFilter, IRaster** value) {
-    if (!value) return E_POINTER;
-    *value = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, value));
     ComPtr<IUnknown> object;
     RETURN_IF_FAILED(GetValue(name, &object));
     if (const auto raster = query<IRaster>(object)) return answer(raster, value);
@@ -215,8 +212,7 @@ HRESULT BasicOperation::tableDataset(const wchar_t* name, ITable* table, Variant
 }
 
 HRESULT BasicOperation::GetValue(const wchar_t* name, IRasterInfo** value) {
-    if (!value) return E_POINTER;
-    *value = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, value));
     ComPtr<IUnknown> object;
     RETURN_IF_FAILED(objectOf(name, object));
     if (const auto source = query<IName>(object)) RETURN_IF_FAILED(source->Open(&object));
@@ -226,8 +222,7 @@ HRESULT BasicOperation::GetValue(const wchar_t* name, IRasterInfo** value) {
 }
 
 HRESULT BasicOperation::GetValue(const wchar_t* name, IRasterStatistics** value) {
-    if (!value) return E_POINTER;
-    *value = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, value));
     ComPtr<IUnknown> object;
     ComPtr<IRasterBand> band;
     RETURN_IF_FAILED(GetValue(name, &object));

@@ -102,8 +102,7 @@ HRESULT BasicOperation::Read(IRaster* raster, int32_t column, int32_t row, bool 
 }
 
 HRESULT BasicOperation::Read(IRaster* raster, int32_t column, int32_t row, int32_t width, int32_t height, bool mask, IPixelBlock** block) {
-    if (!block) return E_POINTER;
-    *block = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, block));
     if (!m_rasterInfo) return E_PENDING;
     if (!raster || width < 1 || height < 1) return E_INVALIDARG;
     ComPtr<IPixelBlock> made;
@@ -202,8 +201,7 @@ HRESULT BasicOperation::SaveAs(IBellmanBlock* block, int32_t band, IRaster* rast
 }
 
 HRESULT BasicOperation::ComputeStatsHistogram(IPixelBlock* pixels, int32_t band, IStatsHistogram** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, result));
     if (!pixels) return E_INVALIDARG;
     ComPtr<IStatsHistogram> statistics;
     ComPtr<IArray> planes;

@@ -182,15 +182,13 @@ private:
 }
 
 HRESULT CopyArgumentTree(IUnknown* root, IUnknown** copy) {
-    if (!copy) return E_POINTER;
-    *copy = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, copy));
     if (!root) return E_INVALIDARG;
     return guarded([&] { return TreeCopy().copy(root).copyTo(copy); });
 }
 
 HRESULT FillArgumentTree(IUnknown* root, IUnknown* given, IUnknown** filled) {
-    if (!filled) return E_POINTER;
-    *filled = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, filled));
     if (!root) return ComPtr<IUnknown>(given).copyTo(filled);
     return guarded([&] {
         FilledCopy copy(given);

@@ -232,8 +232,7 @@ HRESULT arrayElement(const Variant& raster, bool takesScalars, ComPtr<IUnknown>&
 }
 
 HRESULT OpenDatasetFromLocation(const wchar_t* location, IDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, dataset));
     const auto opener = createObject<IDatasetOpener>(CLSID_DatasetOpener);
     return opener ? opener->OpenDataset(Variant(location), dataset) : E_OUTOFMEMORY;
 }
@@ -258,8 +257,7 @@ HRESULT GetRasterValue(VARIANT value, IRasterFunctionTemplateMapper* mapper, int
 }
 
 HRESULT GetRasterArray(IUnknown* list, IRasterFunctionTemplateMapper* mapper, int32_t takesScalars, IArray** rasters) {
-    if (!rasters) return E_POINTER;
-    *rasters = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, rasters));
     return guarded([&]() -> HRESULT {
         std::vector<Variant> elements;
         if (!elementsOf(list, elements)) return S_FALSE;

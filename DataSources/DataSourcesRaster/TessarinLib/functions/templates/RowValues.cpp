@@ -121,8 +121,7 @@ HRESULT shapeOf(IFeatureClass* features, int32_t id, bool envelopeOnly, IGeometr
 
 // A getter of an object, which is null when that fails.
 template <class T, class Read> HRESULT give(T** out, Read&& read) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, out));
     return guarded([&]() -> HRESULT {
         ComPtr<T> result;
         const HRESULT status = read(result);
@@ -136,8 +135,7 @@ template <class T> HRESULT create(const GUID& clsid, ComPtr<T>& object) { return
 }
 
 HRESULT GetBoolean(IRow* row, const wchar_t* reference, VARIANT_BOOL* value) {
-    if (!value) return E_POINTER;
-    *value = VARIANT_FALSE;
+    RETURN_IF_FAILED(answer(VARIANT_FALSE, value));
     return guarded([&]() -> HRESULT {
         String text;
         RETURN_IF_FAILED(GetFieldText(row, reference, text));

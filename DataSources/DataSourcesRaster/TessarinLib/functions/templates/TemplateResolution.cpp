@@ -355,8 +355,7 @@ HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertyS
 }
 
 HRESULT CreateFunctionDataset(IFunctionTemplate* functionTemplate, IRow* row, IPropertySet* properties, IFunctionRasterDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, dataset));
     if (!functionTemplate || !row) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         ComPtr<IUnknown> copy;

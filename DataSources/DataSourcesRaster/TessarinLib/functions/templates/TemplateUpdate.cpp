@@ -8,8 +8,7 @@ namespace {
 constexpr BSTR namesKey = L"RFxArgParamsToUpdate"_bstr, functionKey = L"CopyOfBindingRFx"_bstr;
 
 template <class T> HRESULT getControl(IPropertySet* controls, BSTR key, T** out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, out));
     Variant value;
     if (!controls || controls->GetProperty(key, value.Out()) != S_OK || !value.Object()) return E_INVALIDARG;
     return queryTo(value.Object(), out);

@@ -64,8 +64,7 @@ HRESULT Repair(FileSystemPath& path) {
 }
 
 HRESULT Repair(IUnknown* name, IUnknown** object) {
-    if (!object) return E_POINTER;
-    *object = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, object));
     const auto datasetName = query<IDatasetName>(name);
     if (!datasetName) return S_FALSE;
     const auto service = createObject<IPathRepair>(CLSID_PathRepair);
@@ -87,8 +86,7 @@ HRESULT Repair(IUnknown* name, IUnknown** object) {
 }
 
 HRESULT OpenDataset(IName* name, IUnknown** object) {
-    if (!object) return E_POINTER;
-    *object = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, object));
     if (!name) return E_INVALIDARG;
     const HRESULT result = name->Open(object);
     if (SUCCEEDED(result)) return result;
@@ -111,8 +109,7 @@ String GetFullPath(IDatasetName* name) {
 
 HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** objects) {
     if (!arguments) return S_OK;
-    if (!objects) return E_POINTER;
-    *objects = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, objects));
     const auto list = createObject<IArray>(CLSID_ObjectArray);
     if (!list) return E_OUTOFMEMORY;
     const auto values = ValuesWithInputs(arguments);
@@ -127,8 +124,7 @@ HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** objects) {
 
 HRESULT GetObjects(IPropertySet* properties, IArray** objects) {
     if (!properties) return S_OK;
-    if (!objects) return E_POINTER;
-    *objects = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, objects));
     const auto list = createObject<IArray>(CLSID_ObjectArray);
     if (!list) return E_OUTOFMEMORY;
     RETURN_IF_FAILED(EachNamedValue(properties, [&](BSTR, const Variant& value) { return addObject(list.get(), value); }));

@@ -52,8 +52,7 @@ HRESULT RadarCalibrator::TakeUnit() {
 }
 
 HRESULT RadarCalibrator::AdjustTLC(IPnt* topLeft, IRaster* raster, IPixelBlock*, IPnt** adjusted) {
-    if (!adjusted) return E_POINTER;
-    *adjusted = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, adjusted));
     const auto properties = query<IRasterProps>(raster);
     if (!topLeft || !properties) return E_INVALIDARG;
     ComPtr<IPnt> cell, point;

@@ -26,8 +26,7 @@ String RadarUtil::SpeckleKernelSizeToString(norvSpeckleFilterKernel size) {
 HRESULT RadarUtil::GetDespeckleProcessingHistory(norvSpeckleFilterType type, norvSpeckleFilterKernel size, int32_t looks,
     double dampingFactor, double noiseVariance, double additiveNoiseMean, double multiplicativeNoiseMean,
     norvSpeckleNoiseModel noiseModel, IPropertySet** history) {
-    if (!history) return E_POINTER;
-    *history = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, history));
     return guarded([&]() -> HRESULT {
         ComPtr<IPropertySet> set;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, set));

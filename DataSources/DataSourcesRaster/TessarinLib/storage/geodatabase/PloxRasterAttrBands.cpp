@@ -139,8 +139,7 @@ void PloxRasterAttr::alterBands(const QvEnvelope& region) {
 }
 
 HRESULT PloxRasterAttr::CreateStorageDef(IRasterStorageDef** definition) {
-    if (!definition) return E_POINTER;
-    *definition = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, definition));
     return guarded([&]() -> HRESULT {
         PloxRasterBandIO temporary;
         const PloxRasterBandIO* band = bandPointers.empty() ? nullptr : bandPointers[0];

@@ -114,8 +114,7 @@ HRESULT QuvUtilities::SetBlobStorageOutOfRow(IWorkspace* workspace, wchar_t* tab
 }
 
 HRESULT QuvUtilities::OpenRasterDataset(wchar_t* connection, wchar_t* name, IDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, dataset));
     if (!connection || !name) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         ComPtr<IWorkspace> workspace;

@@ -125,8 +125,7 @@ HRESULT ReadCameraTable(const String& firstLine, std::istream& text, IPropertySe
 }
 
 HRESULT CameraUtil::LoadCameraInfo(const wchar_t* path, IPropertySet** cameras) {
-    if (!cameras) return E_POINTER;
-    *cameras = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, cameras));
     return guarded([&]() -> HRESULT {
         const LocaleC locale;
         std::istringstream text;

@@ -88,8 +88,7 @@ HRESULT GetDatasetType(IDataset* dataset, wchar_t** kind) {
 }
 
 HRESULT IsDatasetTypeSupported(const wchar_t* kind, int16_t* supported, wchar_t** message) {
-    if (!supported) return E_POINTER;
-    *supported = VARIANT_FALSE;
+    RETURN_IF_FAILED(answer(VARIANT_FALSE, supported));
     if (!kind || !*kind) return S_FALSE;
     if (CompareNoCase(kind, aerialDigital) == 0 || CompareNoCase(kind, conventional) == 0) {
         *supported = VARIANT_TRUE;

@@ -150,8 +150,7 @@ HRESULT StereoPair::QueryAdjustYSeperation(int16_t* adjust) {
 }
 
 HRESULT StereoPair::QueryValidStereoRegion(IEnvelope** region) {
-    if (!region) return E_POINTER;
-    *region = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, region));
     if (!m_leftDataset || !m_rightDataset) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         ComPtr<IEnvelope> extents[2];
