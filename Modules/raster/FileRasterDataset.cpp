@@ -458,7 +458,7 @@ HRESULT FileRasterDataset::get_FullName(IName** fullName) {
         RETURN_IF_FAILED(answer(nullptr, fullName));
         const FileSystemPath path(pathBeside(BString(FileSystemPath(completeName).GetFile())));
         const bool plain = path.Exists() && String(completeName).Find(L"/vsi") != 0;
-        const auto folder = workspaces::makeWorkspaceName(plain ? ownFolder : workspaces::Place(), CLSID_RasterWorkspaceFactory);
+        const auto folder = workspaces::makeWorkspaceName(plain ? ownFolder : workspaces::FolderPath(), CLSID_RasterWorkspaceFactory);
         const auto result = makeObject<RasterDatasetName>();
         result->put_Name(plain ? BString(path.GetFile()) : completeName);
         result->putref_WorkspaceName(folder.get());
@@ -550,6 +550,7 @@ void FileRasterDataset::FileRenamed() {
     std::lock_guard guard(lock);
     const String path = file->Name();
     completeName = BString(path);
+    ownFolder = FileSystemPath(path).GetPath(false);
     name = browseName = BString(FileSystemPath(path).GetFile());
     forgetTable();
 }

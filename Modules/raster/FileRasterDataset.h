@@ -3,7 +3,7 @@
 #include "Modules/raster/gdal/GdalFile.h"
 #include "Modules/raster/SliceStore.h"
 #include "Modules/raster/StoredRasterDataset.h"
-#include "objects/workspace/Place.h"
+#include "objects/workspace/FolderPath.h"
 
 inline namespace tessarin {
 
@@ -124,7 +124,7 @@ private:
     HRESULT storeSlices();
 
     std::shared_ptr<GdalFile> file;
-    workspaces::Place ownFolder;  // that of completeName
+    workspaces::FolderPath ownFolder;  // that of completeName
     std::atomic<int64_t> writesSeen = 0;  // of other processes, when this object last looked at the file
     String compression, bytesName, storedSupportData;
     std::vector<std::pair<BString, Variant>> toldProperties;  // by radar data; what was put counts before them

@@ -296,19 +296,20 @@ TEST(FileRasterDataset, FilesGoAlong) {
     ASSERT_EQ(query<IRasterDatasetFiles>(dataset)->get_Files(&files), S_OK);
     files->get_Count(&count);
     EXPECT_EQ(count, 2);
-    ASSERT_EQ(query<IDataset>(dataset)->Rename(L"b.tif"_bstr), S_OK);
+    create_directory(folder / "archive");
+    for (const wchar_t* name : {L"archive\\a.tif", L"b.tif"}) ASSERT_EQ(query<IDataset>(dataset)->Rename(BString(name)), S_OK);
     EXPECT_FALSE(exists(folder / "a.tif") || exists(folder / "a.tif.xml"));
-    EXPECT_TRUE(exists(folder / "b.tif") && exists(folder / "b.tif.xml"));
+    EXPECT_TRUE(exists(folder / "archive/b.tif") && exists(folder / "archive/b.tif.xml"));
     EXPECT_EQ(pixels(dataset.get()), "0 1");
     VARIANT_BOOL can = VARIANT_FALSE;
     {
-        const auto other = openDataset(folder / "b.tif");
+        const auto other = openDataset(folder / "archive/b.tif");
         EXPECT_EQ(query<IDataset>(dataset)->CanDelete(&can), S_OK);
         EXPECT_FALSE(can);
         EXPECT_EQ(query<IDataset>(dataset)->Delete(), E_PENDING);
     }
     ASSERT_EQ(query<IDataset>(dataset)->Delete(), S_OK);
-    EXPECT_TRUE(is_empty(folder.path()));
+    EXPECT_TRUE(is_empty(folder / "archive"));
 }
 
 TEST(FileRasterDataset, AVirtualRasterLeavesItsSourcesAlone) {

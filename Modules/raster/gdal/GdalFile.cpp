@@ -8,7 +8,7 @@
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/OpenFiles.h"
 #include "Modules/raster/gdal/OwnFiles.h"
-#include "objects/workspace/Place.h"
+#include "objects/workspace/FolderPath.h"
 #include "pixelops/noData.h"
 
 inline namespace tessarin {
@@ -624,10 +624,12 @@ HRESULT GdalFile::removeFiles() {
     return all.Remove();
 }
 
-HRESULT GdalFile::Rename(const String& newPath) { return RasterFiles::Exists(newPath.ToUtf8()) ? DATASET_E_EXISTS : Replace(newPath); }
+HRESULT GdalFile::Rename(const String& newPath) {
+    return RasterFiles::Exists(ExactHostPath(newPath)) ? DATASET_E_EXISTS : Replace(newPath);
+}
 
 HRESULT GdalFile::Replace(const String& oldPath) {
-    const std::string target = oldPath.ToUtf8();
+    const std::string target = ExactHostPath(oldPath);
     if (RasterFiles::Exists(target) && OpenFiles::Get().IsOpen(target)) return DATASET_E_EXISTS;
     HRESULT moved = S_OK;
     {
@@ -651,7 +653,7 @@ HRESULT GdalFile::Replace(const String& oldPath) {
 }
 
 HRESULT GdalFile::CopyTo(const String& newPath) {
-    const std::string target = newPath.ToUtf8();
+    const std::string target = ExactHostPath(newPath);
     if (RasterFiles::Exists(target)) return DATASET_E_EXISTS;
     LetUsersStore(nullptr);
     const GdalHandles::Alone alone(handles);

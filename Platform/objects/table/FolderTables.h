@@ -1,6 +1,6 @@
 #pragma once
 #include "objects/table/Database.h"
-#include "objects/workspace/Place.h"
+#include "objects/workspace/FolderPath.h"
 
 inline namespace tessarin {
 
@@ -45,7 +45,7 @@ private:
         Source source;
         int64_t stamp = 0;  // of text files: size and time
     };
-    const workspaces::Place folder;
+    const workspaces::FolderPath folder;
     const Kind kind;
     std::map<std::string, Opened> opened;  // by file
     int number = 0;

@@ -629,15 +629,6 @@ TEST(SharedGeodatabases, StayWhereTheirFileMayNotGo) {
     EXPECT_TRUE(std::filesystem::exists(file));
 }
 
-TEST(Geodatabases, OutliveLinksToTheirFolder) {
-    const TemporaryFolder folder;
-    testing_support::makeGeodatabase(folder.path(), "real");
-    std::filesystem::create_directory_symlink(folder / "real.jov", folder / "link.jov");
-    EXPECT_EQ(query<IDataset>(openWorkspace(CLSID_FileJOVWorkspaceFactory, folder / "link.jov"))->Delete(), S_OK);
-    EXPECT_FALSE(std::filesystem::is_symlink(folder / "link.jov"));
-    EXPECT_TRUE(std::filesystem::exists(folder / "real.jov/geodatabase.gpkg"));
-}
-
 // Others would be empty ones in memory, in which all that is saved vanishes.
 TEST(Geodatabases, AreRefusedWhereNoFileCanBe) {
     using namespace testing_support;

@@ -129,7 +129,8 @@ public:
         return guarded([&]() -> HRESULT {
             const std::filesystem::path folder = HostPath(place.Path());
             std::error_code error;
-            const bool isFolder = std::filesystem::is_directory(folder, error);
+            const bool isFolder = factory == CLSID_FileJOVWorkspaceFactory;
+            if (isFolder && identityOf(folder / "geodatabase.gpkg") != identity) return DATASET_E_MISSING;  // another lies there, or none
             if (isFolder && std::filesystem::is_symlink(folder, error))  // it goes, and not what it leads to
                 return std::filesystem::remove(folder, error) ? S_OK : STG_E_ACCESSDENIED;
             RETURN_IF_FAILED(content().discard());

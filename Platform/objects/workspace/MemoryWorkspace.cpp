@@ -14,7 +14,7 @@ class MemoryWorkspace final
     : public ComObject<MemoryWorkspace, TransactionalWorkspace, IFileRasterWorkspace, IExtendedRasterWorkspace, IDatasetDeletion> {
 public:
     MemoryWorkspace(const String& name, const GUID& factory, std::shared_ptr<tables::GeodatabaseTables> content)
-        : ComObject(Place::InMemory(name), factory, std::move(content)) {}
+        : ComObject(FolderPath::InMemory(name), factory, std::move(content)) {}
 
     HRESULT ExecuteSQL(BSTR statement) override {
         return guarded([&] { return static_cast<tables::GeodatabaseTables&>(*database).execute(statement); });

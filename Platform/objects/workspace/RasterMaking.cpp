@@ -55,6 +55,7 @@ static HRESULT openNamed(const Workspace& workspace, IDatasetName* given, ComPtr
             RETURN_IF_FAILED(own->putref_WorkspaceName(makeWorkspaceName(workspace.place, workspace.factory).get()));
             name = query<IName>(own);
         }
+        if (workspace.place.LeadsElsewhere(place)) return DATASET_E_MISSING;  // to a copy of the project, which has such a dataset too
         if (findKindOfPath(place) && !FileSystemPath(place).Exists()) return DATASET_E_MISSING;  // opening it may make a new geodatabase
         RETURN_IF_FAILED(name->Open(&object));
         dataset = query<IDataset>(object);

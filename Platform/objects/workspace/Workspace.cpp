@@ -48,7 +48,7 @@ namespace {
 
 class RasterNames final : public ComObject<RasterNames, IEnumDatasetName> {
 public:
-    RasterNames(std::vector<String> names, const Place& place, const GUID& factory)
+    RasterNames(std::vector<String> names, const FolderPath& place, const GUID& factory)
         : names(std::move(names)), place(place), factory(factory) {}
     HRESULT Next(IDatasetName** result) override {
         RETURN_IF_FAILED(answer(nullptr, result));
@@ -64,14 +64,14 @@ public:
     HRESULT Reset() override { next = 0; return S_OK; }
 private:
     const std::vector<String> names;
-    const Place place;
+    const FolderPath place;
     const GUID factory;
     size_t next = 0;
 };
 
 }
 
-ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const Place& place, const GUID& factory) {
+ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const FolderPath& place, const GUID& factory) {
     return makeObject<RasterNames>(std::move(names), place, factory);
 }
 }

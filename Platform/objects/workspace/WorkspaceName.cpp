@@ -21,7 +21,7 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName, IN
                                                        IXMLSerialize, IJSONRasterSerialize> {
 public:
     String path, browseName, progId = L"norvDataSourcesRaster.RasterWorkspaceFactory", connection, nameString;
-    std::optional<Place> place;  // of the workspace that told the path, which leads there from other folders too
+    std::optional<FolderPath> place;  // of the workspace that told the path, which leads there from other folders too
     ComPtr<IPropertySet> properties;
 
     void copy(const WorkspaceName& other) {
@@ -102,6 +102,7 @@ public:
         int16_t version = 0;
         RETURN_IF_FAILED(HxStreamRead(stream, version));
         if (version != recordVersion) return E_FAIL;
+        place.reset();
         for (const auto& text : texts) RETURN_IF_FAILED((this->*text.member).Read(stream));
         return LoadObject(stream, properties);
     }
@@ -117,6 +118,7 @@ public:
     HRESULT Deserialize(IXMLSerializeData* data) override {
         if (!data) return E_INVALIDARG;
         int32_t index = -1;
+        place.reset();
         for (const auto& text : texts) {
             BString value;
             RETURN_IF_FAILED(data->Find(text.element, &index));
@@ -142,6 +144,7 @@ public:
     }
     HRESULT DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
         if (!json) return E_POINTER;
+        place.reset();
         for (const auto& text : texts) {
             BString value;
             this->*text.member = json->GetString(text.key, &value, nullptr) == S_OK ? String(value) : String();
@@ -174,7 +177,7 @@ const RegisterClass<WorkspaceName> registration{CLSID_WorkspaceName, L"Workspace
 
 }
 
-ComPtr<IWorkspaceName> makeWorkspaceName(const Place& place, const GUID& factory) {
+ComPtr<IWorkspaceName> makeWorkspaceName(const FolderPath& place, const GUID& factory) {
     auto name = makeObject<WorkspaceName>();
     name->path = place.Path();
     name->place = place;

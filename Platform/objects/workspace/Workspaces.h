@@ -1,7 +1,7 @@
 #pragma once
 #include "objects/table/Database.h"
 #include "objects/table/table.h"
-#include "objects/workspace/Place.h"
+#include "objects/workspace/FolderPath.h"
 #include "objects/workspace/dataset.h"
 #include "objects/workspace/factories.h"
 #include "objects/workspace/names.h"
@@ -14,8 +14,8 @@ namespace workspaces {
 // What all workspaces have in common.
 class Workspace : public Implements<IWorkspace, IDataset> {
 public:
-    Workspace(const Place& place, const GUID& factory) : place(place), factory(factory) {}
-    const Place place;  // its path has no separator at its end
+    Workspace(const FolderPath& place, const GUID& factory) : place(place), factory(factory) {}
+    const FolderPath place;  // its path has no separator at its end
     const GUID factory;
 
     HRESULT get_PathName(BSTR* name) override;
@@ -47,7 +47,7 @@ private:
 // Workspaces with tables.
 class TableWorkspace : public Implements<Workspace, ITableWorkspace, ISQLSyntax> {
 public:
-    TableWorkspace(const Place& place, const GUID& factory, std::shared_ptr<tables::Database> database)
+    TableWorkspace(const FolderPath& place, const GUID& factory, std::shared_ptr<tables::Database> database)
         : Implements(place, factory), database(std::move(database)) {}
     const std::shared_ptr<tables::Database> database;
 
@@ -80,10 +80,10 @@ public:
 // The order of columns follows the list of sub-fields here.
 ComPtr<IQueryDefinition> makeQueryDefinition(ITableWorkspace* workspace);
 
-ComPtr<IWorkspaceName> makeWorkspaceName(const Place& place, const GUID& factory);  // a new one on every call
+ComPtr<IWorkspaceName> makeWorkspaceName(const FolderPath& place, const GUID& factory);  // a new one on every call
 String placeOf(IDatasetName* name);  // the path or database of its workspace; empty when it tells none
 // each made when it is asked for
-ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const Place& place, const GUID& factory);
+ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const FolderPath& place, const GUID& factory);
 
 // One function a kind; failures leave null.
 HRESULT openRasterFolder(const String& folder, IWorkspace** workspace);

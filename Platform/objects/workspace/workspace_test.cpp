@@ -173,8 +173,8 @@ TEST(Workspaces, StayWhereTheyWereOpened) {
     OtherProcess user([&](OtherProcess&) {
         const std::filesystem::path places[] = {folder / "first", folder / "second"};
         for (const auto& place : places) {
-            std::filesystem::create_directories(place / "tiles");
-            for (const char* file : {"tiles/a.tif", "tiles/b.tif"})
+            std::filesystem::create_directories(place / "tiles/new");
+            for (const char* file : {"tiles/a.tif", "tiles/b.tif", "tiles/c.tif", "tiles/new/d.tif"})
                 testing_support::makeFile(place / file, {.columns = 1, .rows = 1, .values = {place == places[0] ? 1.0 : 2.0}}).reset();
             testing_support::makeGeodatabase(place / "tiles", "g");
             for (const wchar_t* table : {L"T", L"U"}) makeTable(testing_support::openTableFolder(place / "tiles"), table);
@@ -194,6 +194,10 @@ TEST(Workspaces, StayWhereTheyWereOpened) {
         EXPECT_EQ(rasters->get_DatasetNames(norvDatasetTypeRaster, &names), S_OK);
         EXPECT_EQ(names->Next(&listed), S_OK);
         const auto saved = testing_support::stored(listed);
+        const auto below = testing_support::openFolder("tiles/new");
+        const auto savedBelow = testing_support::stored(nameOf(CLSID_RasterDatasetName, L"d.tif", below));
+        const auto around = testing_support::openFolder("../first/tiles");  // which leads there from both
+        const auto savedAround = testing_support::stored(nameOf(CLSID_RasterDatasetName, L"c.tif", around));
         dataset.reset();
         std::filesystem::rename(places[0], folder / "renamed");
         EXPECT_EQ(pathOf(rasters), L"tiles");
@@ -205,15 +209,18 @@ TEST(Workspaces, StayWhereTheyWereOpened) {
         EXPECT_EQ(names->Next(&next), S_OK);
         for (const auto& name : {listed, next, query<IDatasetName>(told)}) EXPECT_EQ(pixelsOf(name), "1");
         EXPECT_EQ(pixelsOf(saved), "2");  // a copied project reads its own
+        for (const auto& name : {saved, savedBelow})
+            EXPECT_EQ(query<IDatasetDeletion>(rasters)->DeleteByName(name.get()), DATASET_E_MISSING);
         openTable(tables.get(), L"New");
         testing_support::makeFile(std::filesystem::path(pathOf(rasters).ToUtf8()) / "new.tif").reset();
         EXPECT_TRUE(std::filesystem::exists(places[0] / "tiles/new.tif"));
         EXPECT_EQ(query<IDatasetDeletion>(rasters)->DeleteByName(nameOf(CLSID_RasterDatasetName, L"a.tif").get()), S_OK);
         EXPECT_EQ(query<IDatasetDeletion>(rasters)->DeleteByName(nameOf(CLSID_RasterDatasetName, L"b.tif", rasters).get()), S_OK);
+        EXPECT_EQ(query<IDatasetDeletion>(around)->DeleteByName(savedAround.get()), S_OK);
         EXPECT_EQ(query<IDatasetDeletion>(tables)->DeleteByName(nameOf(CLSID_TableName, L"T").get()), S_OK);
         EXPECT_EQ(query<IDatasetDeletion>(tables)->Delete(query<IDataset>(table).get()), S_OK);
         EXPECT_EQ(query<IDataset>(geodatabase)->Delete(), S_OK);
-        for (const char* file : {"tiles/a.tif", "tiles/b.tif", "tiles/T.dbf", "tiles/U.dbf", "tiles/g.jov"}) {
+        for (const char* file : {"tiles/a.tif", "tiles/b.tif", "tiles/c.tif", "tiles/T.dbf", "tiles/U.dbf", "tiles/g.jov"}) {
             EXPECT_FALSE(std::filesystem::exists(places[0] / file));
             EXPECT_TRUE(std::filesystem::exists(places[1] / file));
         }
@@ -221,17 +228,26 @@ TEST(Workspaces, StayWhereTheyWereOpened) {
     EXPECT_EQ(user.end(), 0);
 }
 
-TEST(Geodatabases, StayWhereALinkToThemIsDeleted) {
+TEST(Geodatabases, StayWhereLinksToThemGo) {
     TemporaryFolder folder;
     OtherProcess user([&](OtherProcess&) {
         std::filesystem::current_path(folder.path());
-        testing_support::makeGeodatabase(".", "own");
-        std::filesystem::create_symlink("own.jov", "link.jov");
-        const auto link = openWorkspace(geodatabases, L"link.jov");
+        for (const char* version : {"old", "new"}) {
+            std::filesystem::create_directory(version);
+            testing_support::makeGeodatabase(version, "g");
+        }
+        std::filesystem::create_symlink("old", "current");
+        std::filesystem::create_symlink("new/g.jov", "link.jov");
+        const auto current = openWorkspace(geodatabases, L"current/g.jov"), link = openWorkspace(geodatabases, L"link.jov");
+        for (const char* later : {"gone", "new"}) {
+            std::filesystem::remove("current");
+            std::filesystem::create_symlink(later, "current");
+            EXPECT_EQ(query<IDataset>(current)->Delete(), DATASET_E_MISSING) << later;
+        }
         std::filesystem::current_path("/");
         EXPECT_EQ(query<IDataset>(link)->Delete(), S_OK);
         EXPECT_FALSE(std::filesystem::is_symlink(folder / "link.jov"));
-        EXPECT_TRUE(std::filesystem::exists(folder / "own.jov/geodatabase.gpkg"));
+        for (const char* version : {"old", "new"}) EXPECT_TRUE(std::filesystem::exists(folder / version / "g.jov/geodatabase.gpkg"));
     });
     EXPECT_EQ(user.end(), 0);
 }
@@ -288,11 +304,13 @@ TEST(WorkspaceNames, SurviveStreamsAndForgetSecrets) {
     name->put_WorkspaceFactoryProgID(L"norvDataSourcesJOV.QuvWorkspaceFactory"_bstr);
     name->put_ConnectionString(L"SERVER=s;USER=u;ENCRYPTED_PASSWORD=p"_bstr);
     ComPtr<IMemoryBlobStream> stream;
-    ComPtr<IWorkspaceName> copy;
+    ComPtr<IName> root;
     HxCreateInstance(CLSID_MemoryBlobStream, stream);
-    ASSERT_EQ(SaveObject(name.get(), stream.get(), true), S_OK);
+    ASSERT_EQ(query<IPersistStream>(name)->Save(stream.get(), true), S_OK);
     stream->Seek(0, 0, nullptr);
-    ASSERT_EQ(LoadObject(stream.get(), copy), S_OK);
+    query<IDataset>(testing_support::openFolder("/"))->get_FullName(&root);
+    const auto copy = query<IWorkspaceName>(root);
+    ASSERT_EQ(query<IPersistStream>(copy)->Load(stream.get()), S_OK);
     VARIANT_BOOL equal = VARIANT_FALSE;
     query<IClone>(copy)->IsEqual(query<IClone>(name).get(), &equal);
     EXPECT_EQ(equal, VARIANT_TRUE);

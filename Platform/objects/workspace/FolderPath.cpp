@@ -1,4 +1,4 @@
-#include "objects/workspace/Place.h"
+#include "objects/workspace/FolderPath.h"
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/stat.h>
@@ -24,20 +24,26 @@ static std::array<uint64_t, 4> currentFolder() {
             found.stx_btime.tv_nsec};
 }
 
-Place::Place(const String& path) : given(path) {
+FolderPath::FolderPath(const String& path) : given(path) {
     if (!PathIsRelativeW(path)) return;
     std::error_code ignored;
     whole = String816(std::filesystem::absolute(WholeFolderPath(HostPath(path)), ignored).native());
-    folder = currentFolder();
+    givenIn = currentFolder();
 }
 
-Place Place::InMemory(const String& name) {
-    Place place;
-    place.given = name;
-    return place;
+FolderPath FolderPath::InMemory(const String& name) {
+    FolderPath path;
+    path.given = name;
+    return path;
 }
 
-String Place::Path() const { return whole.IsEmpty() || folder == currentFolder() ? given : whole; }
+String FolderPath::Path() const { return whole.IsEmpty() || givenIn == currentFolder() ? given : whole; }
+
+bool FolderPath::LeadsElsewhere(const String& path) const {
+    std::error_code ignored;
+    const bool isInside = (path + L"/").Find(given + L"/") == 0;
+    return isInside && given != Path() && !std::filesystem::equivalent(HostPath(given), HostPath(whole), ignored);
+}
 
 }
 

@@ -12,16 +12,17 @@ namespace workspaces {
 std::string WholeFolderPath(const std::string& folder);
 
 // Where a workspace lies, for a process that may go to another folder.
-class Place {
+class FolderPath {
 public:
-    Place() = default;
-    Place(const String& path);
-    static Place InMemory(const String& name);
+    FolderPath() = default;
+    FolderPath(const String& path);
+    static FolderPath InMemory(const String& name);
     String Path() const;  // as it was given while the process is where it was then, else the whole one
+    bool LeadsElsewhere(const String& path) const;  // by now, though it begins as the one that was given
 
 private:
     String given, whole;  // whole: empty where no folder counts
-    std::array<uint64_t, 4> folder{};
+    std::array<uint64_t, 4> givenIn{};
 };
 
 }
