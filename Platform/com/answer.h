@@ -43,8 +43,7 @@ template <class T> HRESULT answer(const ComPtr<T>& object, T** out) { return obj
 
 // Hands out the object as another of its interfaces, with a new reference. Null with a failure.
 template <class I, class T> HRESULT queryTo(T* object, I** out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, out));
     return object ? object->QueryInterface(I::iid, reinterpret_cast<void**>(out)) : E_INVALIDARG;
 }
 template <class I, class T> HRESULT queryTo(const ComPtr<T>& object, I** out) { return queryTo(object.get(), out); }

@@ -36,8 +36,7 @@ struct IClone : IUnknown {
 
 // A copy through IClone, as the wanted interface. Null gives null and S_OK; E_NOINTERFACE for an object that cannot be cloned.
 template <class T> HRESULT CloneAs(IUnknown* source, T** copy) {
-    if (!copy) return E_POINTER;
-    *copy = nullptr;
+    RETURN_IF_FAILED(answer(nullptr, copy));
     if (!source) return S_OK;
     const auto cloneable = query<IClone>(source);
     if (!cloneable) return E_NOINTERFACE;

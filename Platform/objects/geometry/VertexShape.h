@@ -20,8 +20,7 @@ public:
 
     HRESULT get_PointCount(int32_t* count) override { return answer(pointCount(), count); }
     HRESULT get_Point(int32_t index, IPoint** point) override {
-        if (!point) return E_POINTER;
-        *point = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, point));
         const Place place = find(index);
         if (!place.part) return E_INVALIDARG;
         return guarded([&] {

@@ -18,8 +18,7 @@ public:
     using ComObject<Self, Bases..., IClone>::ComObject;
 
     HRESULT Clone(IClone** copy) override {
-        if (!copy) return E_POINTER;
-        *copy = nullptr;
+        RETURN_IF_FAILED(answer(nullptr, copy));
         return guarded([&] {
             if constexpr (copiesByHand<Self>) {
                 auto made = makeObject<Self>();
