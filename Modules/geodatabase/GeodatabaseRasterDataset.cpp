@@ -239,6 +239,7 @@ HRESULT GeodatabaseRasterDataset::change(const Work& work) {
 
 HRESULT GeodatabaseRasterDataset::RefreshRasterBlocks() {
     if (!hasRaster()) return E_PENDING;
+    const FilteredRaster::PixelChange change;
     RETURN_IF_FAILED(storeChanges());
     return answered([&] { show(false); });
 }

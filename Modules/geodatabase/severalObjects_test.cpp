@@ -5,6 +5,7 @@
 #include <set>
 #include <thread>
 #include <gmock/gmock.h>
+#include "Modules/testing/OtherProcess.h"
 #include "Modules/testing/testing.h"
 #include "pixelops/pixelops.h"
 
@@ -276,6 +277,23 @@ TEST_P(Rasters, ForgetStatisticsOfOldPixelsAlthoughAnotherEditIsDiscarded) {
     discardEdit(dataset);
     EXPECT_NE(rangeOf(dataset), "1 to 4");
     EXPECT_NE(rangeOf(open()), "1 to 4");
+}
+
+TEST_P(Rasters, ShowSingleValuesAsAnotherProcessStoredThem) {
+    OtherProcess editor([&](OtherProcess& parent) {
+        parent.await();
+        writePixels(open().get(), {.columns = 1, .rows = 1, .values = {9}});
+    });
+    save({});
+    const auto map = open();
+    const auto raster = need<IRaster2>(fullRaster(map.get()));
+    Variant value;
+    check(raster->GetPixelValue(0, 0, 0, value.Out()));
+    editor.tell();
+    EXPECT_EQ(editor.end(), 0);
+    refresh(map);
+    check(raster->GetPixelValue(0, 0, 0, value.Out()));
+    EXPECT_EQ(double(value), 9);
 }
 
 // Who opens a raster asks the others for what they have not stored yet.

@@ -324,6 +324,7 @@ HRESULT FileRasterDataset::get_IsEditable(VARIANT_BOOL* editable) { return answe
 HRESULT FileRasterDataset::RefreshRasterBlocks() {
     return guarded([&]() -> HRESULT {
         if (!file) return E_PENDING;
+        const FilteredRaster::PixelChange change;
         file->LetUsersStore(this);  // statistics that they dropped are older than those that were measured here
         const HRESULT stored = storeAll(), flushed = file->Flush();
         {

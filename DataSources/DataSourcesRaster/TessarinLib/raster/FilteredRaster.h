@@ -62,6 +62,8 @@ public:
     HRESULT put_ResamplingHint(norvRasterResamplingHint hint) override;
     HRESULT GetZ(IPoint* point, double* z) override;
 
+    struct PixelChange { ~PixelChange(); };  // once it is over, no raster over any band answers from what it kept of the old pixels
+
 protected:
     // Called before pixels are read and before a property is answered or changed: a derived raster brings itself up to date here.
     virtual HRESULT EvaluateSelf();
@@ -75,7 +77,6 @@ protected:
 
     HRESULT Invalidate();  // after a change of size, pixel type, NoData value, extent or spatial reference
     void DropPixelCache();
-    struct PixelChange { ~PixelChange(); };  // once it is over, no raster over any band answers from what it kept of the old pixels
     HRESULT UpdatePixelMapXform();
     // with the raster's datum transformations; relabels when the references are equal
     HRESULT Project(IEnvelope* envelope, ISpatialReference* target);
