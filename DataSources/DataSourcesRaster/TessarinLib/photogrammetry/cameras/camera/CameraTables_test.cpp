@@ -23,6 +23,8 @@ TEST(OrientationFiles, AreReadInEveryForm) {
          "a.jpg={lat=47.5 lon=8.25 roll=0 pitch=0}"},
         {"single blanks, no height, but a date", "name lat lon alt date\na.jpg 47.5 8.25  2021-05-01\n", nullptr,
          "a.jpg={lat=47.5 lon=8.25}"},
+        {"words for no height", "name,lat,lon,alt\na.jpg,47.5,8.25,NA\nb.jpg,47.5,8.25,-\n", nullptr,
+         "a.jpg={lat=47.5 lon=8.25} b.jpg={lat=47.5 lon=8.25}"},
         {"aligned: a height that is missing would move the angles",
          "name      lat  lon  alt omega phi kappa count\n"
          "IMG_1.jpg 47.5 8.25 520 0.1  -0.2  90   17\n"

@@ -102,7 +102,7 @@ ComPtr<IPropertySet> readOrientation(const Columns& columns, const DelimitedList
     for (int column = Latitude; column < ColumnCount; ++column) {
         if (columns.at[column] < 0 || (column >= Roll && column <= Kappa && !columns.haveAttitude())) continue;
         const String& field = fields.Item(columns.at[column]);
-        if (column <= Altitude && field.IsEmpty()) continue;  // 0 would be a place
+        if (column <= Altitude && !std::wcspbrk(field, L"0123456789")) continue;  // 0 would be a place
         put(orientation.get(), keys[column], column == CameraID ? Variant(field) : Variant(ToDouble(field)));
     }
     return orientation;
