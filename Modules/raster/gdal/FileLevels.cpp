@@ -94,8 +94,8 @@ void shareMaskLevels(GDALDataset& dataset) {
         const std::string item = "INTERNAL_MASK_FLAGS_" + std::to_string(band);
         const char* const flags = mask.GetDataset()->GetMetadataItem(item.c_str());
         for (int i = 0; flags && i < mask.GetOverviewCount(); ++i)
-            if (GDALDataset& level = *mask.GetOverview(i)->GetDataset(); !level.GetMetadataItem(item.c_str()))
-                level.SetMetadataItem(item.c_str(), flags);
+            if (GDALDataset* const level = mask.GetOverview(i)->GetDataset(); level && !level->GetMetadataItem(item.c_str()))
+                level->SetMetadataItem(item.c_str(), flags);
     }
 }
 

@@ -194,6 +194,22 @@ TEST(FileLevels, CountAsNoneWithoutTheMaskOfTheRaster) {
     EXPECT_FALSE(exists(folder / "a.tif.ovr"));
 }
 
+// Older programs have them in a.aux, and those of the mask in a.tif.aux.
+TEST(FileLevels, TakeThePlaceOfOldOnesBesideAMask) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 64, .rows = 64, .bands = 2}).reset();
+    {
+        const CPLConfigOptionSetter beside("GDAL_TIFF_INTERNAL_MASK", "NO", false), old("USE_RRD", "YES", false);
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.tif").c_str(), GDAL_OF_UPDATE));
+        const int factor = 2;
+        ASSERT_EQ(file->CreateMaskBand(GMF_PER_DATASET), CE_None);  // all are missing
+        ASSERT_EQ(file->BuildOverviews("NEAREST", 1, &factor, 0, nullptr, nullptr, nullptr, nullptr), CE_None);
+    }
+    ASSERT_TRUE(exists(folder / "a.tif.aux"));
+    EXPECT_EQ(buildPyramid(folder / "a.tif", 1), S_OK);
+    EXPECT_EQ(pixelsAtHalf(folder / "a.tif", 64, 0, 2), ". . | . .");
+}
+
 // The mask is inside a file that takes no levels. Those of other programs lack it, and stay until there are better ones.
 TEST(FileLevels, HaveTheGapsOfPhotosAndMosaics) {
     GDALAllRegister();
