@@ -1,4 +1,5 @@
 #include <atomic>
+#include <chrono>
 #include <cmath>
 #include <functional>
 #include <thread>
@@ -475,23 +476,31 @@ TEST_F(GeodatabaseRasters, KeepWhatSeveralThreadsPutAtOnce) {
     EXPECT_EQ(missing, 0);
 }
 
+// Whoever waits for the others for longer than a moment goes on without storing.
 TEST_F(GeodatabaseRasters, AreMeasuredByManyThreadsAtOnce) {
+    using Clock = std::chrono::steady_clock;
     constexpr int32_t count = 60;
     const auto nameOf = [](int32_t index) { return String().Format(L"dem%d", index); };
-    for (int32_t i = 0; i < count; ++i) save(makeRaster().get(), nameOf(i));
+    for (int32_t i = 0; i < count; ++i) save(makeRaster({.value = [=](auto...) { return i; }}).get(), nameOf(i));
+    std::vector<Clock::duration> lasted(count);
     std::atomic<int32_t> next = 0;
     std::vector<std::thread> threads;
     for (int thread = 0; thread < 4; ++thread) threads.emplace_back([&] {
-        for (int32_t i; (i = next++) < count;) EXPECT_EQ(query<IDatasetStatistics>(open(nameOf(i)))->ComputeStatistics(0), S_OK);
+        for (int32_t i; (i = next++) < count;) {
+            const auto dataset = open(nameOf(i));
+            const auto start = Clock::now();
+            EXPECT_EQ(query<IDatasetStatistics>(dataset)->ComputeStatistics(0), S_OK);
+            lasted[size_t(i)] = Clock::now() - start;
+        }
     });
     for (std::thread& thread : threads) thread.join();
-    int32_t stored = 0;
     for (int32_t i = 0; i < count; ++i) {
-        VARIANT_BOOL has = VARIANT_FALSE;
-        bandOf(open(nameOf(i)))->HasStatistics(&has);
-        stored += has != VARIANT_FALSE;
+        ComPtr<IRasterStatistics> statistics;
+        check(bandOf(open(nameOf(i)))->get_Statistics(&statistics));
+        double mean = -1;
+        if (statistics) statistics->get_Mean(&mean);
+        EXPECT_TRUE(statistics ? mean == i : lasted[size_t(i)] >= std::chrono::milliseconds(200)) << i << ": " << mean;
     }
-    EXPECT_EQ(stored, count);
 }
 
 TEST_F(GeodatabaseRasters, EditsReachTheLevelsAndDropTheStatistics) {
