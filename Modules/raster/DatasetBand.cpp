@@ -1,6 +1,6 @@
 #include "Modules/raster/DatasetBand.h"
 #include "raster/DatasetSupport.h"
-#include "util/GeometryTransforms.h"
+#include "util/CellSizes.h"
 
 inline namespace tessarin {
 

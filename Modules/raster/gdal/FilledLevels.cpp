@@ -198,7 +198,7 @@ CPLErr copyRows(GDALRasterBand& finer, Mask* mask, GDALRasterBand& level, int ro
 
 // Levels are written in whole rows of storage blocks: GDAL may lose parts of one that another thread stores, to make room in its cache,
 // before it is full. And the next level is made of what is stored.
-CPLErr storeAll(std::span<GDALRasterBand* const> levels) {
+CPLErr storeLevels(std::span<GDALRasterBand* const> levels) {
     CPLErr done = CE_None;
     for (GDALRasterBand* level : levels) done = std::max(done, level->FlushCache(false));
     return done;
@@ -219,7 +219,7 @@ CPLErr copyLevel(std::span<GDALRasterBand* const> from, std::span<const std::uni
             if (done != CE_None) return done;
         }
     }
-    return storeAll(to);
+    return storeLevels(to);
 }
 
 // The next rows of a level, of the nearest pixels
@@ -288,7 +288,7 @@ CPLErr copyNearest(std::span<GDALRasterBand* const> from, std::span<const std::v
         for (auto& ofBand : levels)
             for (NearestRows& level : ofBand) done = std::max(done, level.WriteAbove(bottom));
     }
-    for (const auto& ofBand : to) done = std::max(done, storeAll(ofBand));
+    for (const auto& ofBand : to) done = std::max(done, storeLevels(ofBand));
     return done;
 }
 

@@ -22,7 +22,7 @@ constexpr GdalFormat formats[] = {
     {L"IMAGINE Image", "HFA", L"*.img", GdalFormat::InPlace,
      {.headers = {"ige"},  // pixels of a large one
       .parts = {"ige"},  // a copy by hand names that of the original
-      .keepsEachNoData = true, .keepsLevelsInside = true, .findsLevelsByName = true, .bringsItemsBack = true, .keepsReference = true,
+      .keepsEachNoData = true, .keepsLevelsInside = true, .findsLevelsByName = true, .bringsItemsBack = true, .cannotLoseReference = true,
       .changesReferences = true}},
     {L"BMP", "BMP", L"*.bmp", GdalFormat::InPlace, {.parts = {"bpw"}, .mostBands = 3, .putsWorldFileFirst = true}},
     {L"PNG", "PNG", L"*.png", GdalFormat::ByCopy,

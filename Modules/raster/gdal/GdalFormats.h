@@ -45,7 +45,7 @@ struct FormatTraits {
 
     // What is not pixels
     bool bringsItemsBack = false;  // what was taken away is there again when the file is opened
-    bool keepsReference = false;  // GDAL fails to take it away
+    bool cannotLoseReference = false;  // GDAL fails to take it away
     bool changesReferences = false;  // some of them: these stand beside the file, too
     bool losesColors = false;  // takes a colormap, and writes none
     bool keepsTurnedPlace = false;  // others take a turned geotransform and forget it, or look for none beside the file

@@ -443,7 +443,7 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
         if (hasItem) dataset.SetMetadataItem("SpatialReference", nullptr, ownDomain);
     } else {  // what the driver makes of it is for other programs
         const QuietGdal quiet;
-        if (known || !traitsOf(dataset).keepsReference) dataset.SetSpatialRef(known ? &spatial : nullptr);
+        if (known || !traitsOf(dataset).cannotLoseReference) dataset.SetSpatialRef(known ? &spatial : nullptr);
         dataset.SetMetadataItem("SpatialReference", text.empty() ? noneItem : text.c_str(), ownDomain);
     }
     if (dataset.GetGCPCount()) dataset.SetGCPs(0, nullptr, static_cast<const OGRSpatialReference*>(nullptr));

@@ -2,7 +2,7 @@
 #include "frame/ErrorChain.h"
 #include "paths/ScopedDataSources.h"
 #include "pixelops/masking.h"
-#include "util/GeometryTransforms.h"
+#include "util/CellSizes.h"
 #include "util/RasterPropertyHelper.h"
 
 inline namespace tessarin {

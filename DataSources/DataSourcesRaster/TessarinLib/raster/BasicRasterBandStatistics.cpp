@@ -1,7 +1,7 @@
 // Statistics, histogram and colormap of a band: its own, or those of a variable of multidimensional data. Also what is computed from them.
 #include "pixelops/noData.h"
 #include "raster/BasicRasterBand.h"
-#include "util/GeometryTransforms.h"
+#include "util/CellSizes.h"
 
 inline namespace tessarin {
 

@@ -1,4 +1,4 @@
-// Raster dimensions that follow a cell size, and snapping to cells.
+// Raster dimensions that follow a cell size or the stored pixels, and snapping to cells.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -8,6 +8,10 @@ inline namespace tessarin {
 TESSARIN_API HRESULT SetRasterCellsizeAndDimensions(IRaster* raster, double cellSize, int32_t rows, int32_t columns, IEnvelope** extent);
 TESSARIN_API HRESULT AdjustRasterDimensionsAndExtent(IRaster* raster, double cellSize, int32_t* rows, int32_t* columns, IEnvelope** extent);
 TESSARIN_API HRESULT RoundCellSize(IPnt* cellSize);
+
+// Makes the raster, created over the band or its dataset, show every stored pixel once. On the map a turned image repeats some and loses
+// others, and square cells count oblong ones more than once.
+TESSARIN_API HRESULT ShowStoredPixels(IRasterBand* band, IRaster* raster);
 
 namespace RasterUtil {
 

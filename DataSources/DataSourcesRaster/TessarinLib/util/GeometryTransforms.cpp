@@ -78,21 +78,6 @@ HRESULT GetHorizon(ISpatialReference* reference, IEnvelope** horizon) {
     return *horizon ? S_OK : E_FAIL;
 }
 
-HRESULT ShowStoredPixels(IRasterBand* band, IRaster* raster) {
-    const auto own = query<IRasterProps>(band), shown = query<IRasterProps>(raster);
-    int32_t width = 0, height = 0;
-    ComPtr<IEnvelope> extent;
-    if (!own || !shown) return E_INVALIDARG;
-    RETURN_IF_FAILED(own->get_Width(&width));
-    RETURN_IF_FAILED(own->get_Height(&height));
-    RETURN_IF_FAILED(own->get_Extent(&extent));
-    RETURN_IF_FAILED(shown->put_Width(width));
-    RETURN_IF_FAILED(shown->put_Height(height));
-    RETURN_IF_FAILED(shown->put_Extent(extent.get()));
-    const auto placed = query<IRasterPrivate>(raster);
-    return placed ? placed->RemoveGeodataXform() : S_OK;
-}
-
 namespace RasterUtil {
 
 HRESULT Project(ISpatialReference* target, IGeometry* geometry) {

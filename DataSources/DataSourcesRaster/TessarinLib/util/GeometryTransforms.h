@@ -8,10 +8,6 @@ inline namespace tessarin {
 TESSARIN_API HRESULT ShapePreservingProject(IGeometry* geometry, ISpatialReference* target, IGeometry** result);
 TESSARIN_API HRESULT GetHorizon(ISpatialReference* reference, IEnvelope** horizon);
 
-// Makes the raster, created over the band or its dataset, show every stored pixel once. On the map a turned image repeats some and loses
-// others, and square cells count oblong ones more than once.
-TESSARIN_API HRESULT ShowStoredPixels(IRasterBand* band, IRaster* raster);
-
 namespace RasterUtil {
 
 TESSARIN_API HRESULT Project(ISpatialReference* target, IGeometry* geometry);

@@ -5,7 +5,7 @@
 #include "sar/foundation/SARUtilString.h"
 #include "sar/terrain/FlatteningOutputs.h"
 #include "sar/terrain/RadiometricTerrainFlatteningOperator.h"
-#include "util/GeometryTransforms.h"
+#include "util/CellSizes.h"
 #include "util/SpatialReferences.h"
 
 inline namespace tessarin {

@@ -3,7 +3,7 @@
 #include "paths/Opening.h"
 #include "paths/PathStrings.h"
 #include "pixelops/conversion.h"
-#include "util/GeometryTransforms.h"
+#include "util/CellSizes.h"
 
 inline namespace tessarin {
 
