@@ -98,7 +98,8 @@ FileAxes::Array FileAxes::Unpacked(const GDALDimension& dimension) const {
     return stored ? stored->GetUnscaled() : nullptr;
 }
 
-// By the kind of their positions, else those where each pixel has a latitude, else the last two, unless they have the names of each other.
+// Which dimensions are columns and rows is told by the kinds of their positions (longitudes and latitudes, say), else by an array with a
+// latitude for each pixel. Else they are the last two: first the rows, unless their names say that it is the columns.
 FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
     const auto& dimensions = array.GetDimensions();
     Grid grid{dimensions.size() - 1, dimensions.size() - 2};

@@ -78,7 +78,8 @@ public:
     Variant noData;  // empty unless all variables have the same
     GdalPlace place;
     FileAxes::Centres centres;
-    bool isImage = false;  // GDAL shows the same map, in its way, and all that the file says of it
+    // The file holds a single map, and GDAL shows that as an image: maybe elsewhere or upside down, but with all that the file says of it.
+    bool isImage = false;
 
 private:
     struct Box {  // a window of several slices

@@ -31,7 +31,8 @@ struct Columns {
     int32_t last() const { return *std::max_element(at.begin(), at.end()); }
 };
 
-// Where the last title begins, if they are aligned with the values: others are evenly apart, but for a careless blank.
+// Where the last title begins, if the titles are aligned with the values; else INT32_MAX. Gaps between aligned titles have at least three
+// widths. Others have one, or two where somebody typed a blank too many.
 int32_t findLastTitle(String titles) {
     const std::wstring text(titles.TrimRight());
     std::set<size_t> gaps;
