@@ -549,10 +549,7 @@ HRESULT FileRasterDataset::Replace(BSTR oldName) { return moveTo(oldName, &GdalF
 void FileRasterDataset::FileRenamed() {
     takeStored();
     std::lock_guard guard(lock);
-    const String path = file->Name();
-    completeName = BString(path);
-    ownFolder = FileSystemPath(path).GetPath(false);
-    name = browseName = BString(FileSystemPath(path).GetFile());
+    setName(file->Name());
     forgetTable();
 }
 
