@@ -99,7 +99,8 @@ FileAxes::Array FileAxes::Unpacked(const GDALDimension& dimension) const {
 }
 
 // Which dimensions are columns and rows is told by the kinds of their positions (longitudes and latitudes, say), else by an array with a
-// latitude for each pixel. Else they are the last two: first the rows, unless their names say that it is the columns.
+// latitude for each pixel. Else they are the last two or, where "time" is last, the two right before it if they have the names of a map's
+// sides: first the rows, unless such names say that it is the columns.
 FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
     const auto& dimensions = array.GetDimensions();
     Grid grid{dimensions.size() - 1, dimensions.size() - 2};
@@ -127,13 +128,19 @@ FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
     grid.isSection = hasColumns != hasRows;
     grid.isMap = !grid.isSection && (hasColumns || grid.isMap);
     if (hasColumns && hasRows) grid.x = columns, grid.y = rows;  // sections stay as they are
+    const auto isNamed = [&](size_t i, const char* name) { return EQUAL(dimensions[i]->GetName().c_str(), name); };
+    const auto areNamed = [&](size_t x, size_t y) {
+        static constexpr std::pair<const char*, const char*> names[] = {
+            {"x", "y"}, {"lon", "lat"}, {"longitude", "latitude"}, {"easting", "northing"}};
+        return std::ranges::any_of(names, [&](const auto& name) { return isNamed(x, name.first) && isNamed(y, name.second); });
+    };
+    const bool endsWithTime = !grid.isSection && !grid.isMap && grid.x > 1 && isNamed(grid.x, "time");
+    if (endsWithTime && (areNamed(grid.x - 1, grid.y - 1) || areNamed(grid.y - 1, grid.x - 1))) --grid.x, --grid.y;
     if (grid.x == grid.y) grid.x = grid.y > 0 ? grid.y - 1 : grid.y + 1;
     const Array across = Of(*dimensions[grid.x]), down = Of(*dimensions[grid.y]);
     grid.hasAxes = across && down;
     grid.isPlain = grid.hasAxes && !grid.isSection && across->GetUnit() == down->GetUnit() && attributeOf(*down, "positive").empty();
-    const auto isNamed = [&](size_t i, const char* name) { return EQUAL(dimensions[i]->GetName().c_str(), name); };
-    for (const auto& [x, y] : {std::pair("x", "y"), {"lon", "lat"}, {"longitude", "latitude"}, {"easting", "northing"}})
-        if (grid.isPlain && !hasColumns && isNamed(grid.y, x) && isNamed(grid.x, y)) std::swap(grid.x, grid.y);
+    if (grid.isPlain && !hasColumns && areNamed(grid.y, grid.x)) std::swap(grid.x, grid.y);
     return grid;
 }
 

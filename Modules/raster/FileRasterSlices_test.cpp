@@ -231,6 +231,8 @@ TEST(FileRasterSlices, StandUprightWhateverTheirOrder) {
         {{1, 2, 0}, "degrees_north", "degrees_east", "6 8 10 / 0 2 4"},
         {{0, 2, 1}, "degree_N", "degree_E", "1 3 5 / 0 2 4"},
         {{2, 1}, "degreesN", "degreesE", "1 3 5 / 0 2 4"},
+        {{1, 2, 0}, "", "", "6 8 10 / 0 2 4"},
+        {{2, 1, 0}, "", "", "2 6 10 / 0 4 8"},
         {{2, 1}, "", "", "1 3 5 / 0 2 4"}};
     GDALAllRegister();
     for (const char* const driver : {"netCDF", "Zarr"})
@@ -263,6 +265,16 @@ TEST(FileRasterSlices, StandUprightWhateverTheirOrder) {
             EXPECT_EQ(need<IDataset>(dataset)->Copy(L"b.tif"_bstr, openFolder(folder.path()).get(), &picture), S_OK);
             EXPECT_EQ(pixels(picture.get()), expected);
         }
+}
+
+// Currents are measured along beams, for example.
+TEST(FileRasterSlices, ShowSectionsByTimeWhereNothingTellsAMap) {
+    for (const auto& [first, second, unit, expected] :
+         {std::tuple("beam", "range", "", "0 1 2 / 3 4 5"), {"lat", "lon", "degrees_north", "6 7 8 / 0 1 2"}}) {
+        const TemporaryFolder folder;
+        makeMap("netCDF", folder / "a.nc", {{first, unit, "", {10, 20}}, {second, "", "", {15, 5}}, {"time", "", "", {0, 1, 2}}});
+        EXPECT_EQ(pixels(openDataset(folder / "a.nc").get()), expected) << first;
+    }
 }
 
 // GDAL misses the place of many maps, and takes the first row of netCDF for the lowest then. Those that it places have levels.
