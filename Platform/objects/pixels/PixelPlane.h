@@ -27,6 +27,10 @@ struct PixelPlane {                                             // plain pointer
     size_t count() const { return size_t(width) * height; }     // pixels
     size_t maskBytes() const { return (count() + 7) / 8; }
     bool isValid(size_t pixel) const { return !mask || mask[pixel / 8] & 0x80 >> pixel % 8; }
+    void setValid(size_t pixel, bool valid) const {             // the plane must have a mask; those of pixel blocks do
+        const uint8_t bit = uint8_t(0x80 >> pixel % 8);
+        mask[pixel / 8] = uint8_t(valid ? mask[pixel / 8] | bit : mask[pixel / 8] & ~bit);
+    }
     explicit operator bool() const { return data != nullptr; }
 };
 
