@@ -226,8 +226,8 @@ uint32_t GetFileAttributesW(const wchar_t* path) {
     if (host.empty() || stat(host.c_str(), &status) != 0 || access(host.c_str(), R_OK) != 0) return INVALID_FILE_ATTRIBUTES;
     const String name = FileSystemPath(path).GetFile();
     const bool hidden = name[0] == L'.' && name != L"." && name != L"..";
-    const uint32_t attributes = (hidden ? 0x2u : 0) | (S_ISDIR(status.st_mode) ? 0x10u : 0);
-    return attributes ? attributes : 0x80;
+    const uint32_t attributes = (hidden ? attributeHidden : 0) | (S_ISDIR(status.st_mode) ? attributeFolder : 0);
+    return attributes ? attributes : attributeFile;
 }
 
 String GetCurrentDirectoryW() {

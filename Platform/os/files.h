@@ -68,9 +68,11 @@ struct FileSystemUtil {
 bool FileExists(const wchar_t* path);  bool CreateDirectoryW(const wchar_t* path);  // the same, as free functions
 bool DeleteFileW(const wchar_t* path);  // false while a process holds it as lock file
 bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists);  bool MoveFileW(const wchar_t* from, const wchar_t* to);
-// 0x2 hidden (name begins with "."), 0x10 folder, 0x80 plain file, 0x100 temporary, 0x1000 offline
-uint32_t GetFileAttributesW(const wchar_t* path);
+// Hidden are names that begin with ".". Files here are never temporary or offline, but other callers' attributes may say so.
+inline constexpr uint32_t attributeHidden = 0x2, attributeFolder = 0x10, attributeFile = 0x80, attributeTemporary = 0x100,
+                          attributeOffline = 0x1000;
 inline constexpr uint32_t INVALID_FILE_ATTRIBUTES = 0xFFFFFFFF;  // missing or unreadable
+uint32_t GetFileAttributesW(const wchar_t* path);  // attributeFile alone, or the others that hold
 String GetCurrentDirectoryW();  bool SetCurrentDirectoryW(const wchar_t* path);
 FILE* OpenFile(const wchar_t* path, const char* mode);  // _wfopen
 struct _stat64 : stat {};
