@@ -1,8 +1,8 @@
 #include "os/codings.h"
 #include <algorithm>
 #include <cpl_conv.h>
-#include <cpl_error.h>
 #include <cpl_string.h>
+#include "os/gdalDrivers.h"
 
 inline namespace tessarin {
 
@@ -11,9 +11,8 @@ namespace {
 std::string recoded(std::string_view text, const char* from, const char* to) {
     if (!*from || !*to || std::all_of(text.begin(), text.end(), [](char letter) { return uint8_t(letter) < 0x80; }))  // nearly all texts
         return std::string(text);
-    CPLPushErrorHandler(CPLQuietErrorHandler);
+    const QuietErrors quiet;
     char* const result = CPLRecode(std::string(text).c_str(), from, to);
-    CPLPopErrorHandler();
     const std::string copy = result;
     CPLFree(result);
     return copy;

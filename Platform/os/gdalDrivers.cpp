@@ -1,5 +1,6 @@
 #include "os/gdalDrivers.h"
 #include <cpl_conv.h>
+#include <cpl_error.h>
 #include <gdal.h>
 #include <mutex>
 #include <unistd.h>
@@ -19,5 +20,8 @@ void RegisterGdalDrivers() {
     });
     if (isForked()) CPLSetConfigOption("GDAL_NUM_THREADS", "1");
 }
+
+QuietErrors::QuietErrors() { CPLPushErrorHandler(CPLQuietErrorHandler); }
+QuietErrors::~QuietErrors() { CPLPopErrorHandler(); }
 
 }

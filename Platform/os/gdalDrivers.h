@@ -6,4 +6,13 @@ inline namespace tessarin {
 void RegisterGdalDrivers();
 bool isForked();  // GDAL's threads stay behind in the first process, and it would wait for them without end
 
+// What GDAL complains of on this thread within a scope is an answer to the caller, and no news to anybody else.
+class QuietErrors {
+public:
+    QuietErrors();
+    ~QuietErrors();
+    QuietErrors(const QuietErrors&) = delete;
+    QuietErrors& operator=(const QuietErrors&) = delete;
+};
+
 }

@@ -4,7 +4,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <cpl_error.h>
 #include <cpl_vsi.h>
 #include "com/errorInfo.h"
 #include "com/factory.h"
@@ -25,11 +24,6 @@ std::string textOf(IJSONObject* json, const wchar_t* name) {
     BString text;
     return json && json->GetString(BString(name), &text, nullptr) == S_OK ? String(text).ToUtf8() : std::string();
 }
-
-struct QuietErrors {
-    QuietErrors() { CPLPushErrorHandler(CPLQuietErrorHandler); }
-    ~QuietErrors() { CPLPopErrorHandler(); }
-};
 
 }
 

@@ -1,12 +1,12 @@
 #include <cstring>
 #include <memory>
 #include <vector>
-#include <cpl_error.h>
 #include <cpl_vsi.h>
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/cloud/CloudPaths.h"
 #include "objects/table/copies.h"
+#include "os/gdalDrivers.h"
 
 inline namespace tessarin {
 
@@ -73,10 +73,9 @@ public:
             opened = path;
             if (opened.Right(1) != L"/" && opened.Right(1) != L"\\") opened += L'/';
             const StoreScope scope(place.settings);
-            CPLPushErrorHandler(CPLQuietErrorHandler);
-            list.reset(VSIOpenDir(folder.c_str(), 0, nullptr));
-            CPLPopErrorHandler();
             settings = place.settings;
+            const QuietErrors quiet;
+            list.reset(VSIOpenDir(folder.c_str(), 0, nullptr));
             return list ? S_OK : failed(L"Listing", folder);
         });
     }

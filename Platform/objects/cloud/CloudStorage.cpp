@@ -1,5 +1,4 @@
 #include <cerrno>
-#include <cpl_error.h>
 #include <cpl_vsi.h>
 #include "com/factory.h"
 #include "com/stream.h"
@@ -7,6 +6,7 @@
 #include "objects/cloud/CloudPaths.h"
 #include "objects/json/json.h"
 #include "objects/table/copies.h"
+#include "os/gdalDrivers.h"
 #include "os/files.h"
 
 inline namespace tessarin {
@@ -146,10 +146,8 @@ public:
             if (from.path == to.path) return S_OK;
             if (from.settings == to.settings) {
                 const StoreScope scope(from.settings);
-                CPLPushErrorHandler(CPLQuietErrorHandler);
-                const bool renamed = VSIRename(from.path.c_str(), to.path.c_str()) == 0;  // refused between two stores
-                CPLPopErrorHandler();
-                if (renamed) return S_OK;
+                const QuietErrors quiet;
+                if (VSIRename(from.path.c_str(), to.path.c_str()) == 0) return S_OK;  // refused between two stores
             }
             RETURN_IF_FAILED(copyFile(from, to));
             const StoreScope scope(from.settings);
@@ -194,9 +192,10 @@ private:
         if (access.find('b') == access.npos) access += 'b';
         const StoreScope scope(place.settings);
         errno = 0;
-        CPLPushErrorHandler(CPLQuietErrorHandler);
-        file = VSIFOpenL(place.path.c_str(), access.c_str());
-        CPLPopErrorHandler();
+        {
+            const QuietErrors quiet;
+            file = VSIFOpenL(place.path.c_str(), access.c_str());
+        }
         settings = place.settings;
         return file ? S_OK : failed(L"Opening", place.path);
     }
@@ -205,10 +204,8 @@ private:
             ObjectPath place;
             RETURN_IF_FAILED(find(object, place));
             const StoreScope scope(place.settings);
-            CPLPushErrorHandler(CPLQuietErrorHandler);
-            const bool found = VSIStatL(place.path.c_str(), &info) == 0;
-            CPLPopErrorHandler();
-            return found ? S_OK : DATASET_E_MISSING;
+            const QuietErrors quiet;
+            return VSIStatL(place.path.c_str(), &info) == 0 ? S_OK : DATASET_E_MISSING;
         });
     }
     HRESULT copy(const wchar_t* from, const wchar_t* to) const {

@@ -1,20 +1,14 @@
 #pragma once
-#include <cpl_error.h>
 #include <ogr_geometry.h>
 #include <memory>
 #include "objects/geometry/Part.h"
 #include "objects/geometry/geometry.h"
 #include "objects/spatialref/Projection.h"
+#include "os/gdalDrivers.h"
 
 inline namespace tessarin {
 
-class QuietShapes {  // what GDAL and GEOS say about a shape is an answer here, not news
-public:
-    QuietShapes() { CPLPushErrorHandler(CPLQuietErrorHandler); }
-    ~QuietShapes() { CPLPopErrorHandler(); }
-    QuietShapes(const QuietShapes&) = delete;
-    QuietShapes& operator=(const QuietShapes&) = delete;
-};
+using QuietShapes = QuietErrors;  // what GDAL and GEOS say about a shape is an answer here, too
 
 // Where GEOS does the work.
 using OgrShape = std::unique_ptr<OGRGeometry>;

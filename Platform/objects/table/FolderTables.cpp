@@ -89,9 +89,8 @@ ComPtr<IGeometryDef> describeShapes(void* dataset) {
 std::shared_ptr<void> openVector(const std::string& file, const char* driver, const char* const* options) {
     const char* const drivers[] = {driver, nullptr};
     RegisterGdalDrivers();
-    CPLPushErrorHandler(CPLQuietErrorHandler);
+    const QuietErrors quiet;
     const GDALDatasetH dataset = GDALOpenEx(file.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, drivers, options, nullptr);
-    CPLPopErrorHandler();
     return dataset ? std::shared_ptr<void>(dataset, GDALClose) : nullptr;
 }
 

@@ -1,10 +1,10 @@
 #include "objects/table/ShapeBytes.h"
 #include <cstring>
-#include <cpl_error.h>
 #include <ogr_api.h>
 #include <sqlite3.h>
 #include "objects/geometry/wkb.h"
 #include "objects/table/copies.h"
+#include "os/gdalDrivers.h"
 
 inline namespace tessarin {
 
@@ -14,9 +14,8 @@ namespace {
 struct ReadShape {
     OGRGeometryH shape = nullptr;
     ReadShape(const void* bytes, size_t size) {
-        CPLPushErrorHandler(CPLQuietErrorHandler);  // damaged shapes are no shapes, and nothing to report for every row
+        const QuietErrors quiet;  // damaged shapes are no shapes, and nothing to report for every row
         OGR_G_CreateFromWkb(bytes, nullptr, &shape, int(size));
-        CPLPopErrorHandler();
     }
     ~ReadShape() { if (shape) OGR_G_DestroyGeometry(shape); }
     ReadShape(const ReadShape&) = delete;
