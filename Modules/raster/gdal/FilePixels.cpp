@@ -35,8 +35,7 @@ CPLErr transfer(GDALRWFlag way, GDALRasterBand& band, const PixelWindow& window,
 
 bool endsBlock(int32_t end, int32_t size, int32_t whole) { return end == whole || end % size == 0; }
 
-// Of one band each, in a plain TIFF: they pass through one small buffer, while GDAL would keep each in its cache. That is worth more where
-// blocks must be decoded.
+// In a plain TIFF. GDAL would keep each in its cache, which is worth more where blocks must be decoded.
 bool areWholeBlocks(GDALDataset& dataset, GDALRasterBand& band, const PixelWindow& window, GDALDataType buffer) {
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
@@ -45,6 +44,7 @@ bool areWholeBlocks(GDALDataset& dataset, GDALRasterBand& band, const PixelWindo
            && isOfDriver(dataset, "GTiff") && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
 }
 
+// Of one band each: they pass through one small buffer.
 CPLErr readWholeBlocks(GDALRasterBand& band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) {
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
@@ -262,8 +262,11 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
     const int64_t size = int64_t(block.width) * block.height * bandCount * bytesPerPixel(type);
     const bool areKept = bandInterleaved || bandCount < 128;  // else GDAL unpacks a block for each band, unless it was the last one
     const int64_t blocks = dataset.GetAccess() == GA_Update ? 1 : size == 0 ? INT32_MAX : areKept ? std::max<int64_t>(few / size, 1) : 1;
-    const bool isDirect = bandInterleaved && dataset.GetAccess() != GA_Update  // what was written may still be in GDAL's cache
-                          && areWholeBlocks(dataset, *sources[0], window, gdalPixels(type).type);
+    // From afar (size 0) they would be fetched anew when they are asked for again, and levels may be packed. What was written may still be
+    // in GDAL's cache.
+    const bool passesCache = size > 0 && window.level == 0 && dataset.GetAccess() != GA_Update
+                             && areWholeBlocks(dataset, *sources[0], window, gdalPixels(type).type);
+    const bool isDirect = passesCache && bandInterleaved;
     for (size_t i = 0; isDirect && i < bands.size(); ++i)
         if (readWholeBlocks(*sources[i], window, bands[i].plane, x, y) != CE_None) return E_FAIL;
     const auto together = dataset.GetAccess() == GA_Update ? withNeighbors(sources) : std::vector<GDALRasterBand*>();
@@ -276,6 +279,11 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
             if (transfer(GF_Read, *sources[i], part, bands[i].plane, x + part.x - window.x, y + part.y - window.y, gdalPixels(type).type)
                 != CE_None)
                 return E_FAIL;
+        if (!passesCache || bands.size() < size_t(bandCount)) continue;
+        std::vector<PixelWindow> done = partsOf(*sources[0], part, 1);
+        done.pop_back();  // else the system takes back their memory, and clears it for the next ones
+        for (const PixelWindow& one : done)
+            for (GDALRasterBand* band : sources) band->FlushBlock(one.x / blockWidth, one.y / blockHeight, false);
     }
     std::vector<uint8_t> flags;
     for (size_t i = 0; i < bands.size(); ++i) {
