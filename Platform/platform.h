@@ -1,3 +1,4 @@
+// All that the library and its users need of Platform/.
 #pragma once
 #include "com/answer.h"
 #include "com/bstr.h"

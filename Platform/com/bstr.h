@@ -7,21 +7,21 @@
 
 inline namespace tessarin {
 
-// A BSTR is a length-prefixed, null-terminated wchar_t*, 32-bit characters in memory. Interfaces read a text argument up to its null
-// character and never free it, so callers lend constants: props->SetProperty(L"Unit"_bstr, value). Only to arguments: what is kept or
-// freed, a VARIANT's text above all, needs a real one (Variant(L"Amplitude")).
+// A BSTR is a length-prefixed, null-terminated wchar_t*, 32-bit characters in memory. Text arguments of interfaces are read up to their
+// null character and never freed, so constants can be lent to them: props->SetProperty(L"Unit"_bstr, value). What is kept or freed, a
+// VARIANT's text above all, needs a real one: Variant(L"Amplitude").
 template <size_t size> struct ConstantBstr {
     consteval ConstantBstr(const wchar_t (&characters)[size]) { std::ranges::copy(characters, text); }
     uint32_t length = size - 1;
     wchar_t text[size];
 };
 template <ConstantBstr constant> constexpr BSTR operator""_bstr() { return const_cast<wchar_t*>(constant.text); }
-BSTR SysAllocString(const wchar_t* text);  // null for null; null also when memory is short: that is E_OUTOFMEMORY
+BSTR SysAllocString(const wchar_t* text);  // null for null, and when memory is short
 BSTR SysAllocStringLen(const wchar_t* text, uint32_t length);  // text may be null: length null characters
 void SysFreeString(BSTR text);  // null allowed
 uint32_t SysStringLen(BSTR text);  // in characters; 0 for null. Stored lengths count 16-bit units: Utf16Length
 
-class BString {  // owner of one BSTR, which may be null; 337 of the library's constants are of this type. By value it is the callee's
+class BString {  // owns one BSTR, which may be null
 public:
     BString() = default;
     BString(const wchar_t* text);
@@ -41,10 +41,10 @@ private:
 // the comparison of pointers to which both classes convert.
 int32_t CompareText(const wchar_t* a, const wchar_t* b);  // by code; 0 when equal; null counts as empty
 template <class A, class B>
-concept Texts =
-    (std::same_as<A, BString> || std::same_as<A, String> || std::same_as<B, BString> || std::same_as<B, String>)&&std::convertible_to<
-        const A&, const wchar_t*>&& std::convertible_to<const B&, const wchar_t*>;
+concept Texts = (std::same_as<A, BString> || std::same_as<A, String> || std::same_as<B, BString> || std::same_as<B, String>)
+                && std::convertible_to<const A&, const wchar_t*> && std::convertible_to<const B&, const wchar_t*>;
 template <class A, class B> requires Texts<A, B> bool operator==(const A& a, const B& b) { return CompareText(a, b) == 0; }
-template <class A, class B>
-requires Texts<A, B> std::strong_ordering operator<=>(const A& a, const B& b) { return CompareText(a, b) <=> 0; }
+template <class A, class B> requires Texts<A, B>
+std::strong_ordering operator<=>(const A& a, const B& b) { return CompareText(a, b) <=> 0; }
+
 }

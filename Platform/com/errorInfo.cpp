@@ -82,6 +82,7 @@ private:
     std::deque<Entry> list;
 };
 
+// What the factory makes: it reads and writes the chain of whichever thread asks.
 class ChainDoor final : public ComObject<ChainDoor, ChainReader> {
 public:
     HRESULT Add(HRESULT code, int32_t reserved, BSTR source, const GUID& iid, BSTR message) override {
@@ -148,7 +149,7 @@ HRESULT GetErrorInfo(uint32_t, IErrorInfo** info) {
 }
 
 HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) {
-    if (!dynamic_cast<ChainDoor*>(info)) replaceInfo(info);
+    if (!dynamic_cast<ChainDoor*>(info)) replaceInfo(info);  // a door leads to the thread's chain, which is there already
     return S_OK;
 }
 

@@ -93,12 +93,12 @@ bool loadModules() {
     static constinit std::recursive_mutex loading;
     static constinit std::atomic<bool> tried = false;
     static constinit bool loaded = false;
-    if (tried) return loaded;  // an unknown class asked for while the modules load is not there yet either
+    if (tried) return loaded;
     const std::lock_guard lock(loading);
     if (tried) return loaded;
 
     static constinit bool started = false;
-    if (std::exchange(started, true)) return false;
+    if (std::exchange(started, true)) return false;  // asked for while the modules load, and not there yet
     loadingModules = true;
     const auto load = [](const std::string& file) {
         if (dlopen(file.c_str(), RTLD_NOW | RTLD_GLOBAL)) return true;

@@ -7,7 +7,7 @@
 
 inline namespace tessarin {
 
-// outer must be null (CLASS_E_NOAGGREGATION). context is ignored; callers pass 23. Unknown class: REGDB_E_CLASSNOTREG. A failure writes
+// Makes an object. outer must be null (CLASS_E_NOAGGREGATION), context is ignored. Unknown class: REGDB_E_CLASSNOTREG. A failure writes
 // null.
 HRESULT HxCreateInstance(const GUID& clsid, IUnknown* outer, int32_t context, const GUID& iid, void** object);
 HRESULT HxCreateInstance(const GUID& clsid, const GUID& iid, void** object);
@@ -26,7 +26,7 @@ template <class T> ComPtr<T> createObject(const GUID& clsid) {  // empty when th
 HRESULT CLSIDFromString(const wchar_t* text, GUID* clsid);
 HRESULT CLSIDFromProgID(const wchar_t* text, GUID* clsid);
 const wchar_t* ClassName(const GUID& clsid);  // the name first registered for the class; null when there is none
-std::vector<GUID> RegisteredClasses();  // all of them, the modules' included; for tools and tests that go through every class
+std::vector<GUID> RegisteredClasses();  // those of the modules, too
 HRESULT CoCreateGuid(GUID* guid);  // at random
 String StringFromGUID(const GUID& guid);  // "{8-4-4-4-12}", 38 characters, upper case
 String NORV_StringFromCLSID(const GUID& clsid);  // the same text
@@ -41,9 +41,8 @@ struct ClassEntry {
 
 // One line beside each class; folders that hold such lines are CMake object libraries, else the linker drops them:
 //     static const RegisterClass<Pnt> registration{CLSID_Pnt, L"Pnt"};
-// The name is the one that XML and JSON documents carry: the CLSID_ name without its prefix unless the class says otherwise;
-// for workspace factories the programmatic name. Tests may register classes of their own: the latest registration of an identifier
-// counts.
+// The name is the one that XML and JSON documents carry: that of the identifier without CLSID_, unless the class says otherwise; for
+// workspace factories the programmatic name. The latest registration of an identifier counts, so that tests can put in their own.
 template <class T> struct RegisterClass : ClassEntry {
     explicit RegisterClass(const GUID& clsid, const wchar_t* name = nullptr)
         : ClassEntry(clsid, name, [](const GUID& iid, void** object) -> HRESULT {
@@ -53,7 +52,7 @@ template <class T> struct RegisterClass : ClassEntry {
           }) {}
 };
 
-// S_OK, nothing to do on any thread
+// Not needed: objects can be made on any thread.
 HRESULT CoInitialize(void* reserved);  void CoUninitialize();  void CoFreeUnusedLibraries();
 
 }

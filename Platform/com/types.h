@@ -25,10 +25,10 @@ constexpr bool SUCCEEDED(HRESULT hr) { return hr >= 0; }
 
 inline constexpr HRESULT
     S_OK = 0,
-    S_FALSE = 1,  // nothing found, nothing to do; out-parameters untouched or null. Many callers take exactly S_OK as success
+    S_FALSE = 1,  // nothing found, nothing to do; out-parameters untouched or null
     E_PENDING = HRESULT(0x8000000A),  // a property that is not set yet
     E_NOTIMPL = HRESULT(0x80004001), E_NOINTERFACE = HRESULT(0x80004002), E_POINTER = HRESULT(0x80004003),
-    E_ABORT = HRESULT(0x80004004),  // cancelled; -2147467260 as a plain int beside counts
+    E_ABORT = HRESULT(0x80004004),  // cancelled
     E_FAIL = HRESULT(0x80004005), E_UNEXPECTED = HRESULT(0x8000FFFF), E_OUTOFMEMORY = HRESULT(0x8007000E),
     E_INVALIDARG = HRESULT(0x80070057), DISP_E_TYPEMISMATCH = HRESULT(0x80020005), DISP_E_OVERFLOW = HRESULT(0x8002000A),
     DISP_E_BADINDEX = HRESULT(0x8002000B), CLASS_E_NOAGGREGATION = HRESULT(0x80040110), REGDB_E_CLASSNOTREG = HRESULT(0x80040154),
@@ -39,8 +39,8 @@ inline constexpr HRESULT
 inline constexpr HRESULT
     RASTER_E_OUTPUT          = HRESULT(0x80040334),  // a reallocation failed
     OBJECT_E_FILE            = HRESULT(0x80040353),  // a document or stream of objects cannot be opened
-    TABLE_E_LOCKED           = HRESULT(0x8004021B),  // rows are locked by another process: callers wait 300 ms and try again
-    TABLE_E_SCHEMA_LOCKED    = HRESULT(0x8004022D),  // the schema is; same treatment
+    TABLE_E_LOCKED           = HRESULT(0x8004021B),  // rows are locked by another process: try again a little later
+    TABLE_E_SCHEMA_LOCKED    = HRESULT(0x8004022D),  // another process changes the table itself: the same
     TABLE_E_VALUE_REFUSED    = HRESULT(0x80040658),  // put_Value: the field cannot take such a value; row copies skip it
     DATASET_E_MISSING        = HRESULT(0x80070002),  // no such workspace, dataset, table or row
     DATASET_E_EXISTS         = HRESULT(0x80048008),  // "Raster dataset already exists"
@@ -59,7 +59,7 @@ inline constexpr HRESULT
     RASTER_E_OLD_PRODUCT     = HRESULT(0x800482EB);  // Sentinel-1 product older than 2.34
 // Storage engine codes become 0x80040000 | (0x6000 - code).
 
-// Names ahead, for the headers of com, halvex and os.
+// Forward declarations for the headers of com, halvex and os.
 class String;  class BString;  class Variant;  struct VARIANT;  struct SAFEARRAY;  struct IStream;
 using BSTR = wchar_t*;  // a text with its length in front; made by SysAllocString
 using HANDLE = void*;  using HMODULE = struct Module*;  using HINSTANCE = HMODULE;

@@ -35,6 +35,7 @@ constexpr GUID operator""_guid(const char* text, size_t length) {  // "{8-4-4-4-
     return guid;
 }
 
+// The root of all interfaces. An object "answers" an interface when QueryInterface hands it out; query<I>(object) asks for it.
 struct IUnknown {
     static constexpr GUID iid = "{00000000-0000-0000-C000-000000000046}"_guid;
     virtual HRESULT QueryInterface(const GUID& iid, void** object) = 0;
@@ -115,7 +116,7 @@ private:
     ReferenceCount references;
 };
 
-template <class T> class ComPtr {  // one reference
+template <class T> class ComPtr {  // holds one reference to an object, or nothing
 public:
     ComPtr() = default;
     ComPtr(std::nullptr_t) {}

@@ -21,7 +21,7 @@ enum : VARTYPE {
 
 struct SAFEARRAYBOUND { uint32_t cElements; int32_t lLbound; };
 struct SAFEARRAY;
-struct VARIANT {  // 24 bytes. Comparisons look at the whole record: keep unused bytes zero
+struct VARIANT {  // 24 bytes: a type, and the value in the member of that type
     VARTYPE vt; uint16_t wReserved1, wReserved2, wReserved3;
     union {
         int8_t cVal; uint8_t bVal; int16_t iVal; uint16_t uiVal; int32_t lVal; uint32_t ulVal; int32_t intVal; uint32_t uintVal;
@@ -34,11 +34,11 @@ void VariantInit(VARIANT* value);
 HRESULT VariantClear(VARIANT* value);  // frees text and arrays, releases objects; leaves alone what VT_BYREF refers to
 HRESULT VariantCopy(VARIANT* to, const VARIANT* from);  // deep for texts and arrays, one more reference on objects; a reference stays one
 
-// In place when both are the same. On failure `to` is untouched: DISP_E_TYPEMISMATCH (no such conversion, no number), DISP_E_OVERFLOW.
-// VT_EMPTY gives 0, false and "". VT_NULL, objects and arrays fail. Numbers to VT_BOOL: non-zero is true.
-// Text to number: the whole text but for white space around it, "." only, exponents allowed; "4326;5773" fails. To VT_BOOL: "True",
-// "False" in any case and numbers; "yes" fails. To text: the shortest that reads back to the same number; VT_BOOL "-1" and "0";
-// VT_DATE as FormatDate and FormatTime. locale and flags do not matter.
+// Converts a value, in place when both are the same. On failure `to` is untouched: DISP_E_TYPEMISMATCH (no such conversion, no number),
+// DISP_E_OVERFLOW. VT_EMPTY gives 0, false and "". VT_NULL, objects and arrays fail. Numbers to VT_BOOL: non-zero is true.
+// Text to number: the whole text but for white space around it, "." only, exponents allowed; "4326;5773" fails. To VT_BOOL: "True", "False"
+// in any case and numbers; "yes" fails. To text: the shortest that reads back to the same number; VT_BOOL "-1" and "0"; VT_DATE as
+// FormatDate and FormatTime. locale and flags do not matter.
 HRESULT VariantChangeTypeEx(VARIANT* to, const VARIANT* from, LCID locale, uint16_t flags, VARTYPE type);
 
 // Element types: VT_I1 to VT_R8, VT_BOOL, VT_DATE, VT_BSTR, VT_UNKNOWN, VT_VARIANT. The first dimension varies fastest in memory.
@@ -60,7 +60,7 @@ HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* indexes, const void
 HRESULT SafeArrayAccessData(SAFEARRAY* array, void** data);  // the data in place; no lock needed, valid as long as the array
 HRESULT SafeArrayUnaccessData(SAFEARRAY* array);
 
-class Variant : public VARIANT {  // owner of one VARIANT. &value is its plain address: conversions work in place
+class Variant : public VARIANT {  // owns one VARIANT. &value is its plain address: conversions work in place
 public:
     Variant() : VARIANT{} {}  // VT_EMPTY
     Variant(const VARIANT& value);  // VariantCopy; throws ComError when that fails
@@ -92,10 +92,10 @@ public:
     explicit operator float() const;  explicit operator double() const;
     ComPtr<IUnknown> Object() const;  // VT_UNKNOWN's object, else empty
     String Text() const;
-    // record: 16-bit type, value; texts as String, objects by SaveObject, arrays with bounds
+    // Record: 16-bit type, value; texts as String, objects by SaveObject, arrays with bounds. skipObjects: null in their places.
     HRESULT Write(IStream* stream, bool skipObjects) const;
-    HRESULT Read(IStream* stream, bool skipObjects);  // callers pass false
-    friend bool operator==(const Variant&, const Variant&);  // type and value, texts exactly, objects by identity; key of object caches
+    HRESULT Read(IStream* stream, bool skipObjects);
+    friend bool operator==(const Variant&, const Variant&);  // type and value, texts exactly, objects by identity
     size_t Hash() const;
 };
 

@@ -32,8 +32,7 @@ struct FormatArgument {
     }
 };
 
-// Wide text, value semantics. The null text (no buffer) is empty too, but differs from L"" for those who ask IsNull:
-// null band names are stored as null, and the name order of the library puts nothing before a null text.
+// Wide text, value semantics. The null text is empty too, but differs from L"" for IsNull and when it is stored.
 class String {
 public:
     String() noexcept = default;  // null
@@ -81,10 +80,9 @@ public:
     int32_t AsLong() const;  // leading integer after white space; 0 when there is none or it does not fit
     double AsDouble() const;  // leading number, 0 when there is none. Reads "."; and "," while the process locale has it as decimal point
 
-    // The letters of the family's formats: %s wide text, %S and %hs narrow, %c, %d %i %u %x %X with l (32 bits), ll or I64 (64 bits),
-    // %f %e %g %lf %lg, %p (16 upper-case hexadecimal digits), flags, width, precision, and numbered inserts %1!s!, %2!d!.
-    // "." in numbers always. A null text writes "(null)". Format knows each argument's type: any width of integer, any kind of text is
-    // right.
+    // The letters of a format: %s wide text, %S and %hs narrow, %c, %d %i %u %x %X with l (32 bits), ll or I64 (64 bits), %f %e %g %lf %lg,
+    // %p (16 upper-case hexadecimal digits), flags, width, precision, and numbered inserts %1!s!, %2!d!. "." in numbers always. A null text
+    // writes "(null)". Format knows each argument's type: any width of integer, any kind of text is right.
     template <class... Args> String& Format(const wchar_t* format, const Args&... args) {
         if constexpr (sizeof...(Args) == 0) return FormatList(format, nullptr, 0);
         else {
@@ -105,16 +103,15 @@ private:
     bool null = true;  // then text is empty
 };
 template <class A, class B> requires Texts<A, B> String operator+(const A& a, const B& b) { return String(a) += b; }
-template <std::same_as<wchar_t> Character> String operator+(String text, Character character) {
-    return text += character;
-}  // no other integer: text + 5 is a pointer
+// Characters only: text + 5 would be a pointer.
+template <std::same_as<wchar_t> Character> String operator+(String text, Character character) { return text += character; }
 using StringArray = std::vector<String>;
 
 // Splits at each of the delimiter characters. tidy trims white space around items and drops empty ones. An empty text has no items.
 class DelimitedList {
 public:
     DelimitedList(const wchar_t* text, const wchar_t* delimiters, bool tidy = true);
-    DelimitedList(const wchar_t* text, const wchar_t* delimiters, bool trim, bool skipEmpty);  // "%" with false, true
+    DelimitedList(const wchar_t* text, const wchar_t* delimiters, bool trim, bool skipEmpty);
     DelimitedList(const wchar_t* text, wchar_t delimiter, bool tidy = true);
     int32_t Count() const;
     const String& Item(int32_t index) const;  // std::out_of_range outside

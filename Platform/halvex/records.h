@@ -1,3 +1,4 @@
+// Growable arrays, points and boxes as plain records, a small matrix, and the codes of units and times.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -20,8 +21,8 @@ template <class Integer> constexpr Integer saturated(double value) {
     return value <= double(lowest) ? lowest : value >= double(highest) ? highest : Integer(value);
 }
 
-// Plain elements from malloc, or interface pointers and Variants as BaseArray<ComPtr<T>>, BaseArray<Variant>. First buffer 64 bytes;
-// a full one grows to max(8, (capacity + 1) * 3 / 2), in integers. Errors: std::bad_alloc (the array stays as it was),
+// A growable array of plain elements, or of interface pointers and Variants as BaseArray<ComPtr<T>>, BaseArray<Variant>. The first buffer
+// has 64 bytes; a full one grows to max(8, (capacity + 1) * 3 / 2), in integers. Errors: std::bad_alloc (the array stays as it was),
 // std::out_of_range "value outside of BaseArray bounds", std::runtime_error "You do not own the buffer!" (would have to grow a wrapped
 // one), "Reserved is less than elements" (a wrapped one without room), "Cannot call Remove on empty BaseArray".
 template <class T> class BaseArray {  // BaseArray<long> is BaseArray<int32_t>
@@ -187,7 +188,7 @@ enum norvTimeUnits : int32_t {
     norvTimeUnitsDekads,
     norvTimeUnitsPentads
 };
-// each group from the fraction of a second down to the month; the forms stand with the time object
+// "2021/07/04 13:05:06.5", "2021-07-04 13:05:06.5" and "20210704130506.5", each cut shorter step by step down to the month.
 enum norvTimeStringFormat : int32_t {
     norvTimeSlashedFraction = 0,
     norvTimeSlashedSecond,
@@ -207,6 +208,6 @@ enum norvTimeStringFormat : int32_t {
     norvTimeCompactHour,
     norvTimeCompactDay,
     norvTimeCompactMonth,
-    norvTimeYear = 18  // the year alone; also the answer for a text that fits no form
+    norvTimeYear = 18  // the year alone
 };
 }

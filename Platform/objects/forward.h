@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-// Names ahead of every interface and enumeration; a header that only passes them on includes nothing else of objects/.
+// Forward declarations of every interface and enumeration. A header that only passes them on includes nothing else of objects/.
 struct IADSXform;
 struct IAffineTransformation;
 struct IAggregationDefinition;

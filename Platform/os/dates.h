@@ -9,18 +9,18 @@ struct SYSTEMTIME { uint16_t wYear, wMonth, wDayOfWeek, wDay, wHour, wMinute, wS
 void GetSystemTimeAsFileTime(FILETIME* time);
 void GetSystemTime(SYSTEMTIME* utc);  void GetLocalTime(SYSTEMTIME* local);
 BOOL FileTimeToSystemTime(const FILETIME* time, SYSTEMTIME* utc);
-// Days since 1899-12-30; the time of day is a positive fraction before that day too: -1.25 is 06:00 on the 29th. 0 for years outside 100 to
-// 9999.
-int32_t SystemTimeToVariantTime(const SYSTEMTIME* time, double* date);  // whole seconds; milliseconds are the caller's
+// Days since 1899-12-30; the time of day is a positive fraction before that day too: -1.25 is 06:00 on the 29th. Both answer 0 for years
+// outside 100 to 9999.
+int32_t SystemTimeToVariantTime(const SYSTEMTIME* time, double* date);  // whole seconds; milliseconds are left out
 int32_t VariantTimeToSystemTime(double date, SYSTEMTIME* time);  // to the nearest second
-// any may be null; creation from statx, else the write time
+// Any may be null. On disks that don't know it, the creation is the last write.
 bool GetFileTime(const wchar_t* path, FILETIME* creation, FILETIME* access, FILETIME* write);
 int32_t GetTimeZoneBias();  // minutes to add to local standard time for UTC
-String FormatDate(const SYSTEMTIME& time);  // GetDateFormatEx, short form, with LCIDToLocaleName; empty for an impossible date
-String FormatTime(const SYSTEMTIME& time);  // GetTimeFormatEx
+String FormatDate(const SYSTEMTIME& time);  // "7/4/2021"; empty for an impossible date
+String FormatTime(const SYSTEMTIME& time);  // "1:05:06 PM"; empty for an impossible time
 bool ParseDate(const wchar_t* text, double* date);  // what FormatDate and FormatTime write, either or both, and "2021-07-04 13:05:06"
 uint32_t GetTickCount();  // milliseconds, steady, wraps
 int64_t TickClock();  // 100 ns, steady
-int32_t Random15();  // rand(): 0 to 32767. A sequence a thread, always the same
+int32_t Random15();  // 0 to 32767; on every thread the same sequence
 
 }

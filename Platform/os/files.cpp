@@ -38,7 +38,8 @@ int openFree(const std::string& path, int flags) {
     if (file < 0) return -1;
     struct stat status;
     const bool folder = fstat(file, &status) == 0 && S_ISDIR(status.st_mode);
-    const bool toEmpty = flags & O_TRUNC && S_ISREG(status.st_mode) && status.st_size > 0;  // one that is new has its disk write put off
+    // Not a new one: a file that was emptied is written to disk as soon as it closes.
+    const bool toEmpty = flags & O_TRUNC && S_ISREG(status.st_mode) && status.st_size > 0;
     if (folder || isLockHeld(file) || (toEmpty && ftruncate(file, 0) != 0)) {
         const int error = folder ? EISDIR : errno == EWOULDBLOCK ? EACCES : errno;
         close(file);

@@ -29,14 +29,14 @@ private:
     String path;
 };
 
-// What the system and GDAL get: UTF-8, '/'. A file missing under its exact name is also looked for with its extension in lower
+// The path as the system and GDAL get it: UTF-8, '/'. A file missing under its exact name is also looked for with its extension in lower
 // and in upper case, so side-car files are found; names that are no UTF-8 are found by their single bytes, as String816 read them.
 std::string HostPath(const wchar_t* path);
 class File {  // one local file
 public:
     explicit File(const wchar_t* path);  ~File();  // closes
-    // read: an existing file, read only; else for writing, made when missing, emptied unless update or append. Non-zero: open. On
-    // failure errno tells why: 2 = missing. CreateFileW with GetFileSize and ReadFile is this with (1, 1, 0, 0, 0).
+    // read: an existing file, read only; else for writing, made when missing, emptied unless update or append. Non-zero: open. On failure
+    // errno tells why: 2 = missing. share is ignored.
     int32_t Open(int32_t read, int32_t share, int32_t update, int32_t append, int32_t deleteOnClose);
     int32_t Create(int32_t createAllowed, int32_t deleteOnClose);  // 0 when the file exists or createAllowed is 0
     int32_t Read(void* buffer, int32_t count);  int32_t Write(const void* buffer, int32_t count);  // bytes transferred
@@ -61,30 +61,29 @@ private:
     enum { Nothing, Reading, Writing } last = Nothing;  // the system wants a seek between the two
 };
 struct FileSystemUtil {
-    static bool FileExists(const wchar_t* path);  // files **and folders**; who needs a file asks FileSystemPath::IsFile
+    static bool FileExists(const wchar_t* path);  // also true for a folder; FileSystemPath::IsFile is not
     static bool DeleteFileW(const wchar_t* path);
     static bool CreateDirectoryW(const wchar_t* path);  // one folder; true only when this call made it
 };
 bool FileExists(const wchar_t* path);  bool CreateDirectoryW(const wchar_t* path);  // the same, as free functions
 bool DeleteFileW(const wchar_t* path);  // false while a process holds it as lock file
 bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists);  bool MoveFileW(const wchar_t* from, const wchar_t* to);
-// Hidden are names that begin with ".". Files here are never temporary or offline, but other callers' attributes may say so.
+// Names that begin with "." are hidden. No file here is temporary or offline, but attributes from elsewhere may say so.
 inline constexpr uint32_t attributeHidden = 0x2, attributeFolder = 0x10, attributeFile = 0x80, attributeTemporary = 0x100,
                           attributeOffline = 0x1000;
 inline constexpr uint32_t INVALID_FILE_ATTRIBUTES = 0xFFFFFFFF;  // missing or unreadable
 uint32_t GetFileAttributesW(const wchar_t* path);  // attributeFile alone, or the others that hold
 String GetCurrentDirectoryW();  bool SetCurrentDirectoryW(const wchar_t* path);
-FILE* OpenFile(const wchar_t* path, const char* mode);  // _wfopen
+FILE* OpenFile(const wchar_t* path, const char* mode);
 struct _stat64 : stat {};
 
-// Lists one folder in order of names. FolderIterator derives from it. "directory cursor", "framework folder walk". A link to a folder that
-// the path has already passed is left out: callers walk trees and know no links.
+// Lists one folder in order of names. A link to a folder that the path has already passed is left out, so that walks through a tree end.
 class DirectoryCursor {
 public:
     DirectoryCursor() = default;  virtual ~DirectoryCursor();
-    // Open stands before the first entry. Next: false at the end, again and again, and while nothing is open. Close: always true
+    // Open stands before the first entry. Next: false at the end, and while nothing is open. Close: always true.
     bool Open(const wchar_t* path);  bool Next();  bool Close();
-    // of the current entry; full path with the separator of the folder's text
+    // Of the current entry; the full path with the separator of the folder's text.
     const wchar_t* GetName() const;  const wchar_t* GetPathName() const;
     // "." and ".." are listed; IsSystem: device, pipe or socket
     bool IsDirectory() const;  bool IsDots() const;  bool IsHidden() const;  bool IsSystem() const;
@@ -98,8 +97,7 @@ private:
     mutable String pathName;
 };
 
-// Lock files ("exclusive lock file"): created empty (CreateFileW with CREATE_NEW and no sharing), held by flock on the open file.
-// After locking compare the file on disk with the open one: another process may have deleted it in between.
+// A lock file is empty and has an flock on it, which lets nobody else take or delete it.
 HANDLE CreateLockFile(const wchar_t* path);  // null when the file exists or the folder is not writable
 void CloseHandle(HANDLE lock);  // releases; the file stays until it is deleted
 
@@ -107,7 +105,7 @@ bool PathIsRelativeW(const wchar_t* path);  // no drive letter, "\\server" or le
 bool PathIsUNCW(const wchar_t* path);  // "\\server\share"
 // same drive or share in any case; two paths that begin with one "/" share theirs
 bool PathIsSameRootW(const wchar_t* a, const wchar_t* b);
-bool PathIsPrefixW(const wchar_t* folder, const wchar_t* path);  // by whole components; give it canonical paths
+bool PathIsPrefixW(const wchar_t* folder, const wchar_t* path);  // by whole components of canonical paths
 bool PathCanonicalizeW(String& canonical, const wchar_t* path);  // without "." and ".."; false when ".." leaves the root
 
 String GetTempPath();  // TEMP, TMP, TMPDIR, else "/tmp"; no separator at its end

@@ -2,11 +2,11 @@
 
 inline namespace tessarin {
 
-// Before every use of GDAL: its own function must not run on two threads at once, and a forked process is told to work on one.
+// Goes before every use of GDAL, on any thread: loads its drivers once, and tells a forked process to work on one thread.
 void RegisterGdalDrivers();
 bool isForked();  // GDAL's threads stay behind in the first process, and it would wait for them without end
 
-// What GDAL complains of on this thread within a scope is an answer to the caller, and no news to anybody else.
+// While it lives, nobody hears what GDAL complains of on this thread: the answer of the call says enough.
 class QuietErrors {
 public:
     QuietErrors();

@@ -20,7 +20,7 @@ private:
     std::recursive_mutex section;
 };
 
-class Event {  // CreateEvent, SetEvent, ResetEvent, WaitForSingleObject
+class Event {  // lets threads wait until another one sets it
 public:
     Event(bool manualReset, bool set);
     void Set();  void Reset();
@@ -36,7 +36,7 @@ uint32_t GetCurrentProcessId();  uint32_t GetCurrentThreadId();
 
 // A child process. No shell: the command line splits at blanks, double quotes hold a part together. Nothing is inherited but the three
 // standard streams.
-class Process {  // CreateProcessW with flag 0x08000000, GetExitCodeProcess, TerminateProcess
+class Process {
 public:
     bool Start(const wchar_t* commandLine);  // "\"program\" arguments"; false when it cannot start
     bool Wait(uint32_t milliseconds);  // true when it has ended
@@ -57,7 +57,7 @@ private:
     bool ended = false, terminated = false, answered = false;
 };
 
-// The system's own (socket, bind, ... inet_ntoa, htons)
+// Sockets are the system's own, but for these names.
 using SOCKET = int32_t;  inline constexpr SOCKET INVALID_SOCKET = -1;
 int32_t WSAGetLastError();  // errno as 10000 + BSD number: 10061 connection refused, 10048 address in use, 10060 timed out
 void closesocket(SOCKET socket);

@@ -1,3 +1,4 @@
+// Settings as a tree of keys and values: the user's and the machine's, each in an SQLite database.
 #pragma once
 #include "com/types.h"
 #include "halvex/String.h"
@@ -5,27 +6,26 @@
 inline namespace tessarin {
 
 using HKEY = struct RegistryKey*;
-extern const HKEY HKEY_CURRENT_USER, HKEY_LOCAL_MACHINE;  // constant for the life of the process: printed into cache keys
+extern const HKEY HKEY_CURRENT_USER, HKEY_LOCAL_MACHINE;  // constant for the life of the process
 enum : uint32_t { REG_SZ = 1, REG_EXPAND_SZ = 2, REG_BINARY = 3, REG_DWORD = 4, REG_MULTI_SZ = 7, REG_RESOURCE_LIST = 8, REG_QWORD = 11 };
 enum : uint32_t { KEY_QUERY_VALUE = 0x1, KEY_READ_WRITE = 0x2001F, KEY_ALL_ACCESS = 0xF003F };
 enum : uint32_t { REG_CREATED_NEW_KEY = 1, REG_OPENED_EXISTING_KEY = 2 };
 inline constexpr int32_t ERROR_SUCCESS = 0, ERROR_FILE_NOT_FOUND = 2, ERROR_ACCESS_DENIED = 5, ERROR_MORE_DATA = 234,
                          ERROR_NO_MORE_ITEMS = 259;
 
+// Texts go in and out as wchar_t with their terminating null, and sizes count those bytes (512 characters are 2048).
 int32_t RegOpenKeyExW(HKEY parent, const wchar_t* path, uint32_t access, HKEY* key);  // ERROR_FILE_NOT_FOUND for a missing key
-// makes every missing key on the way
+// Makes every missing key on the way.
 int32_t RegCreateKeyExW(HKEY parent, const wchar_t* path, uint32_t access, HKEY* key, uint32_t* disposition);
-// no data: the size; too small: ERROR_MORE_DATA and the size
+// Without data only the size; too little room: ERROR_MORE_DATA and the size.
 int32_t RegQueryValueExW(HKEY key, const wchar_t* name, uint32_t* type, void* data, uint32_t* size);
 int32_t RegSetValueExW(HKEY key, const wchar_t* name, uint32_t type, const void* data, uint32_t size);
 int32_t RegDeleteValueW(HKEY key, const wchar_t* name);
 int32_t RegDeleteKeyW(HKEY key, const wchar_t* name);  // ERROR_ACCESS_DENIED when it has sub-keys
 int32_t RegEnumValueW(HKEY key, uint32_t index, wchar_t* name, uint32_t* length);  // in order of creation; length: room in, characters out
 int32_t RegCloseKey(HKEY key);
-// Texts go in and out as wchar_t with their terminating null, and sizes count those bytes (512 characters are 2048); the database holds
-// UTF-8.
 
-class RegistryBatch {  // changes of the scope reach the disk together, at its end: once instead of a hundred times
+class RegistryBatch {  // the changes of its scope reach the disk together, at its end
 public:
     RegistryBatch();
     ~RegistryBatch();
@@ -36,7 +36,7 @@ public:
 struct NORVSxS {
     struct Installation { String product, version; };
     static bool GetCurrentInstallation(Installation* installation);  // "Tessarin", "1.0"
-    // false: the key is product and version in one, "Tessarin1.0"; true would be the product alone
+    // False: the key is product and version in one, "Tessarin1.0".
     static bool InstallUsesVersionedRegKeys(const Installation& installation);
 };
 

@@ -1,23 +1,24 @@
+// Heights above the geoid and above the ellipsoid, and places on the Earth as coordinates from its centre.
 #pragma once
 #include "com/types.h"
 
 inline namespace tessarin {
 
 extern "C" {
-struct rq_object;                                                       // a vertical transformation; "rq vertical transformation"
-rq_object* rq_factory_verttran(int32_t code);                           // 110007 = EGM96, bilinear; null for an unknown code
-// type 0x80000 (524288): "110007", and "110084" (natural spline), both EGM96; ready to use; null otherwise
+struct rq_object;                                                       // a vertical transformation
+rq_object* rq_factory_verttran(int32_t code);                           // 110007: EGM96, bilinear; 110084: EGM96, natural spline; else null
+// type 0x80000, code "110007" or "110084": ready to use; else null.
 rq_object* rq_factory_object_from_string_by_type(int32_t type, const char* code);
-int  rq_verttran_load_constants(rq_object* transformation, int32_t option);         // option 1; 0 = unusable (no grid)
+int  rq_verttran_load_constants(rq_object* transformation, int32_t option);         // reads the geoid; 0: there is none. option is ignored
 int  rq_verttran_p(const rq_object* object);                            // above 0 = a usable vertical transformation; null gives 0
 void rq_verttran_del(rq_object* transformation);                        // null allowed
 // In place on heights; pairs are (longitude, latitude) in degrees, any longitude; 1 = done, 0 = not usable and heights untouched. A
 // position without a geoid height gives NaN.
-// orthometric to ellipsoidal: h = H + N
+// Orthometric to ellipsoidal: h = H + N.
 int  rq_vert2_to_vert1(const rq_object* transformation, int32_t count, const double* lonLat, double* heights);
-// ellipsoidal to orthometric: H = h - N
+// Ellipsoidal to orthometric: H = h - N.
 int  rq_vert1_to_vert2(const rq_object* transformation, int32_t count, const double* lonLat, double* heights);
-// a semi-major axis, e2 first eccentricity squared; radians and metres; mind the order latitude, longitude, height
+// a: semi-major axis, e2: first eccentricity squared; radians and metres. Mind the order latitude, longitude, height.
 void rq_curv_to_cart(double a, double e2, double latitude, double longitude, double height, double* x, double* y, double* z);
 void rq_cart_to_curv(double a, double e2, double x, double y, double z, double* latitude, double* longitude, double* height);
 }

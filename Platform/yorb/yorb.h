@@ -23,9 +23,9 @@ struct YorbThreading { static bool IsCanceled(); };  // false outside any operat
 // The application's event log: one line an event, appended to the file that NORV_EVENT_LOG names, else dropped. Any thread.
 class EventLog {
 public:
-    // type 1 error, 3 warning; "Geodatabase.ErrorReport", "GeodatabaseProviderError", 0, false
+    // type: 1 error, 3 warning.
     static void Write(int32_t type, const wchar_t* message, const wchar_t* category, const wchar_t* event, int32_t code, bool flag);
-    static void IncrementCounter(const wchar_t* name);  // "ChainedError"
+    static void IncrementCounter(const wchar_t* name);
     static int64_t Counter(const wchar_t* name);
 };
 void LogCountConversionError(int64_t count);  // a row count, an object identifier that does not fit 32 bits

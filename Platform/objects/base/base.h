@@ -3,29 +3,27 @@
 
 inline namespace tessarin {
 
-// Versions of the product family in order; the values between count on. From 2 transforms and filters are supported, from 4
-// functions and argument lists, from 8 commands, from 9 block-wise operations.
+// Versions of the product family, for which documents are stored; those between count on. From 2 transforms and filters are supported, from
+// 4 functions and argument lists, from 8 commands, from 9 block-wise operations.
 enum norvVeltisVersion : int32_t { norvVeltisVersionOldest = 0, norvVeltisVersionNewest = 9 };
 
 norvVeltisVersion HxStreamGetDocumentVersion(IStream* stream);  // of an object stream its own, of any other the newest
 // The record version to write: table[version], or the last entry for versions beyond the table; -1: cannot be saved.
-// Tables in use: {-1,-1,-1,-1,3,4}, {-1,-1,-1,-1,1,1,1}, {-1, current}, eight or nine times -1 and then one version.
 int16_t HxStreamGetSaveVersion(norvVeltisVersion version, int32_t length, const int16_t* table);
 
-struct IDocumentVersionSupport : IUnknown {
+struct IDocumentVersionSupport : IUnknown {  // tells from which version of the family on an object can be stored
     static constexpr GUID iid = "{6C000006-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) = 0;
-    // the bases convert nothing: S_OK, out untouched, so preset it
+    // No class here converts anything: S_OK, and object stays as it was.
     virtual HRESULT ConvertToSupportedObject(norvVeltisVersion version, IUnknown** object) = 0;
 };
-struct IDocumentVersionSupportGEN : IUnknown {  // the same two questions, of transforms; tagged streams ask only this one
+struct IDocumentVersionSupportGEN : IUnknown {  // the same questions, asked of transforms
     static constexpr GUID iid = "{6C000007-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) = 0;
     virtual HRESULT ConvertToSupportedObject(norvVeltisVersion version, IUnknown** object) = 0;
 };
 
-// Real on envelopes, points, polygons, spatial references, transforms, property sets, argument lists, arrays, raster and
-// multidimensional information, resamplers, query filters, rasters, pixel blocks.
+// Copies and compares objects by value.
 struct IClone : IUnknown {
     static constexpr GUID iid = "{9BFF8AEB-E415-11D0-943C-080009EEBECB}"_guid;
     virtual HRESULT Clone(IClone** copy) = 0;  // deep; a success always comes with an object
@@ -51,13 +49,13 @@ struct IUID : IUnknown {  // a class identifier as an object
     virtual HRESULT get_Value(VARIANT* text) = 0;  // "{...}"
     virtual HRESULT put_Value(VARIANT text) = 0;  // identifier or programmatic name; unknown: CO_E_CLASSSTRING
     virtual HRESULT PutGuid(const GUID& value) = 0;
-    virtual HRESULT GetGuid(GUID* value, int32_t reserved) = 0;  // callers pass 0
+    virtual HRESULT GetGuid(GUID* value, int32_t reserved) = 0;  // reserved is ignored
     virtual HRESULT Compare(IUID* other, VARIANT_BOOL* equal) = 0;
 };
 // IUID, IClone, IPersistStream; all zero
 inline constexpr GUID CLSID_UID = "{78FF7FA1-FB2F-11D1-94A2-080009EEBECB}"_guid;
 
-struct IConnectionPointContainer : IUnknown {  // asked for only: datasets that answer it get wired to events
+struct IConnectionPointContainer : IUnknown {  // a mark of datasets that tell of events; no class here has it
     static constexpr GUID iid = "{B196B284-BAB4-101A-B69C-00AA00341D07}"_guid;
 };
 

@@ -21,14 +21,15 @@ struct ObjectPath {
     StoreSettingsPtr settings;  // to reach it with; null: the user's own
 };
 
-// A path in any of its three forms: of an object, of the virtual file system, or through a connection file. The text is split behind the
-// connection file, when there is one; that part is empty for other paths.
+// How much of a path names a connection file; 0 for other paths.
 int32_t connectionFileLength(const wchar_t* path);
-HRESULT objectPath(const wchar_t* path, ObjectPath& object);  // a path that leaves its store by "..": E_INVALIDARG
+// A path in any of its three forms: of an object, of the virtual file system, or through a connection file. E_INVALIDARG for one that
+// leaves its store by "..".
+HRESULT objectPath(const wchar_t* path, ObjectPath& object);
 bool isObjectStore(const wchar_t* path);
 
 HRESULT copyFile(const ObjectPath& from, const ObjectPath& to);  // replaces; a failure leaves an old target as it was
-// by errno, with a message that shows no query and so no key
+// By errno, with a message that shows no query and so no key.
 HRESULT failed(const wchar_t* doing, const std::string& object, HRESULT result = S_OK);
 
 }

@@ -92,7 +92,7 @@ public:
     HRESULT IsDots() override { return entry && (!strcmp(entry->pszName, ".") || !strcmp(entry->pszName, "..")) ? S_OK : S_FALSE; }
 private:
     bool isFolder() const { return VSI_ISDIR(entry->nMode); }
-    bool isDataset() const {  // callers would walk into its tiles
+    bool isDataset() const {  // walks are to stay out of its tiles
         const std::string_view name = entry->pszName;
         return name.size() > 4 && strcasecmp(name.data() + name.size() - 4, ".vrk") == 0;
     }

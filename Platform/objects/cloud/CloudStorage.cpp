@@ -173,7 +173,7 @@ public:
     HRESULT get_ConnectionDescription(IJSONObject** description) override {
         RETURN_IF_FAILED(answer(nullptr, description));
         if (!connection.description) RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, connection.description));
-        return tables::copyOf(connection.description).copyTo(description);  // callers write into it
+        return tables::copyOf(connection.description).copyTo(description);  // whoever asks may change it
     }
     HRESULT get_Root(BSTR* text) override { return answer(connection.root, text); }
     HRESULT get_CopyContext(IUnknown** context) override { return context ? (*context = nullptr, S_OK) : E_POINTER; }

@@ -7,29 +7,29 @@ inline namespace tessarin {
 // Ordered list of named values. A value may be a number, a text, an array, an object, or a variable that stands for one.
 struct IRasterFunctionArguments : IUnknown {
     static constexpr GUID iid = "{04AA081E-28B0-47E4-B375-F367046DA924}"_guid;
-    virtual HRESULT GetValue(BSTR name, VARIANT* value) = 0;           // exactly S_OK when the name is there
+    virtual HRESULT GetValue(BSTR name, VARIANT* value) = 0;           // S_OK: the name is there
     virtual HRESULT PutValue(BSTR name, VARIANT value) = 0;
     virtual HRESULT Remove(BSTR name) = 0;
     virtual HRESULT RemoveAll() = 0;
     virtual HRESULT get_Names(IStringArray** names) = 0;               // null and S_FALSE when there are none
     virtual HRESULT get_Values(IVariantArray** values) = 0;            // in the order of the names
     virtual HRESULT get_FileList(IStringArray** files) = 0;            // files behind the raster values
-    // fills "@Field." variables; exactly S_OK when resolved; values may be null
+    // Fills "@Field." variables from a row; S_OK when all are resolved. values may be null.
     virtual HRESULT Resolve(IRow* row, IPropertySet* values) = 0;
     virtual HRESULT Update(IRow* row, IPropertySet* controls, IRasterFunctionArguments* templateArguments) = 0;
 };
-struct IRasterFunctionArguments2 : IRasterFunctionArguments {
+struct IRasterFunctionArguments2 : IRasterFunctionArguments {  // the same as JSON
     static constexpr GUID iid = "{FD4F0D2D-1F81-4B2D-8AE5-90CEF59C3CFE}"_guid;
     using Extends = IRasterFunctionArguments;
     virtual HRESULT ToJSON(IJSONObject** json) = 0;
     virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
 };
 
-struct IRasterNameArguments : IUnknown {          // function arguments with a raster name
+struct IRasterNameArguments : IUnknown {  // the input of a function
     static constexpr GUID iid = "{FD89A54B-05D2-4377-B610-8E2EDDED3E42}"_guid;
     virtual HRESULT get_RasterName(IUnknown** nameOrObject) = 0;       // "Raster"; null and S_FALSE when it holds no object
 };
-struct ISensorModelArguments : IUnknown {         // arguments of a function that applies a sensor model
+struct ISensorModelArguments : IUnknown {  // of functions that place an image by a sensor model
     static constexpr GUID iid = "{EE17FF50-4762-46B4-A1D0-E111FD7FFDE1}"_guid;
     virtual HRESULT get_PrincipalMember(IUnknown** member) = 0;        // "Raster"
     virtual HRESULT get_ConstantZ(double* z) = 0;                      // "ConstantZ"; 0.0 when missing
@@ -38,12 +38,12 @@ struct ISensorModelArguments : IUnknown {         // arguments of a function tha
 struct ILeafFunctionArguments : IUnknown {
     static constexpr GUID iid = "{43CD7AD2-77FD-4D83-A95B-4F015FCB9E87}"_guid;
     virtual HRESULT get_Input(IUnknown** datasetOrName) = 0;           // "Raster"; a path is handed out as its dataset name
-    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;            // "RasterInfo", the live object: walks refresh its pyramid levels
+    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;            // "RasterInfo", the live object
 };
 struct IConstantFunctionArguments : IUnknown {
     static constexpr GUID iid = "{0346AD7C-02DA-48D1-BA9A-CE8CDB31E2AB}"_guid;
     virtual HRESULT put_Value(VARIANT value) = 0;                      // "Constant": a number, or an IDoubleArray with one value a band
-    virtual HRESULT PutRasterAndValue(IRaster* geometry, VARIANT value) = 0;   // "Raster", "Constant"; exactly S_OK
+    virtual HRESULT PutRasterAndValue(IRaster* geometry, VARIANT value) = 0;   // "Raster", which gives the grid, and "Constant"
 };
 struct IQueryFilterFunctionArguments : IUnknown {
     static constexpr GUID iid = "{E36DC2E7-0A56-4824-8468-7C0CA449AA09}"_guid;
@@ -56,18 +56,19 @@ struct ITableToRasterFunctionArguments : IUnknown {
     virtual HRESULT put_RasterInfo(IRasterInfo* info) = 0;             // "RasterInfo"
     virtual HRESULT put_FieldName(BSTR field) = 0;                     // "ValueField", optional; "QueryFilter" is optional too
 };
-struct IPathFunctionArguments : IUnknown {        // arguments that carry a path text
+struct IPathFunctionArguments : IUnknown {  // a source that is given by its path
     static constexpr GUID iid = "{EBF97556-DA12-4495-AE53-1D508E4F9F17}"_guid;
     virtual HRESULT get_Path(VARIANT* path) = 0;                       // "Raster", VT_BSTR; empty when it is no text
     virtual HRESULT put_Path(VARIANT path) = 0;
     virtual HRESULT put_Names(IStringArray* names) = 0;                // "Variables": variables or coverages wanted; null: all
 };
-struct IRastersFunctionArguments : IUnknown {     // arguments that carry a rasters object
+struct IRastersFunctionArguments : IUnknown {  // several rasters in one object; no class here answers it
     static constexpr GUID iid = "{49087AB8-039F-41EF-8E0A-CE6A6FC769D6}"_guid;
     virtual HRESULT get_Rasters(IUnknown** rasters) = 0;               // "Rasters"
     virtual HRESULT put_Rasters(IUnknown* rasters) = 0;
 };
-struct ICachedFunctionArguments : IUnknown {      // arguments of a function whose output is cached; "_RetainCache" (VT_BOOL) keeps it
+// Where a function keeps its output; "_RetainCache" (VT_BOOL) makes that stay. No class here answers it.
+struct ICachedFunctionArguments : IUnknown {
     static constexpr GUID iid = "{89E52C6F-52C8-4DD0-B9FA-DF2E4A10EFFC}"_guid;
     virtual HRESULT get_CacheLocation(IName** location) = 0;           // "CacheLocation", a workspace name; null and S_FALSE when none
     virtual HRESULT put_CacheLocation(IName* location) = 0;
@@ -77,16 +78,17 @@ struct IGeometricFunctionArguments : IUnknown {   // an input and the transform 
     virtual HRESULT get_Raster(IUnknown** raster) = 0;                 // "Raster": dataset, name or variable
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;       // "GeodataXform"; null: none
     virtual HRESULT putref_GeodataXform(IGeodataXform* xform) = 0;     // null removes it
-    virtual HRESULT put_UseRasterXform(VARIANT_BOOL use) = 0;          // put to false after every change of the transform
+    // "UseRasterXform": whether the input's own transform stands in for a missing one. True at birth.
+    virtual HRESULT put_UseRasterXform(VARIANT_BOOL use) = 0;
 };
-struct IPythonAdapterFunctionArguments : IUnknown {
+struct IPythonAdapterFunctionArguments : IUnknown {  // a class in a Python module
     static constexpr GUID iid = "{B154BEA9-E567-4A10-A442-0624B3D49233}"_guid;
     virtual HRESULT get_ClassName(BSTR* name) = 0;
     virtual HRESULT put_ClassName(BSTR name) = 0;
     virtual HRESULT get_ModulePath(BSTR* path) = 0;
-    virtual HRESULT put_ModulePath(BSTR path) = 0;                     // S_OK: the module can be used (the file exists); else 0x80048269
+    virtual HRESULT put_ModulePath(BSTR path) = 0;                     // kept in any case; 0x80048269: there is no such file
 };
-struct ICCDCFunctionArguments : IUnknown {        // a failing getter makes the regression answer E_INVALIDARG
+struct ICCDCFunctionArguments : IUnknown {  // settings of the CCDC change detection; a value without a usable form makes its getter fail
     static constexpr GUID iid = "{35A12E61-A7AC-4E16-ADDC-2C22A3684053}"_guid;
     virtual HRESULT get_ModelBands(ILongArray** bands) = 0;            // "ModelBands", counted from 0; fails when missing
     virtual HRESULT get_TmaskBands(ILongArray** bands) = 0;            // "TmaskBands"; may be empty, never null
@@ -94,7 +96,7 @@ struct ICCDCFunctionArguments : IUnknown {        // a failing getter makes the 
     virtual HRESULT get_ChangeProbability(double* probability) = 0;    // "ChangeProbability", 0.99
     virtual HRESULT get_ConsecutiveAnomalies(int32_t* count) = 0;      // "ConsecutiveAnomalies", 6
 };
-struct ILandTrendrFunctionArguments : IUnknown {  // a failing getter makes the regression answer E_INVALIDARG
+struct ILandTrendrFunctionArguments : IUnknown {  // settings of the LandTrendr change detection; getters fail likewise
     static constexpr GUID iid = "{24AC1DD8-A1A2-4486-9C72-6EA2FE2CA3F3}"_guid;
     virtual HRESULT get_CompositeDate(BSTR* monthAndDay) = 0;                       // "CompositeDate", "06-30"
     virtual HRESULT get_MaxSegments(int32_t* count) = 0;                            // "MaxSegments", 5
@@ -108,26 +110,28 @@ struct ILandTrendrFunctionArguments : IUnknown {  // a failing getter makes the 
     virtual HRESULT get_RecoveryIncreasing(VARIANT_BOOL* increasing) = 0;           // "RecoveryIncreasing", false
 };
 
-// The set for every function without a class of its own. Adds IRasterNameArguments and IPathFunctionArguments.
-// "Type" holds the arguments type name that was asked for.
-// Resolve: variables flagged as datasets become datasets, others numbers where the field text is one, else texts; S_OK.
+// Every set below answers IRasterFunctionArguments2, IPropertySet2, IPersistStream, IXMLSerialize, IJSONRasterSerialize and
+// IBasePathSupport; "adds" means besides these.
+
+// The set for every function without a class of its own. Adds IRasterNameArguments and IPathFunctionArguments. "Type" holds the arguments
+// type name that was asked for. Resolve: variables flagged as datasets become datasets, others numbers where the field text is one, else
+// texts; S_OK.
 inline constexpr GUID CLSID_RasterFunctionArguments = "{3FA3C9D8-D5EC-4619-BC27-9C67F76B4BE3}"_guid;
 
-// Constant function arguments. Adds IConstantFunctionArguments. "RasterInfo" serves instead of a template raster.
+// Adds IConstantFunctionArguments. "RasterInfo" serves instead of a template raster.
 inline constexpr GUID CLSID_ConstantFunctionArguments = "{4036254E-3CC0-460E-98BE-8E9FB309F0A3}"_guid;
 
-// Query-filter function arguments. Adds IQueryFilterFunctionArguments.
+// Adds IQueryFilterFunctionArguments.
 inline constexpr GUID CLSID_QueryFilterFunctionArguments = "{A7340AA2-4B37-4C71-9CAC-2C47D8AC1E09}"_guid;
 
-// Table-to-raster function arguments. Adds ITableToRasterFunctionArguments.
+// Adds ITableToRasterFunctionArguments.
 inline constexpr GUID CLSID_TableToRasterFunctionArguments = "{40562CC1-96AA-440E-9015-B2C33A2D9682}"_guid;
 
-// Multidimensional function arguments. Adds IPathFunctionArguments. "DisableND" (true: plain bands, no dimensions) and
-// "SpatialReference" (text) are optional.
+// Adds IPathFunctionArguments. "DisableND" (true: plain bands, no dimensions) and "SpatialReference" (text) are optional.
 inline constexpr GUID CLSID_MultidimensionalFunctionArguments = "{65B4990C-276E-474E-B645-050F6C0ECC0E}"_guid;
 
-// WCS function arguments. Adds IPathFunctionArguments. Texts, empty for the service's choice: "InterpolationMethod", "Format",
-// "BlockSize", "Subset", "RangeSubset".
+// Adds IPathFunctionArguments. Texts, empty for the service's choice: "InterpolationMethod", "Format", "BlockSize", "Subset",
+// "RangeSubset".
 inline constexpr GUID CLSID_WCSFunctionArguments = "{DBF2B31D-A9C5-4FEA-966D-07FD45634F64}"_guid;
 
 // Adds ILeafFunctionArguments.
@@ -136,7 +140,7 @@ inline constexpr GUID CLSID_LeafFunctionArguments = "{C028A56C-A3B2-479D-9069-A4
 // Adds IGeometricFunctionArguments and ISensorModelArguments.
 inline constexpr GUID CLSID_GeometricFunctionArguments = "{3A2B4F4D-2A7E-4C69-8DDA-1E495A02BB90}"_guid;
 
-// Adds IPythonAdapterFunctionArguments and IBasePathSupport. Born with "BlockUntrustedModules" (VT_BOOL) true.
+// Adds IPythonAdapterFunctionArguments. Born with "BlockUntrustedModules" (VT_BOOL) true.
 inline constexpr GUID CLSID_PythonAdapterFunctionArguments = "{C4339D4C-CFA9-4610-A06F-21E5C6DA7300}"_guid;
 
 // Adds ICCDCFunctionArguments.

@@ -6,23 +6,25 @@
 
 inline namespace tessarin {
 
+// A raster dataset whose pixels a function computes while they are read.
 struct IFunctionRasterDataset : IUnknown {
     static constexpr GUID iid = "{8ACCD1A4-1F81-42A8-AC88-B27564EB84DD}"_guid;
-    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;            // of the bound function; E_PENDING while unbound
-    virtual HRESULT Init(IRasterFunction* function, IUnknown* arguments) = 0;       // binds; also "initialise"
-    virtual HRESULT get_Function(IRasterFunction** function) = 0;      // may be a template ("get function template")
+    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;            // of the bound function; E_PENDING without one
+    virtual HRESULT Init(IRasterFunction* function, IUnknown* arguments) = 0;       // binds at once
+    virtual HRESULT get_Function(IRasterFunction** function) = 0;      // may be a template
     virtual HRESULT put_Function(IRasterFunction* function) = 0;
     virtual HRESULT get_Arguments(IUnknown** arguments) = 0;
-    virtual HRESULT put_Arguments(IUnknown* arguments) = 0;            // after the function
-    // the live set; "CatalogPath" (text), "DataType" and others; null when none
+    virtual HRESULT put_Arguments(IUnknown* arguments) = 0;
+    // The set itself; "CatalogPath" (text), "DataType" and others; null when none.
     virtual HRESULT get_Properties(IPropertySet** properties) = 0;
-    virtual HRESULT put_Properties(IPropertySet* properties) = 0;      // before Init, or later; null allowed
-    virtual HRESULT get_SourceDatasets(IArray** datasets) = 0;         // what it is built from; never null after Init
-    virtual HRESULT FindMembers(IUID* rasterType, IArray** members) = 0;            // members of a raster type; never null
+    virtual HRESULT put_Properties(IPropertySet* properties) = 0;      // null allowed
+    virtual HRESULT get_SourceDatasets(IArray** datasets) = 0;         // all below it; never null after Init
+    // This dataset and those below it whose "RasterTypeID" is the given one.
+    virtual HRESULT FindMembers(IUID* rasterType, IArray** members) = 0;
 };
 
-// The name of a function raster dataset: answers without opening it. Also IName, IDatasetName, IPersistStream, and what the dataset
-// base asks of its full name: INativeTypeInfo, IMetadata, IMetadataEdit (the document is kept as "Metadata" in the property set).
+// The name of a function raster dataset, which tells what that is made of without opening it. Also IName, IDatasetName, IPersistStream,
+// INativeTypeInfo, IMetadata, IMetadataEdit; the document is kept as "Metadata" in the property set.
 struct IFunctionRasterDatasetName : IUnknown {
     static constexpr GUID iid = "{5769D656-8973-4D0C-81CB-ACF0AC035AC2}"_guid;
     virtual HRESULT get_Function(IRasterFunction** function) = 0;
@@ -33,20 +35,20 @@ struct IFunctionRasterDatasetName : IUnknown {
     virtual HRESULT put_Properties(IPropertySet* properties) = 0;
     virtual HRESULT get_Path(BSTR* path) = 0;                          // its file (".wvf"); folder = workspace name, file = dataset name
     virtual HRESULT put_Path(BSTR path) = 0;
-    virtual HRESULT put_BrowseName(BSTR name) = 0;                     // also "put name": after the path changed
+    virtual HRESULT put_BrowseName(BSTR name) = 0;                     // empty: the file's name without extension, else the function's name
 };
 
 struct IFunctionRasterDatasetRefresh : IUnknown {  // computes the description anew after its inputs changed
     static constexpr GUID iid = "{6BE94D26-3D8A-4023-A12B-D51F63ED6370}"_guid;
     virtual HRESULT Refresh() = 0;
 };
-struct ISynchronizedDataset : IUnknown {          // datasets with a synchronisation of their own, in place of the generic one
+struct ISynchronizedDataset : IUnknown {  // of datasets that synchronise in a way of their own; no class here answers it
     static constexpr GUID iid = "{86E377A1-11EE-4081-91F3-F89029863F50}"_guid;
     virtual HRESULT Synchronize() = 0;
 };
-struct ICacheMaintainedDataset : IUnknown {
+struct ICacheMaintainedDataset : IUnknown {  // fills and empties the caches of a dataset and of those below it
     static constexpr GUID iid = "{7378066C-4CB5-4DAE-AA10-0501EEB8E866}"_guid;
-    virtual HRESULT RefreshCache() = 0;                                // results are returned to the caller
+    virtual HRESULT RefreshCache() = 0;
     virtual HRESULT ClearCache() = 0;
 };
 
@@ -56,22 +58,22 @@ inline constexpr GUID CLSID_FunctionRasterDatasetName = "{CFDFCBF4-048C-48A8-A01
 // An argument set of the given values, in order.
 HRESULT CreateFunctionArguments(std::initializer_list<std::pair<const wchar_t*, Variant>> values, IRasterFunctionArguments** arguments);
 
-// A new function raster dataset bound to a new function of the given class; properties may be null. The failure of Init is
-// the answer, and dataset is written only on success.
+// A new function raster dataset bound to a new function of the given class; properties may be null. The failure of Init is the answer, and
+// dataset is written only on success.
 HRESULT CreateFunctionDataset(const GUID& functionClass, IUnknown* arguments, IPropertySet* properties, IFunctionRasterDataset** dataset);
 
 bool isFunctionFile(const wchar_t* path);  // .wvf and .wvfx, by the name alone
 
-struct ISelfRewritingPaths : IUnknown {           // self-rewriting paths interface
+struct ISelfRewritingPaths : IUnknown {  // of objects that list and rewrite the paths in them by themselves; no class here answers it
     static constexpr GUID iid = "{0D934BCB-0A64-4BD5-811C-CE49C4384AFA}"_guid;
     virtual HRESULT ReplacePaths(IStringArray* oldPaths, IStringArray* newPaths) = 0;   // S_OK when something was rewritten, else S_FALSE
     virtual HRESULT ListPaths(IPathQueryOptions* options, IStringArray** paths) = 0;
 };
-struct IPathQueryOptions : IUnknown {
+struct IPathQueryOptions : IUnknown {  // which paths a listing gives
     static constexpr GUID iid = "{5C9D5724-EB7A-4F46-A57E-2FDEBD70A5CF}"_guid;
-    virtual HRESULT get_MissingOnly(VARIANT_BOOL* missing) = 0;        // option 1: only paths that do not exist
+    virtual HRESULT get_MissingOnly(VARIANT_BOOL* missing) = 0;        // only paths that do not exist
     virtual HRESULT put_MissingOnly(VARIANT_BOOL missing) = 0;
-    virtual HRESULT get_FoldersOnly(VARIANT_BOOL* folders) = 0;        // option 2: folders instead of paths
+    virtual HRESULT get_FoldersOnly(VARIANT_BOOL* folders) = 0;        // folders instead of paths
     virtual HRESULT put_FoldersOnly(VARIANT_BOOL folders) = 0;
 };
 inline constexpr GUID CLSID_PathQueryOptions = "{3CC5C09C-B6E7-4327-B457-57C049219A2D}"_guid;      // both false at birth

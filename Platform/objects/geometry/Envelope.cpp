@@ -11,6 +11,7 @@ static const RegisterClass<Envelope> registration{CLSID_Envelope, L"Envelope"};
 
 namespace {
 
+// Sides that are put one by one may stand crossed meanwhile: such a box is not empty.
 bool isEmpty(const WKSEnvelope& box) {
     return std::isnan(box.xmin) || std::isnan(box.ymin) || std::isnan(box.xmax) || std::isnan(box.ymax);
 }

@@ -258,6 +258,7 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
         return moved;
     }
     if (hasDetour && !projection.intoLongitudes()) return throughLongitudes();
+    // Some of it lies beyond the horizon: only what arrives is moved.
     OgrShape source = ogrPolygon(parts);
     if (!source->IsValid()) source.reset(source->MakeValid());
     const OgrShape reach = inAllTurns(simpleRings(reachOf(projection)), projection.sourceTurn());

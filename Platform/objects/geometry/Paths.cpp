@@ -38,7 +38,6 @@ HRESULT newPoint(const WKSPoint& position, ISpatialReference* reference, IPoint*
     return *point ? S_OK : E_OUTOFMEMORY;
 }
 
-// Area and centre of mass together.
 double areaOf(const OGRGeometry& shape) { return OGR_G_Area(OGRGeometry::ToHandle(const_cast<OGRGeometry*>(&shape))); }
 WKSPoint centroidOf(const Parts& rings) {
     OGRPoint centre;

@@ -53,7 +53,7 @@ public:
     Part& part(int32_t index) { return paths[size_t(index)]->points; }
     void putSinglePart(Part&& part);
     void dropEmptyParts();
-    void putParts(Parts&& parts);  // into the objects that callers may hold, as far as there are as many
+    void putParts(Parts&& parts);  // into the objects that were handed out, as far as there are as many
     Parts copyOfParts() const;
 
     void label(ISpatialReference* newReference);

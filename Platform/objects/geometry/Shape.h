@@ -13,7 +13,7 @@ inline bool sameNumber(double a, double b) { return a == b || (a != a && b != b)
 struct Densification {
     bool edges = false;           // edges follow their true course
     double maximumSegment = 0;    // in units of the source; 0: not limited
-    double maximumDeviation = 0;  // in units of the target; 0: a thousandth of the shape
+    double maximumDeviation = 0;  // in units of the target; 0: a ten-thousandth of the shape
     bool simplify = false;        // the result is a simple shape
 };
 

@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 using QuietShapes = QuietErrors;  // what GDAL and GEOS say about a shape is an answer here, too
 
-// Where GEOS does the work.
+// Shapes as GEOS takes them, through GDAL.
 using OgrShape = std::unique_ptr<OGRGeometry>;
 
 OgrShape ogrPolygon(const Parts& rings);  // finds out which rings are holes unless all are known to be simple; never null

@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Shapes made of many points, which callers see as one sequence over all parts.
+// Shapes made of many points, which are one sequence over all parts.
 // Self supplies partCount(), part(index), putSinglePart(Part&&), and `isClosed`: its parts are rings.
 template <class Self, class Kind, class... Others>
 class VertexShape : public Shape<Self, Kind, IPointCollection, IPointCollectionZ, Others...> {

@@ -12,7 +12,7 @@ class JsonText {
 public:
     explicit JsonText(int32_t indentation = 0, bool escape = false) : indentation(indentation), escape(escape) {}
 
-    // Names count inside objects only; null is an empty one.
+    // Names count inside objects only; a null one is empty.
     void begin(const wchar_t* name, char bracket);   // '{' or '['
     bool end(char bracket);                          // the opening one; false when that is not the innermost open one
     void plain(const wchar_t* name, std::string_view text);   // a number, true, false or null

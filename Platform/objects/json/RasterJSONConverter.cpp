@@ -281,7 +281,7 @@ public:
             Variant value;
             RETURN_IF_FAILED(write(object, false, value));
             auto written = query<IJSONObject>(value.Object());
-            if (!written) {   // a plain value or list: the caller wants an object
+            if (!written) {   // a plain value or list
                 RETURN_IF_FAILED(newObject(written));
                 RETURN_IF_FAILED(written->PutValue(valuesMember, value));
             }

@@ -4,43 +4,46 @@
 
 inline namespace tessarin {
 
+// Of objects that write themselves to JSON and read themselves back. options may be null or empty.
 struct IJSONObjectSerialize : IUnknown {
     static constexpr GUID iid = "{99AC96CA-0038-482F-816F-C6784A7D4057}"_guid;
-    virtual HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) = 0;     // options may be null or empty
+    virtual HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) = 0;
     virtual HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) = 0;
 };
+// Those that also tell the name of their class.
 struct IJSONRasterSerialize : IJSONObjectSerialize {
     static constexpr GUID iid = "{6D7E3A0F-78EA-4859-AA1B-0D9245E9128C}"_guid;
     using Extends = IJSONObjectSerialize;
     virtual HRESULT get_TypeName(BSTR* name) = 0;                           // the class's XML type name
 };
 
-// Raster JSON converter: objects to JSON and back.
+// Turns objects into JSON and back.
 struct IRasterJSONConverter : IUnknown {
     static constexpr GUID iid = "{B069E5DA-F833-474A-A1F0-D9E77383963F}"_guid;
-    virtual HRESULT WriteObject(IJSONObjectEx* json, BSTR key, IUnknown* object) = 0;        // as a member; null writes nothing
-    virtual HRESULT ToObject(IJSONObject* json, BSTR typeName, IUnknown** object) = 0;       // typeName may be null.
-                                                                                             // S_OK always comes with an object
-    virtual HRESULT ToJSON(IUnknown* object, IJSONObject** json) = 0;       // templates, property sets, ...
-    // the converter's boolean option, on while a template is read or written; nothing depends on it
+    virtual HRESULT WriteObject(IJSONObjectEx* json, BSTR key, IUnknown* object) = 0;        // as a member; null: none
+    // typeName is that of an object which does not tell its own, and may be null. S_OK always comes with an object.
+    virtual HRESULT ToObject(IJSONObject* json, BSTR typeName, IUnknown** object) = 0;
+    virtual HRESULT ToJSON(IUnknown* object, IJSONObject** json) = 0;
+    // Without effect.
     virtual HRESULT put_TemplateMode(VARIANT_BOOL on) = 0;
     virtual HRESULT get_FunctionTemplateMapper(IUnknown** mapper) = 0;      // answers IRasterFunctionTemplateMapper
 };
 inline constexpr GUID CLSID_RasterJSONConverter = "{AC906933-870D-41BC-A78A-506389AB67BC}"_guid;
 
-// Geometries. The two zeros that callers pass mean "as the JSON says".
+// Turns geometries into JSON and back.
 struct IJSONConverterGeometry : IUnknown {
     static constexpr GUID iid = "{ACA34588-121D-4C21-945E-B5E486C261E8}"_guid;
-    // other type: E_FAIL
+    // type 0: any; another type than the JSON's: E_FAIL. norvGeometryEnvelope also takes coordinates, and gives their envelope. hasZ not 0:
+    // Z-aware; hasM is ignored.
     virtual HRESULT ToGeometry(IJSONObject* json, norvGeometryType type, int32_t hasZ, int32_t hasM, IGeometry** geometry) = 0;
-    virtual HRESULT ToJSON(IGeometry* geometry, IJSONObject** json) = 0;    // "IShape" values
+    virtual HRESULT ToJSON(IGeometry* geometry, IJSONObject** json) = 0;
 };
 inline constexpr GUID CLSID_JSONConverterGeometry = "{AD041A31-21A7-4FB7-9309-3836A7333E6C}"_guid;
 
-// JSON raster reader: one object reads one JSON object, then answers IRaster too.
+// Opens the raster that a JSON object describes, and answers IRaster then.
 struct IJSONRasterReader : IUnknown {
     static constexpr GUID iid = "{E47D7D22-E953-4549-AEF4-22367E7E5E92}"_guid;
-    virtual HRESULT Read(IJSONObject* json) = 0;                            // exactly S_OK when a raster could be built
+    virtual HRESULT Read(IJSONObject* json) = 0;                            // S_FALSE: it describes none
 };
 inline constexpr GUID CLSID_JSONRasterReader = "{1375C45E-1F1E-4687-A62F-13EA270772C5}"_guid;
 

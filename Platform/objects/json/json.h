@@ -5,8 +5,8 @@ inline namespace tessarin {
 
 struct IJSONArray; struct IJSONWriter;
 
-// JSON object. The typed reads tell through `found` (VARIANT_TRUE or VARIANT_FALSE; may be null) whether the member is there and
-// of that type; when not, they answer S_FALSE and leave the value as it was. Names match exactly.
+// An object of a JSON document: named members in order. The typed reads tell through `found` (VARIANT_TRUE or VARIANT_FALSE; may be null)
+// whether the member is there and of that type; when not, they answer S_FALSE and leave the value as it was. Names match exactly.
 struct IJSONObject : IUnknown {
     static constexpr GUID iid = "{EEA70515-FA6B-4DEE-AB79-D7935BF3A838}"_guid;
     virtual HRESULT Parse(BSTR text) = 0;                                   // no JSON object: E_INVALIDARG, and the object is empty
@@ -26,8 +26,7 @@ struct IJSONObject : IUnknown {
     virtual HRESULT PutArray(BSTR name, IJSONArray* value) = 0;
     virtual HRESULT AddNewObject(BSTR name, IJSONObject** value) = 0;       // an empty one
     virtual HRESULT Remove(BSTR name) = 0;                                  // missing: S_FALSE
-    virtual HRESULT put_EscapeText(VARIANT_BOOL escape) = 0;                // true: text beyond ASCII is written as \uXXXX. False at birth;
-                                                                            // callers put false after creating and after parsing
+    virtual HRESULT put_EscapeText(VARIANT_BOOL escape) = 0;                // true: text beyond ASCII is written as \uXXXX. False at birth
     virtual HRESULT ToText(int32_t indentation, BSTR* text) = 0;            // 0: one line
     virtual HRESULT Write(IJSONWriter* writer) = 0;                         // writes itself through a writer
 };
@@ -37,10 +36,10 @@ struct IJSONObjectEx : IJSONObject {
     static constexpr GUID iid = "{F02F60B9-323F-4B0C-BE43-07F798D3922C}"_guid;
     using Extends = IJSONObject;
 };
-// empty. IJSONObject, IJSONObjectEx, IClone, IPersistStream (its text).
+// Empty at birth. IJSONObject, IJSONObjectEx, IClone, IPersistStream (its text).
 inline constexpr GUID CLSID_JSONObject = "{DB25E387-8D9F-4D79-B1DF-8F65694465F0}"_guid;
 
-// JSON array ("text JSON array"): reads and option as above.
+// An array of a JSON document. Reads and option are those of objects.
 struct IJSONArray : IUnknown {
     static constexpr GUID iid = "{99EDD4E2-2D7D-4996-BDF5-184B6420BDAC}"_guid;
     virtual HRESULT Parse(BSTR text) = 0;                                   // no JSON array (an object included): E_INVALIDARG, no elements
@@ -62,26 +61,24 @@ struct IJSONArray : IUnknown {
 };
 inline constexpr GUID CLSID_JSONArray = "{7F763998-814E-45BD-9EBD-28CDA2A10FC6}"_guid;   // empty; answers as the object does
 
-// three classes, the converter is CLSID_RasterJSONConverter below.
-// The reader hands out the whole text of a stream, to be parsed.
+// Hands out the whole text of a stream, to be parsed.
 struct IJSONReader : IUnknown {
     static constexpr GUID iid = "{06F1AE06-907C-482A-879B-0C53B0407BF2}"_guid;
     virtual HRESULT put_Stream(IStream* stream) = 0;
-    virtual HRESULT get_Text(BSTR* text) = 0;                               // UTF-8, or UTF-16 by its byte order mark
+    virtual HRESULT get_Text(BSTR* text) = 0;  // UTF-8, or UTF-16 by its byte order mark; E_FAIL beyond 102400000 bytes
 };
 inline constexpr GUID CLSID_JSONReader = "{56483979-CC86-4C32-B4A5-ED11BABF64F7}"_guid;
 
-// JSON writer onto a stream, UTF-8. Names are null in arrays and for the outermost value.
+// Writes JSON onto a stream, as UTF-8. Names are null in arrays and for the outermost value.
 struct IJSONWriter : IUnknown {
     static constexpr GUID iid = "{F852CCC2-4B26-4F36-8436-04C135EF497C}"_guid;
     virtual HRESULT put_Stream(IStream* stream) = 0;
-    virtual HRESULT put_Indented(VARIANT_BOOL indented) = 0;                // the writer's boolean option: a text for people
+    virtual HRESULT put_Indented(VARIANT_BOOL indented) = 0;                // with lines and indentation, for people
     virtual HRESULT BeginObject(BSTR name) = 0;
     virtual HRESULT EndObject() = 0;
     virtual HRESULT BeginArray(BSTR name) = 0;
     virtual HRESULT EndArray() = 0;
-    virtual HRESULT WriteLong(BSTR name, int32_t value) = 0;                // members go into the object that the caller opened:
-                                                                            // "NumberSegmBands", "NumberExtraBands", "Size", …
+    virtual HRESULT WriteLong(BSTR name, int32_t value) = 0;
     virtual HRESULT WriteBoolean(BSTR name, VARIANT_BOOL value) = 0;
     virtual HRESULT WriteValue(BSTR name, VARIANT value) = 0;
 };

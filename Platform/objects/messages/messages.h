@@ -7,24 +7,24 @@
 
 inline namespace tessarin {
 
-struct ILog : IUnknown {  // may be null wherever it is passed
+struct ILog : IUnknown {  // takes the messages of long work; may be null wherever it is passed
     static constexpr GUID iid = "{6C00000A-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT Write(int32_t level, int32_t code, BSTR text) = 0;  // block-wise operations: level 100, codes 300000, 300004 to 300007
 };
-// Optional on a log, each asked for by its own query.
-struct ILogFilter : IUnknown {  // absent: every message is taken
+// Asked of a log before each message. One that does not answer it takes all.
+struct ILogFilter : IUnknown {
     static constexpr GUID iid = "{44F1FE1D-CCC4-4A5F-977A-233C25A45625}"_guid;
     virtual HRESULT WillLog(int32_t level, VARIANT_BOOL* taken) = 0;  // anything but VARIANT_TRUE holds the message back
 };
-struct ILogCode : IUnknown {  // hears the log code of a chained error
+struct ILogCode : IUnknown {  // a log that answers this hears the log code of each chained error
     static constexpr GUID iid = "{4A4669F7-DF36-4718-8BAC-76A89F39E54A}"_guid;
     virtual HRESULT PutCode(int32_t code) = 0;
 };
-struct ILogError : IUnknown {
+struct ILogError : IUnknown {  // a log that answers this hears the HRESULT of each chained error
     static constexpr GUID iid = "{5C8ACA9B-5FB3-4DBB-B63D-4CFF0C77B1D9}"_guid;
     virtual HRESULT PutError(HRESULT code, int32_t flags) = 0;  // flags 0x8000
 };
-class Log final : public ComObject<Log, ILog, ILogFilter, ILogCode, ILogError> {  // keeps everything in memory; for tools and tests
+class Log final : public ComObject<Log, ILog, ILogFilter, ILogCode, ILogError> {  // keeps everything in memory, for tools and tests
 public:
     struct Entry { int32_t level, code; String text; };
     int32_t lowestLevel = 0;  // WillLog refuses what is below
@@ -35,11 +35,11 @@ private:
     std::mutex mutex;
 };
 
-struct IGPMessages : IUnknown {  // messages of a tool run; slots 5, 7 and 8
+struct IGPMessages : IUnknown {  // the messages of a tool that runs
     static constexpr GUID iid = "{6C00000B-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
-    virtual HRESULT AddWarning(BSTR text) = 0;  // GDAL severity 2
-    virtual HRESULT AddError(int32_t code, BSTR text) = 0;  // severity 1, code 1
-    virtual HRESULT AddMessage(BSTR text) = 0;  // any other severity
+    virtual HRESULT AddWarning(BSTR text) = 0;
+    virtual HRESULT AddError(int32_t code, BSTR text) = 0;
+    virtual HRESULT AddMessage(BSTR text) = 0;
 };
 class GPMessages final : public ComObject<GPMessages, IGPMessages> {
 public:

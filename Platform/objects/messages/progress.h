@@ -7,9 +7,9 @@
 
 inline namespace tessarin {
 
-struct ITrackCancel : IUnknown {  // the caller's; null is never asked. Asked by several threads at once
+struct ITrackCancel : IUnknown {  // tells long work whether to go on; may be null wherever it is passed. Several threads ask at once
     static constexpr GUID iid = "{6C00000C-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
-    virtual HRESULT Continue(VARIANT_BOOL* goOn) = 0;  // VARIANT_FALSE: stop. Preset the answer: callers ignore the result
+    virtual HRESULT Continue(VARIANT_BOOL* goOn) = 0;  // VARIANT_FALSE: stop
     virtual HRESULT get_Progressor(IUnknown** progressor) = 0;  // null when there is none
     virtual HRESULT put_Progressor(IUnknown* progressor) = 0;  // null allowed
 };
@@ -18,11 +18,11 @@ inline bool isCancelled(ITrackCancel* tracker) {
     if (tracker) tracker->Continue(&goesOn);
     return !goesOn;
 }
-struct ICancelTracker : IUnknown {  // asks the other way round: VARIANT_TRUE = cancelled
+struct ICancelTracker : IUnknown {  // the same question the other way round: VARIANT_TRUE = cancelled
     static constexpr GUID iid = "{6C00000D-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_IsCancelled(VARIANT_BOOL* cancelled) = 0;
 };
-// of a command; only held and handed on
+// Of a command, which only holds it and hands it on.
 struct IDCTrackCancel : IUnknown { static constexpr GUID iid = "{6C00000E-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid; };
 
 struct IStepProgressor : IUnknown {  // a progress bar that moves in steps
@@ -31,7 +31,7 @@ struct IStepProgressor : IUnknown {  // a progress bar that moves in steps
     virtual HRESULT put_MinRange(int32_t value) = 0;
     virtual HRESULT put_MaxRange(int32_t value) = 0;
     virtual HRESULT put_StepValue(int32_t value) = 0;
-    virtual HRESULT put_Position(int32_t value) = 0;  // 0, then Hide: how a progressor is taken out of use
+    virtual HRESULT put_Position(int32_t value) = 0;
     virtual HRESULT Show() = 0;
     virtual HRESULT Hide() = 0;
 };
@@ -57,26 +57,28 @@ private:
     ComPtr<IUnknown> held;
 };
 
-struct IRasterStatus : IUnknown {
+struct IRasterStatus : IUnknown {  // shows how far a piece of work has come
     static constexpr GUID iid = "{6C58CB80-5834-11D4-8D9B-00C04F5B87B2}"_guid;
-    // S_OK: positions are wanted; S_FALSE: no progress is shown, and none should follow
+    // S_FALSE: no progress is shown, and positions are not needed.
     virtual HRESULT Start(int32_t low, int32_t high) = 0;
-    virtual HRESULT Position(int32_t position) = 0;  // S_FALSE when cancelled: saves stop on anything but S_OK
+    virtual HRESULT Position(int32_t position) = 0;  // S_FALSE: cancelled
     virtual HRESULT Stop() = 0;
 };
-struct IRasterStatusCancel : IUnknown {  // the status object's "cancel tracker"
+struct IRasterStatusCancel : IUnknown {  // shows a text, and tells whether the work may go on
     static constexpr GUID iid = "{B3B4BCDD-B999-4DBE-8FEC-7BCEDCE6DAF3}"_guid;
     virtual HRESULT Message(BSTR text) = 0;
-    virtual HRESULT Continue(VARIANT_BOOL* goOn) = 0;  // S_OK and VARIANT_TRUE unless cancelled: every block loop ends on 0
+    virtual HRESULT Continue(VARIANT_BOOL* goOn) = 0;  // VARIANT_FALSE: cancelled
 };
-struct IRasterStatusOptions : IUnknown {  // what the host lets a status object do
+struct IRasterStatusOptions : IUnknown {  // tells whether progress is shown, and whether the work can be cancelled
     static constexpr GUID iid = "{51C81935-7511-4038-8B20-0C6651F58482}"_guid;
     virtual HRESULT get_CountRows(VARIANT_BOOL* count) = 0;  // whether a start over a table counts its rows first
     virtual HRESULT get_AllowCancel(VARIANT_BOOL* allow) = 0;
 };
-inline constexpr GUID CLSID_RasterStatus = "{83220700-5844-11D4-8D9B-00C04F5B87B2}"_guid;  // these three
+// Answers these three, for the ScopedOperation (yorb/yorb.h) of the thread that makes it.
+inline constexpr GUID CLSID_RasterStatus = "{83220700-5844-11D4-8D9B-00C04F5B87B2}"_guid;
 
-struct IRasterCommand : IUnknown {  // slots 1 to 4
+// A piece of work with a name, a number and one argument. BasicCommand (frame/CommandBases.h) is the base of commands.
+struct IRasterCommand : IUnknown {
     static constexpr GUID iid = "{6C00000F-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_ID(int32_t* id) = 0;
@@ -97,7 +99,7 @@ struct IRasterCommand3 : IRasterCommand2 {
     virtual HRESULT get_TrackCancel(IDCTrackCancel** tracker) = 0;
     virtual HRESULT putref_TrackCancel(IDCTrackCancel* tracker) = 0;
 };
-struct IMultithreadedCommander : IUnknown {  // at the end of a scope: Add, when there is a command, then Run
+struct IMultithreadedCommander : IUnknown {  // runs commands on several threads; no class here answers it
     static constexpr GUID iid = "{30F361A3-8E96-4D0E-8E07-65D283B48BBD}"_guid;
     virtual HRESULT Add(IRasterCommand* command) = 0;
     virtual HRESULT Run() = 0;

@@ -7,7 +7,7 @@ inline namespace tessarin {
 // Named values of rasters, datasets and functions, for the whole and for each band (from 0).
 struct IRasterKeyProperties : IUnknown {
     static constexpr GUID iid = "{01002227-F833-40AA-A0C9-429EA383C51F}"_guid;
-    // only S_OK means found; missing: VT_EMPTY and S_FALSE from rasters and functions, a failure from datasets
+    // S_OK: found. Missing: VT_EMPTY and S_FALSE from rasters and functions, a failure from datasets.
     virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;
     virtual HRESULT SetProperty(BSTR name, VARIANT value) = 0;
     virtual HRESULT RemoveProperty(BSTR name) = 0;

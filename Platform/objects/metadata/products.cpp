@@ -47,7 +47,7 @@ bool hasPixels(IRasterKeyProperties* picture, const Camera& camera) {
     return columns == camera.columns || rows == camera.rows;
 }
 
-// Silent where it would contradict the picture's own metadata: callers believe it before them.
+// Silent where it would contradict the picture's own metadata: an answer from here counts more than they do.
 class CameraDatabase final : public ComObject<CameraDatabase, ICameraDatabase> {
 public:
     HRESULT FindCamera(VARIANT dataset, IPropertySet** camera) override {
