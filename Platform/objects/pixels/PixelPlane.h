@@ -6,23 +6,24 @@
 
 inline namespace tessarin {
 
-constexpr rstPixelType elementType(rstPixelType type) {         // low byte; unknown stays unknown
+constexpr rstPixelType elementType(rstPixelType type) {         // of one value in a packed pixel
     return type < 0 ? rstPixelUnknown : rstPixelType(type & 0xFF);
 }
-constexpr int32_t valuesPerPixel(rstPixelType type) {           // 1 below 65, else type >> 8
+constexpr int32_t valuesPerPixel(rstPixelType type) {
     return type < 65 ? 1 : type >> 8;
 }
-constexpr int32_t bytesPerPixel(rstPixelType type) {            // all values; 0 when there is no such type
+constexpr int32_t bytesPerPixel(rstPixelType type) {            // all its values; 0 when there is no such type
     constexpr int32_t bytes[] = {1, 1, 1, 1, 1, 2, 2, 4, 4, 4, 8, 8, 16, 4, 8, 8, 10, 12, 16, 20, 24, 32, 36};
     const int32_t element = elementType(type);
     return element < 0 || element > rstPixelD36 ? 0 : bytes[element] * valuesPerPixel(type);
 }
 
-struct PixelPlane {                                             // plain pointers into the block: the block must outlive it
+// The pixels of one band in a block, as plain pointers: the block must outlive them.
+struct PixelPlane {
     void* data = nullptr;  uint8_t* mask = nullptr;             // mask null: all valid
     int32_t width = 0, height = 0;
     rstPixelType type = rstPixelUnknown;                        // of one element
-    int32_t values = 0;                                         // elements a pixel
+    int32_t values = 0;                                         // of a pixel
     template <class T> T* as() const { return static_cast<T*>(data); }
     size_t count() const { return size_t(width) * height; }     // pixels
     size_t maskBytes() const { return (count() + 7) / 8; }
@@ -34,12 +35,14 @@ struct PixelPlane {                                             // plain pointer
     explicit operator bool() const { return data != nullptr; }
 };
 
-PixelPlane planeOf(IUnknown* block, int32_t plane);             // empty view: null, no pixel block, no such plane, not initialised
+// false for null, what is no pixel block or not initialised, and a plane that it lacks
+PixelPlane planeOf(IUnknown* block, int32_t plane);
 
+// A new block whose pixels are 0 and valid.
 HRESULT makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, ComPtr<IPixelBlock>& block);
 
 // Calls visitor(T{}) with uint8_t (types 0 to 3), int8_t, uint16_t, int16_t, uint32_t, int32_t, float or double.
-// False, and no call, for complex and raw types: callers answer E_NOTIMPL.
+// False, without a call, for complex and raw types.
 template <class Visitor> bool visitElementType(rstPixelType type, Visitor&& visitor) {
     switch (elementType(type)) {
         case rstPixelU1: case rstPixelU2: case rstPixelU4: case rstPixelU8: visitor(uint8_t{}); return true;

@@ -4,21 +4,20 @@
 
 inline namespace tessarin {
 
-// Raw pixels of a band at native size.
+// The pixels of a band at native size, without resampling.
 struct IRawPixels : IUnknown {
     static constexpr GUID iid = "{5A2D94AE-190A-479C-93B9-D6645BB121E6}"_guid;
     virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) = 0;     // one plane of the band's type
-    // the corner may be fractional; a block over the edge is filled as far as the band goes, rows keep the block's width, pixels outside
-    // are invalid
+    // The corner may be fractional. A block that reaches over the edge keeps its size; the pixels outside are invalid.
     virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;
-    virtual HRESULT AcquireCache(IUnknown** cache) = 0;                        // a failure: callers leave the band out
-    // once for each acquired cache; count: references still out; E_FAIL for another object
+    virtual HRESULT AcquireCache(IUnknown** cache) = 0;                        // the band itself, counted until it is returned
+    // E_FAIL for anything but the band; count: those that are still out
     virtual HRESULT ReturnCache(IUnknown* cache, int32_t* count) = 0;
     virtual HRESULT get_NumCacheRefs(int32_t* count) = 0;
 };
 
-// Storage blocks of bands, datasets and rasters. Level 0 is full size, 1 half.
+// The pixels of bands, datasets and rasters in the blocks in which they are stored. Level 0 is full size, level 1 half.
 struct IRawBlocks : IUnknown {
     static constexpr GUID iid = "{F20FF8FF-643A-4669-A465-E14A5095E7DD}"_guid;
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;                    // live description: clone it before you change it
@@ -28,58 +27,60 @@ struct IRawBlocks : IUnknown {
     virtual HRESULT Flush() = 0;
 };
 
+// Reads a raster block by block, left to right, then down. The current block has been read already: Initialize and Next do it.
 struct IRasterCursor : IUnknown {
     static constexpr GUID iid = "{40835607-2446-4EB0-A93B-3491405F9AF9}"_guid;
-    // of the current block; the cursor's own point, moved by Next
+    // the live point, moved by Next
     virtual HRESULT get_TopLeft(IPnt** topLeft) = 0;
-    // current block, already read, filtered and masked; edge blocks are cut to the raster
+    // filtered and masked; edge blocks are cut to the raster
     virtual HRESULT get_PixelBlock(IPixelBlock** block) = 0;
-    // S_OK: moved on; S_FALSE: no more blocks; negative: the read failed
+    // S_FALSE after the last block; a failure is that of the read
     virtual HRESULT Next(int32_t reserved) = 0;
 };
 struct IRasterCursorInit : IUnknown {
     static constexpr GUID iid = "{CE153902-9176-4F39-BB16-93D54A0C1DA3}"_guid;
-    // null size: the cursor chooses. Reads the first block; its failure is the answer
+    // null size: 2048 × 512. Reads the first block, whose failure is the answer
     virtual HRESULT Initialize(IRaster* raster, IPnt* blockSize) = 0;
     // the four change nothing
     virtual HRESULT InitializeEx(IRaster* raster, IPnt* blockSize, int32_t a, int32_t b, int32_t c, int32_t d) = 0;
 };
-// Walks over the blocks of a raster, left to right, then down.
+// Answers IRasterCursor and IRasterCursorInit.
 inline constexpr GUID CLSID_RasterCursor = "{EAA33731-7805-4D28-A56A-E5A9B9DE9A37}"_guid;
 
-// Preferred block interface of a raster.
+// The blocks that a raster reads best. No class here answers it: 256 × 256 counts for our rasters.
 struct IPreferredBlock : IUnknown {
     static constexpr GUID iid = "{D9D2B9ED-B68B-4213-8820-711D4DA4407A}"_guid;
     virtual HRESULT get_BlockWalk(int16_t* walking) = 0;
-    virtual HRESULT put_BlockWalk(int16_t walking) = 0;                        // -1 during a block walk, then the old value
-    virtual HRESULT GetPreferredBlock(int32_t* width, int32_t* height) = 0;    // without the interface callers take 256 × 256
+    virtual HRESULT put_BlockWalk(int16_t walking) = 0;                        // -1 while blocks are read one by one, then the old value
+    virtual HRESULT GetPreferredBlock(int32_t* width, int32_t* height) = 0;
 };
 
-// General raster accessor: external block reader and writer for rasters whose dataset lacks IRasterDataset3, from the bands' raw pixels.
-// Used through IRasterBandCollection::AppendBands, IRasterImpl::CopyProperties, IRaster::Read, IRasterEdit::Write.
+// An empty raster that takes the bands of another one (IRasterBandCollection::AppendBands) and reads their raw pixels. It serves rasters
+// whose dataset lacks IRasterDataset3.
 inline constexpr GUID CLSID_GeneralRaster = "{C0A039BA-5329-11D2-AAAD-00C04FA375FB}"_guid;
 
-// Edit-state interface of bands.
+// The pending edits of a band. What is written between Start and End is one step, which can be undone until Commit.
 struct IRasterTransaction : IUnknown {
     static constexpr GUID iid = "{3BE922F3-6934-40A5-A82E-C368CB13995B}"_guid;
-    // 0 turns it off and drops pending edits; negative: E_INVALIDARG
+    // 0: edits go through at once, and those that are pending are dropped. E_INVALIDARG below 0.
     virtual HRESULT put_UndoLevels(int32_t levels) = 0;
     virtual HRESULT Commit() = 0;                                              // writes the pending edits
-    virtual HRESULT Start() = 0;                                               // opens a step
-    virtual HRESULT End() = 0;                                                 // closes it
-    // negative redoes; 0 only reports how many steps are held: the test for pending edits
+    virtual HRESULT Start() = 0;
+    virtual HRESULT End() = 0;
+    // negative steps redo; 0 only tells how many steps are held, so whether edits are pending
     virtual HRESULT Undo(int32_t steps, int32_t* done) = 0;
     virtual HRESULT get_UndoLevels(int32_t* levels) = 0;
 };
 
-// Pyramids of a band or dataset. One chain: a class that answers the last answers all.
+// Pyramids of a band or dataset: smaller copies of its pixels, each level half as wide as the one before.
 struct IRasterPyramid : IUnknown {
     static constexpr GUID iid = "{81BD0A10-6FB6-11D3-A407-0004AC1B1D86}"_guid;
     virtual HRESULT get_Present(VARIANT_BOOL* present) = 0;
     virtual HRESULT put_MinimumSize(IPnt* size) = 0;
     // smallest size at which pyramids are worth while; the live point
     virtual HRESULT get_MinimumSize(IPnt** size) = 0;
-    virtual HRESULT Create() = 0;                                              // all levels; bilinear and cubic only for continuous bands
+    // Builds all levels. Bilinear and cubic resampling become nearest neighbour unless every band is continuous.
+    virtual HRESULT Create() = 0;
 };
 struct IRasterPyramid2 : IRasterPyramid {
     static constexpr GUID iid = "{B46F02B6-4EE5-4DD9-8762-FCAEBDFA7ADA}"_guid;
@@ -100,24 +101,27 @@ struct IRasterPyramid4 : IRasterPyramid3 {
     virtual HRESULT DeletePyramid() = 0;
 };
 
-// Pyramid builders of a saved dataset. Every file dataset answers the first: a save builds pyramids with it.
+// Builds the pyramids of a saved dataset. Answered by raster datasets on files.
 struct IPyramidBuilder : IUnknown {
     static constexpr GUID iid = "{C310A20F-BA40-4DD6-9DCB-95E969A9B73A}"_guid;
     virtual HRESULT Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality,
                           VARIANT_BOOL reserved, int32_t reserved2) = 0;
 };
+// Builds pyramids with the helper that has filled the dataset. No class here answers it.
 struct IHelperPyramidBuilder : IUnknown {
     static constexpr GUID iid = "{D878D64E-8536-4ED6-81AC-C2F55977B472}"_guid;
-    virtual HRESULT BuildFrom(IGenerateRasterHelper* helper) = 0;              // a failure is chained and ignored
+    virtual HRESULT BuildFrom(IGenerateRasterHelper* helper) = 0;
 };
 
+// Which pyramid level serves a size between two.
 struct IRasterResamplingControl : IUnknown {
     static constexpr GUID iid = "{FD82D310-EC7D-495D-91A0-F166D3D4B985}"_guid;
     virtual HRESULT get_ResamplingHint(norvRasterResamplingHint* hint) = 0;
     virtual HRESULT put_ResamplingHint(norvRasterResamplingHint hint) = 0;
 };
 
-struct IPixelConverter : IUnknown {                                            // held only: no operation is called
+// Stands for a conversion of pixels; datasets only keep it.
+struct IPixelConverter : IUnknown {
     static constexpr GUID iid = "{9D35B11F-E248-4CFE-8E2C-E31232D547E3}"_guid;
 };
 struct IPixelConversion : IUnknown {
@@ -126,31 +130,30 @@ struct IPixelConversion : IUnknown {
     virtual HRESULT putref_PixelConverter(IPixelConverter* converter) = 0;
 };
 
-// Raster member list interface: the members of a raster or dataset, each an IRasterSourceItem with a dataset name.
+// The datasets that a raster is made of, each an IRasterSourceItem that also holds the dataset's name (INameHolder).
 struct IRasterSources : IUnknown {
     static constexpr GUID iid = "{6917D0FC-9228-4F9E-AB2D-20A9D406FB82}"_guid;
     virtual HRESULT get_Sources(IArray** sources) = 0;
-    virtual HRESULT put_Sources(IArray* sources) = 0;                          // putting the same list back rebuilds the raster's bands
+    // Put the list back after its names were changed: the bands then come from the new datasets. S_FALSE when no name was.
+    virtual HRESULT put_Sources(IArray* sources) = 0;
 };
 
-// Geographic transformations of a raster: IRaster2, get_GeoTransformations (IGeoTransformationOperationSet** set), may be null.
-
-// Dataset kind without statistics copy: a new dataset that answers it computes its own. Only its presence counts.
+// A mark of new datasets that compute their own statistics: a copy does not bring those of its source. No class here answers it.
 struct IOwnStatistics : IUnknown {
     static constexpr GUID iid = "{9D8ABE45-A7B7-49FF-AB7A-11C6768E3B08}"_guid;
 };
 
-// Dataset storage interface; VRK datasets only.
+// The grid on which a VRK dataset lays its tiles. No class here answers it.
 struct IDatasetTiling : IUnknown {
     static constexpr GUID iid = "{D78C131E-D274-4EDE-A4AF-43B7E58650AB}"_guid;
-    // map units; tiles lie on a grid from here to the right and down
+    // in map units; tiles go to the right and down from here
     virtual HRESULT GetTilingOrigin(double* x, double* y) = 0;
 };
 
-// Block interface of the mosaic operator: optional, beside IMosaicOperator.
+// What a mosaic operator of other makers may answer besides IMosaicOperator (raster/mosaic.h), to see whole blocks.
 struct IMosaicOperatorBlocks : IUnknown {
     static constexpr GUID iid = "{E7BBD4A0-6A05-4F77-88DC-9B54992DF938}"_guid;
-    // before each band is merged; x, y: the source's corner in the target
+    // x, y: where the source's corner lies in the target
     virtual HRESULT PutBlocks(int32_t x, int32_t y, IPixelBlock* source, IPixelBlock* target) = 0;
 };
 

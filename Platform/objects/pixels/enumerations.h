@@ -3,10 +3,10 @@
 
 inline namespace tessarin {
 
-// Written in XML and JSON by the last part of the name ("U1", "F32"), -1 as "UNKNOWN". Values from 65 up pack several values into one
-// pixel: low byte the element type, bits from 8 up the number of values, which lie next to each other (0x309: three 32-bit floats).
+// How a pixel is stored. XML and JSON write the last part of the name ("U1", "F32"), and "UNKNOWN" for -1. From 65 up several numbers are
+// packed into a pixel: the low byte is the type of each, the higher bits tell how many (0x309: three 32-bit floats).
 enum rstPixelType : int32_t {
-    rstPixelUnknown = -1,                                        // not set
+    rstPixelUnknown = -1,
     rstPixelU1 = 0, rstPixelU2 = 1, rstPixelU4 = 2,              // 1, 2 and 4 bits; one byte each in blocks
     rstPixelU8 = 3, rstPixelS8 = 4, rstPixelU16 = 5, rstPixelS16 = 6, rstPixelU32 = 7, rstPixelS32 = 8,
     rstPixelF32 = 9, rstPixelF64 = 10,
@@ -15,7 +15,7 @@ enum rstPixelType : int32_t {
     rstPixelD20 = 19, rstPixelD24 = 20, rstPixelD32 = 21, rstPixelD36 = 22,
 };
 
-enum rstResamplingTypes : int32_t {       // written as "RSP_" and the name in the comment
+enum rstResamplingTypes : int32_t {       // how pixels between others are made; written as "RSP_" and the name in the comment
     rstResampleUnknown = -1,
     rstResampleNearest = 0,               // NearestNeighbor
     rstResampleBilinear = 1,              // BilinearInterpolation
@@ -25,10 +25,10 @@ enum rstResamplingTypes : int32_t {       // written as "RSP_" and the name in t
     rstResampleAverage = 7, rstResampleMinimum = 8, rstResampleMaximum = 9, rstResampleVectorAverage = 10,
 };
 
-// 0: discrete values
+// thematic: the values are classes; continuous: they are measured
 enum rstRepresentationType : int32_t { rstRepresentationUnknown = -1, rstRepresentationThematic = 0, rstRepresentationContinuous = 1 };
 
-enum rstMosaicOperatorType : int32_t {
+enum rstMosaicOperatorType : int32_t {    // which pixel shows where rasters overlap
     rstMosaicFirst = 1, rstMosaicLast = 2, rstMosaicMinimum = 3, rstMosaicMaximum = 4,
     rstMosaicMean = 5, rstMosaicBlend = 6, rstMosaicSum = 7, rstMosaicCustom = 64,    // 5, 6 and 64 need an operator object
 };
@@ -48,42 +48,43 @@ enum norvCachedRasterCompressionType : int32_t {
 // exceeds 1 by more than 0.99, 0.5, 0.99, 0.01, 0.5 for the hints 0 to 4.
 enum norvRasterResamplingHint : int32_t {
     norvResamplingHintDefault = 0, norvResamplingHintNearest = 1, norvResamplingHintFiner = 2, norvResamplingHintCoarser = 3,
-    // and a read warps as soon as its cells differ from the native ones by a cell over the whole raster
+    // like Nearest; a read also warps as soon as its cells differ from the native ones by a cell over the whole raster
     norvResamplingHintExactCells = 4,
 };
 
-enum norvCellsizeType : int32_t {         // how cell sizes are combined; -1 and any other value act as 0
+enum norvCellsizeType : int32_t {         // which of several cell sizes counts; unknown codes act as 0
     norvCellsizeFirst = 0, norvCellsizeSmallest = 1, norvCellsizeLargest = 2, norvCellsizeMean = 3, norvCellsizeLast = 4,
 };
 enum norvRasterCellSizeProjectionEnum : int32_t {                // how a cell size changes its coordinate system
     norvCellSizeByCoordinateSystem = 1, norvCellSizeByArea = 2, norvCellSizeByCentrePoint = 3,    // 3: for elevation grids
 };
-enum norvRasterScanModeEnum : int32_t {   // order of a block walk; 2 and 5 are stored as 1
+enum norvRasterScanModeEnum : int32_t {   // the order in which RasterScan visits blocks; 2 and 5 count as 1
+    // norvScanOver: no block is left
     norvScanOver = -1, norvScanRows = 0, norvScanAlternatingRows = 1, norvScanRowPairs = 3, norvScanProgressiveRows = 4,
 };
 // 2 is the default
 enum norvRequestSizeType : int32_t { norvRequestPixels = 1, norvRequestPixelSizeFactor = 2, norvRequestPixelSize = 3 };
-// start value; others are stored as they come
+// filters keep other numbers, too
 enum norvFilterAccessType : int32_t { norvFilterAccessDefault = 0 };
-enum norvMissingBandAction : int32_t { norvMissingBandSubstitute = 0, norvMissingBandFail = 1 }; // any value but 1 substitutes a band
-enum norvPansharpeningType : int32_t {    // 3 and others have no weights
+enum norvMissingBandAction : int32_t { norvMissingBandSubstitute = 0, norvMissingBandFail = 1 };   // any value but 1 takes another band
+enum norvPansharpeningType : int32_t {    // how a panchromatic band sharpens others; 3 and unknown ones have no weights
     norvPansharpenIHS = 0, norvPansharpenBrovey = 1, norvPansharpenNorv = 2, norvPansharpenGramSchmidt = 4,
 };
-enum norvFlowDirectionType : int32_t { norvFlowAngle = 8, norvFlowSlope = 9 };                   // degrees; other values give 0
-// 3: exponent grows with the slope; other values give exponent 0
+enum norvFlowDirectionType : int32_t { norvFlowAngle = 8, norvFlowSlope = 9 };   // in degrees; unknown codes give 0
+// how water is split among lower neighbours: by a fixed exponent of the slope, or by one that grows with it; unknown codes give 0
 enum norvFlowPartitionType : int32_t { norvFlowMinimumExponent = 2, norvFlowSlopeExponent = 3 };
 
-// lens distortion; written by name, others "UNKNOWN"
+// the formula for the distortion of a lens; XML has the whole name, "UNKNOWN" for others
 enum norvRasterKonradyType : int32_t { norvRasterKonradyNORV = 1, norvRasterKonradyUSGS = 2 };
-enum norvRasterDataType : int32_t {       // written as the last word; others read and write as "Generic"
+enum norvRasterDataType : int32_t {       // of a sensor's product; written as the last word, others as "Generic"
     norvRasterDataGeneric = 0, norvRasterDataElevation = 2, norvRasterDataThematic = 3, norvRasterDataProcessed = 4,
     norvRasterDataScientific = 7, norvRasterDataTrajectory = 8,
 };
-enum norvArgStatisticsType : int32_t {
+enum norvArgStatisticsType : int32_t {    // what is taken from the values of a pixel over time
     norvArgMaximum = 0, norvArgMinimum = 1, norvArgMedian = 2, norvArgDuration = 3, norvArgCount = 4,
     norvArgMaximumDimension = 5, norvArgMinimumDimension = 6, norvArgMedianDimension = 7,
 };
-enum norvRasterArithmeticOperation : int32_t {
+enum norvRasterArithmeticOperation : int32_t {   // the operators of computed bands
     norvRasterPlus = 1, norvRasterMinus = 2, norvRasterMultiply = 3, norvRasterDivide = 4, norvRasterPower = 5, norvRasterMode = 6,
 };
 

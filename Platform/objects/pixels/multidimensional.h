@@ -4,78 +4,79 @@
 
 inline namespace tessarin {
 
-// Dimension definition, dimensional definition: a selection along one dimension. The time of a file is always "StdTime", in days since
-// 30 December 1899. A value between two slices selects none.
+// What is selected along one dimension, such as a span of time. A time is called "StdTime" and counts days since 30 December 1899, whatever
+// its file calls it. A value between two slices selects none.
 struct IDimensionalDefinition : IUnknown {
     static constexpr GUID iid = "{1C23B1DC-DE74-4EDC-89AF-B24C4641E0D5}"_guid;
     virtual HRESULT put_VariableName(BSTR name) = 0;
     virtual HRESULT get_VariableName(BSTR* name) = 0;                          // "*" or empty: every variable
     virtual HRESULT get_DimensionName(BSTR* name) = 0;                         // empty selects the whole variable
     virtual HRESULT put_DimensionName(BSTR name) = 0;
-    virtual HRESULT get_MinimumValues(IDoubleArray** values) = 0;              // values; the live list, null allowed
+    virtual HRESULT get_MinimumValues(IDoubleArray** values) = 0;              // the live list; may be null
     virtual HRESULT put_MinimumValues(IDoubleArray* values) = 0;
-    // upper values: as many as values, pair i is a range; null: single values.
+    // Upper ends: pair i is a range; null: single values. One list may be both.
     virtual HRESULT get_MaximumValues(IDoubleArray** values) = 0;
-    virtual HRESULT put_MaximumValues(IDoubleArray* values) = 0;               // One list may serve as both
-    // null allowed; "IsSlice" (VT_I2 -1 or VT_BOOL): the values name slices exactly
+    virtual HRESULT put_MaximumValues(IDoubleArray* values) = 0;
+    // May be null. "IsSlice" (VT_I2 -1 or VT_BOOL): the values name slices exactly.
     virtual HRESULT get_Properties(IPropertySet** properties) = 0;
     virtual HRESULT put_Properties(IPropertySet* properties) = 0;
 };
+// What two selections have in common.
 struct IDimensionalIntersection : IUnknown {
     static constexpr GUID iid = "{C7CF0412-A8CD-4BEC-B1E4-CD416793A285}"_guid;
-    // new definition with the common part; 0x80048048 "No common
+    // A new definition. RASTER_E_DIMENSIONS when dimension or variable differ, E_FAIL when nothing is left.
     virtual HRESULT Intersect(IDimensionalDefinition* other, IDimensionalDefinition** common) = 0;
-// dimension or no matching variable." when these are not shared; E_FAIL: no overlap
 };
-// DimensionalDefinition (its XML type name too). Both interfaces, IClone (IsEqual compares all members), IPersistStream, IXMLSerialize.
+// Answers both, IClone, IPersistStream and IXMLSerialize, as the type "DimensionalDefinition".
 inline constexpr GUID CLSID_DimensionalDefinition = "{6877A80A-99A5-4A57-9398-06EB8FCD5A5D}"_guid;
 
-// Ordered list of dimensional definitions.
+// A selection of slices, or the description of a single one: what is selected along each dimension.
 struct IMultidimensionalDefinition : IUnknown {
     static constexpr GUID iid = "{D92F47CC-C320-4B03-A547-236CD233962F}"_guid;
     virtual HRESULT get_Count(int32_t* count) = 0;
-    // from 0; the live element. Item 0 names the variable of a slice
+    // the live element; item 0 names the variable
     virtual HRESULT get_Item(int32_t index, IDimensionalDefinition** item) = 0;
     virtual HRESULT Add(IDimensionalDefinition* item) = 0;
 };
-// Slice score interface: offered by every definition, so by every slice.
+// How well a slice fits a selection. Every definition answers it.
 struct IMultidimensionalSlice : IUnknown {
     static constexpr GUID iid = "{75117C64-6D3E-4F99-A667-85A379493D41}"_guid;
-    // above 0: matches; larger is better; 1 when all wanted values are met exactly
+    // 0: not at all; larger is better; 1 when all wanted values are met exactly
     virtual HRESULT GetSliceScore(IMultidimensionalDefinition* wanted, float* score) = 0;
-    // 0-based number of the slice; read through ISingleRasterDefinition
+    // counted from 0; ISingleRasterDefinition tells it
     virtual HRESULT put_SliceIndex(int32_t index) = 0;
 };
-// MultidimensionalDefinition, multidimensional definition object: empty at birth. Both interfaces, ISingleRasterDefinition, IClone,
-// IPersistStream. Definitions are compared by their saved bytes: equal content saves equal bytes, and the slice index counts as content.
+// Empty at birth. Answers both, ISingleRasterDefinition (raster/bandCollection.h), IClone and IPersistStream. Two definitions are equal
+// when they save the same bytes, the slice index included.
 inline constexpr GUID CLSID_MultidimensionalDefinition = "{27AEBDC9-D676-4015-8F2C-424F54B47B58}"_guid;
 
-// Arguments: dimension first, variable second. Variable "*" or empty: all variables together; their values come as new lists, united,
-// unless there is one variable.
+// Which variables multidimensional data have, along which dimensions, and with which values. "*" or an empty text stands for all variables
+// together: their values come as new lists, united, unless there is one variable.
 struct IMultidimensionalInfo : IUnknown {
     static constexpr GUID iid = "{583C9454-50F0-4DEF-BAD5-C9B39ADD39D2}"_guid;
-    // description: an IPropertySet, or null for a new one; an existing variable keeps its dimensions
+    // description: an IPropertySet, or null for a new one. A variable that is there already keeps its dimensions.
     virtual HRESULT AddVariable(BSTR variable, IUnknown* description) = 0;
-    // the live set, never null; unknown variable: null, E_INVALIDARG. "Statistics", "Histograms" and "Colormap" hold objects
+    // The live set. "Statistics", "Histograms" and "Colormap" hold objects. Unknown variable: null and E_INVALIDARG.
     virtual HRESULT GetVariableInfo(BSTR variable, IPropertySet** description) = 0;
-    virtual HRESULT GetVariableNames(IStringArray** names) = 0;                // in order
-    virtual HRESULT GetDimensionNames(BSTR variable, IStringArray** names) = 0;   // unknown variable: null, E_INVALIDARG
-    // S_OK only when the dimension exists; "Recurring", "HasRanges" (VT_BOOL), "FieldType" (VT_I4), "RenameDimensionMap" (property set)
+    virtual HRESULT GetVariableNames(IStringArray** names) = 0;                // in the order of adding
+    virtual HRESULT GetDimensionNames(BSTR variable, IStringArray** names) = 0;   // unknown variable: null and E_INVALIDARG
+    // S_OK only when the dimension exists. "Recurring" and "HasRanges" (VT_BOOL), "FieldType" (VT_I4), "RenameDimensionMap" (a property
+    // set).
     virtual HRESULT GetDimensionInfo(BSTR dimension, BSTR variable, IPropertySet** properties) = 0;
     virtual HRESULT AddVariableDimension(BSTR dimension, BSTR variable, IPropertySet* properties) = 0;
-    // the live lists, in slice order; the second may be asked for with null, and is null for single values. No such dimension: both null,
-    // S_FALSE
+    // The live lists, in the order of the slices. maximum may be left out with null, and is null for single values. Unknown dimension: both
+    // null and S_FALSE.
     virtual HRESULT GetDimensionValues(BSTR dimension, BSTR variable, IDoubleArray** minimum, IDoubleArray** maximum) = 0;
     virtual HRESULT SetDimensionValues(BSTR dimension, BSTR variable, IDoubleArray* minimum, IDoubleArray* maximum) = 0;
-    // add slice range: merges repeated values, keeps the list ascending; by binary search, once for each row of a table
+    // Adds a value or range where it belongs in the ascending list, unless it is there.
     virtual HRESULT AddDimensionValue(BSTR dimension, BSTR variable, double lower, double upper) = 0;
     virtual HRESULT get_GlobalProperties(IPropertySet** properties) = 0;       // live; "RasterType"
 };
-// Slice list source, variable-list interface of an information object.
+// The slices of multidimensional data. Each is an IMultidimensionalDefinition, which a raster takes to show it (IMultidimensionalRaster).
 struct IMultidimensionalInfo2 : IMultidimensionalInfo {
     static constexpr GUID iid = "{63236E74-1EF4-473D-A28B-0D0CDCD3274D}"_guid;
     using Extends = IMultidimensionalInfo;
-    // of IMultidimensionalDefinition, indexed; empty list, S_OK when there are none
+    // empty list and S_OK when there are none
     virtual HRESULT GetAllSlices(IArray** slices) = 0;
 };
 struct IMultidimensionalInfo3 : IMultidimensionalInfo2 {
@@ -83,37 +84,37 @@ struct IMultidimensionalInfo3 : IMultidimensionalInfo2 {
     using Extends = IMultidimensionalInfo2;
     // new information of what the definition selects
     virtual HRESULT Narrow(IMultidimensionalDefinition* definition, IMultidimensionalInfo** narrowed) = 0;
-    virtual HRESULT get_RasterCount(int32_t* count) = 0;                       // slices
-    // 1 ordinary, 2 transposed (a pixel's values lie together); callers test bit value 2
+    virtual HRESULT get_RasterCount(int32_t* count) = 0;                       // of the slices
+    // 1: slice after slice; 2: transposed, all values of a pixel together
     virtual HRESULT get_Layout(int32_t* layout) = 0;
     virtual HRESULT put_Layout(int32_t layout) = 0;
-    virtual HRESULT GetVariableSlices(BSTR variable, int32_t flag, IArray** slices) = 0;   // flag 0
-    // by names, into this one
+    virtual HRESULT GetVariableSlices(BSTR variable, int32_t flag, IArray** slices) = 0;   // flag is 0
+    // Adds the variables and values of the other one, matched by their names.
     virtual HRESULT MergeInfo(IMultidimensionalInfo* other, int16_t matchVariable, int16_t unionDimension) = 0;
-    virtual HRESULT IsEmptyInfo(int16_t* empty) = 0;                           // true when no variable or dimension is left
-    // dates and numbers on the dimension's numeric axis (StdTime: days)
+    virtual HRESULT IsEmptyInfo(int16_t* empty) = 0;                           // true when no dimension is left
+    // Dates become days, others the number that the text says.
     virtual HRESULT ParseDimensionValue(BSTR dimension, BSTR variable, BSTR text, double* value) = 0;
     virtual HRESULT GenerateDimensionValues(BSTR dimension, double start, double end, double length, double step, norvTimeUnits units,
                                             int16_t ranges, IDoubleArray** minimum, IDoubleArray** maximum) = 0;
 };
-// Called with true before a default object is stored in a variable's properties: the information is written with its dataset again.
+// Put true after an object in a variable's properties was changed: the information is then written with its dataset again.
 struct IMultidimensionalInfoEdit : IUnknown {
     static constexpr GUID iid = "{B5DC8C12-261A-405B-80A8-39E192E1CA06}"_guid;
     virtual HRESULT get_Changed(VARIANT_BOOL* changed) = 0;
     virtual HRESULT put_Changed(VARIANT_BOOL changed) = 0;
 };
-// Multidimensional information. No variables, layout 1 at birth. All four, IClone (deep), IPersistStream (loads from the object stream),
-// IJSONRasterSerialize.
+// No variables and layout 1 at birth. Answers all four, IClone (deep), IPersistStream and IJSONRasterSerialize.
 inline constexpr GUID CLSID_MultidimensionalInfo = "{6CFDCC77-373A-4A99-8E5B-14AC99D71692}"_guid;
 
-// Multidimensional interface of raster datasets and bands (a band asks its dataset; E_NOTIMPL without one).
+// What raster datasets and bands tell about their slices. A band asks its dataset: E_NOTIMPL without one.
 struct IMultidimensionalDataset : IUnknown {
     static constexpr GUID iid = "{BBF7AF56-98AE-4EE7-98F2-CCF44F24BF25}"_guid;
     virtual HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) = 0;
-    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;   // null, S_OK for plain data
+    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;   // null and S_OK for plain data
     virtual HRESULT get_IsMultidimensional(VARIANT_BOOL* is) = 0;
     virtual HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, BSTR* whereClause) = 0;
 };
+// Changes the slices of a dataset. No dataset here can: both interfaces answer E_NOTIMPL.
 struct IMultidimensionalDataset2 : IMultidimensionalDataset {
     static constexpr GUID iid = "{8C4537C5-83E8-438A-90FE-958FA9160C9D}"_guid;
     using Extends = IMultidimensionalDataset;
@@ -132,19 +133,20 @@ struct IMultidimensionalDataset3 : IMultidimensionalDataset2 {
     virtual HRESULT AppendVariables(IMultidimensionalDataset2* source) = 0;
     virtual HRESULT RemoveDimension() = 0;
 };
+// All slices of a dataset as rasters.
 struct IMultidimensionalRasterDataset : IUnknown {
     static constexpr GUID iid = "{F5FB0698-E94F-459F-A1AC-63E0785AA77E}"_guid;
-    virtual HRESULT CreateRasters(IArray** rasters) = 0;                       // one a slice, all bands; a band narrows each to itself
+    // one a slice, with all bands; those of a band show that band alone
+    virtual HRESULT CreateRasters(IArray** rasters) = 0;
 };
-// Item interface of a multidimensional dataset; optional: without it a save sets nothing.
+// The items that multidimensional data lie in. No class here answers it.
 struct IMultidimensionalDatasetItems : IUnknown {
     static constexpr GUID iid = "{634CEBBD-F000-4AE3-A3B9-E81BBFDC9725}"_guid;
-    virtual HRESULT GetLocation(int32_t index, BSTR* location) = 0;            // index 0: the first item's location text
-    virtual HRESULT PutProperties(int32_t index, IPropertySet* properties) = 0;   // receives "uri" (text) or "inline" (true)
+    virtual HRESULT GetLocation(int32_t index, BSTR* location) = 0;            // 0 is the first
+    virtual HRESULT PutProperties(int32_t index, IPropertySet* properties) = 0;   // "uri" (a text) or "inline" (true)
 };
 
-// Rasters. Also the multidimensional selection interface of a raster: select a slice = putref_MultidimensionalDefinition with an element of
-// GetAllSlices, count = get_RasterCount, current selection = get_MultidimensionalInfo. A raster answers both identifiers.
+// Which slices a raster shows. To walk over them, put each element of IMultidimensionalInfo2::GetAllSlices as its definition.
 struct IMultidimensionalRaster : IUnknown {
     static constexpr GUID iid = "{C36CB5B7-ECEE-429A-9856-56513B04DC06}"_guid;
     virtual HRESULT get_MultidimensionalDefinition(IMultidimensionalDefinition** definition) = 0;   // null and S_FALSE when there is none
@@ -154,24 +156,24 @@ struct IMultidimensionalRaster : IUnknown {
 struct IMultidimensionalRaster2 : IMultidimensionalRaster {
     static constexpr GUID iid = "{C733AA49-C849-40FC-9054-9E6D0BB02CB0}"_guid;
     using Extends = IMultidimensionalRaster;
-    // narrowed to the definition; S_OK with an object only for multidimensional data, else S_FALSE
+    // Of what is selected. S_FALSE for data that are not multidimensional.
     virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;
-    virtual HRESULT get_Rasters(IEnumRaster** rasters) = 0;                    // of the slices
+    virtual HRESULT get_Rasters(IEnumRaster** rasters) = 0;
     virtual HRESULT CreateRasters(IArray** rasters) = 0;                       // one a slice
     virtual HRESULT get_RasterCount(int32_t* count) = 0;
     virtual HRESULT get_Layout(int32_t* layout) = 0;
-    // values a pixel; below 1: the raster count
+    // values: how many a pixel has; below 1: as many as there are slices
     virtual HRESULT CreatePixelBlock(int32_t width, int32_t height, int32_t values, IPixelBlock** block) = 0;
-    // true leaves the raster out of merges; a failing call does not
+    // true: functions see no slices in this raster
     virtual HRESULT get_IgnoreMultidimensionalRules(VARIANT_BOOL* ignore) = 0;
     virtual HRESULT put_IgnoreMultidimensionalRules(VARIANT_BOOL ignore) = 0;
     virtual HRESULT get_IsMultidimensional(VARIANT_BOOL* is) = 0;
     virtual HRESULT get_Variables(IStringArray** names) = 0;
-    // Counts within the current selection: a loop that selects each slice takes them all before. S_FALSE past the last
+    // index counts within the selection, so take all slices before you select one. S_FALSE past the last.
     virtual HRESULT get_Slice(int32_t index, IMultidimensionalDefinition** slice) = 0;
 };
 
-// Bands: the same for a variable; "*" or empty: the first one.
+// What a band tells for one variable; "*" or an empty text stands for the first.
 struct IMultidimensionalRasterBand : IUnknown {
     static constexpr GUID iid = "{ACD2AF07-FC70-49C7-8C62-06472EBEEEB2}"_guid;
     virtual HRESULT get_Statistics(BSTR variable, IRasterStatistics** statistics) = 0;
@@ -186,7 +188,7 @@ struct IMultidimensionalRasterBandEdit : IMultidimensionalRasterBand {
     virtual HRESULT AlterColormap(BSTR variable, IRasterColormap* colormap) = 0;
 };
 
-// Grouping of slices along one dimension; a caller puts the values in this order. Class: CLSID_AggregationDefinition.
+// How slices are grouped along one dimension, to compute one from many. The class is CLSID_AggregationDefinition (raster/bandCollection.h).
 struct IAggregationDefinition : IUnknown {
     static constexpr GUID iid = "{BE27B2EB-EF83-4553-9969-D87853F3B218}"_guid;
     virtual HRESULT put_Dimension(BSTR dimension) = 0;
@@ -201,13 +203,12 @@ struct IAggregationDefinition : IUnknown {
     virtual HRESULT GetRanges(IDoubleArray** minimum, IDoubleArray** maximum) = 0;   // null when not put
 };
 
-// Multidimensional information lookup: a process-wide cache keyed by dataset path.
+// The descriptions of multidimensional data that were opened, by their paths; one list for the whole process.
 struct IMultidimensionalInfoCache : IUnknown {
     static constexpr GUID iid = "{D408269B-8ADA-4BBD-A0BF-6CB592247A88}"_guid;
-    // path VT_BSTR; S_OK with the zlib-compressed persisted IMultidimensionalInfo, as CompressBuffer writes it
+    // path: VT_BSTR. The information as it is stored in a stream, packed by CompressBuffer.
     virtual HRESULT Lookup(VARIANT path, IMemoryBlobStream** blob) = 0;
-    // done by the GDAL dataset object after it opened multidimensional data
-    virtual HRESULT Add(VARIANT path, IMultidimensionalInfo* info) = 0;
+    virtual HRESULT Add(VARIANT path, IMultidimensionalInfo* info) = 0;        // done when such data are opened
 };
 inline constexpr GUID CLSID_MultidimensionalInfoCache = "{6D2FEDC4-EB42-4444-B54A-9635E2C7A693}"_guid;
 

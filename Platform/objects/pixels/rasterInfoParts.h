@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// Extended raster information: the band part.
+// The bands in the description of a raster (IRasterInfo).
 struct IRasterInfoBands : IUnknown {
     static constexpr GUID iid = "{28E745A8-0617-4EB0-B8BD-272A945ED117}"_guid;
     virtual HRESULT get_BandCount(int32_t* count) = 0;
@@ -14,34 +14,34 @@ struct IRasterInfoBands : IUnknown {
     virtual HRESULT get_NoData(VARIANT* value) = 0;
     virtual HRESULT put_NoData(VARIANT value) = 0;
     virtual HRESULT ClearStatsHistograms() = 0;                                // of every band
-    // null, S_OK when there are none, also past the band count
+    // null and S_OK when there are none, also past the last band
     virtual HRESULT get_Statistics(int32_t band, IRasterStatistics** statistics) = 0;
     virtual HRESULT put_Statistics(int32_t band, IRasterStatistics* statistics) = 0;    // one object may serve every band
     virtual HRESULT get_Histogram(int32_t band, IRasterHistogram** histogram) = 0;
     virtual HRESULT put_Histogram(int32_t band, IRasterHistogram* histogram) = 0;
-    virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;              // null allowed both ways
+    virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;              // may be null
     virtual HRESULT put_Colormap(IRasterColormap* colormap) = 0;
-    // the cached object entry: taken over from the input dataset when missing,
+    // An ITable. Datasets that functions compute take it over from their input when it is missing.
     virtual HRESULT get_AttributeTable(IUnknown** table) = 0;
-    virtual HRESULT put_AttributeTable(IUnknown* table) = 0;                   // put to null together with the colormap. An ITable
-    // exactly S_OK when it worked: the value of the key property "InputRasterInfo"
+    virtual HRESULT put_AttributeTable(IUnknown* table) = 0;
+    // Takes the description of the raster. Exactly S_OK when it worked.
     virtual HRESULT Initialize(IRaster* raster) = 0;
 };
-// Second extended raster information: the storage and multidimensional part.
+// Storage and slices in the description of a raster.
 struct IRasterInfoStorage : IUnknown {
     static constexpr GUID iid = "{DB36E6A7-50F4-46F6-B87F-D2754698F391}"_guid;
-    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;   // null allowed both ways
+    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;   // may be null
     virtual HRESULT put_MultidimensionalInfo(IMultidimensionalInfo* info) = 0;
     virtual HRESULT get_Format(BSTR* format) = 0;                              // empty or a format name
     virtual HRESULT put_Format(BSTR format) = 0;
-    virtual HRESULT get_PacketSize(int32_t* tiles) = 0;                        // tiles on a block's side
+    virtual HRESULT get_PacketSize(int32_t* tiles) = 0;                        // tiles along a block's side
     virtual HRESULT put_PacketSize(int32_t tiles) = 0;
-    // to build; the further integer property that output definitions put to 0
+    // that are to be built
     virtual HRESULT get_PyramidLevels(int32_t* levels) = 0;
     virtual HRESULT put_PyramidLevels(int32_t levels) = 0;
 };
-// Raster information: IRasterInfo, IRasterInfoBands, IRasterInfoStorage, IClone (deep), IPersistStream, IJSONRasterSerialize. At birth:
-// band count 0, pixel type -1, all else empty. Initialize goes through the raster information builder.
+// Answers IRasterInfo and both above, IClone (deep), IPersistStream and IJSONRasterSerialize. At birth it has no bands, the pixel type -1,
+// and nothing else.
 inline constexpr GUID CLSID_RasterInfo = "{4F1E5FCA-2334-4280-B109-17B3CAF9290E}"_guid;
 
 }

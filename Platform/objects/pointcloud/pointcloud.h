@@ -4,33 +4,34 @@
 
 inline namespace tessarin {
 
-// Writes LAS 1.2, point format 0, 1 mm steps, little-endian. Reads LAS 1.0 to 1.4, point formats 0 to 5, not compressed.
+// A LAS file of points. Writes LAS 1.2, point format 0, in steps of 1 mm (degrees: 1e-7); reads LAS 1.0 to 1.4, point formats 0 to 5, not
+// compressed.
 struct IPointCloud : IUnknown {
     static constexpr GUID iid = "{0D3542D5-63E0-466B-982B-5C84C539C352}"_guid;
-    // 1 creates: options "Srs" (text of the coordinate system), "Overwrite", "Rearrange" (points may be stored in another order),
-    // "XOffset", "YOffset". 0 opens, options null.
+    // mode 0 opens a file, 1 creates one. The options, all for new files: "Srs" (text of the coordinate system), "Overwrite" (VT_BOOL),
+    // "XOffset", "YOffset".
     virtual HRESULT Open(BSTR path, int32_t mode, IPropertySet* options) = 0;
-    virtual HRESULT Write(int32_t count, const double* xyz, void* reserved1, void* reserved2,
-                          void* reserved3) = 0;  // appends; 24 bytes a point; up to a million a call
-    virtual HRESULT Close(VARIANT_BOOL finish) = 0;  // VARIANT_TRUE writes the header; its result stands for the whole file
+    // Appends points of three doubles each.
+    virtual HRESULT Write(int32_t count, const double* xyz, void* reserved1, void* reserved2, void* reserved3) = 0;
+    virtual HRESULT Close(VARIANT_BOOL finish) = 0;  // ends a new file, and answers for all of it; VARIANT_FALSE deletes it
 };
-struct IGroundDetection : IUnknown {  // classes 2 (ground) and 1, written into the open file
+// Tells ground from all else, and writes the classes 2 (ground) and 1 into the open file.
+struct IGroundDetection : IUnknown {
     static constexpr GUID iid = "{0B9EEF57-460E-43D6-A075-5079482C1336}"_guid;
-    virtual HRESULT DetectGround(
-        IUnknown* reserved1, IUnknown* reserved2, double reserved3, int32_t method, VARIANT_BOOL reserved4, double distance,
-        VARIANT_BOOL reserved5,
-        ITrackCancel* tracker) = 0;  // distance in map units; method 0 standard, 1 conservative, 2 aggressive; cancelled: E_ABORT
+    // distance: in map units; method: 0 standard, 1 conservative, 2 aggressive. E_ABORT when it was cancelled.
+    virtual HRESULT DetectGround(IUnknown* reserved1, IUnknown* reserved2, double reserved3, int32_t method, VARIANT_BOOL reserved4,
+                                 double distance, VARIANT_BOOL reserved5, ITrackCancel* tracker) = 0;
 };
-inline constexpr GUID CLSID_PointCloud = "{E32C818B-4F41-45AB-9645-EE94D9214DEF}"_guid; // both
+inline constexpr GUID CLSID_PointCloud = "{E32C818B-4F41-45AB-9645-EE94D9214DEF}"_guid;  // answers both
 
-// Takes ground points alone, E_FAIL without any: IGroundDetection goes first. Fills the extent; the ending of `output` chooses the format.
+// Makes an elevation raster from the ground points of a LAS file; E_FAIL when it has none (IGroundDetection).
 struct IPointCloudToRaster : IUnknown {
     static constexpr GUID iid = "{BC767A64-FDE2-4A61-89AD-10A55B55859C}"_guid;
-    virtual HRESULT Run(
-        BSTR output, IUnknown* reserved1, IPropertySet* options, double cellWidth, double cellHeight, int32_t reserved2, int32_t reserved3,
-        double reserved4, IEnvelope* extent, int32_t reserved5, VARIANT_BOOL reserved6, BSTR interpolation, int32_t reserved7,
-        ITrackCancel* tracker,
-        IUnknown** result) = 0;  // options "path": the LAS file; callers pass 0, 0, 5.0, 0, VARIANT_TRUE, "NATURAL_NEIGHBOR", 23
+    // Covers the extent with cells of this size. The ending of output chooses the format. The option "path" is the LAS file. interpolation
+    // is null or "NATURAL_NEIGHBOR". What is reserved is ignored.
+    virtual HRESULT Run(BSTR output, IUnknown* reserved1, IPropertySet* options, double cellWidth, double cellHeight, int32_t reserved2,
+                        int32_t reserved3, double reserved4, IEnvelope* extent, int32_t reserved5, VARIANT_BOOL reserved6,
+                        BSTR interpolation, int32_t reserved7, ITrackCancel* tracker, IUnknown** result) = 0;
 };
 inline constexpr GUID CLSID_PointCloudToRaster = "{3688D80C-3154-4719-958C-68C7FD9D976D}"_guid;
 

@@ -4,7 +4,8 @@
 
 inline namespace tessarin {
 
-struct IArray : IUnknown {                                                  // list of objects; null elements are allowed
+// A list of objects; elements may be null.
+struct IArray : IUnknown {
     static constexpr GUID iid = "{AAFB54D9-AAF8-11D2-87F3-0000F8751720}"_guid;
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT get_Element(int32_t index, IUnknown** element) = 0;
@@ -12,7 +13,8 @@ struct IArray : IUnknown {                                                  // l
     virtual HRESULT Remove(int32_t index) = 0;
     virtual HRESULT RemoveAll() = 0;
 };
-struct IArrayReplace : IUnknown {                                           // second interface of every IArray class
+// Puts another object in the place of one. Every IArray here answers it.
+struct IArrayReplace : IUnknown {
     static constexpr GUID iid = "{C4B2BFC5-EB46-4909-801C-C32A6EDE120D}"_guid;
     virtual HRESULT Replace(int32_t index, IUnknown* element) = 0;
 };
@@ -34,7 +36,7 @@ struct ILongArray : IUnknown {                                              // 3
     virtual HRESULT Remove(int32_t index) = 0;
     virtual HRESULT RemoveAll() = 0;
     virtual HRESULT Add(int32_t value) = 0;
-    virtual HRESULT GetData(const int32_t** values, int32_t* count) = 0;    // in place, for kernels: valid until the array changes
+    virtual HRESULT GetData(const int32_t** values, int32_t* count) = 0;    // the list's own memory: valid until the list changes
 };
 struct IDoubleArray : IUnknown {
     static constexpr GUID iid = "{60C06CA6-E09E-11D2-9F7B-00C04F8ECE27}"_guid;
@@ -44,7 +46,7 @@ struct IDoubleArray : IUnknown {
     virtual HRESULT Remove(int32_t index) = 0;
     virtual HRESULT RemoveAll() = 0;
     virtual HRESULT Add(double value) = 0;
-    virtual HRESULT GetData(const double** values, int32_t* count) = 0;     // as for ILongArray
+    virtual HRESULT GetData(const double** values, int32_t* count) = 0;     // the same
 };
 struct IVariantArray : IUnknown {
     static constexpr GUID iid = "{3A10189D-0377-4DDF-8C05-A2672AF6A403}"_guid;
@@ -56,7 +58,7 @@ struct IVariantArray : IUnknown {
     virtual HRESULT Add(VARIANT value) = 0;
 };
 
-// List of records ("property-set list", "record list"): noise vectors, swath entries, swath bounds. Stored in its owner as VT_UNKNOWN.
+// A list of property sets, such as the noise vectors or swaths of a radar product.
 struct IPropertySetArray : IUnknown {
     static constexpr GUID iid = "{063D6BE3-2CEA-4144-8926-FDF3DA7A698D}"_guid;
     virtual HRESULT get_Count(int32_t* count) = 0;
@@ -64,30 +66,31 @@ struct IPropertySetArray : IUnknown {
     virtual HRESULT Add(IPropertySet* record) = 0;
 };
 
-// Mark and filler of the persistable array: ConvertFunctionArgument hands an array that answers it back as it is.
+// A list that is filled in one step. ConvertFunctionArgument hands one back as it is.
 struct IPersistableArray : IUnknown {
     static constexpr GUID iid = "{C6E38C8F-1D82-419A-AF62-060A61F14282}"_guid;
-    virtual HRESULT Fill(IArray* elements) = 0;                             // takes the place of what it held
+    virtual HRESULT Fill(IArray* elements) = 0;                             // in place of what it held
 };
 
-// Objects in the order of adding; a second add of one object changes nothing.
+// Different objects in the order of adding: adding one again changes nothing.
 struct ISet : IUnknown {
     static constexpr GUID iid = "{A9E98FBC-ED40-4BBE-A491-6172AE24ACCB}"_guid;
     virtual HRESULT Add(IUnknown* object) = 0;
-    virtual HRESULT Reset() = 0;                                            // to the first
+    virtual HRESULT Reset() = 0;                                            // back to the first
     virtual HRESULT Next(IUnknown** object) = 0;                            // S_FALSE and null at the end
 };
 
+// The lists answer IClone, IPersistStream and IXMLSerialize, too. Where an index is outside, they answer E_INVALIDARG.
 inline constexpr GUID
-    // IArray, IArrayReplace
+    // answers IArray and IArrayReplace
     CLSID_ObjectArray      = "{8F2B6061-AB00-11D2-87F4-0000F8751720}"_guid,
-    // the same and IPersistableArray
+    // answers both, and IPersistableArray
     CLSID_PersistableArray = "{926DCB90-DA33-45A2-8A24-907B66367AA9}"_guid,
     CLSID_StringArray      = "{A7F92065-36CE-47B6-A463-4763DA947CC2}"_guid,
     CLSID_LongArray        = "{98BFB808-E91F-11D2-9F81-00C04F8ECE27}"_guid,
     CLSID_DoubleArray      = "{60C06CA7-E09E-11D2-9F7B-00C04F8ECE27}"_guid,
     CLSID_VariantArray     = "{762F0474-ECA2-475B-99F4-26678D79436E}"_guid,
     CLSID_PropertySetArray = "{75420C59-7A0E-4E8C-8883-66E82A010F42}"_guid,
-    CLSID_Set              = "{F6B79810-18D9-465E-A6EB-E9754DE400FB}"_guid;  // ISet only; not persistable
+    CLSID_Set              = "{F6B79810-18D9-465E-A6EB-E9754DE400FB}"_guid; // answers ISet alone
 
 }

@@ -11,8 +11,7 @@ enum norvRadarCalibration : int32_t {
     norvRadarNone        = 3
 };
 
-// The "radar calibration function and arguments". The same values answer to IRasterFunctionArguments under
-// "CalibrationType" (VT_I4) and "Raster".
+// What the radar calibration function takes. IRasterFunctionArguments holds the same values as "CalibrationType" (VT_I4) and "Raster".
 struct IRadarCalibrationFunctionArguments : IUnknown {
     static constexpr GUID iid = "{309CC1BF-7988-4C64-A42D-C55C93520CDB}"_guid;
     virtual HRESULT get_CalibrationType(norvRadarCalibration* type) = 0;     // norvRadarBetaNought at birth

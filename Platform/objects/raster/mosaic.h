@@ -4,22 +4,24 @@
 
 inline namespace tessarin {
 
+// Decides how pixels of two rasters are merged. No class here answers it: programs hand theirs to Mosaic (pixelops/mosaicking.h).
 struct IMosaicOperator : IUnknown {
     static constexpr GUID iid = "{3F0FA22C-648A-4120-81F8-6B6ADEE7A03A}"_guid;
-    virtual HRESULT put_Band(int32_t band) = 0;                                // the band about to be merged
-    // S_OK stores the result, any other code keeps the target
+    virtual HRESULT put_Band(int32_t band) = 0;  // which band comes next
+    // S_OK takes merged; any other answer keeps the target's pixel.
     virtual HRESULT Merge(int32_t column, int32_t row, int32_t source, int32_t target, int32_t* merged) = 0;
 };
 
-// The double form of the mosaic operator: a second interface of the same object, for unsigned 32-bit and floating-point pixels.
+// The same for unsigned 32-bit and floating-point pixels. An operator answers both.
 struct IMosaicOperatorDouble : IUnknown {
     static constexpr GUID iid = "{18520656-E527-44B3-ABC5-87F0E6F54413}"_guid;
     virtual HRESULT Merge(int32_t column, int32_t row, double source, double target, double* merged) = 0;
 };
 
+// A raster of several datasets. No class here answers it.
 struct IMosaicRaster : IUnknown {
     static constexpr GUID iid = "{7BE2B2E2-88C2-40A1-82B0-313267C69C73}"_guid;
-    virtual HRESULT get_MosaicOperator(rstMosaicOperatorType* type) = 0;       // the one setting that mosaic rasters copy from each other
+    virtual HRESULT get_MosaicOperator(rstMosaicOperatorType* type) = 0;  // which dataset shows where they overlap
     virtual HRESULT put_MosaicOperator(rstMosaicOperatorType type) = 0;
 };
 

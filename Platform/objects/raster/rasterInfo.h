@@ -4,6 +4,7 @@
 
 inline namespace tessarin {
 
+// What a raster is, without its pixels: place, grid, pixel type, storage. The class is CLSID_RasterInfo (pixels/rasterInfoParts.h).
 struct IRasterInfo : IUnknown {
     static constexpr GUID iid = "{94058B85-ACF1-49BA-A2A7-A9CCC6F4C26A}"_guid;
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;   // that of the extent
@@ -13,7 +14,7 @@ struct IRasterInfo : IUnknown {
     virtual HRESULT get_CellSize(IPnt** size) = 0;
     virtual HRESULT put_CellSize(IPnt* size) = 0;
     virtual HRESULT get_Origin(IPoint** origin) = 0;                           // the extent's lower-left corner
-    virtual HRESULT get_NativeExtent(IEnvelope** extent) = 0;                  // this and the next two may be null
+    virtual HRESULT get_NativeExtent(IEnvelope** extent) = 0;                  // in image space; this and the next two may be null
     virtual HRESULT put_NativeExtent(IEnvelope* extent) = 0;
     virtual HRESULT get_NativeSpatialReference(ISpatialReference** reference) = 0;
     virtual HRESULT put_NativeSpatialReference(ISpatialReference* reference) = 0;
@@ -25,23 +26,22 @@ struct IRasterInfo : IUnknown {
     virtual HRESULT put_PixelType(rstPixelType type) = 0;
     virtual HRESULT get_NoData(VARIANT* value) = 0;                            // VT_EMPTY when there is none
     virtual HRESULT put_NoData(VARIANT value) = 0;
-    // computed from extent and cell size (rounded) after either was put, also
+    // From extent and cell size, rounded, as soon as one of them changes. A number that is put holds until then.
     virtual HRESULT get_Columns(int32_t* columns) = 0;
-    // after a change of the live objects; a put value holds until then
     virtual HRESULT put_Columns(int32_t columns) = 0;
     virtual HRESULT get_Rows(int32_t* rows) = 0;
     virtual HRESULT put_Rows(int32_t rows) = 0;
-    virtual HRESULT get_BlockWidth(int32_t* width) = 0;                        // storage tiles
+    virtual HRESULT get_BlockWidth(int32_t* width) = 0;                        // of the stored tiles
     virtual HRESULT put_BlockWidth(int32_t width) = 0;
     virtual HRESULT get_BlockHeight(int32_t* height) = 0;
     virtual HRESULT put_BlockHeight(int32_t height) = 0;
-    virtual HRESULT get_FirstPyramidLevel(int32_t* level) = 0;                 // the two pyramid-level values
+    // The first and the last level whose blocks can be asked for, stored or not: 1 and 30 for datasets here. Level 1 is half size.
+    virtual HRESULT get_FirstPyramidLevel(int32_t* level) = 0;
     virtual HRESULT put_FirstPyramidLevel(int32_t level) = 0;
     virtual HRESULT get_MaximumPyramidLevel(int32_t* level) = 0;
     virtual HRESULT put_MaximumPyramidLevel(int32_t level) = 0;
     virtual HRESULT get_Statistics(int32_t band, IRasterStatistics** statistics) = 0;   // null when there are none
-    // true: rasters over this dataset turn their own resampling off. False for stored datasets, true for computed ones that read on any
-    // grid
+    // true: the dataset reads on any grid, so rasters over it do not resample. Some computed datasets do.
     virtual HRESULT get_ResamplesItself(VARIANT_BOOL* resamples) = 0;
     virtual HRESULT put_Format(BSTR format) = 0;
 };

@@ -4,16 +4,16 @@
 
 inline namespace tessarin {
 
-// Describes the products of a sensor.
+// What belongs to the products of one sensor.
 struct IRasterType : IUnknown {
     static constexpr GUID iid = "{B2E3F2D4-5182-4299-AFF5-41E5C9017D4F}"_guid;
+    // MsToPanWeightsIHS, MsToPanWeightsBrovey, MsToPanWeightsNorv, MsToPanWeightsGramSchmidt: a text, numbers with blanks between them
+    // BandProperties: an IArray of IPropertySet with BandName, WavelengthMin, WavelengthMax, DatasetTag
+    // BandDefinitionKeyword, BandDefinitionFriendlyName: texts
     virtual HRESULT get_PropertySet(IPropertySet** properties) = 0;
-    // MsToPanWeightsIHS, MsToPanWeightsBrovey, MsToPanWeightsNorv, MsToPanWeightsGramSchmidt: text, numbers separated by blanks
-    // BandProperties: IArray of IPropertySet with BandName, WavelengthMin, WavelengthMax, DatasetTag
-    // BandDefinitionKeyword, BandDefinitionFriendlyName: text
 };
 
-// Raster type name object: put the name, then IName::Open gives an IRasterType; an unknown name fails to open.
+// The name of a raster type. IName::Open gives the IRasterType, and fails for an unknown name.
 inline constexpr GUID CLSID_RasterTypeName = "{507E980B-D338-4636-A729-A939BFCAA124}"_guid;
 
 struct IRasterTypeName : IUnknown {
@@ -21,39 +21,40 @@ struct IRasterTypeName : IUnknown {
     virtual HRESULT put_Name(BSTR name) = 0;
 };
 
-// Raster type environment object.
+// The raster types that are known.
 inline constexpr GUID CLSID_RasterTypeEnvironment = "{83948533-756F-47DB-BE41-AA2987C2F40F}"_guid;
 
 struct IRasterTypeEnvironment : IUnknown {
     static constexpr GUID iid = "{8048A07E-A363-4094-8BDB-C30449F0699F}"_guid;
     virtual HRESULT get_RasterTypeNames(IStringArray** names) = 0;
-    // keyword to the raster type or band combination to look up instead
+    // Keywords, with the raster type or band combination that each stands for.
     virtual HRESULT get_KeywordAliases(IPropertySet** aliases) = 0;
 };
 
-// Scientific raster type catalogue: the types that read multidimensional data (netCDF, HDF, GRIB, Zarr).
+// The types that read multidimensional data: netCDF, HDF, GRIB, Zarr.
 inline constexpr GUID CLSID_ScientificRasterTypes = "{34B6B89A-DF91-466F-B949-6134B78D0B55}"_guid;
 
 struct IScientificRasterTypes : IUnknown {
     static constexpr GUID iid = "{09589E9A-1A98-4D99-8AFC-18CB6400273A}"_guid;
-    virtual HRESULT get_Types(IArray** types) = 0;                             // of IScientificRasterType
+    virtual HRESULT get_Types(IArray** types) = 0;                             // each an IScientificRasterType
 };
 
 struct IScientificRasterType : IUnknown {
     static constexpr GUID iid = "{9E138068-E454-4002-BD5B-456BD5747043}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;
-    virtual HRESULT get_FileFilter(BSTR* filter) = 0;                          // lists extensions with their dots: ".nc;.nc4"
-    virtual HRESULT IsDataSource(VARIANT path, VARIANT_BOOL* is) = 0;          // path VT_BSTR; S_OK with true: the type reads the dataset
+    virtual HRESULT get_FileFilter(BSTR* filter) = 0;                          // extensions with their dots: ".nc;.nc4"
+    // path: VT_BSTR; S_OK with true when the type reads the dataset
+    virtual HRESULT IsDataSource(VARIANT path, VARIANT_BOOL* is) = 0;
 };
 
-// Raster query parser object: the "_raster_query" text of a query filter, tested on the rasters of a table's rows.
+// Chooses rows of a table by their rasters. The query is the property "_raster_query" of a query filter.
 inline constexpr GUID CLSID_RasterQueryParser = "{85B049A3-6359-4CE2-AF5B-4B86DF114CE9}"_guid;
 
 struct IRasterQueryParser : IUnknown {
     static constexpr GUID iid = "{98B14060-5591-4005-9289-B0780A8CCC02}"_guid;
-    // the verdict is not looked at: after a text that does not parse, Test accepts nothing
+    // After a text that cannot be parsed Test accepts nothing.
     virtual HRESULT Parse(BSTR query) = 0;
-    virtual HRESULT Test(IUnknown* raster) = 0;                                // S_OK accepts; any other code drops the row
+    virtual HRESULT Test(IUnknown* raster) = 0;                                // S_OK accepts the row
 };
 
 }

@@ -4,11 +4,11 @@
 
 inline namespace tessarin {
 
+// Saves as a new dataset: of a raster what it shows, of a dataset its pixels.
 struct ISaveAs : IUnknown {
     static constexpr GUID iid = "{C7A92E97-597E-4A69-A872-29CB60B5E0DB}"_guid;
-    // Exactly S_OK: saved, with all bands, pixel type and extent as they are now. With a workspace a folder in the name is dropped; without
-    // one the name carries the folder, or means the current one. Of several slices the file holds the one that the raster shows first;
-    // SaveAsRasterDatasetEx saves all.
+    // Exactly S_OK when all is saved. With a workspace a folder in the name is dropped; without one the name brings the folder, or the
+    // current one counts. Of several slices the file gets the one that the raster shows first: SaveAsRasterDatasetEx saves all.
     virtual HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;
 };
 
@@ -20,10 +20,11 @@ struct ISaveAs2 : ISaveAs {
                                         IRasterDataset** dataset) = 0;
 };
 
+// Saves slices, too.
 struct ISaveAsImpl : IUnknown {
     static constexpr GUID iid = "{21812BBA-BABF-4372-B38A-C37E1A28E66C}"_guid;
-    // With the option "ProcessAsMultidimensional" (true), netCDF and Zarr files hold all variables and slices that the raster shows; other
-    // formats refuse it. The options may be null, the definition (CLSID_RasterStorageDef) may not.
+    // With the option "ProcessAsMultidimensional" (true) netCDF and Zarr files get all variables and slices that the raster shows; other
+    // formats refuse it. options may be null, the definition may not.
     virtual HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition,
                                           IPropertySet* options, IRasterDataset** dataset) = 0;
 };

@@ -5,50 +5,63 @@
 
 inline namespace tessarin {
 
-struct IServerConnectionManager : IUnknown {  // connections of the server that this process runs in
+// What a server or portal tells the processes that it hosts. There is none here: names do not open, no extension is found (E_FAIL), and
+// there is no identity and no token (S_FALSE). Connection files, IHttpRequest and IDeepLearningSettings work.
+
+// The connections to servers.
+struct IServerConnectionManager : IUnknown {
     static constexpr GUID iid = "{6C000012-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
-    // ".ywh": a JSON object of names and values; DATASET_E_MISSING, E_FAIL when malformed
+    // Reads a file ".ywh", a JSON object of names and values. DATASET_E_MISSING, or E_FAIL when it is none.
     virtual HRESULT ReadConnectionFile(BSTR path, IPropertySet** properties) = 0;
-    virtual HRESULT get_HostingConnection(IName** name) = 0;  // fails outside a server process
+    virtual HRESULT get_HostingConnection(IName** name) = 0;  // the server that this process runs in
 };
-struct IServerEdition : IUnknown {  // what the hosting server may do
+// Which edition a hosting server is. No class here answers it.
+struct IServerEdition : IUnknown {
     static constexpr GUID iid = "{6C000013-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_IsKestrelon(VARIANT_BOOL* answer) = 0;
 };
-struct IServerConnectionName : IName {  // names a server, and the service on it
+// The name of a server.
+struct IServerConnectionName : IName {
     static constexpr GUID iid = "{6C000014-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     using Extends = IName;
     virtual HRESULT putref_ConnectionProperties(IPropertySet* properties) = 0;
 };
-struct IServerObjectName : IName {  // Open connects
+// The name of a service on a server.
+struct IServerObjectName : IName {
     static constexpr GUID iid = "{6C000015-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     using Extends = IName;
     virtual HRESULT putref_ConnectionName(IName* connection) = 0;
     virtual HRESULT put_ServiceName(BSTR name) = 0;
     virtual HRESULT put_ServiceType(BSTR type) = 0;  // "ImageServer"
 };
-struct IPortalIdentity : IUnknown {  // who is signed in to the portal
+// Who is signed in at the portal.
+struct IPortalIdentity : IUnknown {
     static constexpr GUID iid = "{6C000016-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_Identity(BSTR* text) = 0;
 };
-struct ITokenProvider : IUnknown {  // access tokens for addresses
+// Gives the tokens that addresses of the portal ask for.
+struct ITokenProvider : IUnknown {
     static constexpr GUID iid = "{6C000017-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT GetToken(BSTR url, BSTR* token, BSTR* referer) = 0;
 };
-struct IEnvironmentManager : IUnknown {  // finds the extensions of the process
+// Finds the extensions of this process.
+struct IEnvironmentManager : IUnknown {
     static constexpr GUID iid = "{6C000018-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
-    virtual HRESULT FindExtension(IUID* extension, IUnknown** found) = 0;  // CLSID_ServerEnvironment: answers IServerEnvironment
+    virtual HRESULT FindExtension(IUID* extension, IUnknown** found) = 0;  // IServerEnvironment for CLSID_ServerEnvironment
 };
+// The settings of the hosting server. No class here answers it.
 struct IServerEnvironment : IUnknown {
     static constexpr GUID iid = "{6C000019-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_Properties(IPropertySet** properties) = 0;
 };
-struct IHttpRequest : IUnknown {  // really fetches, 30 s at most, certificates checked
+// Fetches JSON from the web: waits 30 seconds at most, and checks certificates.
+struct IHttpRequest : IUnknown {
     static constexpr GUID iid = "{6C00001A-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
-    // parameters as query: f=json; no answer or no JSON: E_FAIL
+    // The parameters become the query of the address. E_FAIL without an answer, or when that is no JSON.
     virtual HRESULT Request(BSTR url, IPropertySet* parameters, IJSONObject** answer) = 0;
 };
-struct IDeepLearningSettings : IUnknown {  // where trained models lie
+// Where trained models lie: in the folder that the environment variable NORV_MODELS names.
+struct IDeepLearningSettings : IUnknown {
     static constexpr GUID iid = "{6C00001B-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_ModelsFolder(BSTR* folder) = 0;
 };

@@ -7,7 +7,7 @@
 
 inline namespace tessarin {
 
-// What callers may set on any reference: where its coordinates are kept and how finely. Never part of a comparison.
+// What can be put on any reference: where its coordinates are kept and how finely. Never part of a comparison.
 struct CoordinateDomain {
     WKSEnvelope xy;
     double tolerance = NAN;

@@ -10,8 +10,6 @@ ComPtr<IUnit> makeUnit(const UnitDefinition& definition);  // an ILinearUnit or 
 ComPtr<IDatum> makeDatum(const DatumDefinition& definition);
 ComPtr<IPrimeMeridian> makeMeridian(const String& name, double longitude);
 
-// A new text for an out-parameter.
-
 class VerticalSystem final : public PersistentObject<VerticalSystem, IVerticalCoordinateSystem, IAuthorityInfo, IHeightModel> {
 public:
     static constexpr GUID classId = CLSID_VerticalCoordinateSystem;

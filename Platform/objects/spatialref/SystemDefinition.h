@@ -8,7 +8,7 @@
 
 inline namespace tessarin {
 
-// What coordinate systems are, apart from what callers may change on them. Definitions are immutable, made once a text, shared by all
+// What coordinate systems are, apart from what can be put on them. Definitions are immutable, made once a text, shared by all
 // objects and threads, and never freed.
 
 struct UnitDefinition {

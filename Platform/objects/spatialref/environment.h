@@ -5,118 +5,123 @@
 
 inline namespace tessarin {
 
-struct ISpatialReferenceFactory : IUnknown {      // makes references and transformations from their codes
+// Makes spatial references from their codes and texts.
+struct ISpatialReferenceFactory : IUnknown {
     static constexpr GUID iid = "{6CD10B60-C4F6-11D1-BC92-0000F875BCCE}"_guid;
-    // geographic or projected; EPSG's codes first, then those of PROJ's other authorities, here and below; E_INVALIDARG for a code that
-    // an unknown one
+    // Geographic or projected. Here and below EPSG's codes come first, then those of PROJ's other authorities; an unknown one is
+    // E_INVALIDARG.
     virtual HRESULT CreateSpatialReference(int32_t code, ISpatialReference** reference) = 0;
-    // 4326 = WGS 1984; names are those of PROJ's database ("WGS 84")
+    // 4326: WGS 1984. Names are those of PROJ's database: "WGS 84".
     virtual HRESULT CreateGeographicCoordinateSystem(int32_t code, IGeographicCoordinateSystem** system) = 0;
     virtual HRESULT CreateProjectedCoordinateSystem(int32_t code, IProjectedCoordinateSystem** system) = 0;
-    virtual HRESULT CreateVerticalCoordinateSystem(int32_t code, IVerticalCoordinateSystem** system) = 0;            // 5773 = EGM96 heights
-    // WKT of any age, PROJ text, "EPSG:n"; E_INVALIDARG when none. A compound text brings its vertical system along
+    virtual HRESULT CreateVerticalCoordinateSystem(int32_t code, IVerticalCoordinateSystem** system) = 0;  // 5773: heights above EGM96
+    // WKT of any age, PROJ text or "EPSG:n"; E_INVALIDARG for all else. A compound text brings its vertical system along.
     virtual HRESULT CreateFromText(BSTR text, ISpatialReference** reference) = 0;
-    // a .prj (or prj.ywk) file
+    // a file .prj, or prj.ywk of a grid
     virtual HRESULT CreateFromFile(BSTR path, ISpatialReference** reference) = 0;
 };
-struct ISpatialReferenceFactory2 : ISpatialReferenceFactory {  // also handed to the JSON spatial reference reader
+// And the datum transformations between two of them.
+struct ISpatialReferenceFactory2 : ISpatialReferenceFactory {
     static constexpr GUID iid = "{049CA1D5-CEE1-4C4D-B718-B465AA3A08F3}"_guid;
     using Extends = ISpatialReferenceFactory;
-    virtual HRESULT FindTransformation(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to,
-                                       IEnvelope* extent /* or null */,
-                                       // best usable one for the extent, an HV transformation when vertical; S_OK and null when none
+    // The best one that can be used in the extent, which may be null. With vertical it changes heights, too: an HV transformation. Null and
+    // S_OK when there is none, or none is needed. direction: always forward.
+    virtual HRESULT FindTransformation(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent,
                                        ITransformation** transformation, norvTransformDirection* direction) = 0;
+    // That one alone, or an empty list. maximum is 0 for none; bestFirst is ignored.
     virtual HRESULT ListTransformations(int32_t maximum, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent,
                                         int32_t bestFirst, IArray** list) = 0;
-    // callers pass -1 (all) and 1. "Transformation list": anything but S_OK or a null list = not
-    // supported; an empty list = none needed
 };
+// The datum transformations that are used where no others are given.
 struct IDefaultTransformations : IUnknown {
     static constexpr GUID iid = "{1F050200-DA7F-11D3-9F60-00C04F6BDD7F}"_guid;
-    virtual HRESULT get_Transformations(IGeoTransformationOperationSet** set) = 0;    // the one live process-wide default set
+    virtual HRESULT get_Transformations(IGeoTransformationOperationSet** set) = 0;  // the live set, one for the whole process
 };
-struct ITransformationSettings : IUnknown {  // how datum transformations are chosen, for the whole process
+// How datum transformations are chosen, for the whole process: put old values back.
+struct ITransformationSettings : IUnknown {
     static constexpr GUID iid = "{D2515B2F-5946-4697-BEFF-F3271B0403C8}"_guid;
-    // false at start
+    // whether transformations may change heights, too; false at the start
     virtual HRESULT get_AllowHVTransformations(VARIANT_BOOL* allow) = 0;
-    // saved, set and restored around a projection, also around cell-size projections
     virtual HRESULT put_AllowHVTransformations(VARIANT_BOOL allow) = 0;
+    // Whether both lie on different geographic systems, or with vertical on different vertical ones. false for null and unknown references.
     virtual HRESULT IsTransformationNeeded(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to, VARIANT_BOOL* needed) = 0;
-                                                                           // false on one geographic system, and for null or unknown ones;
-                                                                           // vertical: true when both carry vertical systems and these
-                                                                           // differ
-    // either way round
+    // whether it leads from one to the other, either way round
     virtual HRESULT IsTransformationApplicable(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to,
                                                ITransformation* transformation, VARIANT_BOOL* fits) = 0;
 };
-// answers the four above; any number of instances, one state; thread-safe
+// Answers the four above. All objects share one state; any thread may use them.
 inline constexpr GUID CLSID_SpatialReferenceEnvironment = "{7B5B7020-C4F6-11D1-BC92-0000F875BCCE}"_guid;
 
-// the form in which transformations are stored, passed and handed back; all geodata transforms answer it too
+// Moves points from one plane to another, and back. Datum transformations and all geodata transforms answer it.
 struct ITransformation : IUnknown {
     static constexpr GUID iid = "{6F2CF924-7E00-11D0-82F4-0000F8034032}"_guid;
-    // these four and the last three: E_NOTIMPL
+    // these four, and the last three: E_NOTIMPL
     virtual HRESULT TransformMValuesFF(norvTransformDirection direction, int32_t count, double* in, double* out) = 0;
     virtual HRESULT TransformMValuesFI(norvTransformDirection direction, int32_t count, double* in, int32_t* out) = 0;
     virtual HRESULT TransformMValuesIF(norvTransformDirection direction, int32_t count, int32_t* in, double* out) = 0;
     virtual HRESULT TransformMValuesII(norvTransformDirection direction, int32_t count, int32_t* in, int32_t* out) = 0;
-    // count (x, y) pairs; in may be out
+    // in and out: count pairs of x and y; both may be the same
     virtual HRESULT TransformPointsFF(norvTransformDirection direction, int32_t count, double* in, double* out) = 0;
     virtual HRESULT TransformPointsFI(norvTransformDirection direction, int32_t count, double* in, int32_t* out) = 0;
     virtual HRESULT TransformPointsIF(norvTransformDirection direction, int32_t count, int32_t* in, double* out) = 0;
     virtual HRESULT TransformPointsII(norvTransformDirection direction, int32_t count, int32_t* in, int32_t* out) = 0;
 };
-struct IGeoTransformation : ITransformation {     // between two geographic systems, points in degrees; persistable
+// Leads from one geographic system to another. Points are degrees.
+struct IGeoTransformation : ITransformation {
     static constexpr GUID iid = "{9273BB60-C611-11D2-BD08-0000F875BCCE}"_guid;
     using Extends = ITransformation;
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT QuerySystems(IGeographicCoordinateSystem** from, IGeographicCoordinateSystem** to) = 0;
-    // pipeline: PROJ text
+    // pipeline: a text for PROJ. E_INVALIDARG when PROJ cannot run it.
     virtual HRESULT Define(BSTR name, BSTR pipeline, IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to) = 0;
 };
-// changes horizontal and vertical datum together ("HV transformation"); so such an object is both kinds
+// Changes heights together with the datum: "HV" is horizontal and vertical.
 struct IHVCompositeDatumTransformation : IGeoTransformation {
     static constexpr GUID iid = "{E599F69C-AA1A-4731-B39D-F328B064277B}"_guid;
     using Extends = IGeoTransformation;
-    // in place: degrees, and heights in metres; shapes use it
+    // in place; degrees, and metres of height
     virtual HRESULT TransformPointsZ(norvTransformDirection direction, int32_t count, WKSPointZ* points) = 0;
 };
-struct ITransformationUsability : IUnknown {      // without it a transformation is not installed
+// Whether a transformation can run here. Ours can when their grids are installed.
+struct ITransformationUsability : IUnknown {
     static constexpr GUID iid = "{8379A0C5-3911-4A61-8DC1-F416C2381255}"_guid;
-    virtual HRESULT IsUsable() = 0;                            // S_OK, or E_FAIL when its grids are missing
+    virtual HRESULT IsUsable() = 0;  // S_OK, or E_FAIL when a grid is missing
 };
-struct ITransformationEnabled : IUnknown {  // whether a stored transformation is in use
+// Whether a stored transformation is in use. Ours always are.
+struct ITransformationEnabled : IUnknown {
     static constexpr GUID iid = "{3BE52788-DDA4-11D3-9F61-00C04F6BDD7F}"_guid;
-    // false: not handed out; absence of the interface counts as true. Ours answer true
     virtual HRESULT get_Enabled(VARIANT_BOOL* enabled) = 0;
 };
-struct ITransformationRestored : IUnknown {       // called once after a transformation was loaded from a stream
+// Brings a transformation up to date after it was loaded.
+struct ITransformationRestored : IUnknown {
     static constexpr GUID iid = "{B807845E-DA8A-11D3-9F60-00C04F6BDD7F}"_guid;
-    virtual HRESULT Restored() = 0;                            // looks the pipeline up in the installed PROJ database again
+    virtual HRESULT Restored() = 0;  // takes its pipeline from the PROJ database that is installed
 };
-// IGeoTransformation, the three above, IClone, IPersistStream
+// Answers IGeoTransformation, the three above, IClone and IPersistStream.
 inline constexpr GUID CLSID_GeoTransformation = "{6E000120-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
-// IHVCompositeDatumTransformation and the same
+// Answers IHVCompositeDatumTransformation, the same three, IClone and IPersistStream.
 inline constexpr GUID CLSID_HVTransformation = "{6E000121-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
 
-struct IGeoTransformationOperationSet : IUnknown {   // ordered set of (direction, transformation) pairs; the direction is the 32-bit key
+// Datum transformations, each with the direction in which it is applied, in the order of adding.
+struct IGeoTransformationOperationSet : IUnknown {
     static constexpr GUID iid = "{0049530E-E3EC-11D3-9F62-00C04F6BDD7F}"_guid;
     virtual HRESULT get_Count(int32_t* count) = 0;
+    // The one that leads from one system to the other, whichever way round it was put. One that changes heights comes last. Null and S_OK
+    // when there is none.
     virtual HRESULT Get(IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to, norvTransformDirection* direction,
                         IGeoTransformation** transformation) = 0;
-    // also found the other way round, with the
-    // direction flipped; plain ones before HV ones; S_OK and null when none
-    virtual HRESULT Reset() = 0;                     // restarts this enumeration and the HV one
-    // S_FALSE and null at the end; yields HV transformations too
+    virtual HRESULT Reset() = 0;  // back to the first, here and for NextHV
+    // Those that change heights, too. Null and S_FALSE at the end.
     virtual HRESULT Next(norvTransformDirection* direction, IGeoTransformation** transformation) = 0;
-    // by value (IClone)
+    // compares by value (IClone)
     virtual HRESULT Find(norvTransformDirection direction, IGeoTransformation* transformation, VARIANT_BOOL* found) = 0;
-    // adds the pair; a pair already there stays single
+    // an equal pair stays single
     virtual HRESULT Set(norvTransformDirection direction, IGeoTransformation* transformation) = 0;
-    // from both enumerations; S_FALSE when absent
+    // S_FALSE when there is none
     virtual HRESULT Remove(norvTransformDirection direction, IGeoTransformation* transformation) = 0;
 };
-struct IHVTransformationOperationSet : IUnknown {  // the set for transformations that change heights as well
+// The same set, for those of its transformations that change heights.
+struct IHVTransformationOperationSet : IUnknown {
     static constexpr GUID iid = "{61F5A2FD-1476-4E99-AF6A-77D7F9919083}"_guid;
     virtual HRESULT GetHV(IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to, norvTransformDirection* direction,
                           IHVCompositeDatumTransformation** transformation) = 0;
@@ -124,23 +129,25 @@ struct IHVTransformationOperationSet : IUnknown {  // the set for transformation
     virtual HRESULT FindHV(norvTransformDirection direction, IHVCompositeDatumTransformation* transformation, VARIANT_BOOL* found) = 0;
     virtual HRESULT SetHV(norvTransformDirection direction, IHVCompositeDatumTransformation* transformation) = 0;
 };
-// both sets, IClone; empty ("geographic transformation set")
+// Empty at birth. Answers both and IClone.
 inline constexpr GUID CLSID_GeoTransformationOperationSet = "{38AC4B99-A4C9-41E8-88E0-CEEA37888932}"_guid;
 
+// Keeps a set of transformations for other objects.
 struct ITransformationHolder : IUnknown {
     static constexpr GUID iid = "{1E0BD206-6370-4A39-B79A-CAE98F94640B}"_guid;
-    virtual HRESULT putref_Transformations(IGeoTransformationOperationSet* set, int32_t option) = 0;    // option 0; held, not copied
+    virtual HRESULT putref_Transformations(IGeoTransformationOperationSet* set, int32_t option) = 0;  // the set itself; option is ignored
     virtual HRESULT get_Transformations(IGeoTransformationOperationSet** set) = 0;
 };
-inline constexpr GUID CLSID_TransformationHolder = "{212F1227-8E51-4545-A7B9-18C5C1531E63}"_guid;   // holds none
+inline constexpr GUID CLSID_TransformationHolder = "{212F1227-8E51-4545-A7B9-18C5C1531E63}"_guid;  // empty at birth
 
+// Maps one box onto another.
 struct IAffineTransformation : ITransformation {
     static constexpr GUID iid = "{D12F81B4-D263-11D2-9F29-00C04F6BDD7F}"_guid;
     using Extends = ITransformation;
-    // maps the first onto the second; E_INVALIDARG when either has no area
+    // E_INVALIDARG when one has no area
     virtual HRESULT DefineFromEnvelopes(IEnvelope* from, IEnvelope* to) = 0;
 };
-// IAffineTransformation, IClone, IPersistStream; identity at birth
+// Changes nothing at birth. Answers IAffineTransformation, IClone and IPersistStream.
 inline constexpr GUID CLSID_AffineTransformation = "{6FA1A8D6-D264-11D2-9F29-00C04F6BDD7F}"_guid;
 
 }

@@ -6,70 +6,73 @@
 
 inline namespace tessarin {
 
-// for objects without
-// IPersistStream. None of our classes needs it; SaveObject and LoadObject serve it all the same.
+// Stores an object without IPersistStream: its class, and its state as properties. No class here answers it; SaveObject and LoadObject
+// serve it.
 struct IPersistClass : IUnknown {
     static constexpr GUID iid = "{67A4D651-69E0-11D2-8500-0000F875B9C6}"_guid;
-    virtual HRESULT get_ClassIdentifier(IUnknown** identifier) = 0;  // answers IUID
+    virtual HRESULT get_ClassIdentifier(IUnknown** identifier) = 0;  // an IUID
     virtual HRESULT get_State(IPropertySet** state) = 0;
     virtual HRESULT put_State(IPropertySet* state) = 0;
 };
 
-// An IStream over another one, which also records objects: one met again inside the same outermost SaveObject is written as a
-// reference, and comes back as the same object.
+// A stream of objects over another stream. Within one outermost SaveObject an object is written once, and then as a reference: it comes
+// back as one object, too.
 struct IObjectStream : IStream {
     static constexpr GUID iid = "{18A45BA7-1266-11D1-86AD-0000F8751720}"_guid;
     using Extends = IStream;
-    virtual HRESULT putref_Stream(IStream* stream) = 0;  // works from its current position
+    virtual HRESULT putref_Stream(IStream* stream) = 0;  // works from its current position on
     virtual HRESULT SaveObject(IUnknown* object) = 0;
     virtual HRESULT LoadObject(const GUID& iid, void** object) = 0;
-    virtual HRESULT get_DocumentVersion(norvVeltisVersion* version) = 0;  // newest at birth
+    virtual HRESULT get_DocumentVersion(norvVeltisVersion* version) = 0;  // the newest at birth
     virtual HRESULT put_DocumentVersion(norvVeltisVersion version) = 0;
 };
-// IObjectStream; without a stream every call is E_UNEXPECTED
+// Answers IObjectStream. Without a stream below every call is E_UNEXPECTED.
 inline constexpr GUID CLSID_ObjectStream = "{043731D0-A7CF-11D1-8BD1-080009EE4E41}"_guid;
 
-// Bytes in memory. An IStream at position 0 at birth; reading and writing share the position. Largest content 2^31 - 1 bytes
-// (STG_E_MEDIUMFULL).
+// Bytes in memory, up to 2^31 - 1: STG_E_MEDIUMFULL. Reading and writing share the position, which is 0 at birth.
 struct IMemoryBlobStream : IStream {
     static constexpr GUID iid = "{6C000001-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     using Extends = IStream;
-    // the whole content, wherever the position; valid until the next change; null and 0 when empty
+    // All bytes, wherever the position is; valid until the next change. Null and 0 when there are none.
     virtual HRESULT GetMemory(void** data, int32_t* size) = 0;
-    virtual HRESULT ImportMemory(const void* data, int32_t size) = 0;  // copies, replaces everything, position 0
-    virtual HRESULT TakeMemory(void* data, int32_t size) = 0;  // takes over a block from malloc, position 0
+    virtual HRESULT ImportMemory(const void* data, int32_t size) = 0;  // copies these in place of all others; position 0
+    virtual HRESULT TakeMemory(void* data, int32_t size) = 0;  // takes over a block from malloc in place of all others; position 0
 };
-struct IBlobExport : IUnknown {  // of memory blobs and of the data of attachments
+// The bytes as an array. Memory blobs and the data of attachments answer it.
+struct IBlobExport : IUnknown {
     static constexpr GUID iid = "{68F0AB65-E2B7-40D8-AA3B-3B7764607DD3}"_guid;
-    virtual HRESULT Export(VARIANT* bytes) = 0;  // VT_ARRAY|VT_UI1
+    virtual HRESULT Export(VARIANT* bytes) = 0;  // VT_ARRAY | VT_UI1
 };
-struct IBlobBytes : IBlobExport {  // the bytes of a blob in memory
+// And back from an array.
+struct IBlobBytes : IBlobExport {
     static constexpr GUID iid = "{6C000002-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     using Extends = IBlobExport;
-    virtual HRESULT Import(const VARIANT* bytes) = 0;  // VT_ARRAY|VT_UI1, else E_INVALIDARG; position 0
+    virtual HRESULT Import(const VARIANT* bytes) = 0;  // E_INVALIDARG when it is none; position 0
 };
-// IMemoryBlobStream, IBlobBytes, IPersistStream, IClone
+// Answers IMemoryBlobStream, IBlobBytes, IPersistStream and IClone.
 inline constexpr GUID CLSID_MemoryBlobStream = "{6C000003-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
 
-struct IFileOfStream : IUnknown {  // file streams, and object streams over one
+// Which file a stream belongs to: file streams, and object streams over one.
+struct IFileOfStream : IUnknown {
     static constexpr GUID iid = "{6C00002C-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_File(BSTR* path) = 0;
 };
+// Opens a file as a stream.
 struct IFileStream : IUnknown {
     static constexpr GUID iid = "{381D1AA2-C06F-11D2-9F82-00C04F8ED211}"_guid;
-    virtual HRESULT Open(BSTR path, int32_t mode) = 0;  // 1 read, 2 write: replaces the file. STG_E_FILENOTFOUND, STG_E_ACCESSDENIED
+    // mode: 1 reads; 2 writes, and replaces the file. STG_E_FILENOTFOUND, STG_E_ACCESSDENIED.
+    virtual HRESULT Open(BSTR path, int32_t mode) = 0;
 };
-// IFileStream, IStream, IFileOfStream; closed with the last reference. Buffered, but it reserves the room on disk first: nobody would see a
-// flush fail at the end
+// Answers IFileStream, IStream and IFileOfStream. The file closes with the last reference. Room on the disk is reserved before anything is
+// written, so that a full disk is told by Write.
 inline constexpr GUID CLSID_FileStream = "{381D1AA1-C06F-11D2-9F82-00C04F8ED211}"_guid;
 
-// An empty, growing object stream in memory, rewound with Seek; also answers IMemoryBlobStream. memory is null and growing 1 in every call.
+// An empty object stream in memory, which also answers IMemoryBlobStream. memory must be null; growing is ignored.
 HRESULT CreateMemoryStream(void* memory, IObjectStream** stream, int32_t growing);
 
-// A null object is legal and comes back as S_OK and null. On a plain IStream both lay an object stream over it for the call,
-// so records written through either kind of stream read back through both.
-// Record: a byte (0 null, 1 object, 2 one met before), then 16 bytes of class identifier and the object's own record, or its number.
-// Object without either persistence interface: E_NOINTERFACE. Unknown class: REGDB_E_CLASSNOTREG. Nested deeper than 200: E_FAIL.
+// Write and read an object, or null, on any kind of stream: what one writes the other reads. The record is a byte (0 null, 1 object, 2 one
+// met before), then the class identifier and the object's own record, or its number. An object that cannot be stored: E_NOINTERFACE.
+// Unknown class: REGDB_E_CLASSNOTREG. More than 200 inside each other: E_FAIL.
 HRESULT SaveObject(IUnknown* object, IStream* stream, BOOL clearDirty);
 HRESULT LoadObject(IStream* stream, const GUID& iid, IUnknown* outer, void** object);
 template <class T> HRESULT LoadObject(IStream* stream, ComPtr<T>& object) {
@@ -77,13 +80,12 @@ template <class T> HRESULT LoadObject(IStream* stream, ComPtr<T>& object) {
 }
 
 HRESULT HxStreamWrite(IStream* stream, const void* data, uint32_t count);
-// with a count wanted: a short read is S_OK, at the end 0 bytes
+// Without read, fewer bytes are E_FAIL; with it they are S_OK, and 0 at the end.
 HRESULT HxStreamRead(IStream* stream, void* data, uint32_t count, uint32_t* read);
-// bytes from the position to the end: what a stored count is checked against before room is made for it
+// How many bytes are left. Check stored counts against it before you make room for them.
 uint64_t HxStreamLeft(IStream* stream);
 
-// Exactly the item's size, little-endian, no padding: integers of 8 to 64 bits, enumerations, float, double, GUID, String, Variant. A short
-// read is E_FAIL.
+// An item in its own size, little-endian: numbers of 8 to 64 bits, enumerations, GUID, String, Variant. Fewer bytes: E_FAIL.
 template <class T>
 concept StreamedNumber = std::same_as<T, GUID> ||(sizeof(T) <= 8
                                                   && !std::same_as<T, wchar_t> && (std::is_arithmetic_v<T> || std::is_enum_v<T>));
@@ -105,13 +107,15 @@ requires(StreamedNumber<T> || std::same_as<T, String> || std::same_as<T, Variant
     }
     else return HxStreamRead(stream, &item, sizeof(T), nullptr);
 }
-// white space skipped; bad text E_INVALIDARG, nothing written
+// White space is passed over. Nothing is written for what is no Base64: E_INVALIDARG.
 struct StrmUtil { static HRESULT DecodeStreamFromBase64(const wchar_t* text, IStream* stream); };
 
-struct IZlibCompression : IUnknown {  // zlib format; E_FAIL for damaged data or too small a buffer
+// Packs and unpacks bytes as zlib does. E_FAIL when they are damaged or the target is too small.
+struct IZlibCompression : IUnknown {
     static constexpr GUID iid = "{6C000004-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
+    // the room that packed bytes need at most
     virtual HRESULT GetBound(int32_t size, int32_t* bound) = 0;
-    // targetSize: room in, bytes out
+    // targetSize: the room, and then the bytes in it
     virtual HRESULT Compress(const uint8_t* source, int32_t size, uint8_t* target, int32_t* targetSize) = 0;
     virtual HRESULT Uncompress(const uint8_t* source, int32_t size, uint8_t* target, int32_t* targetSize) = 0;
 };

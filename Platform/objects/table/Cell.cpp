@@ -142,7 +142,7 @@ bool isShapeOf(const Cell& cell, const VARIANT& value, int32_t srid) {
 }
 
 HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& schema, Cell& cell) {
-    if (schema.fixedWidth && field.type == norvFieldGeometry)  // the file of the shapes is never written; row copies put every position
+    if (schema.fixedWidth && field.type == norvFieldGeometry)  // their file is never written, but copying a row puts all its values
         return isShapeOf(cell, value, schema.srid) ? S_OK : TABLE_E_VALUE_REFUSED;
     const bool isObject = value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH;
     if (value.vt == VT_NULL || value.vt == VT_EMPTY || (isObject && !value.punkVal) || (value.vt == VT_BSTR && !value.bstrVal)) {
@@ -187,7 +187,7 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
             break;
         }
         case norvFieldObjectId:
-            return S_OK;  // the table assigns it; row copies put every position
+            return S_OK;  // the table gives it, but copying a row puts all its values
         case norvFieldGeometry: {
             auto shape = query<IGeometry>(isObject ? value.punkVal : nullptr);
             std::string bytes = shape ? packShape(shape.get(), schema.srid) : std::string();
@@ -240,8 +240,7 @@ HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value) {
         value->bstrVal = wide(cell.bytes);
         if (!value->bstrVal) return E_OUTOFMEMORY;
         value->vt = VT_BSTR;
-    // never cut: the column came from elsewhere, or holds ids beyond 32 bits
-    } else if (cell.kind == Cell::Integer && cell.integer != int32_t(cell.integer)) {
+    } else if (cell.kind == Cell::Integer && cell.integer != int32_t(cell.integer)) {  // ids beyond 32 bits, or somebody else's column
         value->vt = VT_I8;
         value->llVal = cell.integer;
     } else if (cell.kind == Cell::Integer) {

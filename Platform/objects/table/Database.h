@@ -51,7 +51,7 @@ public:
 
     std::recursive_mutex mutex;
 
-    // Tables, by the names that callers know. DATASET_E_MISSING, DATASET_E_EXISTS.
+    // Tables, by the names of their datasets. DATASET_E_MISSING, DATASET_E_EXISTS.
     virtual HRESULT openTable(const String& name, SchemaPtr& schema) = 0;
     virtual HRESULT createTable(const String& name, FieldInfos fields, SchemaPtr& schema) = 0;
     virtual HRESULT addField(const TableSchema& table, const FieldInfo& field, SchemaPtr& schema) = 0;

@@ -1,3 +1,4 @@
+// Who reads and writes a database when, and whether the disk has room for it.
 #include <algorithm>
 #include <filesystem>
 #include <sqlite3.h>

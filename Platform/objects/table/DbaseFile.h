@@ -14,8 +14,7 @@ namespace tables {
 std::string numberText(double value, int32_t width, int32_t decimals);
 
 // One dBase file: a header, then records of fixed length, numbered from 0 as GDAL does it. All who have the file open in this process share
-// one object. Records come and go in its own transaction-less way: a record is written whole, and appended ones count once the header says
-// so.
+// one object. There are no transactions: a record is written whole, and appended ones count once the header says so.
 class DbaseFile {
 public:
     struct Column {

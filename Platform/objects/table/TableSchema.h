@@ -22,7 +22,7 @@ struct TableSchema {
     bool readOnly = false;
     bool isGrid = false;
     bool isOurs = false;  // made here: nothing but a missing value keeps a row out of it
-    std::string file;  // of dBase tables
+    std::string file;  // of tables in files
 
     void index();  // finds the positions and column names from the fields
 };

@@ -5,7 +5,7 @@ inline namespace tessarin {
 
 namespace tables {
 
-// A deep copy, or the same object when its class has none.
+// Like cloneOf (property/fields.h), but shares the object when copying it fails.
 template <class T> ComPtr<T> copyOf(const ComPtr<T>& object) {
     ComPtr<IClone> copy;
     if (auto source = query<IClone>(object); source && source->Clone(&copy) == S_OK) return query<T>(copy);

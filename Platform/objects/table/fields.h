@@ -5,16 +5,18 @@
 
 inline namespace tessarin {
 
-struct IGeometryDef : IUnknown {  // of a geometry field
+// What the shapes of a geometry field are.
+struct IGeometryDef : IUnknown {
     static constexpr GUID iid = "{4B3B7117-D1E7-45D0-BE3A-5235AE941F06}"_guid;
-    virtual HRESULT get_GeometryType(norvGeometryType* type) = 0;  // polygon at birth
+    virtual HRESULT get_GeometryType(norvGeometryType* type) = 0;  // polygons at birth
     virtual HRESULT put_GeometryType(norvGeometryType type) = 0;
     virtual HRESULT get_HasZ(VARIANT_BOOL* has) = 0;
     virtual HRESULT put_HasZ(VARIANT_BOOL has) = 0;
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
 };
-struct IRasterDef : IUnknown {  // describes a raster field or a new geodatabase raster
+// The spatial reference of a raster field, or of a new raster in a geodatabase.
+struct IRasterDef : IUnknown {
     static constexpr GUID iid = "{FBEDFA4E-725B-412B-99FE-65DAEA9270E0}"_guid;
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
@@ -22,23 +24,24 @@ struct IRasterDef : IUnknown {  // describes a raster field or a new geodatabase
 inline constexpr GUID CLSID_GeometryDef = "{6D99C961-F46B-4140-B5E2-34757623973B}"_guid;  // also IClone
 inline constexpr GUID CLSID_RasterDef   = "{1BC17809-5662-4505-950A-F88093B0F85C}"_guid;  // also IClone
 
+// Describes a field of a table.
 struct IField : IUnknown {
     static constexpr GUID iid = "{5AD56DD7-D2E5-4580-BEF6-B288195E58E9}"_guid;
-    virtual HRESULT get_Name(BSTR* name) = 0;  // may carry a table prefix and ":" or "."
-    virtual HRESULT get_AliasName(BSTR* name) = 0;  // the name when none was set
+    virtual HRESULT get_Name(BSTR* name) = 0;  // may have the table's name in front, with "." or ":"
+    virtual HRESULT get_AliasName(BSTR* name) = 0;  // the name while none is put
     virtual HRESULT get_Type(norvFieldType* type) = 0;
-    virtual HRESULT get_VarType(VARTYPE* type) = 0;  // of its values; callers turn it into a pixel type
+    virtual HRESULT get_VarType(VARTYPE* type) = 0;  // of its values
     virtual HRESULT get_Length(int32_t* length) = 0;
     virtual HRESULT get_Precision(int32_t* precision) = 0;
     virtual HRESULT get_Scale(int32_t* scale) = 0;
     virtual HRESULT get_IsNullable(VARIANT_BOOL* nullable) = 0;
     virtual HRESULT get_Required(VARIANT_BOOL* required) = 0;
-    virtual HRESULT get_Editable(VARIANT_BOOL* editable) = 0;  // false: row copies leave the field out
+    virtual HRESULT get_Editable(VARIANT_BOOL* editable) = 0;  // false: copying rows leaves the field out
     virtual HRESULT get_DefaultValue(VARIANT* value) = 0;
     virtual HRESULT get_GeometryDef(IGeometryDef** definition) = 0;
     virtual HRESULT get_RasterDef(IRasterDef** definition) = 0;
 };
-// Setting what a type cannot use (a length on a number) is kept and ignored.
+// Changes a field. What its type cannot use, as a length on a number, is kept without effect.
 struct IFieldEdit : IField {
     static constexpr GUID iid = "{300AA631-B207-11D0-BECA-00805F7C4268}"_guid;
     using Extends = IField;
@@ -48,43 +51,44 @@ struct IFieldEdit : IField {
     virtual HRESULT put_Length(int32_t length) = 0;
     virtual HRESULT put_Precision(int32_t precision) = 0;
     virtual HRESULT put_Scale(int32_t scale) = 0;
-    virtual HRESULT put_Required(VARIANT_BOOL required) = 0;  // the second boolean property of field templates
+    virtual HRESULT put_Required(VARIANT_BOOL required) = 0;
     virtual HRESULT put_IsNullable(VARIANT_BOOL nullable) = 0;
     virtual HRESULT put_DefaultValue(VARIANT value) = 0;
     virtual HRESULT putref_GeometryDef(IGeometryDef* definition) = 0;
     virtual HRESULT putref_RasterDef(IRasterDef* definition) = 0;
-    // the raster dataset base sets false on "Count" and "Value" of its attribute table
     virtual HRESULT put_Editable(VARIANT_BOOL editable) = 0;
 };
-// IField, IFieldEdit, IClone. New: text, nullable, editable, not required, all numbers 0.
+// Answers IField, IFieldEdit and IClone. At birth a text that may be null and edited, not required, all numbers 0.
 inline constexpr GUID CLSID_Field = "{7BE815F5-FF9E-4E77-893E-31309C59993D}"_guid;
 
-struct IFields : IUnknown {  // field list; FindField and FindFieldByAliasName: any letter case, S_OK and -1 when absent
+// The fields of a table, in order. Both searches take any letter case: -1 and S_OK when there is none.
+struct IFields : IUnknown {
     static constexpr GUID iid = "{1120481B-0A4B-4E0B-80DD-4D16E8B6FE2C}"_guid;
     virtual HRESULT get_FieldCount(int32_t* count) = 0;
     virtual HRESULT get_Field(int32_t index, IField** field) = 0;
     virtual HRESULT FindField(BSTR name, int32_t* index) = 0;
     virtual HRESULT FindFieldByAliasName(BSTR name, int32_t* index) = 0;
 };
-struct IFieldsEdit : IFields {  // editable form
+struct IFieldsEdit : IFields {
     static constexpr GUID iid = "{D9C3ED52-1569-4606-95B2-B9EBA863FAC7}"_guid;
     using Extends = IFields;
-    virtual HRESULT AddField(IField* field) = 0;  // keeps the object, not a copy
+    virtual HRESULT AddField(IField* field) = 0;  // the object itself, not a copy
 };
-// IFields, IFieldsEdit, IClone (deep). Lists handed out by tables are such objects
+// Answers IFields, IFieldsEdit and IClone (deep).
 inline constexpr GUID CLSID_Fields = "{AFF2830D-6B25-4A79-B571-2C24881A2C1A}"_guid;
 
-// Rules: letters, digits and "_", no digit or "_" first; dBase and grid folders: field names of at most 10
-// characters; table names of folders may hold "."; names taken already get "_1", "_2". Without a workspace: the rules of a geodatabase.
+// Makes names that tables and fields can have in a workspace: letters, digits and "_", beginning with a letter. Fields of dBase tables and
+// grids have 10 characters at most; tables in folders may have "."; a name that is taken gets "_1", "_2". Without a workspace the rules of
+// geodatabases hold.
 struct IFieldChecker : IUnknown {
     static constexpr GUID iid = "{47DABC83-4F30-45C0-87FB-5AEA9EF11846}"_guid;
     virtual HRESULT putref_Workspace(IWorkspace* workspace) = 0;
-    virtual HRESULT get_InvalidCharacters(BSTR* characters) = 0;  // forbidden besides the rules; callers append a blank and a double quote
+    virtual HRESULT get_InvalidCharacters(BSTR* characters) = 0;  // forbidden besides
     virtual HRESULT put_InvalidCharacters(BSTR characters) = 0;
     virtual HRESULT get_InvalidStartingCharacters(BSTR* characters) = 0;
     virtual HRESULT put_InvalidStartingCharacters(BSTR characters) = 0;
-    virtual HRESULT ValidateTableName(BSTR name, BSTR* valid, int32_t* problem) = 0;  // problem 0: valid equals name
-    // same order and count; errors null when there are none
+    virtual HRESULT ValidateTableName(BSTR name, BSTR* valid, int32_t* problem) = 0;  // problem: 0 when the name can stay as it is
+    // As many fields in the same order. errors: null when there are none.
     virtual HRESULT Validate(IFields* fields, IUnknown** errors, IFields** valid) = 0;
 };
 inline constexpr GUID CLSID_FieldChecker = "{DA62B2E5-669E-46B8-A243-38164C585B5F}"_guid;

@@ -4,69 +4,74 @@
 
 inline namespace tessarin {
 
+// Which rows of a table are read, and which of their fields.
 struct IQueryFilter : IUnknown {
     static constexpr GUID iid = "{FDFEBD93-ED75-11D0-9A95-080009EC734B}"_guid;
-    virtual HRESULT get_SubFields(BSTR* names) = 0;  // "*" at birth: all fields; else a comma-separated list
-    // fields left out read as VT_EMPTY, at their old positions. Empty counts as "*"; names that the table lacks ("objectid") are passed
-    // over
+    virtual HRESULT get_SubFields(BSTR* names) = 0;  // "*", as at birth: all fields; else a list with commas
+    // Fields that are left out read as VT_EMPTY, and the others keep their places. An empty text means "*"; names that the table lacks are
+    // passed over.
     virtual HRESULT put_SubFields(BSTR names) = 0;
-    virtual HRESULT AddField(BSTR name) = 0;  // to a list that lacks it; "*" stays: callers make sure of one field more
+    virtual HRESULT AddField(BSTR name) = 0;  // to a list that lacks it; "*" stays
     virtual HRESULT get_WhereClause(BSTR* clause) = 0;
     virtual HRESULT put_WhereClause(BSTR clause) = 0;
 };
-struct IQueryFilterExtras : IUnknown {  // second interface of query filters
+// What a query filter has besides.
+struct IQueryFilterExtras : IUnknown {
     static constexpr GUID iid = "{A78C27B8-5FBC-429D-91F1-8FA811BE3F68}"_guid;
     virtual HRESULT get_PostfixClause(BSTR* clause) = 0;
-    virtual HRESULT put_PostfixClause(BSTR clause) = 0;  // "fetch first row only" (PostgreSQL), "ORDER BY ..."
-    // made on the first call; "_raster_query": text for the raster query parser
+    virtual HRESULT put_PostfixClause(BSTR clause) = 0;  // "ORDER BY ..."
+    // Made at the first call. "_raster_query": a text for IRasterQueryParser.
     virtual HRESULT get_Properties(IPropertySet** properties) = 0;
     virtual HRESULT putref_Properties(IPropertySet* properties) = 0;
 };
-struct IQueryFilterIds : IUnknown {  // ID-set extension interface; rows must match the clause and be in the set
+// Only rows whose ids are in the set pass, if the clause lets them.
+struct IQueryFilterIds : IUnknown {
     static constexpr GUID iid = "{73233585-0BD2-4B61-A3CF-B2541A4EF27A}"_guid;
     virtual HRESULT get_FIDSet(IFIDSet** ids) = 0;  // null when there is none
     virtual HRESULT putref_FIDSet(IFIDSet* ids) = 0;
 };
-// IQueryFilter, IQueryFilterExtras, IQueryFilterIds, IClone, IPersistStream (filters are copied
-// through a stream and stored as function arguments; a copy that fails would select every row)
+// Answers IQueryFilter, IQueryFilterExtras, IQueryFilterIds, IClone and IPersistStream.
 inline constexpr GUID CLSID_QueryFilter = "{FDFEBD95-ED75-11D0-9A95-080009EC734B}"_guid;
 
+// A query filter for rows that lie in a place.
 struct ISpatialFilter : IQueryFilter {
     static constexpr GUID iid = "{BCB6CEB7-EF57-4457-9A8B-863165FC992F}"_guid;
     using Extends = IQueryFilter;
-    virtual HRESULT get_Geometry(IGeometry** geometry) = 0;  // the object itself: callers set a flag on it
+    virtual HRESULT get_Geometry(IGeometry** geometry) = 0;  // the object itself
     virtual HRESULT putref_Geometry(IGeometry* geometry) = 0;
-    virtual HRESULT get_SpatialRelationship(int32_t* code) = 0;  // 1 geometries meet (at birth), 2 envelopes meet; only these two combine
+    virtual HRESULT get_SpatialRelationship(int32_t* code) = 0;  // 1, as at birth: the shapes meet; 2: their envelopes do
     virtual HRESULT put_SpatialRelationship(int32_t code) = 0;
 };
-// ISpatialFilter and all that a query filter answers
+// Answers the same and ISpatialFilter.
 inline constexpr GUID CLSID_SpatialFilter = "{FD8B6F51-B7C4-4A8D-9C9B-1BAF293DE465}"_guid;
 
-// A set of object ids, kept in ascending order, without repeats.
+// Object ids in ascending order, each once.
 struct IFIDSet : IUnknown {
     static constexpr GUID iid = "{0AC34DFD-1B24-4EC5-9B38-0E09444B33C4}"_guid;
     virtual HRESULT Add(int64_t id) = 0;
     virtual HRESULT Reset() = 0;
-    virtual HRESULT Next(int64_t* id) = 0;  // S_FALSE at the end; the position stays until Reset, for all callers
+    virtual HRESULT Next(int64_t* id) = 0;  // S_FALSE at the end; one position for all who hold the set
     virtual HRESULT get_Count(int64_t* count) = 0;
 };
 using IObjectIdSet = IFIDSet;
-struct IFIDSetOperations : IUnknown {  // set-operation interface
+struct IFIDSetOperations : IUnknown {
     static constexpr GUID iid = "{4C266530-8FAD-4DF7-AD17-18C406AA39EC}"_guid;
     virtual HRESULT Intersect(IFIDSet* other, IFIDSet** common) = 0;  // a new set
 };
-// IFIDSet, IFIDSetOperations, IClone, IPersistStream; empty
+// Empty at birth. Answers IFIDSet, IFIDSetOperations, IClone and IPersistStream.
 inline constexpr GUID CLSID_FIDSet = "{18A3AE3A-11A8-4C27-BAC9-7411312AD6E0}"_guid;
 
+// Walks over object ids. No class here answers this or the next one: programs bring their selections.
 struct IEnumObjectId : IUnknown {
     static constexpr GUID iid = "{7753F077-D762-4E9C-A04C-5A1FBCD2AD9F}"_guid;
     virtual HRESULT Next(int64_t* id) = 0;  // S_FALSE at the end
 };
-struct ISelectionSet : IUnknown {  // supplied by callers
+struct ISelectionSet : IUnknown {
     static constexpr GUID iid = "{1F5957AA-E171-4FDA-A330-1CD57D107A69}"_guid;
     virtual HRESULT get_IDs(IEnumObjectId** ids) = 0;
 };
 
+// Rows without a table, as they come in JSON.
 struct IRecord : IUnknown {
     static constexpr GUID iid = "{2765C610-9B52-4888-8312-4DDD0B488A94}"_guid;
     virtual HRESULT get_Value(int32_t index, VARIANT* value) = 0;
@@ -78,10 +83,10 @@ struct IRecordSet : IUnknown {
     virtual HRESULT get_RecordCount(int32_t* count) = 0;
     virtual HRESULT get_Record(int32_t index, IRecord** record) = 0;
 };
-// record set and its JSON converter: "fields" (name, type, alias, length), "features" (attributes, geometry)
+// Reads them: "fields" with name, type, alias and length, "features" with attributes and geometry.
 struct IRecordSetConverter : IUnknown {
     static constexpr GUID iid = "{AAB2BB1A-090E-4524-8FAD-28AFB032186C}"_guid;
-    virtual HRESULT ReadRecordSet(IJSONObject* json, IRecordSet** records) = 0;  // S_FALSE and null when the object is none
+    virtual HRESULT ReadRecordSet(IJSONObject* json, IRecordSet** records) = 0;  // null and S_FALSE when the object is none
 };
 inline constexpr GUID CLSID_Record             = "{FA0720F6-29C7-4BF1-980C-419A87BEA789}"_guid;  // IRecord, empty
 inline constexpr GUID CLSID_RecordSetConverter = "{AC7161B3-3A10-478F-B0E2-B882A6CF577A}"_guid;

@@ -10,7 +10,7 @@ inline namespace tessarin {
 class ScopedPrincipal;
 namespace tables { class Database; class Change; class Snapshot; class TableLock; }
 
-// Makes the four tables; used by the geodatabase raster dataset and by tests. DATASET_E_EXISTS when one is there already.
+// Makes the four tables of a raster. DATASET_E_EXISTS when one is there already.
 HRESULT CreateRasterTables(IWorkspace* workspace, const wchar_t* columnName);
 
 // A change of a geodatabase that happens whole or not at all, however long it takes: a transaction, or a part of the one that is open.
@@ -45,7 +45,7 @@ private:
 };
 
 // As long as this lives, everything that its thread reads of the geodatabase shows one finished state, whatever others write: the rows that
-// describe a raster fit together. Keep it short, the log of changes grows meanwhile. Inside an open change it does nothing.
+// describe a raster fit together. Keep it short: the log of changes grows meanwhile. Inside an open change it does nothing.
 class RasterSnapshot {
 public:
     explicit RasterSnapshot(IWorkspace* workspace);

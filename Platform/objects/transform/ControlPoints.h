@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// Pairs of points as two live collections, which callers empty and refill; for transforms that are fitted to them.
+// Pairs of points to which a transform is fitted, as two live collections: they may be emptied and filled again.
 class ControlPoints {
 public:
     ControlPoints() = default;

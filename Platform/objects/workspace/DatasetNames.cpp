@@ -13,7 +13,7 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-// The names of datasets that live inside a workspace and have no name of their own kind.
+// What the names of tables and of mosaic datasets share.
 template <class Self> class StoredName : public ValueObject<Self, IDatasetName, IName, IPersistStream> {
 public:
     void copy(const StoredName& other) {

@@ -50,7 +50,7 @@ HRESULT gridOf(IRaster* raster, IRasterDef* definition, NewRaster& grid, ComPtr<
 
 namespace {
 
-// From one value for all bands, or an array with one each.
+// The value of one band. `all` is an array of such values, or one that they share.
 Variant noDataOf(const Variant& all, int32_t band, IRasterBand* source) {
     SAFEARRAY* array = all.Array();
     if (!array) return all;
@@ -73,7 +73,7 @@ bool isSameNoData(const Variant& one, const Variant& other) {
     return double(one) == double(other) || (std::isnan(double(one)) && std::isnan(double(other)));
 }
 
-// What a raster lays over the pixels of its bands: a selection of slices, a filter, edits that are not stored yet.
+// False while the raster lays something over the pixels of its bands: a selection of slices, a filter, edits that are not stored yet.
 bool showsStoredPixels(IRaster* raster) {
     ComPtr<IMultidimensionalDefinition> selection;
     ComPtr<IPixelFilter> filter;

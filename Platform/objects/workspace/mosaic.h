@@ -3,21 +3,26 @@
 
 inline namespace tessarin {
 
-struct IMosaicDataset : IUnknown {  // many rasters shown as one, listed in a catalog
+// Many rasters that are shown as one. No class here answers this or the next three: a host's mosaic datasets do.
+struct IMosaicDataset : IUnknown {
     static constexpr GUID iid = "{73B65B1D-3314-444D-A1E1-64BAE578DF7A}"_guid;
-    virtual HRESULT get_Catalog(IUnknown** catalog) = 0;  // catalog table of the items: ITable, IDataset, IMosaicCatalog
-    virtual HRESULT get_ItemSelector(IUnknown** selector) = 0;  // answers IMosaicItemSelector; the same object serves
+    virtual HRESULT get_Catalog(IUnknown** catalog) = 0;  // the table of its rasters: ITable, IDataset and IMosaicCatalog
+    virtual HRESULT get_ItemSelector(IUnknown** selector) = 0;  // answers IMosaicItemSelector
 };
+// What the table answers besides.
 struct IMosaicCatalog : IUnknown {
     static constexpr GUID iid = "{6C0DEB2D-98A1-4C0B-AA94-FF3B801AF421}"_guid;
-    virtual HRESULT Close() = 0;  // one closing call, without arguments, when work on the catalog ends
+    virtual HRESULT Close() = 0;  // when the work on the table ends
 };
-struct IMosaicItemSelector : IUnknown {  // selects items of a mosaic dataset
+// Finds a raster of a mosaic dataset.
+struct IMosaicItemSelector : IUnknown {
     static constexpr GUID iid = "{A6E8318F-E0FA-4CB3-87F8-5BCCD63C21BE}"_guid;
-    // "Category = 1"; null when none. An item answers IRasterKeyProperties
+    // whereClause: "Category = 1". The item answers IRasterCatalogItem, and IRasterKeyProperties with "ImageType", "MultispectralCamera"
+    // and "ThermalCamera". Null when there is none.
     virtual HRESULT get_FirstItem(BSTR whereClause, IUnknown** item) = 0;
-};  // ("ImageType", "MultispectralCamera", "ThermalCamera") and IRasterCatalogItem
-struct IMosaicVersion : IUnknown {  // version interface of a mosaic dataset; without it the dataset counts as older
+};
+// Whether an older version made the mosaic dataset; one without the interface counts as older.
+struct IMosaicVersion : IUnknown {
     static constexpr GUID iid = "{F2B556C2-F901-4244-840B-B84E0C215A8F}"_guid;
     virtual HRESULT get_IsOlderVersion(VARIANT_BOOL* older) = 0;
 };

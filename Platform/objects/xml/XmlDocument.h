@@ -7,25 +7,28 @@
 
 inline namespace tessarin {
 
-class XmlNode {                                                             // a light handle into its document; an empty one is false
+// A node of a document; an empty one is false. It is cheap to copy, and needs its document.
+class XmlNode {
 public:
     XmlNode() = default;
     explicit XmlNode(void* node) : node(node) {}
     explicit operator bool() const { return node != nullptr; }
-    String Name() const;                                                    // qualified, as written: "Camera:PrincipalPoint"
-    String Text() const;                                                    // everything below: pieces trimmed, joined by one blank
+    String Name() const;                                                    // with its prefix, as it is written: "Camera:PrincipalPoint"
+    // of everything below: the pieces are trimmed and joined by blanks
+    String Text() const;
     String Attribute(const wchar_t* name) const;                            // empty when missing
-    std::vector<std::pair<String, String>> Attributes() const;              // in order, namespace declarations included
+    std::vector<std::pair<String, String>> Attributes() const;              // in order, those that declare namespaces included
     std::vector<XmlNode> Children() const;                                  // elements, in order
-    // XPath; prefixes match as they are written. No elements for a malformed one
+    // XPath. Prefixes match as they are written; a malformed path finds nothing.
     std::vector<XmlNode> Select(const wchar_t* path) const;
 private:
     void* node = nullptr;
 };
-class XmlDocument {                                                         // copies share the document
+// An XML document. Copies share it.
+class XmlDocument {
 public:
-    bool Load(const String& text);                                          // false on a parse error, the document is then empty
-    bool LoadFile(const String& path);                                      // also "/vsi" paths; the coding is told by the file
+    bool Load(const String& text);                                          // false for what is no XML; the document is empty then
+    bool LoadFile(const String& path);                                      // also "/vsi" paths, and files in any coding
     XmlNode Root() const;
     std::vector<XmlNode> Select(const wchar_t* path) const;                 // "/x:xmpmeta/rdf:RDF/rdf:Description"
 private:

@@ -5,99 +5,106 @@
 
 inline namespace tessarin {
 
-// Namespaces of the family (c_xml_ns_norv_92, c_xml_ns_norv_10, c_bstr_xml_ns_norv). Reading accepts each of them.
-inline constexpr const wchar_t* c_xml_ns_norv_92 = L"urn:norv:9.2";         // least version of transforms
-inline constexpr const wchar_t* c_xml_ns_norv_10 = L"urn:norv:10";          // least version of names, functions, arguments
-// the current one: documents are written in it, types looked up in it
+// Namespaces of our types. Reading accepts each of them.
+inline constexpr const wchar_t* c_xml_ns_norv_92 = L"urn:norv:9.2";         // of the first version that knows the transforms
+// of the first version that knows the names, functions and arguments
+inline constexpr const wchar_t* c_xml_ns_norv_10 = L"urn:norv:10";
+// the current one, in which documents are written
 inline constexpr BSTR c_bstr_xml_ns_norv = L"urn:norv:10"_bstr;
 
 struct IXMLSerializeData;
-struct XmlNamespaceUtil {                                                   // XmlNamespaceUtil::GetDocumentNamespace
-    static BString GetDocumentNamespace(IXMLSerializeData* data);           // of the document being written or read
+// The namespace of the document that is being written or read.
+struct XmlNamespaceUtil {
+    static BString GetDocumentNamespace(IXMLSerializeData* data);
 };
 
+// Writes an object as an XML element, and reads it back.
 struct IXMLSerialize : IUnknown {
     static constexpr GUID iid = "{59953943-9A1D-4834-A2F6-245D1ED829D9}"_guid;
     virtual HRESULT Serialize(IXMLSerializeData* data) = 0;
     virtual HRESULT Deserialize(IXMLSerializeData* data) = 0;
 };
+// Tells in which version an object can be read first.
 struct IXMLVersionSupport : IUnknown {
     static constexpr GUID iid = "{A034E1C4-B9CF-4FDA-A06B-1D4D3CF71FC1}"_guid;
     virtual HRESULT get_MinNamespaceSupported(BSTR* name) = 0;              // one of the constants above
 };
 
-// The element that an object writes itself to, or reads itself from. Children keep the order of adding.
+// The element that an object writes itself to, or reads itself from. Its children keep the order of adding.
 struct IXMLSerializeData : IUnknown {
     static constexpr GUID iid = "{BC34E7A1-A3AB-4BAB-B017-841057CB1F35}"_guid;
-    // of the element itself; an object that puts none has its class's
+    // Of the element itself. An object that puts none has the name of its class.
     virtual HRESULT put_TypeName(BSTR name) = 0;
     virtual HRESULT put_TypeNamespace(BSTR name) = 0;
     virtual HRESULT get_DocumentNamespace(BSTR* name) = 0;
     virtual HRESULT AddString(BSTR name, BSTR text) = 0;
-    virtual HRESULT AddValue(BSTR name, VARIANT value) = 0;                 // any type, which comes back
-    virtual HRESULT AddObject(BSTR name, IUnknown* object) = 0;             // written by the object itself; null: an empty element
+    virtual HRESULT AddValue(BSTR name, VARIANT value) = 0;                 // of any type; it comes back as the same
+    virtual HRESULT AddObject(BSTR name, IUnknown* object) = 0;             // the object writes itself; null: an empty element
     virtual HRESULT get_Count(int32_t* count) = 0;
-    virtual HRESULT Find(BSTR name, int32_t* index) = 0;                    // S_OK and -1 when absent
+    virtual HRESULT Find(BSTR name, int32_t* index) = 0;                    // -1 and S_OK when there is none
     virtual HRESULT GetString(int32_t index, BSTR* text) = 0;
     virtual HRESULT GetValue(int32_t index, VARIANT* value) = 0;
-    // the element's own type wins; empty
+    // The type that the element names goes before the given one. Null and S_OK for an empty element.
     virtual HRESULT GetObject(int32_t index, BSTR typeName, BSTR typeNamespace, IUnknown** object) = 0;
-};                                                                                                        // element: S_OK and null
+};
 
-// five classes.
-// XML stream: a document in memory. The object is an IStream too.
+// A document in memory. The object is an IStream, too.
 struct IXMLStream : IUnknown {
     static constexpr GUID iid = "{25064175-8A2E-4B14-B02A-7916534D7479}"_guid;
     virtual HRESULT LoadText(BSTR text) = 0;
-    virtual HRESULT LoadFile(BSTR path) = 0;                                // 0x80040353 when it cannot be opened
+    virtual HRESULT LoadFile(BSTR path) = 0;                                // OBJECT_E_FILE when it cannot be read
     virtual HRESULT SaveText(BSTR* text) = 0;
     virtual HRESULT SaveFile(BSTR path) = 0;
-    virtual HRESULT Reset() = 0;                                            // back to the start
+    virtual HRESULT Reset() = 0;                                            // reading begins anew
 };
 inline constexpr GUID CLSID_XMLStream = "{D761658D-1937-4A3F-BD6C-7EFDBE3A1DC9}"_guid;
 
-struct IXMLWriter : IUnknown {                                              // XML writer
+// Where an IXMLSerializer writes to.
+struct IXMLWriter : IUnknown {
     static constexpr GUID iid = "{FD31A2ED-7A06-4AC1-8925-8C3781D55C12}"_guid;
     virtual HRESULT put_Stream(IStream* stream) = 0;
-    virtual HRESULT put_Header(VARIANT_BOOL write) = 0;                     // header operation: the XML declaration; true at birth
+    // whether the document begins with an XML declaration; true at birth
+    virtual HRESULT put_Header(VARIANT_BOOL write) = 0;
 };
 inline constexpr GUID CLSID_XMLWriter = "{E6570C69-BB17-40AB-8D5D-072607945C91}"_guid;
 
-struct IXMLReader : IUnknown {                                              // XML reader
+// Where it reads from.
+struct IXMLReader : IUnknown {
     static constexpr GUID iid = "{0CC75D54-5693-4DE5-8996-04361D739DB6}"_guid;
-    virtual HRESULT put_Stream(IStream* stream) = 0;                        // read from where it stands
+    virtual HRESULT put_Stream(IStream* stream) = 0;                        // from its current position on
 };
 inline constexpr GUID CLSID_XMLReader = "{EAE29B05-D4F8-4BCB-96F4-51C6455AF79F}"_guid;
 
-struct IXMLSerializer : IUnknown {                                          // XML serializer
+// Writes objects as XML documents, and reads them back. options may be null and change nothing.
+struct IXMLSerializer : IUnknown {
     static constexpr GUID iid = "{C75C4BFD-891D-411B-B2EF-E121DF94E34A}"_guid;
-    // options
+    // An empty or null namespace is the current one.
     virtual HRESULT WriteObject(IXMLWriter* writer, IPropertySet* options, BSTR elementName, BSTR documentNamespace, IUnknown* object) = 0;
-    virtual HRESULT ReadObject(IXMLReader* reader, IUnknown** object) = 0;  // may be null; no or an empty namespace: the current one
-    // both may be null. Any saved object, a dataset name ("<XmlRasterDataset …") too
+    virtual HRESULT ReadObject(IXMLReader* reader, IUnknown** object) = 0;
+    // Any stored object; dataset names, too ("<XmlRasterDataset …").
     virtual HRESULT LoadFromText(BSTR xml, IPropertySet* options, IUnknown* reserved, IUnknown** object) = 0;
 };
-struct IXMLSerializerOption : IUnknown {                                    // the serializer's second interface: its one extra option
+// Belongs to the serializer: its one option.
+struct IXMLSerializerOption : IUnknown {
     static constexpr GUID iid = "{8FD0249A-4504-4087-AAF7-BBEA1A2DB0FB}"_guid;
-    virtual HRESULT Indent() = 0;                                           // a text for people
+    virtual HRESULT Indent() = 0;                                           // writes lines and indentation, for people
 };
 inline constexpr GUID CLSID_XMLSerializer = "{4FE5C28E-35E6-403F-8431-E16B1F99AE4E}"_guid;
 
-// Carries an object without XML persistence of its own. Answers IObjectReference,
-// through which values read from XML are used. Its element holds the Base64 of the object's SaveObject bytes.
+// Carries an object that has no XML form: its element has the bytes that SaveObject writes, as Base64. What is read as such an element
+// answers IObjectReference, which leads to the object.
 struct IXMLHolder : IUnknown {
     static constexpr GUID iid = "{7301D1C5-6536-4077-949A-E4B3F33D93F4}"_guid;
-    virtual HRESULT get_Object(IUnknown** object) = 0;                      // S_OK and null when it holds none
-    virtual HRESULT put_Object(IUnknown* object) = 0;                       // S_OK when the object can be saved, else E_NOINTERFACE
+    virtual HRESULT get_Object(IUnknown** object) = 0;                      // null and S_OK when it holds none
+    virtual HRESULT put_Object(IUnknown* object) = 0;                       // E_NOINTERFACE when the object cannot be stored
 };
 inline constexpr GUID CLSID_XMLHolder = "{A46FE3EC-8CA9-446D-AA99-186956DD11E9}"_guid;
 
-// XML type mapper: type names to objects ("SlopeFunction", "SlopeFunctionArguments"). These are the names under which classes
-// register with the object factory (RegisterClass, com).
+// The names under which classes are known in XML: "SlopeFunction", "SlopeFunctionArguments". RegisterClass gives a class its name.
 struct IXMLTypeMapper : IUnknown {
     static constexpr GUID iid = "{4C9B3147-F49D-410B-BFE4-826C8219C5FE}"_guid;
-    virtual HRESULT CreateObject(BSTR typeName, BSTR typeNamespace, IUnknown** object) = 0;   // unknown: 0x80040154
-    virtual HRESULT GetTypeName(const GUID& classId, BSTR* typeName) = 0;                     // S_FALSE and null when none is registered
+    virtual HRESULT CreateObject(BSTR typeName, BSTR typeNamespace, IUnknown** object) = 0;   // REGDB_E_CLASSNOTREG when there is none
+    virtual HRESULT GetTypeName(const GUID& classId, BSTR* typeName) = 0;   // null and S_FALSE when there is none
 };
 inline constexpr GUID CLSID_XMLTypeMapper = "{BDD4425D-7CD5-4D4E-80CB-E13AF587CF8F}"_guid;
 
