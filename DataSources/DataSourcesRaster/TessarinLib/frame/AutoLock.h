@@ -17,14 +17,15 @@ public:
     AutoLock& operator=(const AutoLock&) = delete;
 
     HRESULT Lock(const wchar_t* path);
-    HRESULT Lock(const wchar_t* lockPath, ITrackCancel* tracker, int32_t interval, int32_t timeout);  // the lock file itself; milliseconds
+    // With the path of the lock file itself, and times in milliseconds. S_FALSE: another holder's lock has gone, and nothing is locked yet.
+    HRESULT Lock(const wchar_t* lockPath, ITrackCancel* tracker, int32_t interval, int32_t timeout);
     bool IsRefused(const wchar_t* path);  // locks; true when another holder has the lock. A folder that takes no new files has none.
     HRESULT UnLock();
 
-    static bool LockExists(const wchar_t* path);
-    static HRESULT Wait(const wchar_t* path, ITrackCancel* tracker, int32_t interval, int32_t timeout);
+    static bool LockExists(const wchar_t* path);  // beside the dataset at that path
+    static HRESULT Wait(const wchar_t* path, ITrackCancel* tracker, int32_t interval, int32_t timeout);  // until this lock file has gone
     static bool IsGDALDataset(IRaster* raster, String& path);
-    static String Error(String kind, const wchar_t* path);
+    static String Error(String kind, const wchar_t* path);  // the message for a locked dataset; kind: L"READ" or L"WRITE"
     static String Error(String kind, IRaster* raster);
 
 private:

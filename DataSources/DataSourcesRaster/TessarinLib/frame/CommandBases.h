@@ -5,6 +5,7 @@
 
 inline namespace tessarin {
 
+// Tells which versions of documents can hold an object.
 class TESSARIN_API BasicDocumentVersionSupport : public Implements<IDocumentVersionSupport> {
 public:
     explicit BasicDocumentVersionSupport(norvVeltisVersion oldest) : oldestVersion(oldest) {}
@@ -16,7 +17,7 @@ private:
     norvVeltisVersion oldestVersion;
 };
 
-// Opened datasets that commands and block-wise operations share by their complete names. The end of any of them empties it for all.
+// Opened datasets that commands and block-wise operations share, by their complete names. When any of these ends, it is emptied for all.
 struct TESSARIN_API CommandCache {
     static HRESULT Get(const Variant& key, IUnknown** object);  // S_FALSE and null when it is not there
     static HRESULT Add(const Variant& key, IUnknown* object);  // S_FALSE for objects that do not want to be kept
@@ -71,7 +72,8 @@ public:
     HRESULT GetSize(int32_t* columns, int32_t* rows) override;
     HRESULT GetCenterPosition(int32_t* column, int32_t* row) override;
 
-    HRESULT GetClassID(GUID* clsid) override;  // this and the next two: E_NOTIMPL, for filters that are not stored
+    // Such a filter is not stored: these three answer E_NOTIMPL.
+    HRESULT GetClassID(GUID* clsid) override;
     HRESULT Load(IStream* stream) override;
     HRESULT Save(IStream* stream, BOOL clearDirty) override;
     HRESULT IsDirty() override;

@@ -17,6 +17,7 @@ double ToDouble(const VARIANT& value, double fallback) {
 }
 
 HRESULT VariantToText(VARIANT* text, const VARIANT* value) {
+    // Days from 30 December 1899: around the years 100 to 9999, and the beginning of 1601, before which FormatDate has no text.
     constexpr double FirstDay = -657435, AfterLastDay = 2958466, Year1601 = -109205;
     if (!text || !value) return E_INVALIDARG;
     if (value->vt != VT_DATE || (value->date > FirstDay && value->date < Year1601))

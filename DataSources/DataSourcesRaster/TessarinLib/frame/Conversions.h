@@ -10,7 +10,7 @@ TESSARIN_API String ToString(const wchar_t* format, double value);
 TESSARIN_API String ToString(double value);  // sixteen significant digits
 TESSARIN_API double ToDouble(String text);  // takes either decimal separator
 TESSARIN_API double ToDouble(const VARIANT& value, double fallback);
-TESSARIN_API HRESULT VariantToText(VARIANT* text, const VARIANT* value);
+TESSARIN_API HRESULT VariantToText(VARIANT* text, const VARIANT* value);  // "<?>" for dates outside the years 100 to 9999
 TESSARIN_API String FormatString(const wchar_t* format, ...);
 
 // Order names whatever their letter case, for containers keyed by name.

@@ -27,7 +27,8 @@ private:
     std::vector<GDALMessageReceiver*> receivers;
 };
 
-class TESSARIN_API GPGDALMessageReceiver : public GDALMessageReceiver {  // into the messages of a tool run
+// Writes into the messages of a tool run.
+class TESSARIN_API GPGDALMessageReceiver : public GDALMessageReceiver {
 public:
     explicit GPGDALMessageReceiver(IGPMessages* messages) : messages(messages) {}
     void HandleMessage(const String& text, int severity) override;
@@ -35,7 +36,8 @@ private:
     ComPtr<IGPMessages> messages;
 };
 
-class TESSARIN_API GPGDALHookHelper {  // for the scope of a tool run
+// Adds what GDAL reports to the messages of a tool run until the end of the scope.
+class TESSARIN_API GPGDALHookHelper {
 public:
     explicit GPGDALHookHelper(IGPMessages* messages) : receiver(messages) { GDALMessageDispatcher::GetInstance().Register(&receiver); }
     ~GPGDALHookHelper() { GDALMessageDispatcher::GetInstance().Unregister(&receiver); }

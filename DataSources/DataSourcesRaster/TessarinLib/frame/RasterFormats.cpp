@@ -10,6 +10,8 @@ inline namespace tessarin {
 
 namespace {
 
+// Settings beside those of the formats, which are named by checksums: how old the file of formats was, and the version of the catalogue.
+// When either is out of date, the lists are merged anew.
 constexpr wchar_t Stamp[] = L"0x00", Version[] = L"0x01", Separators[] = L" ,;.*";
 constexpr wchar_t OnOpening[] = L" on=\"", NameOpening[] = L" nm=\"", TemplateOpening[] = L" ex=\"";
 constexpr size_t ExtensionLength = 8;  // longer ones are told by their beginning

@@ -9,9 +9,10 @@
 
 inline namespace tessarin {
 
+// Tells whether work is timed. "RasterProfile.Enable" in RasterProfile.cfg, among the user's application data, switches it on.
 class TESSARIN_API RasterProfileManager {
 public:
-    // of the calling thread; switched off it costs one test of a flag
+    // Whether the calling thread is timed. Switched off, the question costs one test of a flag.
     static bool isProfiling() { return mayProfile() && isProfilingThread(); }
     static bool isChild();  // the thread has an open node
 

@@ -37,9 +37,9 @@ private:
     ComPtr<IRasterStatusCancel> cancel;
     ComPtr<IRasterStatusOptions> options;
     String message;
-    bool started = false, startFired = false;
+    bool started = false, startFired = false;  // the status object took the start; it was asked to
     int32_t position = -1, stepTotal = 0;
-    double scale = 1.0;  // of a hundredth of the range
+    double scale = 1.0;  // steps in a hundredth of the range
 };
 
 }

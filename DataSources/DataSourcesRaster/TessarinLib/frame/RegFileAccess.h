@@ -12,11 +12,11 @@ public:
     void SetRootPath(const wchar_t* path);     // "Software\NORV"
     void SetSectionPath(const wchar_t* path);  // "Raster\Preferences"
 
-    // types 1 to 8
+    // 0 also for types other than REG_SZ to REG_RESOURCE_LIST.
     int32_t ReadRegData(HKEY root, const wchar_t* subKey, const wchar_t* name, uint32_t* type, uint8_t* data, uint32_t capacity);
     uint32_t QueryDataSize(HKEY root, const wchar_t* subKey, const wchar_t* name);
     int32_t WriteData2Reg(HKEY root, const wchar_t* subKey, const wchar_t* name, uint32_t type, const uint8_t* data, uint32_t size);
-    // subKey null: deletes the key of that name instead of a value
+    // Without a subKey it deletes the key of that name instead of a value.
     int32_t DeleteRegData(HKEY root, const wchar_t* subKey, const wchar_t* name);
     int32_t EnumeRegKeyValue(HKEY root, const wchar_t* subKey, uint32_t index, wchar_t* nameBuffer, uint32_t& nameLength);
 

@@ -5,7 +5,8 @@
 
 inline namespace tessarin {
 
-class TESSARIN_API ScopedEnableInGPTContext {  // a tool runs; its environment object is there for everybody
+// Says that a tool runs, and keeps its environment object for everybody.
+class TESSARIN_API ScopedEnableInGPTContext {
 public:
     explicit ScopedEnableInGPTContext(bool enable = true, IUnknown* environment = nullptr);
     ~ScopedEnableInGPTContext();
@@ -16,7 +17,7 @@ public:
     static ComPtr<IUnknown> GetEnvironment();
     static ComPtr<IUnknown> GetLyrAnalysisProps();
     static void PutLyrAnalysisProps(IUnknown* properties);
-    static void Suspend();
+    static void Suspend();  // no tool seems to run until Resume
     static void Resume();
 
 private:

@@ -39,7 +39,7 @@ private:
     std::recursive_mutex* section;
 };
 
-// Exclusive schema locks. iid is the caller's interface, for the error report.
+// Exclusive schema locks. iid tells the error report which interface wanted them.
 class TESSARIN_API SchemaLockHelper : NotCopied {
 public:
     SchemaLockHelper();
@@ -50,7 +50,8 @@ private:
     std::vector<ComPtr<ISchemaLock>> locked;
 };
 
-// Read or write locks on tables, held by an open cursor; waits while another party holds the lock.
+// Read or write locks on tables, held by an open cursor. Waits up to a minute for another holder. S_FALSE: tables of database servers are
+// not locked this way.
 class TESSARIN_API ReadWriteLockHelper : NotCopied {
 public:
     ReadWriteLockHelper();

@@ -16,7 +16,7 @@ public:
     CSocket(const CSocket&) = delete;
     CSocket& operator=(const CSocket&) = delete;
 
-    void setQueueLength(int length) { queueLength = length; }
+    void setQueueLength(int length) { queueLength = length; }  // is only kept: Listen queues five
     void Listen();
     CSocket* Accept();  // the caller deletes it
     void Connect();

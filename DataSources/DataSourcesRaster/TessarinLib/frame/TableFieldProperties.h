@@ -17,7 +17,8 @@ struct TESSARIN_API TableFieldProperties {
     const wchar_t* extraText = nullptr;
 };
 
-struct TESSARIN_API FieldInfo {  // copies carry everything but the values
+// A field of a table and its values. Copies are made without the values.
+struct TESSARIN_API FieldInfo {
     int32_t index = -1;
     BString name;
     int32_t kind = 1, target = -1;

@@ -1,3 +1,4 @@
+// Those helpers of ScopedHelpers.h that lock tables or prepare them for writing.
 #include "frame/ErrorChain.h"
 #include "frame/ScopedHelpers.h"
 #include "paths/Opening.h"
@@ -127,7 +128,7 @@ FeatureClassLoadHelper::FeatureClassLoadHelper(ITable* table) {
     table->get_OIDFieldName(&objectId);
     if (FAILED(HxCreateInstance(CLSID_QueryFilter, filter))) return;
     filter->put_SubFields(objectId);
-    // only a table that said "no row" is empty
+    // Only a table that said "no row" is empty.
     if (FAILED(table->Search(filter.get(), VARIANT_TRUE, &rows)) || !rows || rows->NextRow(&row) != S_FALSE) return;
     mode->put_LoadOnlyMode(VARIANT_TRUE);
     loadMode = mode;

@@ -1,4 +1,5 @@
-// The texts of the library, in US English. A module of texts in another language uses the same numbers.
+// The texts of the library, in US English. Each stays letter by letter as it is, also where it is misspelt. A module of texts in another
+// language uses the same numbers.
 #include "frame/texts.h"
 
 inline namespace tessarin {

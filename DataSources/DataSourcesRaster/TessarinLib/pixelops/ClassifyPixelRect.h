@@ -9,22 +9,22 @@ inline namespace tessarin {
 // Turns the pixels of one band into classes or display levels, and tells which are NoData and which differ from a background value. One
 // Init chooses the mapping; Classify then takes any number of blocks. Copies share their tables.
 //
-// Every Init answers 0, or -1 when the mapping does not suit the pixel type. noData and background may be null; a value that the pixel
-// type cannot hold is dropped. Classes are numbers up to 0x3FFF, -1 stands for NoData.
+// Every Init answers 0, or -1 when the mapping does not suit the pixel type. noData and background may be null, and count only where pixels
+// can have them. Classes are numbers up to 0x3FFF, -1 stands for NoData.
 class TESSARIN_API ClassifyPixelRect {
 public:
     int32_t Init(rstPixelType type, double* noData, double* background);  // masks only
-    // by the pixel's bits; up to 16-bit pixels
+    // The table has an entry for each bit pattern of the pixels, which have 16 bits at most.
     int32_t Init(uint16_t* table, int32_t count, rstPixelType type, double* noData, double* background);
-    // onto 0 to 255
+    // Spreads the values from stretchMin to stretchMax over the levels 0 to 255.
     int32_t Init(double dataMin, double dataMax, double stretchMin, double stretchMax, rstPixelType type, double* noData,
                  double* background);
     // The table where pixels have up to 16 bits, the stretch where they have more. Takes over the caller's reference to the table.
     int32_t Init(ILongArray* table, double dataMin, double dataMax, double stretchMin, double stretchMax, rstPixelType type, double* noData,
                  double* background);
 
-    // boundCount + 1 classes for the values between the bounds. An inner bound belongs to the class below it; the first and the last to the
-    // class above. The caller's inner bounds move up by one unit in the last place.
+    // boundCount + 1 classes for the values between the bounds. A value on an inner bound has the class below, one on the first or the last
+    // bound that above. The inner ones are moved up by one unit in the last place, also in the array that was given.
     int32_t Init(double* bounds, int32_t boundCount, int32_t* classes, rstPixelType type, double* noData, double* background);
 
     // Single values: element i stands for the pixel keys[i], or i without keys. Its class is that of fieldValues[i] among the bounds, else
@@ -32,7 +32,7 @@ public:
     int32_t Init(double* bounds, int32_t boundCount, int32_t* classes, rstPixelType type, double* keys, double* fieldValues, int32_t count,
                  double* noData);
 
-    // the low byte of what the filter makes of the pixels
+    // The low byte of what the filter makes of each pixel.
     int32_t Init(rstPixelType type, IPixelFilter* filter, double* noData, double* background);
     int32_t Init(rstPixelType type, IPixelFilter* filter, int32_t unused, double* noData, double* background);
     int32_t Init_fit_to_16bit(double minimum, double maximum, rstPixelType type);  // onto 0 to 65535
@@ -43,7 +43,7 @@ public:
                   int32_t outStep) const;
 
     void PutMinMax(double dataMin, double dataMax, double stretchMin, double stretchMax);  // a new stretch for pixels of more than 16 bits
-    // what 0 and 65535 stand for; direct: -1 when nothing was scaled
+    // The values that 0 and 65535 stand for; direct: -1 when nothing was scaled.
     void Get_16bit_min_max(double& minimum, double& maximum, int16_t& direct) const;
     int32_t IsNoDataPresent() const;
     int32_t IsBkValuePresent() const { return marks.hasBackground; }

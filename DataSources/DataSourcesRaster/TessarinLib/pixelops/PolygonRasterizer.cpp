@@ -92,7 +92,7 @@ HRESULT PolygonRasterizer::Init(double newCellWidth, double newCellHeight, IEnve
     if (yTop < yBottom) yTop = ymax, yBottom = ymin;
     stopY = yBottom;
     const auto isAbove = [](const Edge& a, const Edge& b) { return a.yTop != b.yTop ? a.yTop > b.yTop : a.xTop < b.xTop; };
-    // done already for the next grid
+    // The order serves every further grid.
     if (!std::is_sorted(edges.begin(), edges.end(), isAbove)) std::sort(edges.begin(), edges.end(), isAbove);
     row = toColumn((gridTop - std::min(yTop, edges[0].yTop + cellHeight)) / cellHeight + 0.5);  // the top may lie on a centre line
     active.clear();

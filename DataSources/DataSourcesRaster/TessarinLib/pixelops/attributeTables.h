@@ -25,12 +25,12 @@ TESSARIN_API HRESULT CopyVAT(IUniqueValues* values, const wchar_t* name, const w
 TESSARIN_API HRESULT CopyVAT(IRasterColormap* colormap, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace,
                              IDataset** table);
 
-// only values that occur
+// The colormap without values that do not occur.
 TESSARIN_API HRESULT ReduceColormapToMatchingValues(IRasterColormap* colormap, IUniqueValues* values, IRasterColormap** result);
 
 TESSARIN_API HRESULT CreateVATTable(const wchar_t* name, const wchar_t* keyword, ITableWorkspace* workspace, IFields* fields,
                                     ITable** table);
-// where a dataset of this format keeps its table
+// The workspace where datasets of this format keep their tables.
 TESSARIN_API HRESULT OpenVATWorkspace(const FileSystemPath& folder, const wchar_t* format, IWorkspace** workspace);
 
 // Fields that the workspace takes. positions gets a place for each source field, -1 for one that is left out.

@@ -101,7 +101,7 @@ HRESULT createValueTable(IUniqueValues* values, int32_t valueCount, const wchar_
         workspace->get_Type(&type);
         norvFieldType valueType = norvFieldInteger;
         recordSize = 29;
-        // ten digits and a sign
+        // Ten digits and a sign do not fit into an integer field of dBase files.
         if (type == norvWorkspaceFolder && valueCount > 0 && values->get_SmallestValue(&smallest) >= 0 && smallest <= -1000000000) {
             valueType = norvFieldDouble;
             recordSize = 38;

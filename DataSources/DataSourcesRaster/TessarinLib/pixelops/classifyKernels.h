@@ -25,14 +25,13 @@ using Marks = ClassifyPixelRect::Marks;
 // Entries of value tables: a class or level, with this bit for the background value; 0xFFFF for NoData.
 inline constexpr uint16_t noDataEntry = 0xFFFF, backgroundBit = 0x4000;
 
+// valueTable has an entry for each bit pattern of 8 or 16 bits; valueList, valueRanges and stretch are for pixels of 32 and 64 bits.
 // wide: classes of 16 bits wherever output pixels lie 2 bytes or more apart.
-// an entry for each bit pattern of 8 or 16 bits
 KernelPointer valueTable(rstPixelType type, const std::vector<uint16_t>& entries, bool wide);
 KernelPointer shortTable(std::vector<uint16_t> entries, bool wide);  // 32-bit pixels; those past its end are NoData
-KernelPointer valueList(rstPixelType type, const std::vector<std::pair<double, int32_t>>& classes, bool wide);  // pixels of 32 and 64 bits
-// the same
+KernelPointer valueList(rstPixelType type, const std::vector<std::pair<double, int32_t>>& classes, bool wide);
 KernelPointer valueRanges(rstPixelType type, const std::vector<double>& starts, const std::vector<int32_t>& classes, const Marks& marks);
-KernelPointer stretch(rstPixelType type, const Marks& marks);  // the same
+KernelPointer stretch(rstPixelType type, const Marks& marks);
 KernelPointer masksOnly(rstPixelType type, const Marks& marks);
 KernelPointer filtered(rstPixelType type, IPixelFilter* filter, const Marks& marks);
 KernelPointer fitTo16Bits(rstPixelType type, uint32_t flip, double scale, double offset);

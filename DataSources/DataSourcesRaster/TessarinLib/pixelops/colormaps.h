@@ -1,11 +1,11 @@
-// Colormaps, and two questions about rasters and coordinate systems.
+// Colormaps; HasData for rasters, and InitializeSpatialDomain for spatial references.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// with remapped colours; null and S_OK when the band has none
+// The band's colormap with its remapped colours; null and S_OK when it has none.
 TESSARIN_API HRESULT GetColormap(IRasterBand* band, IRasterColormap** colormap);
 TESSARIN_API HRESULT GetRemappedColors(IRasterColormap* colormap, VARIANT* colors);
 TESSARIN_API int32_t HasData(IRaster* raster);  // 1 when some pixel is valid

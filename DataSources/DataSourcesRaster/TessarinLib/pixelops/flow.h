@@ -20,7 +20,7 @@ private:
     norvFlowPartitionType type;
 };
 
-// angle (degrees, counter-clockwise from the east) or slope of the steepest descent
+// Of the steepest descent: its angle in degrees, counter-clockwise from the east, or its slope.
 TESSARIN_API float ComputeDinfinity(const uint16_t* neighbourhood, norvFlowDirectionType type);
 TESSARIN_API bool CanFlow(float angle, int32_t neighbour);
 TESSARIN_API float FlowProportion(float angle, int32_t neighbour);

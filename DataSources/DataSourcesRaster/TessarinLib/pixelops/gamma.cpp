@@ -10,6 +10,7 @@ namespace {
 
 constexpr double luminance[] = {0.299, 0.587, 0.114};
 
+// By experience: lifts dark images by up to 45 levels, and lowers bright ones by up to 17.
 double gammaOf(double brightness) {
     if (brightness == 0) return 1;
     double lift = 0;

@@ -5,9 +5,9 @@
 
 inline namespace tessarin {
 
-// Pixels that equal the band's NoData value, or are NaN, become invalid; invalid pixels take the value. A value that the pixel type
-// cannot hold masks nothing; MaskStrict reports it. bands: an entry a band, negative leaves the band out. other: a second value that
-// counts as NoData.
+// Pixels that equal the band's NoData value, or are NaN, become invalid; invalid pixels take the value. Where pixels can never have it,
+// Mask leaves them alone, and MaskStrict fails. bands: an entry a band, negative leaves the band out. other: a second value that counts
+// as NoData.
 TESSARIN_API HRESULT Mask(const VARIANT& noData, IPixelBlock3* block);
 TESSARIN_API HRESULT Mask(const VARIANT& noData, int32_t* const bands, IPixelBlock3* block);
 TESSARIN_API HRESULT Mask(const VARIANT& noData, const VARIANT& other, IPixelBlock3* block);
@@ -21,8 +21,8 @@ TESSARIN_API HRESULT MaskStrict(uint8_t* mask, void* pixels, rstPixelType type, 
 TESSARIN_API HRESULT Clear(const VARIANT& noData, IPixelBlock3* block);
 TESSARIN_API HRESULT Clear(const VARIANT& noData, int32_t columns, int32_t rows, IPixelBlock3* block);
 
-TESSARIN_API HRESULT MissingPixelBlock(IPixelBlock* block);  // S_OK when no pixel of any band is valid, else S_FALSE
-// makes the given values invalid; S_FALSE when there are none
+TESSARIN_API HRESULT MissingPixelBlock(IPixelBlock* block);  // S_OK for a block without a valid pixel, else S_FALSE
+// A filter that makes these values invalid; S_FALSE when there are none.
 TESSARIN_API HRESULT CreateIgnoreFilter(VARIANT values, IPixelFilter** filter);
 
 }

@@ -13,7 +13,7 @@ TESSARIN_API HRESULT GetNoDataValue(rstPixelType type, VARIANT* value);
 // A value of a type up to U16 that data between minimum and maximum leave free; value keeps what it holds when there is none.
 TESSARIN_API HRESULT ComputeNoDataValue(rstPixelType type, double minimum, double maximum, VARIANT* value);
 
-// in the smallest fitting integer type, or as floating point
+// As it is put on rasters of the pixel type: in the smallest integer type that fits, or as floating point.
 TESSARIN_API HRESULT MakeNoData(double value, rstPixelType type, VARIANT& noData);
 
 // One array from the values of all bands, of a type that holds all of them when type is VT_EMPTY. Bands without a value then get one that
@@ -34,7 +34,7 @@ TESSARIN_API HRESULT CompareNoData(VARIANT& a, VARIANT& b);  // S_OK when equal,
 // Whether the same pixels of the type are missing by both: 0.1 and 0.1f are one value of F32, and so are all kinds of NaN.
 TESSARIN_API bool IsSameNoData(VARIANT& a, VARIANT& b, rstPixelType type);
 
-// Puts a NoData value on the raster (its own when none is given) and widens its integer pixel type until the value fits.
+// Gives the raster this NoData value or, when it is empty, its own or a new one. Integer pixels that cannot have it get a wider type.
 TESSARIN_API HRESULT FixNoData(IRaster* raster, VARIANT noData);
 
 }

@@ -17,7 +17,7 @@ TESSARIN_API rstPixelType MaxPixelType(rstPixelType a, rstPixelType b);  // hold
 TESSARIN_API HRESULT QueryMinMax(rstPixelType type, double* minimum, double* maximum);  // E_FAIL for types without a range
 TESSARIN_API rstPixelType ConvertComplexPixelType(rstPixelType type);  // of the magnitude; other types stay
 TESSARIN_API rstPixelType ComplexPartType(rstPixelType type);  // of the two numbers side by side; other types stay
-// a packed type becomes its element type, and count that many times more
+// Takes packed pixels apart: the type becomes that of their values, and count grows to the number of these.
 TESSARIN_API HRESULT AdjustPixelType(rstPixelType& type, int32_t& count);
 // Whether pixels can move from one plane to the other as they are: S_OK, E_INVALIDARG when their elements differ, S_FALSE for complex,
 // packed and missing ones. 1, 2, 4 and 8 bits are bytes all.

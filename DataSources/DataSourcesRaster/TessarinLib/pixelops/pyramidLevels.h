@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// level for a scale (2: half size); 0 for a scale that is not finite
+// The pyramid level for a scale (2: half size); 0 for a scale that is not finite.
 TESSARIN_API int32_t Snap(double scale, norvRasterResamplingHint hint);
 TESSARIN_API int32_t Log2(double a, double b);  // how often a can be halved before it falls below b
 TESSARIN_API int32_t ComputePyramidLevel(int32_t columns, int32_t rows);  // how often the shorter side can be halved

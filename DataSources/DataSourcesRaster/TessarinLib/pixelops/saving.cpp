@@ -233,7 +233,7 @@ HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String 
     ComPtr<IStringArray> variables;
     if (!to || to->get_Variables(&variables) < 0 || !variables) return copy(0);
 
-    int32_t variableCount = 0, rasterCount = 0, layout = -1;
+    int32_t variableCount = 0, rasterCount = 0, layout = -1;  // 1: slice after slice; 2: transposed, all values of a pixel together
     variables->get_Count(&variableCount);
     if (variableCount > 1) {
         if (!from) return E_UNEXPECTED;

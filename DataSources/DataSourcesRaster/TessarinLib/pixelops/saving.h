@@ -6,8 +6,8 @@
 inline namespace tessarin {
 
 // Pixels, NoData, colormap, attribute table, pyramids where buildPyramids is not 0, and statistics unless the option "ComputeStats" is
-// false. maskPath: file for the validity mask, empty for none. blockSize: of the blocks copied at a time, null for a default. a to d go to
-// the raster cursor. RASTER_E_CANCELLED when the user stops it, E_PENDING while another process writes the dataset.
+// false. maskPath: file for the validity mask, empty for none. blockSize: of the blocks copied at a time, null for a default. a to d change
+// nothing. RASTER_E_CANCELLED when the user stops it, E_PENDING while another process writes the dataset.
 TESSARIN_API HRESULT SaveAs(IRaster* source, IRasterDataset* target, const wchar_t* message, IPropertySet* options, int32_t buildPyramids,
                             String maskPath, IPnt* blockSize, int32_t a, int32_t b, int32_t c, int32_t d);
 
@@ -21,7 +21,7 @@ TESSARIN_API HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* mes
                             int32_t a, int32_t b, int32_t c, int32_t d, int32_t slices, String copyOptions);
 
 TESSARIN_API HRESULT AlterRasterProperties(IRaster* source, IRasterDataset* target);  // NoData and representation type of every band
-// of the dataset and its bands, cell sizes of pyramids excepted
+// Key properties of the dataset and its bands, without the cell sizes of pyramids.
 TESSARIN_API HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* target);
 // What the values of bands mean, and which colours they are; the two above do it as well.
 TESSARIN_API void CopyPacking(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands);

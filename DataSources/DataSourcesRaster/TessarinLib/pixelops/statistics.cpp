@@ -108,6 +108,7 @@ HRESULT estimate(IRaster* raster, int32_t count, bool hasPyramids, double cellSi
         RETURN_IF_FAILED(calculator->Compute(raster, results.get()));
         for (int32_t i = 0; i < count; ++i)
             if (!isTrue(resultAt(results.get(), i).get(), &IStatsHistogram::get_HasStatistics)) return S_FALSE;
+        // Wide pixels need their range first, and get their bins in a second pass.
         return allHaveHistograms(results.get(), count) ? S_OK : calculator->Compute(raster, results.get());
     };
     HRESULT hr = compute();

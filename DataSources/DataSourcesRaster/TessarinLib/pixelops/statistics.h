@@ -12,12 +12,12 @@ TESSARIN_API HRESULT GetHistogram(IRasterBand* band, IRasterHistogram** histogra
 
 TESSARIN_API HRESULT EstimateHistogram(IRasterBand* band, IRasterHistogram** histogram);  // computed when the band has none; not kept
 
-// Of bands whose pixels others may change while somebody measures them.
+// Stores statistics with a band, unless its pixels have changed since they were measured. Answered by the bands of stored datasets.
 struct IRasterBandMeasuring : IUnknown {
     static constexpr GUID iid = "{7D0C5E1B-93A4-4F62-8E37-1B6A2F90C4D8}"_guid;
     virtual HRESULT get_PixelState(int64_t* state) = 0;  // another number after every change; asked before the pixels are read
-    // Stores what was measured, null: nothing of that kind, if the pixels are still those of that state, and leaves it out otherwise. Waits
-    // for nobody who writes for long: the band then has the results until the dataset is refreshed.
+    // Leaves the results out when the pixels are no longer those of that state. Either may be null. While another process writes for long,
+    // they are not stored, and the band has them until the dataset is refreshed.
     virtual HRESULT PutMeasured(int64_t state, IRasterStatistics* statistics, IRasterHistogram* histogram) = 0;
 };
 

@@ -36,7 +36,7 @@ struct StatDescriptor {
     IUniqueValues* collector; // the caller's; needed by the modes that list values
 };
 
-// number of tiles, 0 when the band cannot be read
+// Answers the number of tiles, 0 when the band cannot be read.
 TESSARIN_API int32_t StatCalcInit(IRasterBand* band, StatDescriptor& descriptor, int32_t mode);
 TESSARIN_API int32_t StatCalcNextTile(StatDescriptor& descriptor);  // 1 while tiles remain
 TESSARIN_API void StatCalcFinish(StatDescriptor& descriptor);

@@ -19,7 +19,7 @@ double NextSmallestNumber(double value) { return neighbour(value, true); }
 
 int32_t ExcludeFromDiapasones(double** bounds, int32_t** classes, int32_t boundCount, double* excludedRanges, int32_t excludedRangeValues,
                               double* excludedValues, int32_t excludedValueCount) {
-    // An inner bound belongs to the class below it, so an interval begins at the number before its low end. step: 1 an interval begins,
+    // Values on an inner bound have the class below, so an interval begins at the number before its low end. step: 1 an interval begins,
     // 0 a bound, -1 an interval ends; equal values come in this order.
     struct Event { double value; int32_t nextClass, step; bool isOuter; };  // outer: the first or the last bound
     std::vector<Event> events;

@@ -7,7 +7,7 @@
 inline namespace tessarin {
 
 // Base of every raster. A derived class adds the identity (ComObject) and GetClassID, and may override the virtual operations.
-// One object is used by one thread at a time; several may stand over the same bands.
+// An object serves one thread at a time, but several objects may stand over the same bands.
 class TESSARIN_API BasicRaster
     : public Implements<FilteredRaster, RasterBandCollection, IRasterProps, IRasterEdit, IRasterDefaultProps, IRasterAnalysisProps,
                         IRawBlocks, IRasterPrivate, IRasterImpl, IRasterAsynchronousIO, IClone, IPersist, IRasterKeyProperties,
@@ -171,7 +171,7 @@ public:
     HRESULT Commit() override;
     HRESULT Discard() override;
 
-    // S_OK when the block at this corner must be read through the raster transformer, S_FALSE when the dataset can serve it.
+    // How the block at this corner is read: S_OK through the raster transformer, S_FALSE by the dataset itself.
     HRESULT UseXF(IPnt* topLeft);
     static bool IsEmptyExtent(IEnvelope* extent);  // null counts as empty
 
@@ -215,12 +215,12 @@ protected:
     // Where the raster's upper left corner lies on a band's pixels, and how many of them one of its cells covers.
     struct BandGrid { double column = 0, row = 0, scaleX = 1, scaleY = 1; };
     HRESULT FindOnBand(int32_t band, BandGrid& grid);  // S_FALSE: the band tells no place
-    // The same corner as those cells of the raster see it that show the band pixel for pixel: once or twice, like INativeCellFinder.
-    // E_INVALIDARG unless they do.
+    // The same corner for the cells from (column, row) on, which must show the band pixel for pixel: E_INVALIDARG when they are resampled.
+    // There are two, where the cells cross the longitude at which the band begins.
     HRESULT FindCornersOnBand(int32_t band, int32_t column, int32_t row, int32_t columns, int32_t rows, std::vector<WKSPoint>& corners);
     HRESULT CreatePixelBlock(int32_t width, int32_t height, rstPixelType type, IPixelBlock** block);  // a plane for each band
     HRESULT PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane);
-    // converts; E_INVALIDARG when the sizes differ
+    // Converts the pixels; E_INVALIDARG when the sizes differ.
     HRESULT CopyPixelBlock(IPixelBlock* from, int32_t fromPlane, IPixelBlock* to, int32_t toPlane);
 
     // Bands
@@ -238,7 +238,7 @@ protected:
     HRESULT PutPixelWidth(double width);
     HRESULT PutPixelHeight(double height);
     HRESULT PutAnalysisExtent(IEnvelope* extent);
-    HRESULT AdjustAnalysisExtent();  // to whole analysis cells; S_FALSE when cell size or extent is missing
+    HRESULT AdjustAnalysisExtent();  // rounds it to whole cells; S_FALSE when it has none yet
     HRESULT AdjustExtent();  // to square cells
 
     // Saving
@@ -252,7 +252,7 @@ protected:
     bool colormapSet = false, tableSet = false;
     bool xformerBindPending = true;  // the transformer must be handed this raster again
     VARIANT_BOOL update = VARIANT_TRUE;  // a change of bands recomputes the defaults
-    VARIANT_BOOL useAnalysisProps = VARIANT_FALSE;
+    VARIANT_BOOL useAnalysisProps = VARIANT_FALSE;  // for derived rasters to put; nothing here does
     VARIANT_BOOL resampling = VARIANT_TRUE;  // reads off the dataset's grid go through the transformer
     VARIANT_BOOL xformFinerCells = VARIANT_FALSE;  // without resampling: those with cells finer than the native ones still do
     VARIANT_BOOL ignoreXform = VARIANT_FALSE;

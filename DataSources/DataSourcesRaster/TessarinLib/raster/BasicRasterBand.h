@@ -162,12 +162,12 @@ public:
     HRESULT AlterColormap(BSTR variable, IRasterColormap* newColormap) override;
 
 protected:
-    // loaded; shifted left by 8: the band's own, before those of variables
+    // Bits of flags: the part was loaded; shifted left by 8, it is the band's own, which goes before a variable's.
     enum Part : uint32_t { statisticsPart = 1, histogramPart = 2, colormapPart = 4 };
 
     static double Round(double value);
     void SetNoData(double value);
-    // a block of the band's own type: the given one, or one of its size
+    // A block of the band's own type: the given one when it fits, else a new one of its size.
     HRESULT PreparePixelBlock(IPixelBlock* block, rstPixelType* type, IPixelBlock** prepared);
     HRESULT GetVariableProperty(const wchar_t* variable, const wchar_t* property, IUnknown* fallback, IUnknown** object);
     HRESULT Dirty(uint32_t parts);  // forgets what was loaded and tells the dataset

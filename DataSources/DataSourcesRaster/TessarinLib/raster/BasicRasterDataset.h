@@ -7,7 +7,7 @@
 inline namespace tessarin {
 
 // What all stored raster datasets share. A derived class fills the members when it opens or creates its dataset, supplies the
-// operations that stay pure here (full name, category, deleting and renaming, altering the place, and the road of the pixels) and
+// operations that stay pure here (full name, category, deleting and renaming, altering the place, reading and writing pixels) and
 // may override any other.
 class TESSARIN_API BasicRasterDataset
     : public Implements<RasterBandCollection, IDataset, IRasterDataset3, IRasterDataset4, IRasterPyramid4, INativeTypeInfo, IMetadata,

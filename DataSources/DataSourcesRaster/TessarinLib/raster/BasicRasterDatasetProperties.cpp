@@ -115,7 +115,7 @@ HRESULT BasicRasterDataset::GetFunctionTemplates(IArray** templates) {
     RETURN_IF_FAILED(answer(nullptr, templates));
     Variant json;
     GetProperty(L"FunctionTemplates"_bstr, json.Out());
-    // an empty text: none were put
+    // Empty when none were put.
     return json.IsText() && !json.Text().IsEmpty() ? LoadFunctionTemplates(json.Text(), templates) : S_FALSE;
 }
 

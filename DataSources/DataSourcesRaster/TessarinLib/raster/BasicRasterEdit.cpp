@@ -219,7 +219,7 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
         RETURN_IF_FAILED(numbersOf(value, count, numbers));
         ComPtr<IPixelBlock> work;
         RETURN_IF_FAILED(makeBlock(1, 1, 1, pixelType, work));
-        // whatever lies beside the raster stays as it is
+        // Whatever lies beside the raster stays as it is.
         if (extent && (column < 0 || row < 0 || column >= width || row >= height)) return S_OK;
         std::vector<ComPtr<IPnt>> corners(static_cast<size_t>(count));  // all of them before the first edit
         for (int32_t i = 0; i < count; ++i) {
@@ -312,7 +312,7 @@ HRESULT BasicRaster::ReadEdit(IPnt* topLeft, IPixelBlock* block) {
         const int32_t factor = saturated<int32_t>(grid.scaleX + 0.5);
         if (factor < 1 || factor > 4096) return S_FALSE;  // tiles would not fit into memory
         const auto drift = [factor](double scale, int32_t count) { return std::fabs(scale - factor) * count; };
-        // by a pixel across the block
+        // The grids may not drift apart by a pixel across the block.
         if (drift(grid.scaleX, shape.width) >= factor || drift(grid.scaleY, shape.height) >= factor) return S_FALSE;
         const int32_t tileSize = 511 - 511 % factor + factor;
         // The middle of an odd number of pixels lies in a pixel, that of an even number between two.

@@ -16,7 +16,7 @@ inline WKSEnvelope cornersOf(IEnvelope* envelope) {
     return box;
 }
 
-// What the caller did wrong, for him to read. Answers the code.
+// Answers the code, and leaves a message that says what was wrong with the call.
 inline HRESULT refuse(HRESULT code, const wchar_t* why) { return RasterUtil::ChainError(code, IRaster::iid, L"BasicRaster", why, nullptr); }
 inline HRESULT refusePlanes(int32_t planes, int32_t bands) {
     return refuse(E_INVALIDARG, String().Format(L"The pixel block has %d planes, the raster %d bands.", planes, bands));

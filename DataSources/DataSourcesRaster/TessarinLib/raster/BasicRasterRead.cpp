@@ -1,4 +1,4 @@
-// The roads by which a block reaches the caller.
+// How the pixels of a block are read: by the dataset, through the transformer, or from several datasets.
 #include <algorithm>
 #include <cmath>
 #include <cxxabi.h>
@@ -152,8 +152,8 @@ HRESULT BasicRaster::InitializeXformer() {
     return S_OK;
 }
 
-// Where a dataset has no block road, a general raster over the same bands reads and writes their pixels. It is told this raster's grid
-// before every block, since changes of it come without notice.
+// A dataset that hands out no blocks is read and written through a general raster over the same bands. It is told this raster's grid before
+// every block, since changes of it come without notice.
 HRESULT BasicRaster::MakeExternalIO() {
     if (!externalIO) {
         ComPtr<IRaster> made;

@@ -91,7 +91,7 @@ struct BasicRaster::SaveTarget {
     IPropertySet* options = nullptr;
     String message, maskPath;
     bool multidimensional = false;
-    int32_t layout = 1;
+    int32_t layout = 1;  // of several slices: one after the other; 2: transposed, all values of a pixel together
 
     bool isFormat(const wchar_t* other) const { return CompareNoCase(format, other) == 0; }
     bool isTemporary() const { return isFormat(L"Temporary Image"); }
@@ -103,7 +103,7 @@ struct BasicRaster::SaveTarget {
 
 namespace {
 
-// What a dataset is called while it is written: a name that no other save uses, in this process or another.
+// What a dataset is called while it is written: another name at each call, which no other save uses, in this process or another.
 String unfinishedName(const String& name) {
     static std::atomic<uint32_t> counter;
     return String().Format(L"%s%S%x-%x%s", name, unfinishedMark, uint32_t(getpid()), ++counter, FileSystemPath(name).GetExtension());
@@ -569,7 +569,8 @@ HRESULT BasicRaster::SaveCloudOptimized(SaveTarget& target, IRasterDataset** res
         int32_t level = 0;
     } keeper(target.definition.get());
     target.definition->put_CompressionType(norvCompressionNone);  // packing the image in between takes longer than writing it
-    target.definition->put_CreationOptions(BString(String(keeper.options) + L";PREDICTOR=1"));  // only COGs know the words for it
+    // For COGs it is YES or the like, which plain files do not know: they take numbers.
+    target.definition->put_CreationOptions(BString(String(keeper.options) + L";PREDICTOR=1"));
     target.definition->put_Tiled(VARIANT_TRUE);
     if (keeper.level == 0) target.definition->put_PyramidLevel(-1);  // such a file cannot do without them
 

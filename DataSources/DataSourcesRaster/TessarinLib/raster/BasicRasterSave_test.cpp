@@ -184,7 +184,7 @@ TEST_F(BasicRasterSave, MakesCloudOptimizedFilesOfAnySize) {
     ComPtr<IDataset> dataset;
     const auto raster = makeRaster(
         {.columns = 1500, .rows = 1100, .value = [](int32_t column, int32_t row, int32_t) { return (column + row) % 200; }});
-    // whose plain save asks for no pyramids
+    // Plain saves ask for no pyramids, which these files need.
     ASSERT_EQ(query<ISaveAs>(raster)->SaveAs(L"big.tif"_bstr, workspace().get(), L"COG"_bstr, &dataset), S_OK);
     EXPECT_EQ(pixels(fullRaster(dataset.get()).get(), 1000, 700, 2, 1), "100 101");
     dataset.reset();

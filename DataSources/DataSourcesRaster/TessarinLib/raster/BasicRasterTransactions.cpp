@@ -1,5 +1,4 @@
-// Edits that can be undone. They live in the bands; the raster turns each call into the same call on every band and makes one
-// answer of theirs.
+// Edits that can be undone. The bands hold them: a raster asks all of its bands and makes one answer of theirs.
 #include <algorithm>
 #include <cmath>
 #include "halvex/text.h"
@@ -13,7 +12,7 @@ using namespace rasterobject;
 
 namespace {
 
-// Calls each band in order until one fails; bands before it keep what was done to them.
+// Ends at the first band that fails. What the others did before stays done.
 template <class Transaction, class Call> HRESULT forEachBand(const BaseArray<ComPtr<IRasterBand>>& bands, Call&& call) {
     for (const ComPtr<IRasterBand>& band : bands) {
         const auto transaction = query<Transaction>(band);
@@ -37,9 +36,10 @@ template <class T> struct Answers {
 
 HRESULT notEnabled() { return refuse(E_PENDING, L"Edits are not enabled on this raster."); }
 
+// One format has three spellings.
 bool isConnectionFormat(const BString& format) {
     return format == L"QVR" || format == L"VUR" || format == L"QUR";
-}  // one format, three spellings
+}
 }
 
 HRESULT BasicRaster::get_UndoLevels(int32_t* levels) {

@@ -88,7 +88,7 @@ HRESULT BasicXform::lookUp(double x, double y, bool search, double* z) {
     const WKSEnvelope box = cornersOf(extent.get());
     double column = (x - box.xmin) / ((box.xmax - box.xmin) / columns), row = (box.ymax - y) / ((box.ymax - box.ymin) / rows);
     if (search) {
-        // between the outermost centres
+        // Between the outermost centres.
         const auto inside = [](double position, int32_t count) { return position > 0.5 ? std::min(position, count - 0.5) : 0.5; };
         column = inside(column, columns);
         row = inside(row, rows);
@@ -167,7 +167,7 @@ void BasicXform::InitGeoid() {
     if (FAILED(HxCreateInstance(CLSID_SpatialReferenceEnvironment, factory))
         || FAILED(factory->CreateGeographicCoordinateSystem(4326, &wgs84)) || !wgs84)
         return;
-    rq_object* const transformation = rq_factory_verttran(110007);
+    rq_object* const transformation = rq_factory_verttran(110007);  // EGM96
     if (transformation && rq_verttran_load_constants(transformation, 1)) {
         geoidTransformation = transformation;
         geoidSpatialReference = wgs84;

@@ -11,7 +11,7 @@ class TESSARIN_API BitMask {
 public:
     BitMask() = default;
     BitMask(int32_t columns, int32_t rows);  // all invalid
-    // owned: from malloc
+    // owned: the mask frees the bits, which come from malloc.
     BitMask(int32_t columns, int32_t rows, uint8_t* bits, bool owned) : bits(bits), columns(columns), rows(rows), owned(owned) {}
     BitMask(const BitMask& other);
     BitMask(IPixelBlock* block, int32_t plane);  // looks at the plane's mask; empty when it has none
@@ -25,7 +25,7 @@ public:
     void SetValid(int32_t row, int32_t column) const { SetValid(Index(row, column)); }
     void SetInvalid(int64_t pixel) const { bits[pixel >> 3] &= uint8_t(~Bit(pixel)); }
     void SetInvalid(int32_t row, int32_t column) const { SetInvalid(Index(row, column)); }
-    void SetValid(int32_t column, int32_t row, int32_t width, int32_t height);  // a window, clipped. Mind the order
+    void SetValid(int32_t column, int32_t row, int32_t width, int32_t height);  // a window, clipped; column before row, unlike above
     void SetAllValid() const;
     void SetAllInvalid() const;
     void FlipBits();
@@ -49,7 +49,7 @@ public:
     const uint8_t* Bits() const { return bits; }
     static uint8_t Bit(int64_t pixel) { return uint8_t(0x80 >> (pixel & 7)); }
 
-    // 1, or 0 and an empty mask. An own buffer of that size stays with its bits, a new one is all invalid
+    // Answers 1, or 0 and an empty mask. A buffer of its own that has this size keeps its bits; a new one is all invalid.
     int32_t SetSize(int32_t columns, int32_t rows);
     void Clear();
     bool IsEqual(const BitMask& other) const;

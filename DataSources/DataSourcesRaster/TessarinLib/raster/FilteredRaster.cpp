@@ -120,7 +120,7 @@ HRESULT FilteredRaster::UpdatePixelMapXform() {
 HRESULT FilteredRaster::MapToPixel(double x, double y, int32_t* column, int32_t* row) {
     if (!column || !row) return E_POINTER;
     if (cellWidth <= 0 || cellHeight <= 0) RETURN_IF_FAILED(UpdatePixelMapXform());
-    // A point on a border belongs to the cell nearer the origin.
+    // A point between two cells is in the one towards the origin.
     const auto containing = [](double position) {
         return saturated<int32_t>(std::floor(position < 1e-10 ? position + 1e-10 : position - 1e-10));
     };

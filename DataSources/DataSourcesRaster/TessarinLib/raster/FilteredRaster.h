@@ -1,11 +1,11 @@
-// The geometry of a raster, and the way of every pixel read through the raster's filter.
+// Where the pixels of a raster lie, and how they pass its filter when they are read.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// First base of a raster. The second base, the bands, and everything that changes are BasicRaster's.
+// Base of BasicRaster, which adds the bands and everything that changes them.
 class TESSARIN_API FilteredRaster
     : public Implements<IRaster, IRaster2, IRaster3, IGeoDataset2, IPixelOperation, IRasterResamplingControl, IElevation> {
 public:
@@ -75,10 +75,10 @@ protected:
     virtual const VARIANT& GetNoData() = 0;
     virtual HRESULT InitializeXformer();
 
-    HRESULT Invalidate();  // after a change of size, pixel type, NoData value, extent or spatial reference
+    HRESULT Invalidate();  // to be called when the grid, the pixel type or the NoData value has changed
     void DropPixelCache();
     HRESULT UpdatePixelMapXform();
-    // with the raster's datum transformations; relabels when the references are equal
+    // With the raster's datum transformations. Between equal references only the label changes.
     HRESULT Project(IEnvelope* envelope, ISpatialReference* target);
     HRESULT GetFilter(int32_t index, IPixelFilter** filter);  // of a band, when the filter is a collection
 
@@ -95,7 +95,7 @@ protected:
     ComPtr<IRasterXformer> rasterXformer;
     bool xformerDirty = true;  // the transformer must be reset
     ComPtr<IPnt> scratchPnt;
-    ComPtr<IPixelBlock> pixelCache;  // the last block read by GetPixelValue or Sample
+    ComPtr<IPixelBlock> pixelCache;  // around the single value that was asked for last
     double originX = 0, originY = 0;
     double cellWidth = -1, cellHeight = -1;  // not above 0: origin and cell size are to be computed again
     int32_t cacheColumn = -1, cacheRow = -1;

@@ -53,8 +53,8 @@ double byColumn(int32_t column, int32_t, int32_t) { return column; }
 TEST(FilteredRaster, ConvertsBetweenMapAndPixels) {
     const auto raster = query<IRaster2>(makeRaster({.columns = 10, .rows = 5, .cellSize = 10}));  // (0, 0) to (100, 50)
     const struct { double x, y; int32_t column, row, toColumn, toRow; } cases[] = {
-        {50, 50, 4, 0, 5, 0},      // a border belongs to the cell nearer the origin
-        {0, 50, 0, 0, 0, 0},       // but for the first one
+        {50, 50, 4, 0, 5, 0},      // between two cells: the one towards the origin
+        {0, 50, 0, 0, 0, 0},       // unless there is none
         {-5, 55, -1, -1, 0, 0},    // the single-axis forms truncate
         {99.5, 0.5, 9, 4, 9, 4},
     };

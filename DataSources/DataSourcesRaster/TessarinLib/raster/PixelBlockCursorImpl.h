@@ -16,7 +16,7 @@ public:
     void SetScanMode(norvRasterScanModeEnum mode) { scan.SetMode(mode); }
     RasterScan* Scan() { return &scan; }
     SIZE* GetBlockSize() { return scan.GetBlockSize(); }
-    // handed to the block; the value grows to the largest one that its reads report
+    // The block gets the region, and tells a value after each read; largestValue grows to the highest of them.
     void SetDraftRgn(IBGLPath* region, double* largestValue);
     void SetHorizonClipping(int16_t clip) { horizonClipping = clip; }
 

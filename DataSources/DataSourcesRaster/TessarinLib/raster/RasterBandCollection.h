@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Second base of a raster and first base of a dataset. It answers about its bands; classes that may change them override the refusals.
+// Base of rasters and datasets. It answers about its bands and refuses to change them, unless a derived class can.
 class TESSARIN_API RasterBandCollection : public Implements<IRasterBandCollection, ISaveAsImpl, ISaveAs2> {
 public:
     RasterBandCollection();

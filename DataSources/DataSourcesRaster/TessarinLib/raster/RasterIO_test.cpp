@@ -120,7 +120,7 @@ TEST_F(RasterIOTest, EndsWithDamagedStreams) {
         {1, 0, 0, 0, 0xF0, 0xFF, 0xFF, 0x7F, 5},                         // 2 GB that are not there
         {1, 0, 0, 0, 0xFE, 0xFF, 0xFF, 0xFF, 1, 2, 3, 4},                // length -2
         {0, 0, 0, 0, 4, 0, 0, 0, 1, 2, 3, 4},                            // id 0
-        // no such class; its data look like records
+        // There is no such class, and its data look like records.
         {1, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16,
          0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0, 0, 0, 4, 0, 0, 0, 1, 2, 3, 4},
     };

@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// The order in which the blocks of a raster are visited: set mode, size and block size, then ask for block after block.
+// Visits the blocks of a raster in one of several orders: set mode, size and block size, then ask for block after block.
 class TESSARIN_API RasterScan {
 public:
     int32_t HasSize() const { return size.cx >= 1 && size.cy >= 1; }

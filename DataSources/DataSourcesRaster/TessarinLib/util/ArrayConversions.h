@@ -20,6 +20,6 @@ TESSARIN_API HRESULT LongArrayToDoubleArray(ILongArray* array, IDoubleArray** re
 TESSARIN_API HRESULT DoubleArrayToLongArray(IDoubleArray* array, ILongArray** result);
 TESSARIN_API HRESULT CopyStrings(IStringArray* source, IStringArray* target);
 TESSARIN_API HRESULT CopyDoubleValues(IDoubleArray* source, IDoubleArray* target);
-TESSARIN_API int32_t QueryIndexes(const VARIANT& indexes, int32_t* result);  // how many
+TESSARIN_API int32_t QueryIndexes(const VARIANT& indexes, int32_t* result);  // of one number or an array; answers how many it wrote
 
 }

@@ -162,7 +162,7 @@ HRESULT ComputeCellSize(IRaster* xRaster, IRaster* yRaster, const double& noData
     }
     const int64_t w = x.width, h = x.height;
     Steps xSteps{noData}, ySteps{noData};
-    // the first row and column tell all
+    // The first row and column tell all.
     if (h > 1 && x.valid(0) && x.valid(w) && x.values[0] == x.values[w] && (h == 2 || x.values[w] == x.values[2 * w])) {
         for (int64_t i = 0; i + 1 < w; ++i) if (x.valid(i)) xSteps.add(x.values[i + 1], x.values[i], true);
         for (int64_t r = 0; r + 1 < h; ++r) if (y.valid(r * w)) ySteps.add(y.values[(r + 1) * w], y.values[r * w], true);

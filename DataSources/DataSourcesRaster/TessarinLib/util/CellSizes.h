@@ -17,6 +17,7 @@ namespace RasterUtil {
 
 TESSARIN_API HRESULT SnapToCellSize(IPoint* point, double cellX, double cellY, IPoint* origin);
 TESSARIN_API HRESULT SnapToCellSize(IEnvelope* extent, double cellX, double cellY, IPoint* origin);
+// Of a grid that two rasters describe: one holds the x of each cell, the other the y.
 TESSARIN_API HRESULT ComputeCellSize(IRaster* x, IRaster* y, const double& noData, double& cellX, double& cellY, IEnvelope* extent);
 
 }

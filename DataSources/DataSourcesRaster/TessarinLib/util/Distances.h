@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 class TESSARIN_API DistanceUtil {
 public:
-    // radians in, the axis's unit out
+    // Positions are longitude and latitude in radians. The distance comes in the unit of the axis, the azimuth in radians.
     static double AndoyerDistance(double semiMajorAxis, double flattening, const WKSPoint& first, const WKSPoint& second);
     static double BesselAzimuth(double semiMajorAxis, double flattening, const double* first, const double* second);
 };

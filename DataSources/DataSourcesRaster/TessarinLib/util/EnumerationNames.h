@@ -12,7 +12,7 @@ TESSARIN_API norvRasterKonradyType ConvertXMLStringToKonradyType(const wchar_t* 
 TESSARIN_API BString ConvertCompressionTypeToXMLString(norvRasterCompressionType type);
 TESSARIN_API norvRasterCompressionType ConvertXMLStringToCompressionType(const wchar_t* name);
 TESSARIN_API BString ConvertResamplingTypeToXMLString(rstResamplingTypes type);
-TESSARIN_API rstResamplingTypes ConvertXMLStringToResamplingType(const wchar_t* name);  // or number
+TESSARIN_API rstResamplingTypes ConvertXMLStringToResamplingType(const wchar_t* name);  // takes numbers, too
 TESSARIN_API BString ConvertDataTypeToXMLString(norvRasterDataType type);
 TESSARIN_API norvRasterDataType ConvertXMLStringToDataType(String name);
 TESSARIN_API norvArgStatisticsType StringToArgStatisticsType(String name);

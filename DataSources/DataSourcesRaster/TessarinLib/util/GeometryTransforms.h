@@ -1,4 +1,4 @@
-// Projecting and transforming geometries in place.
+// Projecting and transforming geometries, most of them in place; ToPropertySet.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

@@ -108,7 +108,7 @@ struct ControlPairs {
     }
 };
 
-// n by 2, set by index: all terms of x lie before those of y in memory.
+// An array of n by 2. It is set by index, since all terms of x lie before those of y in memory.
 Variant coefficientsFrom(IJSONArray* x, IJSONArray* y, int32_t terms) {
     if (!x || !y) return Variant();
     const SAFEARRAYBOUND bounds[]{{uint32_t(terms), 0}, {2, 0}};

@@ -328,7 +328,7 @@ HRESULT UncompressBuffer(VARIANT packed, IZlibCompression* compressor, IMemoryBl
     uint32_t length = 0, packedLength = 0;
     RETURN_IF_FAILED(HxStreamRead(source.get(), length));
     RETURN_IF_FAILED(HxStreamRead(source.get(), packedLength));
-    // zlib packs 1 : 1032 at most
+    // The limit of zlib is 1032 to 1.
     if (length > INT_MAX || packedLength > HxStreamLeft(source.get()) || length / 1100 > packedLength) return E_FAIL;
     void* data = nullptr;
     int32_t size = 0, unpacked = int32_t(length);

@@ -21,11 +21,11 @@ TESSARIN_API HRESULT SerializeXform(IStream* stream, const wchar_t* element, IGe
 TESSARIN_API HRESULT DeserializeXform(const wchar_t* path, IGeodataXform** xform);
 TESSARIN_API HRESULT DeserializeXform(IStream* stream, IGeodataXform** xform);
 TESSARIN_API HRESULT DeserializeObject(const wchar_t* xml, IUnknown** object);
-TESSARIN_API HRESULT SaveAsXmlFile(IUnknown* object, const wchar_t* element, bool option, const wchar_t* path);
+TESSARIN_API HRESULT SaveAsXmlFile(IUnknown* object, const wchar_t* element, bool option, const wchar_t* path);  // option: indented
 TESSARIN_API HRESULT SaveAsXmlFile(IUnknown* object, const wchar_t* element, const wchar_t* path);
 TESSARIN_API HRESULT SaveAsXmlString(IUnknown* object, const wchar_t* element, BSTR* xml);
 
-TESSARIN_API HRESULT SaveRaster(IStream* stream, IRaster* raster, int32_t flag);
+TESSARIN_API HRESULT SaveRaster(IStream* stream, IRaster* raster, int32_t flag);  // flag: the saved objects are no longer dirty
 TESSARIN_API HRESULT LoadRaster(IStream* stream, IRaster** raster);
 
 TESSARIN_API HRESULT CompressBuffer(IMemoryBlobStream* source, IZlibCompression* compressor, VARIANT* result);

@@ -157,7 +157,7 @@ HRESULT ComputeTopAngle(IGeodataXform* xform, IPoint* ground, ISpatialReference*
     ComPtr<IGeodataXform> sensor;
     if (!solid || GetSensorXform(xform, &sensor) != S_OK || !sensor) return S_FALSE;
 
-    double x = 0, y = 0, height = 1001;
+    double x = 0, y = 0, height = 1001;  // the top of a plumb line of a kilometre
     RETURN_IF_FAILED(ground->QueryCoords(&x, &y));
     if (const auto frame = query<IFrameXform>(sensor)) {  // a point above the camera would not be in the picture
         ComPtr<IPoint> camera;

@@ -18,8 +18,7 @@ const wchar_t* weightsKey(norvPansharpeningType type) {
     }
 }
 
-struct KnownWeights { const wchar_t* name; double weights[4]; };
-// of Gram-Schmidt
+struct KnownWeights { const wchar_t* name; double weights[4]; };  // for Gram-Schmidt alone
 constexpr KnownWeights knownWeights[]{{L"UltraCam", {0.326, 0.645, 0.029, 0}}, {L"UNKNOWN", {0.166, 0.167, 0.167, 0.5}}};
 
 }

@@ -126,7 +126,7 @@ HRESULT ProjectionHelper::FindTransformation(int16_t vertical, ISpatialReference
     norvTransformDirection way = norvTransformForward;
     if (useOwn) GetTransformation(vertical, from, to, VARIANT_FALSE, &found, &way);
     if (!found && useDefaults) GetTransformation(vertical, from, to, VARIANT_TRUE, &found, &way);
-    // one that changes heights is a geographic one too
+    // One that changes heights serves as a geographic one, too.
     const bool isWantedKind = !vertical || query<IHVCompositeDatumTransformation>(found);
     if (found && (!isWantedKind || !fits(factory.get(), vertical != 0, from, to, found.get()))) found.reset();
     if (!found) {

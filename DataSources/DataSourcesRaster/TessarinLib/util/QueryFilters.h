@@ -1,4 +1,4 @@
-// Combining and making query filters.
+// Combining and making query filters; ConstructMaskFRD, which masks a range of pixel values.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

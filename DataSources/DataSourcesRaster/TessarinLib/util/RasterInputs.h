@@ -6,14 +6,14 @@
 
 inline namespace tessarin {
 
-// The folder is where relative paths begin; empty, or when there is nothing: the process's own.
-// for a whole document what it describes; empty: nothing
+// The name of the dataset at a path, or what a whole document (JSON or XML) describes; empty for an empty path. Relative paths begin in the
+// folder, or in the process's own one when they lead to something only there.
 TESSARIN_API ComPtr<IUnknown> DatasetNameAt(const wchar_t* path, const wchar_t* folder = nullptr);
 TESSARIN_API ComPtr<IUnknown> InputOf(const VARIANT& raster, const wchar_t* folder = nullptr);  // the object, or what the path names
-// null allowed. Texts are paths where it stands for a dataset
+// What a variable holds, which may be null. Its text is a path only where it stands for a dataset.
 TESSARIN_API ComPtr<IUnknown> InputOf(IRasterFunctionVariable* variable, const wchar_t* folder = nullptr);
 TESSARIN_API BString BasePathOf(IUnknown* object);  // null when it keeps none
-// in the order of the names; "Raster" may be a path
+// All values, in the order of the names. For a "Raster" that is given as a path, the dataset's name.
 TESSARIN_API ComPtr<IVariantArray> ValuesWithInputs(IRasterFunctionArguments* arguments);
 
 }

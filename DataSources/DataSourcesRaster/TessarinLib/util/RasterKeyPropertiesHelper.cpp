@@ -154,7 +154,7 @@ String jsonOf(IUnknown* object) {
 }
 
 HRESULT RasterKeyPropertiesHelper::GetProperty(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, VARIANT* value) {
-    const bool firstOfList = CompareNoCase(name, RasterDB::c_name_RealPyramidLevel) == 0;
+    const bool firstOfList = CompareNoCase(name, RasterDB::c_name_RealPyramidLevel) == 0;  // a list of rasters has that of its first one
     return lookUp(function, arguments, name, value, firstOfList,
                   [&](IRasterKeyProperties* holder) { return holder->GetProperty(BString(name), value); });
 }

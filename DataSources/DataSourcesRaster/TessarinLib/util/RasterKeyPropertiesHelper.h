@@ -18,9 +18,10 @@ public:
     static HRESULT GetBandProperties(IPropertySet* properties, int32_t band, IPropertySet** result);
     static HRESULT MergeProperties(IStringArray* sourceNames, IVariantArray* sourceValues, IStringArray* targetNames,
                                    IVariantArray* targetValues);
+    // All of them; of the dataset and of its first bands, as many as are asked for.
     static HRESULT CopyProperties(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands, int16_t keepExisting);
     static HRESULT ToRasterKeyProperty(IUnknown* object, IRasterKeyProperties** properties);
-    // the well-known ones
+    // Only those that RasterDB.h lists.
     static HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands, int16_t keepExisting);
     static HRESULT ConvertKeyProperty(const wchar_t* name, const VARIANT& value, String& text);
     static HRESULT SetProperties(IRasterKeyProperties* target, IPropertySet* properties);

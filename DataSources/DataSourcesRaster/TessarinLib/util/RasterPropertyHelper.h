@@ -1,4 +1,4 @@
-// Keeps properties of a raster and puts them back at the end of the scope.
+// Keeps properties of a raster and puts them back at the end of the scope. Also merges and copies property sets.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -39,7 +39,9 @@ private:
     int32_t mask = 0;
 };
 
-enum _norvPropertySetMergeOptions : int32_t { norvMergeEmptyValues = 1, norvMergeKeepExisting = 2 };  // combined
+// Can be combined. norvMergeKeepExisting keeps nothing: what both sets hold goes from the target.
+enum _norvPropertySetMergeOptions : int32_t { norvMergeEmptyValues = 1, norvMergeKeepExisting = 2 };
+// A name becomes prefix.name.suffix, without the text `remove` wherever that stands in it.
 TESSARIN_API HRESULT MergePropertySets(IPropertySet* source, IPropertySet* target, _norvPropertySetMergeOptions options,
                                        const wchar_t* prefix, const wchar_t* suffix, const wchar_t* remove);
 TESSARIN_API HRESULT CopyProperties(IPropertySet* source, IPropertySet* target, const wchar_t* names, bool overwrite);

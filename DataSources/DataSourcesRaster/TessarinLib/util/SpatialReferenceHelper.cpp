@@ -102,7 +102,7 @@ HRESULT SpatialReferenceHelper::GetVerticalDatumName(BSTR* name) {
     return S_OK;
 }
 
-// none has a name
+// No vertical datum names a transformation: the text stays as it was.
 HRESULT SpatialReferenceHelper::GetVerticalDatumTransform(BSTR* name) { return !name ? E_POINTER : vertical ? S_OK : S_FALSE; }
 
 HRESULT SpatialReferenceHelper::GetHeightModel(BSTR* model) {

@@ -1,4 +1,4 @@
-// The vertical coordinate system of a spatial reference.
+// What a spatial reference says about heights. Most answers are S_FALSE when it has no vertical coordinate system.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

@@ -18,7 +18,7 @@ TESSARIN_API HRESULT FitLongitudes(const WKSEnvelope& grid, double cellWidth, Co
 TESSARIN_API HRESULT CompareSpatialReference(ISpatialReference* first, ISpatialReference* second);  // by their projection texts
 TESSARIN_API HRESULT GetPrjString(ISpatialReference* reference, BSTR* text);
 TESSARIN_API HRESULT RewritePrjFile(const wchar_t* gridFolder, ISpatialReference* reference);
-TESSARIN_API HRESULT ValidateSpatialReference(IRasterDataset* dataset, ISpatialReference* reference);
+TESSARIN_API HRESULT ValidateSpatialReference(IRasterDataset* dataset, ISpatialReference* reference);  // stores it unless it is there
 TESSARIN_API HRESULT GetGeographicCoordinateSystem(ISpatialReference* reference, IGeographicCoordinateSystem** geographic);
 TESSARIN_API bool CompareDatums(IGeographicCoordinateSystem* first, IGeographicCoordinateSystem* second);
 TESSARIN_API bool NeedReproject(ISpatialReference* target, IRaster* raster);

@@ -53,7 +53,7 @@ struct StatisticsSum {
         one->get_Maximum(&high);
         one->get_Mean(&entry.mean);
         one->get_StandardDeviation(&entry.deviation);
-        entry.weight = high - low;
+        entry.weight = high - low;  // the wider a raster's range, the more it counts
         minimum = std::min(minimum, low);
         maximum = std::max(maximum, high);
         entries.push_back(entry);

@@ -1,4 +1,4 @@
-// Qualified table names, and tests of formats.
+// Qualified table names, and names of formats.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

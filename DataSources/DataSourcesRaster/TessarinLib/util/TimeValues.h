@@ -1,4 +1,4 @@
-// Times as days since 30 December 1899, the fraction being the time of day; days below -657434 recur every year.
+// A time is a number of days that counts from 30 December 1899; its fraction tells the hour. Below -657434 it recurs every year.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

@@ -14,7 +14,7 @@ TESSARIN_API HRESULT CopyVCS(ISpatialReference* from, ISpatialReference* to);
 TESSARIN_API HRESULT GetGCS(ISpatialReference* reference, IGeographicCoordinateSystem** geographic);
 TESSARIN_API bool IsVCSSame(ISpatialReference* first, ISpatialReference* second);
 TESSARIN_API bool IsVCSCompatible(ISpatialReference* reference, IVerticalCoordinateSystem* vertical);
-TESSARIN_API HRESULT ParseSRS(VARIANT value, ISpatialReference** reference);
+TESSARIN_API HRESULT ParseSRS(VARIANT value, ISpatialReference** reference);  // a code, two as "32633;5773", a file or a text
 TESSARIN_API HRESULT ParseVCS(VARIANT value, IVerticalCoordinateSystem** vertical);
 TESSARIN_API String GetSRSBrowseName(ISpatialReference* reference);
 

@@ -14,7 +14,7 @@ namespace {
 // The six numbers of the file: where the centre of the upper left pixel lies, and one step along columns and rows.
 struct WorldNumbers { double xByColumn, yByColumn, xByRow, yByRow, x, y; };
 
-using Corners = WKSPoint[4];  // upper left, upper right, lower right, lower left
+using Corners = WKSPoint[4];  // clockwise from the upper left
 
 bool fitAffine(const Corners& source, const Corners& target, ComPtr<IPolynomialXform>& xform) {
     const auto from = createObject<IPointCollection>(CLSID_Multipoint), to = createObject<IPointCollection>(CLSID_Multipoint);

@@ -71,7 +71,7 @@ TEST(Numbers, DistancesOnTheEllipsoid) {
     const double equator[] = {0, 0}, north[] = {0, 0.1}, east[] = {0.1, 0};
     EXPECT_EQ(DistanceUtil::AndoyerDistance(6378137, 1 / 298.257223563, {0.3, 0.2}, {0.3, 0.2}), 0);
     EXPECT_NEAR(DistanceUtil::AndoyerDistance(1, 0, {0, 0}, {std::numbers::pi, 0}), std::numbers::pi, 1e-9);
-    // a quarter meridian's half
+    // Half of the way from the equator to the pole.
     EXPECT_NEAR(DistanceUtil::AndoyerDistance(6378137, 1 / 298.257223563, {0, 0}, {0, std::numbers::pi / 4}), 4984944.4, 50);
     EXPECT_EQ(DistanceUtil::BesselAzimuth(1, 0, equator, north), 0);
     EXPECT_NEAR(DistanceUtil::BesselAzimuth(1, 0, equator, east), std::numbers::pi / 2, 1e-12);

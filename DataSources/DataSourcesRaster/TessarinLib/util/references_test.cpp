@@ -180,7 +180,7 @@ TEST(References, ShapesKeepTheirCourse) {
     double area = 0;
     ASSERT_EQ(ShapePreservingProject(europe.get(), spatialReference(3035).get(), &projected), S_OK);
     query<IArea>(projected)->get_Area(&area);
-    // between the authalic latitudes
+    // The area between the authalic latitudes.
     EXPECT_NEAR(area / 1e12, 2 * 3.14159265 / 9 * 6.371007181 * 6.371007181 * (std::sin(1.2196) - std::sin(0.6087)), 0.02);
 }
 
