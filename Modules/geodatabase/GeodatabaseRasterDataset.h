@@ -9,10 +9,10 @@
 
 inline namespace tessarin {
 
-// Whatever is written happens whole or not at all, inside the caller's transaction when there is one. Meanwhile everybody reads the last
-// finished state, and no other process can write to the geodatabase: it waits for 5 seconds, then it gets TABLE_E_LOCKED; until it ends,
-// a save takes twice the raster's size on the disk, and fails without that room. As long as a dataset is open, nobody else deletes or
-// renames its raster.
+// Each write is one change of the geodatabase, or a part of the transaction that is open: a failure leaves nothing of it. Until it ends,
+// others read what was there before, and no other process can write to the geodatabase: it waits for 5 seconds, then it gets
+// TABLE_E_LOCKED. A save takes twice the raster's size on the disk until then, and fails without that room. As long as a dataset is open,
+// nobody else deletes or renames its raster.
 //
 // Others may enlarge the raster: the dataset keeps its place until RefreshRasterBlocks or Reopen, and as long as edits are pending.
 class GeodatabaseRasterDataset final : public ComObject<GeodatabaseRasterDataset, StoredRasterDataset> {

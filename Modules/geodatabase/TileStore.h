@@ -24,7 +24,7 @@ struct WrittenPixels;
 // geodatabase.
 class TileStore final : public PixelStore {
 public:
-    // The caller uses the raster. When he no longer does, the store answers E_PENDING.
+    // use: the lock that keeps the raster from being deleted. When nobody holds it any more, the store answers E_PENDING.
     TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place, const std::shared_ptr<tables::TableLock>& use);
     ~TileStore() override;
     const TilePlace& Place() const { return place; }

@@ -88,8 +88,8 @@ ComPtr<IRasterHistogram> HistogramOf(const PloxRasterBandIO& band) {
     if (stored->binFunction == QV_BIN_UNIQUE) {  // small pixels are counted from the smallest value of their type on
         low = (type >> 3 > 8 ? stored->minimum : type == 65 ? -128 : 0) - 0.5;
         high = low + count;
-    // upper limits, evenly apart
     } else if (stored->binFunction == QV_BIN_TABLE && count > 1 && int32_t(stored->binTable.size()) == count) {
+        // The table holds upper limits, evenly apart.
         high = stored->binTable.back();
         low = stored->binTable[0] - (high - stored->binTable[0]) / (count - 1);
     }

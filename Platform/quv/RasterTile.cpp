@@ -160,7 +160,7 @@ void RasterTile::interpolate(const RasterTileData children[4], RasterTileData& o
         const int64_t row = int64_t(2) * width * step;
         if (!whole) std::memset(out.mask, 0, maskBytes());
         for (int32_t y = 0; y < height; ++y) {
-            if (whole && method == QV_INTERPOLATION_BILINEAR && step == 1 && sizeof(T) <= 2) {  // the road of most images
+            if (whole && method == QV_INTERPOLATION_BILINEAR && step == 1 && sizeof(T) <= 2) {  // as in most images
                 const T* upper = values + int64_t(2) * y * row;
                 const T* lower = upper + row;
                 for (int32_t x = 0; x < width; ++x) {

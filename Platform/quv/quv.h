@@ -31,7 +31,9 @@ enum QV_BIN_FUNCTION_TYPE  : int32_t {
 // float; code >> 3 is the number of bits. Packed pixels: pixel k of a plane begins at bit k * bits; the first bit of a byte is its highest.
 // Rows end without padding. Validity masks are 1-bit planes in the same order; a set bit marks a valid pixel.
 
-struct QvEnvelope {  // two forms: outer cell corners, and centres of the outer cells (all stored extents)
+// A box on the map around the cells of a raster. In corner form it reaches to their outer corners, in centre form to the centres of the
+// outer ones. All stored extents have the centre form.
+struct QvEnvelope {
     double minX, minY, maxX, maxY;
     bool isEmpty() const;  // a minimum above its maximum
     void getCellSizeCenter(int32_t width, int32_t height, double& cx, double& cy) const;  // (max - min) / (n - 1); undivided for n = 1
@@ -61,7 +63,7 @@ struct Utility { static int32_t getProcessorCount(); };  // at least 1
 
 class QvStatistics; class RasterColormap; class QvPixelBlock;
 
-struct QvRasterBand {  // plain and copyable; callers write every field
+struct QvRasterBand {  // the record of a stored band
     int32_t  engineWord;                                    // the engine's own
     int32_t  bandId, sequenceNumber;                        // the number is 1-based
     int32_t  creationTime, modificationTime;                // seconds since 1970-01-01
@@ -79,7 +81,7 @@ struct QvRasterBand {  // plain and copyable; callers write every field
     void clearObjects();  // forgets both pointers, frees nothing; called on every copy
 };
 
-struct QvRasterTile {  // tile record
+struct QvRasterTile {  // a tile, encoded or decoded, with its place
     char     tag[4];                                        // "TiE" alive, "eIt" after its holder ended
     int32_t  bandId;
     uint32_t bandTypes;
@@ -89,8 +91,10 @@ struct QvRasterTile {  // tile record
 };
 using _QV_RasterTileRecord = QvRasterTile;
 
-struct RasterTileData {  // a decoded tile. length: 0 no tile; pixel bytes when every pixel is valid;
-    uint8_t* pixels;                                        // pixel and mask bytes when not. The mask stands right behind the pixels
+// A decoded tile. length: 0 no tile; the bytes of the pixels when all are valid, else of pixels and mask. The mask stands right behind the
+// pixels.
+struct RasterTileData {
+    uint8_t* pixels;
     uint8_t* mask;
     int32_t  length;
 };
@@ -100,7 +104,7 @@ struct RasterTileData {  // a decoded tile. length: 0 no tile; pixel bytes when 
 using QvPixelReader = int32_t (*)(void* context, int32_t x, int32_t y, int32_t columnOffset, int32_t rowOffset, int32_t band,
                                   QvPixelBlock& block);
 
-struct _QV_RasterAttrRecord {  // describes a raster to be written; filled by the caller ("engine raster attribute record")
+struct _QV_RasterAttrRecord {  // describes a raster to be written
     int32_t  tileWidth, tileHeight, width, height, bandCount;
     int32_t  pixelType;                                     // engine code
     int32_t  compression;                                   // QV_COMPRESSION_TYPE; the low 16 bits count
@@ -112,7 +116,7 @@ struct _QV_RasterAttrRecord {  // describes a raster to be written; filled by th
     QvEnvelope extent;                                      // centre form
     double   blockOriginX, blockOriginY;
     bool     originSet;                                     // by clntRasterAttr::setBlockOrigin
-    int32_t  explicitOrigin;                                // not 0: the caller placed the tile grid
+    int32_t  explicitOrigin;                                // not 0: the origin above counts without setBlockOrigin, too
     RasterColormap* colormap;                               // null: none. Owned, made with new, as is the pixel block
     QvPixelBlock* pixelBlock;
     int32_t  updateIndicator;                               // 0: a new raster
@@ -158,7 +162,7 @@ private:
     size_t used = 0, capacity = 0;
 };
 
-class SerializedObject {
+class SerializedObject {  // the bytes of a stored pixel block
 public:
     explicit SerializedObject(uint64_t length) : bytes(length) {}
     uint64_t getObjectLength() const { return bytes.size(); }
@@ -207,7 +211,7 @@ private:
     int32_t byteCount = 0, columns = 0, rows = 0;
 };
 
-class PixelUtil {  // base of the raster writers
+class PixelUtil {  // copies packed pixels; base of the raster writer
 public:
     int32_t planesPerBlock = 1;
     void initCopyPixels(int32_t bitsPerPixel, int32_t bands);  // chooses the routine behind copyPixels; 24 bits: three interleaved bytes
@@ -276,7 +280,7 @@ private:
 
 class TileCodec;
 
-class RasterTile {  // the tile codec object; one a thread
+class RasterTile {  // encodes, decodes, merges and measures the tiles of a band; one a thread
 public:
     explicit RasterTile(const RasterBand& band);
     ~RasterTile();
@@ -310,7 +314,7 @@ private:
     std::unique_ptr<TileCodec> codec;
 };
 
-class RasterCodec {
+class RasterCodec {  // decodes tiles where no band is at hand
 public:
     RasterCodec();
     ~RasterCodec();
@@ -348,7 +352,7 @@ private:
     std::thread thread;
 };
 
-class BufferAccessThreaded {  // callers read and write these members, holding the mutex
+class BufferAccessThreaded {  // its members are read and written with the mutex held
 public:
     SystemMutex mutex;
     SystemCondition dataCondition, spaceCondition;
@@ -362,7 +366,7 @@ protected:
 };
 class RasterTileBuffer : public BufferAccessThreaded {  // ring, first in first out
 public:
-    void initialize(int32_t slotBytes, int32_t slots);  // 8 slots; empties the ring, clears done and errorCode
+    void initialize(int32_t slotBytes, int32_t slots);  // empties the ring, clears done and errorCode
     void putTile(const QvRasterTile& tile);  // copies record and bytes; on a full ring (only after an error) the tile is dropped
     const QvRasterTile& getTile();  // oldest; its bytes stay until the slot is used again
 private:
@@ -390,7 +394,8 @@ private:
     bool full = false;
 };
 
-class Pyramid {  // base of the two pyramid builders; the virtual operations in this order
+// Builds the levels of a band, each tile from four of the level below. A derived class fetches and stores the tiles.
+class Pyramid {
 public:
     explicit Pyramid(const QvRasterBand& band);
     virtual ~Pyramid() = default;
@@ -425,25 +430,24 @@ private:
     IntEnvelope topTile;                                    // of the part that was built last
 };
 
+// Enterprise databases need an engine that is no part of this system: but for QV_error_get_stringW, all that follows fails.
 struct QV_EXT_ERROR { int32_t code; int32_t value; wchar_t message1[512]; wchar_t message2[4096]; };
 struct QV_DBTUNE_KEYWORDINFO; struct QV_DBTUNE_PARAMETERINFO;
 
-int32_t QV_connection_get_ext_errorW(Connection* connection, QV_EXT_ERROR* error);  // 0 = success; a failure leaves the record as it was
+int32_t QV_connection_get_ext_errorW(Connection* connection, QV_EXT_ERROR* error);  // the record stays as it was
 const wchar_t* QV_error_get_stringW(int32_t engineCode);  // never null or empty: "Engine error -51" at least
-// "Hana", "ALTIBASE", "DAMENG", "BIGQUERY", "REDSHIFT", "SNOWFLAKE". Called before main: false
 bool QV_rdbms_dc_driver_is_installed(const char* driver);
-// "QV_dbtune functions". keyword: up to 31 characters; parameter "RASTER_STORAGE". Each answers 0 or a failure.
 int32_t QV_dbtune_get_listW(Connection* connection, const wchar_t* keyword, const wchar_t* parameter, QV_DBTUNE_KEYWORDINFO*** list,
                             int32_t* count);
 int32_t QV_dbtunekeywordinfo_get_parameters(QV_DBTUNE_KEYWORDINFO* keyword, QV_DBTUNE_PARAMETERINFO*** parameters, int32_t* count);
 int32_t QV_dbtuneparameterinfo_get_valueW(QV_DBTUNE_PARAMETERINFO* parameter, wchar_t value[2048]);
-void QV_dbtune_free_list(QV_DBTUNE_KEYWORDINFO** list, int32_t count);  // with all that hangs on it
+void QV_dbtune_free_list(QV_DBTUNE_KEYWORDINFO** list, int32_t count);
 
 class clntStream {  // updates one column of an enterprise table; throws engine codes
 public:
     explicit clntStream(Connection* connection);
-    void update(const wchar_t* table, const wchar_t* column, int32_t columns, const wchar_t* where);  // columns is 1
-    void bind(int32_t parameter, double* value);  // parameter 1
+    void update(const wchar_t* table, const wchar_t* column, int32_t columns, const wchar_t* where);
+    void bind(int32_t parameter, double* value);
     void execute();
 };
 }

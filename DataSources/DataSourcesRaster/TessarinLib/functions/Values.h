@@ -10,7 +10,7 @@ TESSARIN_API HRESULT CloneObject(IUnknown* source, IUnknown** copy);  // through
 // without their input.
 TESSARIN_API bool HoldsRaster(IUnknown* object);
 TESSARIN_API HRESULT ChangeVariantType(VARIANT* target, const VARIANT* source, uint16_t flags, VARTYPE type);  // flags are not used
-// S_OK, or E_FAIL and the value untouched
+// E_FAIL: there is no such value, or none of that type; `value` stays as it was.
 TESSARIN_API HRESULT GetPropertyAsDouble(IPropertySet* properties, const wchar_t* name, double* value);
 TESSARIN_API HRESULT GetPropertyAsBool(IPropertySet* properties, const wchar_t* name, bool* value);
 TESSARIN_API String RemoveSpaces(String text);

@@ -25,6 +25,8 @@ TESSARIN_API HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace,
                                     const wchar_t* condition);
 TESSARIN_API HRESULT BeginTransaction(IWorkspace* workspace, int32_t setting);
 TESSARIN_API HRESULT CommitTransaction(IWorkspace* workspace);
+// The function's result, where a row has this value; else `value` stays as it was. Of a table in memory the smallest and the largest value,
+// whatever the function; others leave `second` as it was.
 TESSARIN_API HRESULT ComputeFieldValue(ITable* table, norvSQLFunctionName function, const wchar_t* field, double& value, double& second);
 
 }

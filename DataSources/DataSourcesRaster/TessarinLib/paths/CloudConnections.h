@@ -7,6 +7,7 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
+// Connects to the store that the path leads into. objectPath: the place in it; further: the connection file, if there is one.
 TESSARIN_API HRESULT GetCloudStorage(const wchar_t* path, IRasterCloudStorage** storage, BSTR* objectPath, BSTR* further = nullptr);
 TESSARIN_API BSTR GetCloudStorePathFromVsiPath(const wchar_t* path, ComPtr<IJSONArray> connections);
 TESSARIN_API String GetSAS(const wchar_t* url);  // the signature parameters, or empty

@@ -84,7 +84,7 @@ bool CopyFileHelper(const wchar_t* source, const wchar_t* destination, bool fail
     if (!place) return false;
     if (failIfExists && (toCloud ? CloudObject(destination).exists() : FileSystemPath(destination).Exists())) return false;
     ComPtr<IUnknown> context;
-    place.storage->get_CopyContext(&context);
+    place.storage->get_CopyContext(&context);  // not used here, but a store may get ready when it is asked
     const auto options = createObject<IPropertySet>(CLSID_PropertySet);
     const auto copier = createObject<ICloudCopier>(CLSID_CloudCopier);
     if (!options || !copier) return false;

@@ -63,7 +63,7 @@ void RemoveOption(String& options, const wchar_t* name) {
     String lead, rest(L"");
     for (const String& item : DelimitedList(options, L";", true)) {
         const int32_t equals = item.Find(L'=');
-        if (equals < 0) lead = item;  // a word of its own stays in front
+        if (equals < 0) lead = item;  // a word without "=" stays in front, and "=" follows it
         else if (const String known = item.Left(equals); known.CompareNoCase(removed) != 0 && !hasOption(rest, known))
             rest = rest.IsEmpty() ? item : rest + L";" + item;
     }

@@ -49,8 +49,8 @@ enum Marker : uint32_t {
     confXml = 8,
     rootJson = 16,
     itemInfo = 32,
-    whole = 64
-};  // whole: decides alone
+    whole = 64  // decides alone
+};
 
 constexpr std::pair<const wchar_t*, Marker> markers[]{{L"_alllayers", layers}, {L"conf.json", confJson}, {L"conf.cdi", confCdi},
                                                       {L"conf.xml", confXml},  {L"root.json", rootJson}, {L"iteminfo.json", itemInfo},
@@ -89,7 +89,7 @@ bool IsKnownRasterFormat(const wchar_t* path, bool folder) {
     const auto catalogue = createObject<IRasterFormatRegistration>(CLSID_RasterFormatCatalogue);
     const FileSystemPath file(path);
     const String extension = file.GetExtension(), name = file.GetFile();
-    if (!catalogue || isOne(extension, std::span(sidecars).first(std::size(sidecars) - 1))) return false;
+    if (!catalogue || isOne(extension, std::span(sidecars).first(std::size(sidecars) - 1))) return false;  // all but the last, ".OVR"
     if (extension.CompareNoCase(L".XML") == 0 && !name.BeginsWithNoCase(L"product") && !name.BeginsWithNoCase(L"TSX1_SAR")) return false;
     ComPtr<IRasterFormat> format;
     VARIANT_BOOL isRecognised = VARIANT_FALSE, isFolderFormat = VARIANT_FALSE;

@@ -28,7 +28,7 @@ private:
     struct State;
     std::unique_ptr<State> state;
 };
-// true goes on
+// Calls visit for each entry; E_ABORT when it answers false. E_INVALIDARG for a folder that is in no store.
 TESSARIN_API HRESULT CrawlCloudStorage(const wchar_t* folder, std::function<bool(const wchar_t* path, bool isFolder)> visit,
                                        const wchar_t* filter);
 

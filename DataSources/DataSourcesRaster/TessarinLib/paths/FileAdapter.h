@@ -24,6 +24,7 @@ public:
     FileAdapter(const FileAdapter&) = delete;
     FileAdapter& operator=(const FileAdapter&) = delete;
 
+    // read 0: for writing. The flags are those of File::Open; files in stores have none.
     bool Open(int32_t read, int32_t flag1 = 0, int32_t flag2 = 0, int32_t flag3 = 0, int32_t deleteOnClose = 0);
     bool Create(int32_t createAllowed, int32_t deleteOnClose = 0);
     int32_t Read(void* buffer, int32_t count);  // bytes transferred

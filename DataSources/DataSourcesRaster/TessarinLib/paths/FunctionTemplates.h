@@ -7,12 +7,14 @@ inline namespace tessarin {
 
 TESSARIN_API HRESULT LoadFunctionTemplates(const wchar_t* json, IArray** functions);
 TESSARIN_API HRESULT SaveFunctionTemplates(IArray* functions, BSTR* json);
+// The form in which an argument is stored: datasets as their names. forXml wraps what XML cannot hold.
 TESSARIN_API HRESULT ConvertFunctionArgument(IUnknown* value, int16_t forXml, IUnknown** converted);
 
 namespace RasterUtil {
 
+// text: the path of a template file, JSON, XML, or the name of a function.
 TESSARIN_API HRESULT LoadRasterFunction(const wchar_t* text, IRasterFunction** function, IRasterFunctionArguments** arguments);
-TESSARIN_API HRESULT SaveRasterFunction(IRasterFunction* function, const wchar_t* format, const wchar_t* path);
+TESSARIN_API HRESULT SaveRasterFunction(IRasterFunction* function, const wchar_t* format, const wchar_t* path);  // "XML", "JSON", "Binary"
 TESSARIN_API HRESULT LoadSystemFunctionTemplates(IArray** functions, bool refresh);
 TESSARIN_API String GetRasterFunctionsHome();
 TESSARIN_API String GetRasterTypesHome();

@@ -221,7 +221,7 @@ HRESULT CompareMdimDefns(IMultidimensionalDefinition* first, IMultidimensionalDe
     return S_OK;
 }
 
-// For the debugger: set a breakpoint behind the text.
+// Set a breakpoint behind the text.
 void MDDef2Str(IMultidimensionalDefinition* definition) {
     ComPtr<IJSONObject> json;
     BString text;

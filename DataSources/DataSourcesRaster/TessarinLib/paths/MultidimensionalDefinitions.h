@@ -20,8 +20,9 @@ TESSARIN_API HRESULT UpdateDefinition(IMultidimensionalDefinition* definition, c
 TESSARIN_API HRESULT IntersectDefinition(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second,
                                          IMultidimensionalDefinition** result);
 TESSARIN_API HRESULT GetDefinitionVariable(IMultidimensionalDefinition* definition, BSTR* variable);
-// S_OK equal, S_FALSE different
+// S_FALSE: they differ.
 TESSARIN_API HRESULT CompareMdimDefns(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second);
+// These three write a text for the debugger.
 TESSARIN_API void MDDef2Str(IMultidimensionalDefinition* definition);
 TESSARIN_API void MDInfo2Str(IMultidimensionalInfo* info);
 TESSARIN_API void Slices2Str(IArray* slices);

@@ -7,8 +7,10 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
+// dimensionFields: names with commas between them; null: the object id. A field "<name>_Max" holds upper ends.
 TESSARIN_API HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, const wchar_t* variableField,
                                                  const wchar_t* dimensionFields, IMultidimensionalInfo** info);
+// Adds what one row says.
 TESSARIN_API HRESULT AggregateMultidimensionalInfo(IRowBuffer* row, const wchar_t* variableField, const wchar_t* dimension,
                                                    int32_t variableIndex, int32_t minimumIndex, int32_t maximumIndex,
                                                    IMultidimensionalInfo* info);

@@ -1,3 +1,4 @@
+// For walks over objects that refer to datasets: what they hold, and what they have met.
 #pragma once
 #include <cwchar>
 #include <map>
@@ -5,8 +6,6 @@
 #include "platform.h"
 
 inline namespace tessarin {
-
-// What the two walks over objects that refer to datasets have in common.
 
 // The objects that a walk has met. One that contains itself answers S_FALSE inside; one that comes again answers as it did before.
 class OpenObjects {

@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 TESSARIN_API bool IsSubDataset(const wchar_t* path);
 TESSARIN_API bool IsChainedDataset(const wchar_t* path);  // a file inside an archive
-TESSARIN_API String ExtractFileName(const wchar_t* path);  // the file inside a subdataset name or archive chain, else the text itself
+TESSARIN_API String ExtractFileName(const wchar_t* path);  // of NETCDF:"/a.nc":v "/a.nc", of /vsizip//a.zip/b "/a.zip/b"
 TESSARIN_API bool IsDatasetURL(const wchar_t* path);
 TESSARIN_API bool IsSubDatasetURL(const wchar_t* path);
 TESSARIN_API String GetSubDatasetName(const wchar_t* path);

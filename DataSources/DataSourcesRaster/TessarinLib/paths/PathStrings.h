@@ -16,7 +16,7 @@ template <class Char> std::basic_string<Char> cutUnfinished(const std::basic_str
 
 TESSARIN_API HRESULT FindTrailingSlash(const wchar_t* path, wchar_t* separator);
 TESSARIN_API HRESULT CheckTrailingSlash(String& path, wchar_t* separator);  // makes the path end in its separator
-TESSARIN_API HRESULT CheckLeadingSlash(String& path, wchar_t* separator);
+TESSARIN_API HRESULT CheckLeadingSlash(String& path, wchar_t* separator);  // a path that begins with another character loses it
 TESSARIN_API HRESULT RemoveTrailingSlash(String& path);
 TESSARIN_API HRESULT SplitPath(const wchar_t* path, String& folder, String& name);  // E_INVALIDARG and two empty texts for an empty path
 TESSARIN_API String GetFolderPath(const wchar_t* path);
@@ -39,7 +39,7 @@ TESSARIN_API String XMLEncode(const wchar_t* text);
 TESSARIN_API String DecodeBase64(const wchar_t* text);
 TESSARIN_API String Unquote(const wchar_t* text);
 
-// A dataset path split around a virtual file system wrapper.
+// A path between the texts that GDAL wants before and behind it, so that it can be completed or replaced alone.
 class TESSARIN_API sVSIAffixPath {
 public:
     explicit sVSIAffixPath(const wchar_t* text);

@@ -15,6 +15,7 @@ TESSARIN_API HRESULT QueryDatasetPaths(IUnknown* object, IStringArray* paths, in
 
 namespace RasterUtil {
 
+// A place for moved data below the output folder; the same for all that comes from one folder.
 TESSARIN_API void GetNewPath(const wchar_t* outputFolder, const wchar_t* path, BSTR* newPath);
 TESSARIN_API String GetLastFolders(FileSystemPath path);
 

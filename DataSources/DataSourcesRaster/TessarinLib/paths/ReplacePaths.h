@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// S_FALSE: unchanged
+// S_FALSE: no old path fits. repair: a path that none fits is looked up where it may have moved.
 TESSARIN_API HRESULT ReplacePath(IStringArray* oldPaths, IStringArray* newPaths, const wchar_t* path, BSTR* newPath, int16_t repair);
 
 namespace RasterUtil {

@@ -12,6 +12,7 @@ namespace RasterUtil {
 
 TESSARIN_API HRESULT CopyRows(ICursor* source, ITable* target);
 TESSARIN_API HRESULT CopyRows(ICursor* source, IPropertySet* options, ITable* target);
+// fieldMap: for each field of the target the source's, or -1.
 TESSARIN_API HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference, IPropertySet* options,
                               BaseArray<int32_t>& fieldMap, ICursor* target);
 TESSARIN_API HRESULT ConstructRecordSetFromJSON(const wchar_t* text, IRecordSet** records);

@@ -50,8 +50,8 @@ bool isOtherData(const wchar_t* path) {
     const std::string header(bytes.c_str());
     static const boost::regex recordLength("^RECORD LENGTH IN BYTES.*(COMPRESSED|JPL AIRCRAFT)");
     if (isGridHeader(header) || boost::regex_search(header, recordLength)) return true;
-    if (count >= 256 && at<int32_t>(bytes, 0) == 1024 && at<int32_t>(bytes, 28) == 4322) return true;
-    constexpr std::string_view acquired = "ACQUISITION DATE =";
+    if (count >= 256 && at<int32_t>(bytes, 0) == 1024 && at<int32_t>(bytes, 28) == 4322) return true;  // DIPEx
+    constexpr std::string_view acquired = "ACQUISITION DATE =";  // of the FAST format
     if (count == 1024 && (bytes.compare(52, acquired.size(), acquired) == 0 || bytes.compare(36, acquired.size(), acquired) == 0))
         return true;
     if (count >= 640 && at<int16_t>(bytes, 0) == 27 && at<int16_t>(bytes, 12) == 26 && at<int16_t>(bytes, 24) >= 1

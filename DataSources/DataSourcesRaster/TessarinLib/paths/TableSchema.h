@@ -14,7 +14,9 @@ namespace RasterUtil {
 TESSARIN_API HRESULT ValidateTableName(IWorkspace* workspace, const wchar_t* name, BSTR* validName);
 TESSARIN_API HRESULT ValidateTableName(IWorkspaceName* workspace, const wchar_t* name, BSTR* validName);
 TESSARIN_API HRESULT FindField(IFields* fields, const wchar_t* name, int32_t* index);
+// Lets the filter ask for all fields but the excluded ones.
 TESSARIN_API HRESULT UpdateSubFieldNames(IQueryFilter* filter, IFields* fields, IStringArray* excluded);
+// Fields that are there stay as they are. A count below 0: up to a template without a name.
 TESSARIN_API HRESULT AddFields(const TableFieldProperties* templates, int32_t count, IGeometryDef* geometry, IRasterDef* raster,
                                IFields* fields);
 TESSARIN_API bool IsEmptyCatalog(IFeatureClass* catalog);

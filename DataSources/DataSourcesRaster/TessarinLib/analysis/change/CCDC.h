@@ -18,10 +18,10 @@ using ModelSegment = std::pair<std::pair<int32_t, int32_t>, std::vector<BandMode
 // Several threads may each work on a pixel of their own.
 TESSARIN_API HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands, ICCDCFunctionArguments* arguments,
                                     std::vector<ModelSegment>& segments);
+// updateInterval: in days, while the arguments object has years.
 TESSARIN_API HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands, const std::vector<int32_t>& modelBands,
                                     const std::vector<int32_t>& tmaskBands, double changeProbability, double updateInterval,
-                                    int32_t consecutiveAnomalies,
-                                    std::vector<ModelSegment>& segments);  // update interval in days
+                                    int32_t consecutiveAnomalies, std::vector<ModelSegment>& segments);
 
 // Set `changed` to 0 when the position is no break; else it stays. The first one adds an observation that fits to the window.
 TESSARIN_API HRESULT CheckChangePoints(const std::vector<double>& dates, const BandSeries& bands, int32_t consecutiveAnomalies,

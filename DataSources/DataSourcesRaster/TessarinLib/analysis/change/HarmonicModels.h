@@ -16,9 +16,9 @@ using Window = std::vector<int32_t>;  // positions of observations, ascending
 // of 24 has 8. Fewer than 12 observations: E_FAIL.
 TESSARIN_API HRESULT LeastSquareRegression(const std::vector<double>& dates, const BandSeries& bands, const Window& window,
                                            Coefficients& coefficients, std::vector<double>& rmse);
+// The same from 5 observations up.
 TESSARIN_API HRESULT LeastSquareRegressionNoLimitation(const std::vector<double>& dates, const BandSeries& bands, const Window& window,
-                                                       Coefficients& coefficients,
-                                                       std::vector<double>& rmse);  // from 5 observations up
+                                                       Coefficients& coefficients, std::vector<double>& rmse);
 TESSARIN_API HRESULT TestSamplePredictValue(const std::vector<double>& dates, const Coefficients& coefficients, int32_t position,
                                             std::vector<double>& predicted);
 

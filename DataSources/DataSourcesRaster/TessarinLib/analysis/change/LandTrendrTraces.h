@@ -55,9 +55,9 @@ TESSARIN_API HRESULT FillFromVertices(const std::vector<double>& x, const std::v
 // Where no model is good enough, `chosen` stays as it was.
 TESSARIN_API HRESULT PickBestModel6(const std::vector<RegressionInfo>& models, int32_t& chosen, double bestModelProportion,
                                     double pValueThreshold);
+// Adds the band to each of the segments.
 TESSARIN_API HRESULT FittingOneBand(int32_t band, const std::vector<double>& x, const std::vector<std::vector<double>>& yearlyValues,
-                                    const std::vector<int32_t>& vertices,
-                                    std::vector<TrendSegment>& segments);  // adds the band to each of the segments
+                                    const std::vector<int32_t>& vertices, std::vector<TrendSegment>& segments);
 }
 
 }

@@ -21,9 +21,9 @@ TESSARIN_API HRESULT SplitSeries(const std::vector<double>& x, const std::vector
                                  bool& found, double recovery, int16_t preventOneYearRecovery);
 TESSARIN_API HRESULT VetVerts3(const std::vector<double>& x, const std::vector<double>& y, std::vector<int32_t>& vertices,
                                int32_t maxVertices, double recovery);
+// A negative vertex: all inner ones.
 TESSARIN_API HRESULT AngleDiff(const std::vector<double>& x, const std::vector<double>& y, const std::vector<int32_t>& vertices,
-                               std::vector<double>& scores, double range, int32_t vertex,
-                               double recovery);  // a negative vertex: all inner ones
+                               std::vector<double>& scores, double range, int32_t vertex, double recovery);
 }
 
 }

@@ -104,7 +104,7 @@ public:
     HRESULT bind(IRaster* raster, IRaster* indexRaster) {
         grid = indexRaster;
         if (FAILED(HxCreateInstance(CLSID_RasterFunctionHelper, helper))) return E_FAIL;
-        RETURN_IF_FAILED(helper->put_ReadOption(4));
+        RETURN_IF_FAILED(helper->put_ReadOption(4));  // the nearest pixels, whatever the grid asks for
         return helper->BindInput(raster);
     }
     HRESULT read(IPnt* corner, IPixelBlock* block) const { return helper->Read(corner, nullptr, grid, block); }

@@ -62,7 +62,7 @@ protected:
     // Missing or without a usable form: S_FALSE, and null or the default.
     HRESULT GetDereferencedValue(const wchar_t* name, VARIANT* value);
     HRESULT GetValue(const wchar_t* name, IUnknown** object);
-    // The argument baseName is taken off numbers, texts and JSON, not off array objects.
+    // The number in the argument baseName is subtracted from each element, but not from those of an array object.
     HRESULT GetValue(const wchar_t* name, ILongArray** array, const wchar_t* baseName);
     HRESULT GetValue(const wchar_t* name, IStringArray** array);
     HRESULT GetValue(const wchar_t* name, IDoubleArray** array);

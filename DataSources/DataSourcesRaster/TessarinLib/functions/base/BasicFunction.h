@@ -71,8 +71,8 @@ public:
     HRESULT get_TypeName(BSTR* name) override;
 
 protected:
-    // Writes the description of the output onto the helper's raster information: the extent snapped to whole cells from its top left
-    // corner. What the source lacks comes from the dataset (may be null) and from the defaults.
+    // Describes the output in the helper's raster information, as the source tells it. The upper left corner stays, and the sides get whole
+    // cells. An extent or reference that the source lacks is the dataset's (which may be null); what is open then takes a default.
     HRESULT Define(IRasterInfo* source, IGeoDataset* dataset, rstPixelType fallback);
     HRESULT DefineRasterKeyProperty(BSTR name, VARIANT value);
     HRESULT DefineProcessingHistory(const wchar_t* key, IPropertySet* entry);  // added to a copy of the history of the input
@@ -100,7 +100,7 @@ protected:
     HRESULT Open(IUnknown* input, IRasterDataset** dataset);
     HRESULT Open(IUnknown* input, ITable** table);
     HRESULT Open(IName* name, IUnknown** object);
-    // that value everywhere, on the grid of a raster or raster information
+    // A raster that has the value everywhere, on the grid of a raster or raster information.
     HRESULT Open(IUnknown* value, IUnknown* grid, IRaster** raster);
     HRESULT OpenNC(IName* name, IRaster** raster);
     HRESULT OpenRaster(IUnknown* input, bool plain, IRaster** raster);  // plain false: in image space where the dataset has one
@@ -125,7 +125,7 @@ protected:
     HRESULT ComputeMultidimensionalInfo(BaseArray<IRaster*>& inputs, IUnknown* arguments, IMultidimensionalInfo** info);
     HRESULT ComputeMultidimensionalInfo(BaseArray<IRaster*>& inputs, int16_t matchVariable, int16_t unionDimension,
                                         IMultidimensionalInfo** info);
-    // each dimension as one range over all inputs
+    // The same with each dimension as one range over all inputs.
     HRESULT UnionMultidimensionalInfo(BaseArray<IRaster*>& inputs, IMultidimensionalInfo** info);
     // The slices of the information that the raster's selection matches, the best one first; count: of how many. S_FALSE: none.
     HRESULT QuerySlices(IRasterInfo* info, IRaster* raster, bool ofOneVariable, std::vector<int32_t>& indexes, int32_t& count);
@@ -142,7 +142,7 @@ protected:
     String m_errorContext;  // told after the name when Bind fails
     ComPtr<IUnknown> m_arguments;
     ComPtr<IRasterFunctionHelper> m_helper;  // empty when it could not be made
-    // key properties that it does not define: 2 of the rasters in the arguments, 1 of the helper's input, 0 none
+    // Where key properties come from that the function does not define: 2 the rasters in the arguments, 1 the helper's input, 0 nowhere.
     int32_t m_keyPropertySource = 2;
     int32_t m_invalidDatasetProperties = 0;
     // These say what the input's values mean: functions that hand them on as they are take them out.

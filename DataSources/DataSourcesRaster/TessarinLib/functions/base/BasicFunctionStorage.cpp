@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// Of functions: others stand for several values a pixel, as many as they say, and blocks make room for all.
+// Functions have no other types. Higher codes say how many values a pixel has, and a damaged one would make huge blocks.
 static bool isPixelType(int32_t code) { return code >= rstPixelUnknown && code <= rstPixelD36; }
 
 // Stored record: version, name, description, pixel type. Older ones: the pixel type first, from version 2 on then the name.

@@ -15,7 +15,7 @@ public:
     HRESULT Remove(BSTR name);
     HRESULT RemoveAll();
 
-    // As the type that is wanted; S_FALSE and the default where the value is missing or cannot be converted.
+    // Converted to the type of `value`. S_FALSE: there is none, or it has no such form; `value` is null or the fallback then.
     HRESULT GetValue(BSTR name, IUnknown** object);
     HRESULT GetValue(BSTR name, double* value, double fallback);
     HRESULT GetValue(BSTR name, int32_t* value, int32_t fallback);

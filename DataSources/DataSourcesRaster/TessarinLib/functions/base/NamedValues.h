@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// up to the end of the shorter list
+// Calls visit(name, value) up to the end of the shorter list, or to the first failure.
 template <class Visit> HRESULT EachNamedValue(IStringArray* names, IVariantArray* values, Visit&& visit) {
     int32_t nameCount = 0, valueCount = 0;
     RETURN_IF_FAILED(names->get_Count(&nameCount));
@@ -27,7 +27,7 @@ template <class Visit> HRESULT EachNamedValue(IPropertySet* set, Visit&& visit) 
 
 HRESULT SaveNamedValues(IUnknown* storable, IStream* stream, BOOL clearDirty);  // a set in the form that ConvertFunctionArgument gives it
 HRESULT LoadNamedValues(IStream* stream, ComPtr<IPropertySet>& set);  // stays as it was when that fails
-// datasets without a stored form of their own as their full names
+// Datasets without a stored form are saved as their full names.
 HRESULT SaveObjectOrName(IUnknown* object, IStream* stream, BOOL clearDirty);
 
 HRESULT WriteNamedValues(IXMLSerializeData* data, BSTR typeName, IPropertySet* set);  // what XML cannot hold becomes an empty object

@@ -60,9 +60,9 @@ protected:
     HRESULT LoadBlock(const wchar_t* path, IBellmanBlock** block);
     HRESULT SaveBlock(const wchar_t* path, IBellmanBlock* block);  // the old file stays until the new one is whole
     HRESULT CreateBlock(IPropertySet* properties, int32_t value, rstPixelType type, int32_t border, IBellmanBlock** block);
-    HRESULT ComputeChangeInfo(int32_t* changes, int32_t column, int32_t row, int32_t width, int32_t height,
-                              bool corners);                                                      // one changed cell
-    HRESULT GenerateChangeBlocks(IBellmanBlock* block, const int32_t* changes, IArray** strips);  // S_FALSE: no change
+    // Counts a changed cell for each neighbour that shares it; with `corners` also for those at the block's corners.
+    HRESULT ComputeChangeInfo(int32_t* changes, int32_t column, int32_t row, int32_t width, int32_t height, bool corners);
+    HRESULT GenerateChangeBlocks(IBellmanBlock* block, const int32_t* changes, IArray** strips);  // one for each; S_FALSE: no change
     static bool IsEmpty(IEnvelope* extent);
     static bool IsEmpty(IPnt* point);
     bool Contain(int32_t column, int32_t row, double x, double y) const;  // is the map point in that output cell, edges included

@@ -58,7 +58,7 @@ ComPtr<IDataset> wholeDataset(const ComPtr<IDataset>& dataset) {  // of the only
     return count < 2 ? query<IDataset>(owner) : dataset;
 }
 
-HRESULT squareExtent(IRasterInfo* info, Output& output) {  // to whole cells from its upper left corner
+HRESULT squareExtent(IRasterInfo* info, Output& output) {  // gives the sides whole cells; the upper left corner stays
     ComPtr<IEnvelope> extent;
     ComPtr<IPnt> cellSize;
     double left = 0, bottom = 0, right = 0, top = 0;

@@ -12,7 +12,7 @@ TESSARIN_API HRESULT GetDouble(IRow* row, const wchar_t* reference, double* valu
 TESSARIN_API HRESULT GetString(IRow* row, const wchar_t* reference, BSTR* text);
 TESSARIN_API HRESULT GetLongArray(IRow* row, const wchar_t* reference, int32_t offset, ILongArray** values);  // the offset is added to each
 TESSARIN_API HRESULT GetDoubleArray(IRow* row, const wchar_t* reference, IDoubleArray** values);
-// items that name fields give way to those of the field
+// Items that name a field give way to those of the field.
 TESSARIN_API HRESULT GetStringArray(IRow* row, const wchar_t* reference, IStringArray** texts);
 
 // A dataset is told by its location and, after "|", a band counted from 1.
@@ -24,7 +24,7 @@ TESSARIN_API HRESULT GetDatasetRasterInfo(IUnknown* dataset, IRasterInfo** info)
 
 // The extent of a dataset or, with an object id after "|", the shape of that feature or its envelope.
 TESSARIN_API HRESULT GetGeometry(IRow* row, const wchar_t* reference, int32_t envelopeOnly, IGeometry** geometry);
-// of minimum, maximum, mean, deviation; S_FALSE: fewer values
+// Of four values a band: minimum, maximum, mean, deviation. S_FALSE: there are fewer than four.
 TESSARIN_API HRESULT GetStatistics(IRow* row, const wchar_t* reference, IArray** statistics);
 TESSARIN_API HRESULT GetCacheWorkspaceName(IRow* row, const wchar_t* reference, IUnknown** name);
 

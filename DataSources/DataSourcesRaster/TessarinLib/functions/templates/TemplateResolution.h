@@ -19,7 +19,8 @@ TESSARIN_API int32_t IsRFVNameAValueExpression(VARIANT value, IRow* row, int32_t
                                                BSTR* expression);
 TESSARIN_API int32_t IsRFVNameAValueExpression(IRasterFunctionVariable* variable, IRow* row, int32_t allowArithmetic, BSTR* expression);
 
-// mode 0: fields only; 2: expressions with arithmetic too; any other: lists of fields too.
+// 1: the row can give the variable a value; text is the reference or expression that says so. mode: 0 takes fields only, 1 lists of fields
+// too, 2 also arithmetic.
 TESSARIN_API int32_t CanResolve(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, int32_t mode,
                                 IRasterFunctionVariable** variable, BSTR* text);
 TESSARIN_API int32_t CanResolve(VARIANT value, IRow* row, int32_t mode, IRasterFunctionVariable** variable, BSTR* text);

@@ -1,4 +1,4 @@
-// What keeps function trees usable when their data moves.
+// Opens the datasets of function trees, also after they have moved; lists the objects that arguments hold; computes statistics ahead.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -6,7 +6,7 @@
 inline namespace tessarin {
 
 TESSARIN_API HRESULT Repair(FileSystemPath& path);  // S_FALSE: it is unknown where it went
-// opens a copy of the dataset name at its new place; S_FALSE: not repairable
+// Opens a copy of the dataset name at its new place. S_FALSE: it is unknown, or this is no dataset's name.
 TESSARIN_API HRESULT Repair(IUnknown* name, IUnknown** object);
 TESSARIN_API HRESULT OpenDataset(IName* name, IUnknown** object);  // repaired when it does not open
 TESSARIN_API String GetFullPath(IDatasetName* name);

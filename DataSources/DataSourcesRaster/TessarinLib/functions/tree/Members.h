@@ -1,4 +1,4 @@
-// What a function raster dataset is made of, as flat lists.
+// Lists what a function tree holds at any depth: datasets, functions, arguments.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -16,7 +16,7 @@ TESSARIN_API HRESULT QueryMemberDatasetNames(IUnknown* root, int16_t leavesAsMem
 // null.
 TESSARIN_API HRESULT QueryMemberFunctions(IUnknown* root, int16_t followFiles, int16_t withTemplates, IArray* functions, IArray* arguments);
 TESSARIN_API HRESULT FindMemberFunctionsByCLSID(IUnknown* root, IUID* functionClass, IArray** functions);
-// in any letter case; null or "*": all
+// Names in any letter case; null or "*": all.
 TESSARIN_API HRESULT FindMemberFunctionsByName(IUnknown* root, const wchar_t* name, IArray** functions);
 TESSARIN_API HRESULT FindMemberFunctionsArgumentsByCLSID(IUnknown* root, IUID* argumentsClass, IArray** arguments);
 

@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-class TESSARIN_API PrintOperator final : public ForeachOperator {
+class TESSARIN_API PrintOperator final : public ForeachOperator {  // does nothing
 public:
     HRESULT Operate(IUnknown* node) override;
 };
@@ -26,7 +26,7 @@ class TESSARIN_API ClearCacheOperator final : public ForeachOperator {  // of na
 public:
     HRESULT Operate(IUnknown* node) override;
 };
-// of datasets with cached output; their bands read it from now on
+// Fills the caches of datasets that have one; their bands read them from then on.
 class TESSARIN_API GenerateCacheOperator final : public ForeachOperator {
 public:
     HRESULT Operate(IUnknown* node) override;

@@ -22,7 +22,7 @@ void BandStatistics::calculateStatsThreaded() {
     if (results[0].pixelCount == 0 || depth <= 8) return;
 
     const double values = results[0].maximum - results[0].minimum + 1;  // the range is known only now
-    const bool few = depth <= 32 && type != 258 && values <= 256;
+    const bool few = depth <= 32 && type != 258 && values <= 256;  // 258: floats of 32 bits
     allocateHistogram(results[0], few ? QV_BIN_UNIQUE : QV_BIN_EQUAL, few ? int32_t(values) : 256);
     run(&ThreadMainHistogram);
 }

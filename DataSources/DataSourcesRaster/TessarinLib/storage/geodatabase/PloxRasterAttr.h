@@ -91,7 +91,7 @@ public:
     // By band, empty for none: pixels with this value are missing when levels are built from them, as are those that the masks tell.
     void setNoData(std::vector<Variant> values) { noData = std::move(values); }
     void setThreadedWriting(bool on) { threadedWriting = on; }  // tiles that are handed to insertTile are encoded and stored on threads
-    void setThreadedEncoding(bool on) { threadedEncoding = on; }  // on at first
+    void setThreadedEncoding(bool on) { threadedEncoding = on; }  // on in a new attribute
 
     bool rasterExists() const;
     void createRaster();  // the raster's row; a table that assigns ids gives it a new one
@@ -151,7 +151,7 @@ public:
     HRESULT SaveInlineRaster(IStream* stream, int32_t rasterId);
     HRESULT LoadInlineRaster(IStream* stream, bool engineWorkspace);
 
-    // Used by the writing operations, and by callers that put a raster together
+    // Steps of writeRaster, to be taken alone
     void createBands(bool isInline, int32_t rasterId);
     void alterBands(const QvEnvelope& regionCorner);
     void checkMosaicPrerequisites(const QvEnvelope& region) const;

@@ -87,7 +87,7 @@ public:
     static norvRasterCompressionType rstCompressionType(QV_COMPRESSION_TYPE type);
     static rstResamplingTypes rstResampleType(QV_INTERPOLATION_TYPE type);
     static QV_INTERPOLATION_TYPE qvResampleType(rstResamplingTypes type);
-    // Converts the argument too: never hand in a stored one.
+    // The engine's quality on the family's scale, as the result and in place of the argument.
     static int32_t rstCompressionQuality(QV_COMPRESSION_TYPE type, int32_t& quality);
     static rstPixelType RasterPixelType(int32_t engineType);
 

@@ -6,8 +6,8 @@
 
 inline namespace tessarin {
 
-// Walks the tiles of a constraint band by band and row by row, and decodes each. Tiles that hold nothing or cannot be decoded are left out.
-// Failures are thrown as ComError.
+// Reads the tiles that a constraint selects, one band after the other and each from the top row down. Empty and damaged ones are passed
+// over. Failures are thrown as ComError.
 class TESSARIN_API PloxRasterTileQuery {
 public:
     PloxRasterTileQuery(ITable* blockTable, std::vector<QvRasterBand> bands);  // at least one band

@@ -3,8 +3,8 @@
 
 inline namespace tessarin {
 
-// Writes a source over a region of a raster that has tiles already: where the new pixels are invalid, the stored ones stay. In merge mode 2
-// it is the other way round: stored pixels stay only where the new ones are valid, and nothing is added.
+// Puts a source into a raster that has pixels already. Invalid pixels of the source change nothing. Merge mode 2 only erases: it keeps the
+// stored pixels under the source's valid ones, and takes nothing from it.
 class TESSARIN_API PloxRasterUpdate : public PloxRasterInsert {
 public:
     // previousBands: as they were before they grew.
