@@ -74,7 +74,7 @@ bool FreeNetworkBuilder::StraightLine(std::vector<Point3D> points) {
     return std::count_if(values.begin(), values.end(), [&](double value) { return value / largest > 0.05; }) < 2;
 }
 
-// Into the frame of the known positions, with the camera's y and z axes turned round. The rotation vectors stay as they were.
+// Carries the orientations to the known positions, and turns the y and z axes of the cameras round. Rotation vectors are left as they are.
 bool FreeNetworkBuilder::SimilarityTransformation(std::vector<ExteriorOrientation>& orientations, std::vector<int> images,
                                                   std::vector<Point3D> positions) {
     const int n = int(images.size());

@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-// A = Ut D U with U unit upper triangular: one set of loops over the three ways in which callers store the upper triangle.
+// A = Ut D U with U unit upper triangular: one set of loops over the three ways in which the upper triangle is stored.
 namespace {
 
 enum class Scaling { Divide, FirstByReciprocal, AllByReciprocal };  // they round differently

@@ -1,3 +1,4 @@
+// What five point pairs leave open of the essential matrix: the null space of their equations, from a singular value decomposition.
 #include <algorithm>
 #include <cmath>
 #include <utility>

@@ -11,17 +11,17 @@ inline namespace tessarin {
 
 class PCGBundleAdjustment;
 
-// Orients a block of overlapping images from tie points alone. Borrows the caller's observation arrays for its lifetime; results leave it
-// as copies. Same input, same result, bit for bit.
+// Orients a block of overlapping images from tie points alone. The observation arrays are borrowed and must outlive the builder; results
+// are copies. The same input gives the same result, bit for bit.
 //
-// Index spaces: image (as the caller numbers them), tie point, observation (position in the caller's arrays), network slot (position in
-// imageInNetwork, the order of joining), point (position in points), adjustment observation (position in adjustObs).
+// What indices count: images and tie points as they were passed, observations as they stand in the arrays, network slots (places in
+// imageInNetwork, the order of joining), points (places in `points`), and adjustment observations (places in adjustObs).
 class TESSARIN_API FreeNetworkBuilder {
 public:
     struct TESSARIN_API BlockStatistics {
         double meanResidual = 0, screenedMeanResidual = 0;
         int pointCount = 0, observationCount = 0;
-        int tiePointCount = 0;  // seen by at least two images of the network
+        int tiePointCount = 0;  // those that two images of the network or more have
         int tiePointObservationCount = 0;
     };
 
@@ -33,14 +33,16 @@ public:
     FreeNetworkBuilder& operator=(const FreeNetworkBuilder& other) = default;
     virtual ~FreeNetworkBuilder() = default;
 
-    // Each answers the number of oriented images, -1 when no usable first pair is left, or E_ABORT. The tracker and the status are asked
-    // only with showProgress. At known positions no image is oriented when several cameras are listed and an image has no index.
+    // All answer how many images they oriented; -1 when there is no pair to start from, E_ABORT when cancelled. Without showProgress they
+    // report nothing and can't be cancelled. At known positions, images without a camera index need a list of one camera: with several,
+    // nothing is oriented.
     int BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);  // one growing network
     int BuildNetwork(int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);  // seed networks, merged
     int BuildNetwork(std::vector<Point3D> positions, int largestSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);
     int BuildNetworkBlockMode(std::vector<Point3D> positions, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status,
                               bool showProgress);
 
+    // Wrong matches, before and after the images are oriented (TiePointFilter.cpp, BlunderDetection.cpp). Tie points are appended.
     int32_t RANSACFilter(double threshold, std::vector<int>& rejectedTiePoints, ITrackCancel* tracker, RasterStatusHelper& status);
     static void FundementalRansac(std::vector<Obs> first, std::vector<Obs> second, bool* inlierFlags, double threshold);
     bool DetectBlunder(int images, double* centres, double* rotations, std::vector<int>& tiePoints);
@@ -67,7 +69,7 @@ private:
     friend struct TiePointIndex;
     class JoiningImage;
 
-    // The tie-point index and the flags of a build.
+    // The tie-point index and the flags of a build (TiePointIndex.cpp, NetworkState.cpp).
     void initializeNetwork();
     void initialize();
     void resetSlots();
@@ -77,7 +79,7 @@ private:
     std::vector<uint8_t> imagesInside() const;
     static bool mustStop(ITrackCancel* tracker);
 
-    // The first pair.
+    // The first pair (FirstPair.cpp, RelativeOrientation.cpp).
     struct PairPose;
     // Images behind the end of the indices have the only camera of the list, or the default one.
     static std::vector<int> cameraIndexOfAll(std::vector<int> imageCameraIndex, int numImages,
@@ -86,9 +88,9 @@ private:
     InteriorOrientation pairCamera(int image) const;
     bool orientPair(int a, int b, PairPose& pose);
     void choosePoseOverPlane(int a, int b, PairPose& pose);
-    bool seedNetwork(int a, int b, int common, PairPose& pose);  // undone when fewer than half of the common tie points became points
+    bool seedNetwork(int a, int b, int common, PairPose& pose);  // undone unless half of the common tie points give points
     int seedWithPartner(int first, int& second, const std::vector<int>* candidates);
-    void FindFirstPair(int& first, int& second);
+    void FindFirstPair(int& first, int& second);  // no build calls it
     int findFirstPair(int& first, int& second, const std::vector<std::pair<int, int>>& tried);
     int initializeFirstPair(int first, int& second);
     int initializeFirstPair(int first, int& second, const std::vector<int>& candidates);
@@ -98,7 +100,7 @@ private:
     bool computeEssential(int a, int b, double focalA, double focalB, double* rotation, double* translation, std::vector<Obs>& inA,
                           std::vector<Obs>& inB, std::vector<int>& tiePoints);
 
-    // Points from rays.
+    // Points from rays (Intersection.cpp). The builds do without intersectionRefinement.
     bool computeIntersection(Obs obsA, InteriorOrientation cameraA, ExteriorOrientation imageA, Obs obsB, InteriorOrientation cameraB,
                              ExteriorOrientation imageB, Point3D& point, double& unused);
     bool computeIntersection(int n, Obs* obs, InteriorOrientation* cameras, ExteriorOrientation* images, Point3D& point, Obs* residuals);
@@ -108,7 +110,8 @@ private:
 
     static double widestAngle(int n, const ExteriorOrientation* images, const Point3D& point);  // between two rays; -1 with one
 
-    // Cameras from points. The residual in pixels; 10000.0 with too few points, 99999.0 for every later failure.
+    // Cameras from points (Resection.cpp). resectCamera answers the residual in pixels; 10000 for too few points, 99999 for a later
+    // failure. The builds do without computeInitialsP3P and computeInitialsPnP.
     double resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, InteriorOrientation camera);
     double resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, double focalLength);
     bool computeInitials(std::vector<Obs>& obs, std::vector<Point3D>& points, double& focalLength, double* centre, double* rotation,
@@ -118,7 +121,7 @@ private:
     bool computeInitialsPnP(std::vector<Obs> obs, std::vector<Point3D> points, double& focalLength, double* centre, double* rotation,
                             int* inliers);
 
-    // Growth.
+    // Growth (NetworkGrowth.cpp, JoiningCamera.cpp).
     struct GrowthRules {
         bool sparse = false;  // the small adjustment of the core
         bool knownCamera = false;  // every image has the camera of the first
@@ -143,7 +146,7 @@ private:
     void oppositeCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, const std::set<int>& neighbours, double* pose);
     void oppositeCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, const std::vector<int>& neighbours, double* pose);
 
-    // Screening.
+    // Screening (Screening.cpp).
     void findLargeResiduals(std::vector<Obs>& residuals, std::vector<int>& large);
     void calcRootMeanSquareError(const std::vector<Obs>& residuals, double& mean, double& screenedMean);
     void removeBadPoints(std::vector<int>& large);
@@ -153,7 +156,8 @@ private:
     void findCameraWithNMatches(int n, std::vector<int>& out);
     void findCameraWithNMatches(int n, std::vector<int>& out, const std::vector<int>& candidates);
 
-    // Adjustment. Observations are given with the network slot of their image and the index of their point.
+    // Adjustment (BundleAdjustmentRuns.cpp, SparseBundleAdjustment.cpp). Observations come with the network slot of their image and the
+    // index of their point.
     struct AdjustedCameras;
     bool prepareAdjustment(PCGBundleAdjustment& adjustment, AdjustedCameras& adjusted);
     bool runBundleAdjustment(PCGBundleAdjustment& adjustment, std::vector<InteriorOrientation>& outCameras,
@@ -166,7 +170,7 @@ private:
                                    std::vector<Point3D>& points, std::vector<Obs> observations, std::vector<int> observationImages,
                                    std::vector<int> observationPoints, std::vector<Obs>& residuals);
 
-    // Seed networks, merged by their common points.
+    // Seed networks, merged by their common points (SeedNetworks.cpp).
     struct OrientedImages;
     struct TiePointRays;
     std::vector<int> slotsOf(const std::vector<int>& images) const;
@@ -176,10 +180,10 @@ private:
     void adjustGroup(OrientedImages& group);
     std::vector<OrientedImages> mergeBlocks(std::vector<OrientedImages> blocks, bool adjust);
     int takeLargest(std::vector<OrientedImages> groups);
-    // of blocks built apart
+    // Joins blocks that were built apart.
     int joinFrames(const std::vector<std::vector<int>>& images, const std::vector<std::vector<ExteriorOrientation>>& orientations);
 
-    // Sub-networks in the frame of known positions.
+    // Sub-networks in the frame of known positions (KnownPositions.cpp, AbsoluteOrientation.cpp).
     struct PositionedBuild;
     void adjustPositioned(PositionedBuild& build);
     void growPositioned(PositionedBuild& build, const std::vector<int>& candidates, int target, int capacity, int limit);

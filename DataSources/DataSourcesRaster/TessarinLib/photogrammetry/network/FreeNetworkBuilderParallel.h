@@ -16,7 +16,8 @@ public:
     virtual ~FreeNetworkBuilderParallel();
 
     void releaseNetwork();
-    // The number of oriented images, or E_ABORT. Mode 0 builds in the frame of the known positions, any other mode without positions.
+    // Both answer how many images they oriented, or E_ABORT. Mode 0 builds in the frame of the known positions, any other mode without
+    // them.
     int BuildNetworkParallel(std::vector<Point3D>& positions, int mode, int blockSize, std::vector<int>& leftOut, ITrackCancel* tracker,
                              RasterStatusHelper& status, bool showProgress);
     int BuildNetworkParallelByOrder(std::vector<Point3D>& positions, int mode, int blockSize, std::vector<int>& leftOut,
@@ -44,7 +45,7 @@ private:
                            RasterStatusHelper& status);
     bool buildBlocks(const std::vector<Point3D>& positions, int mode, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status,
                      bool showProgress,
-                     std::vector<BlockResult>& results);  // false when the caller asked to stop
+                     std::vector<BlockResult>& results);  // false when cancelled
     void mergeImages(const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations, std::vector<int>& placed);
     int finish(const std::vector<int>& placed, std::vector<int>& leftOut);
 

@@ -84,7 +84,7 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
         blocks.push_back(block);
     }
 
-    while (!blocks.empty() && assigned < numImages) {  // who is left joins the best connected neighbour's smallest block
+    while (!blocks.empty() && assigned < numImages) {  // an image that is left joins the best connected neighbour's smallest block
         Edge strongest{-1, -1, 0};
         for (int k = 0; k < numImages; ++k)
             if (blocksOf[k].empty())

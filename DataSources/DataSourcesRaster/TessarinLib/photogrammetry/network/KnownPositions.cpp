@@ -85,7 +85,7 @@ void FreeNetworkBuilder::growPositioned(PositionedBuild& build, const std::vecto
 bool FreeNetworkBuilder::orientFrom(PositionedBuild& build, int seed, const std::vector<int>* block, int target, int capacity, int limit) {
     initializeImageInNetwork();
     emptyNetwork();
-    std::fill(imageRejected.begin(), imageRejected.end(), 0);  // who failed in one sub-network may fit into the next
+    std::fill(imageRejected.begin(), imageRejected.end(), 0);  // an image that fits into no sub-network yet may fit into the next
     std::fill(imageMatchCount.begin(), imageMatchCount.end(), 0);
     int partner;
     if ((block ? initializeFirstPair(seed, partner, *block) : initializeFirstPair(seed, partner)) < 8) return false;

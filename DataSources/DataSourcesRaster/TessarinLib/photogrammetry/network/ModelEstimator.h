@@ -5,8 +5,9 @@
 
 inline namespace tessarin {
 
-// Random-sample consensus over pairs of an image observation and a T. The engine is the caller's and moves on with every draw.
-// Masks hold 1 for an inlier, 0 for an outlier; models modelSize doubles.
+// Finds the model that most pairs of an image observation and a T agree on, though others are wrong (RANSAC). The random engine is borrowed
+// and moves on with every draw. Masks hold 1 for an inlier and 0 for an outlier, models modelSize doubles. The network builders do without
+// fitModel and optimizeLocally.
 template <class T> class ModelEstimator {
 public:
     ModelEstimator(std::mt19937_64* randomEngine, int sampleSize, int modelSize, bool checkEachDraw)
@@ -70,7 +71,7 @@ public:
 
 bool solveFundamentalLinear(const std::vector<Obs>& first, const std::vector<Obs>& second, double fundamental[9]);
 void solveProjectionDLT(const std::vector<Obs>& image, const std::vector<Point3D>& points, double projection[12]);
-// +1 or -1: times the third coordinate of a projected point, positive in front of the camera
+// +1 or -1: the third coordinate of a projected point, times this sign, is positive in front of the camera.
 double depthSign(const double projection[12]);
 void poseFromProjection(double projection[12], double calibration[9], double rotation[9], double translation[3]);
 

@@ -1,10 +1,12 @@
-// What crosses the boundary of the network builders, by value. Units: pixels, radians, model units.
+// What the network builders take and give. Units are pixels, radians, and those of the model.
 #pragma once
 #include "frame/api.h"
 
 inline namespace tessarin {
 
-struct TESSARIN_API Obs {  // an image observation, or its residual
+// Where an image shows a point, or how far beside it. Counts from the image's middle, x to the right and y downwards: with y upwards the
+// images find together all the same, but the ground is mirrored.
+struct TESSARIN_API Obs {
     float x, y;
 };
 
@@ -39,7 +41,7 @@ struct TESSARIN_API ConfigIncrementalBuilder {
     double focalLengthWeight = 0.0;
     double distortionWeight = 0.0;
     double reservedWeight = 0.0;
-    double distortionPrior = 0.0;  // any nonzero value switches the distortion prior on
+    double distortionPrior = 0.0;  // other than 0: the distortion is held near its start
     bool reservedFlag = false;
 };
 

@@ -8,11 +8,11 @@
 
 inline namespace tessarin {
 
-// Adjusts cameras, poses and points together: Levenberg-Marquardt, each step solved by preconditioned conjugate gradients. Borrows the
-// arrays that the caller points it at and adjusts them in place.
+// Adjusts cameras, poses and points together: Levenberg-Marquardt, each step solved by preconditioned conjugate gradients. The arrays that
+// its pointers name are borrowed, and adjusted in place.
 class TESSARIN_API PCGBundleAdjustment {
 public:
-    template <class T> class Storage {  // zeroed, aligned to 32 bytes, with slack behind: rows are read eight lanes wide
+    template <class T> class Storage {  // zeros at first, aligned to 64 bytes, with slack behind: rows are read eight lanes wide
     public:
         bool obtain(size_t count) {
             const size_t bytes = (count * sizeof(T) + 127) / 64 * 64;

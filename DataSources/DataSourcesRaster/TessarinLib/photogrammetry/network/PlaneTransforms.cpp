@@ -86,7 +86,7 @@ int16_t pmlibReverse3Symmetry(double m[9]) {
 
 int16_t pmlibGeneralSimilarity(int n, const double* source, double* target, double out[4], int mirror) {
     if (n < 2) return 1;
-    const double sign = mirror < 0 ? -1 : 1;  // fits onto the target mirrored in its x axis
+    const double sign = mirror < 0 ? -1 : 1;  // of y in the target
     double a = 0, b = 0, targetSquares = 0, sourceSquares = 0;
     double sums[4]{source[0], source[1], target[0], sign * target[1]};
     for (int i = 1; i < n; ++i) {

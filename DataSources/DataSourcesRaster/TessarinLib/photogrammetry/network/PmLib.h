@@ -1,5 +1,5 @@
-// Photogrammetric maths under plain names, for callers in any language. Arrays are the caller's: matrices row-major, point lists
-// interleaved x0, y0, x1, y1. Angles in radians. A status is 0 for success; nothing is remembered between calls.
+// Photogrammetric maths under plain names, which programs in any language can call. Arrays are lent: matrices row by row, points as x0, y0,
+// x1, y1. Angles are radians. A status is 0 for success; nothing is remembered between calls.
 #pragma once
 #include <cstdint>
 #include <vector>
@@ -15,13 +15,13 @@ static_assert(sizeof(EpipoPointPair) == 40);
 
 extern "C" {
 
-// Matching a point of one 8-bit image in another, from an estimate; the score from 0 to 100.
+// Matches a point of one 8-bit image in another, from an estimate; the score from 0 to 100 (PointMatching.cpp).
 TESSARIN_API uint8_t pmlibSPtMatch(const unsigned char* image1, int width1, int height1, const unsigned char* image2, int width2,
                                    int height2, double x1, double y1, double* x2, double* y2);
 TESSARIN_API uint8_t pmlibSPtMatchOrigin(unsigned char* image1, int width1, int height1, unsigned char* image2, int width2, int height2,
                                          double x1, double y1, double* x2, double* y2);
 
-// Plane and space transforms.
+// Plane and space transforms (PlaneTransforms.cpp).
 TESSARIN_API void pmlibRotateMatrix(const double angles[3], double matrix[9], int16_t mode);
 TESSARIN_API int16_t pmlibCom3x3_Reverse(double matrix[9]);
 TESSARIN_API int16_t pmlibReverse3Symmetry(double matrix[9]);
@@ -33,7 +33,7 @@ TESSARIN_API int16_t pmlibEpipoBlundStd(int n, std::vector<EpipoPointPair>* pair
                                         int singlePass, double* sigma);
 TESSARIN_API int16_t pmlibSpaceRayIntersection(const double ray1[6], const double ray2[6], double point[3]);
 
-// Symmetric equation systems: 8 by 8, n by n, and banded.
+// Symmetric equation systems: 8 by 8, n by n, and banded (EquationSolvers.cpp).
 TESSARIN_API int16_t pmlibSymDecompose8(double matrix[64]);
 TESSARIN_API int16_t pmlibSymSolution8(const double matrix[64], double right[8]);
 TESSARIN_API int16_t pmlibSymInverse8(double matrix[64]);
@@ -44,14 +44,14 @@ TESSARIN_API int16_t pmlibResolveWide(double* matrix, const int* rows, int width
 TESSARIN_API int16_t pmlibSolutionWide(const double* matrix, const int* rows, int width, int start, int n, double* right);
 TESSARIN_API int16_t pmlibInverldWide(double* matrix, const int* rows, int width, int start, int n);
 
-// Rational polynomial camera models: 90 doubles in the order of the RPC00B record, without its error fields.
+// Rational polynomial camera models: 90 doubles in the order of the RPC00B record, without its error fields (RationalPolynomials.cpp).
 TESSARIN_API bool pmlibFitRPC(const double* ground, const double* image, int n, double* rms, double rpc[90]);
 TESSARIN_API bool ComputeReverseRPC(const double forward[90], double* rms, double reverse[90]);
 TESSARIN_API double ApplyRPC(const double coefficients[20], const double* latitude, const double* longitude, const double* height);
 TESSARIN_API void getErrorEquation(const double* latitude, const double* longitude, const double* height, double terms[20]);
 
-// Satellite rays.
-TESSARIN_API bool getEqualInterLagrangeCoef(double t, double t0, double dt, int n, double* weight);
+// Satellite rays, corrected for the speed of the satellite and for the air (SatelliteRays.cpp).
+TESSARIN_API bool getEqualInterLagrangeCoef(double t, double t0, double dt, int n, double* weight);  // nodes one apart, whatever dt
 TESSARIN_API void QuaternionToRotationMatrix(const double quaternion[4], double matrix[9]);
 TESSARIN_API double getDotProduct(const double* a, const double* b, int n);
 TESSARIN_API void getUnitVector(const double* in, double* out, int n);

@@ -18,7 +18,7 @@ inline Point3D projectionCentre(const ExteriorOrientation& image) {
             -(r[2] * t[0] + r[5] * t[1] + r[8] * t[2])};
 }
 
-inline void setCentre(ExteriorOrientation& image, const Point3D& c) {  // for the rotation that the image has
+inline void setCentre(ExteriorOrientation& image, const Point3D& c) {  // moves the camera there, turned as it is
     const double* const r = image.rotation;
     for (int i = 0; i < 3; ++i) image.translation[i] = -(r[3 * i] * c.x + r[3 * i + 1] * c.y + r[3 * i + 2] * c.z);
 }

@@ -9,7 +9,7 @@ TESSARIN_API void updateRotationMatrix(ExteriorOrientation& orientation, const f
 TESSARIN_API void setRotationFromVector(ExteriorOrientation& orientation, double x, double y, double z);  // the matrix alone
 TESSARIN_API void rotationMatrixWithIncrement(const float vector[3], const double increment[3], double matrix[9]);
 TESSARIN_API void rotationMatrixDerivatives(const float vector[3], double derivatives[27]);
-// refuses a matrix with an element beyond 1
+// False for a matrix with an element beyond 1.
 TESSARIN_API bool setRotationFromMatrix(ExteriorOrientation& orientation, const double matrix[9]);
 TESSARIN_API void clampRotation(double matrix[9]);  // into what setRotationFromMatrix takes: rounding lifts elements just above 1
 

@@ -23,7 +23,7 @@ void aberrate(const double velocity[3], const double direction[3], double distan
 
 bool getEqualInterLagrangeCoef(double t, double t0, double dt, int n, double* weight) {
     if (n < 2 || dt <= 0 || t - t0 < 0) return false;
-    const double u = t - t0;  // nodes at 0, 1, ..., n - 1
+    const double u = t - t0;  // counted in steps already: whatever dt is, the nodes are 0, 1, ..., n - 1
     for (int i = 0; i < n; ++i) {
         weight[i] = 1;
         for (int j = 0; j < n; ++j)
@@ -72,7 +72,7 @@ void satBackSpeedAberratCorrectECF(const double position[3], const double veloci
 
 void SatAtmosphereCorrectVector(const double position[3], const double look[3], double out[3], int backward) {
     const double r = getDisVector(position, 3), length = getDisVector(look, 3);
-    // rounding lifts a nadir look above 1
+    // Rounding lifts the cosine of a nadir look above 1.
     const double offNadir = std::acos(std::clamp(-getDotProduct(position, look, 3) / (length * r), -1.0, 1.0));
     const double altitude = (r - earthRadius) * 0.001;
     const double refraction = std::tan(offNadir) * 0.00241 * altitude / (altitude * altitude - 6.0 * altitude + 250.0);

@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// Who sees what, from the three observation arrays. Lists of observations are ascending.
+// Which images have which tie points, from the observation arrays. Lists of observations are ascending.
 struct TiePointIndex {
     std::vector<std::vector<int>> imageObs, tiePointImages, tiePointObs;
     std::vector<std::vector<std::pair<int, int>>> imagePairs;  // by partner, with the number of shared observations

@@ -8,7 +8,7 @@
 
 inline namespace tessarin {
 
-// Towards zero; the most negative number for what does not fit and for what is no number.
+// Rounds towards zero. What does not fit, or is no number, becomes the most negative one.
 template <class Integer> constexpr Integer truncated(double value) {
     constexpr double low = double(std::numeric_limits<Integer>::min());
     if constexpr (sizeof(Integer) == 4) return Integer(value > low - 1 && value < -low ? value : low);

@@ -20,11 +20,11 @@ public:
     virtual ~RadarCalibrator() = default;
     virtual HRESULT PutCalibrationType(CalibrationType type);
 
-    // 0 beta, 1 sigma, 2 gamma nought. E_POINTER without a raster, and the type is kept all the same.
+    // Which backscatter comes out: 0 beta, 1 sigma, 2 gamma nought. E_POINTER without a raster, and the type is kept all the same.
     HRESULT PutRadiometricCalibType(int32_t type);
 
 protected:
-    // Where a block's corner in another view of the product, of the same cell size, lies in the calibrator's raster.
+    // Turns a block's corner in `raster`, another view of the product with the same cell size, into a place in the calibrator's raster.
     HRESULT AdjustTLC(IPnt* topLeft, IRaster* raster, IPixelBlock* block, IPnt** adjusted);
 
     // The two halves of PutRaster. S_FALSE for null, E_FAIL without support data; E_FAIL unless the pixels are amplitudes or intensities.
@@ -58,7 +58,7 @@ private:
     HRESULT FindTables(const BString& band, const Pass& pass, ComPtr<IPropertySet>& tables);
 };
 
-// A number, a text and a list of texts.
+// A number, a text and a list of texts, for programs outside this project.
 class TESSARIN_API MultiPartStringList {
 public:
     MultiPartStringList() = default;

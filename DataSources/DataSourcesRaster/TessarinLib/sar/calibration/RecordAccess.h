@@ -19,7 +19,7 @@ template <class I> ComPtr<I> make(const GUID& clsid) {
 
 inline void check(HRESULT result) { if (FAILED(result)) throw ComError(result); }
 
-// Support data and key properties; missing, empty and of another type are all the same.
+// A text of support data or key properties; nothing when it is missing, empty or of another type.
 template <class Source> std::optional<String> textOf(Source* source, const String& name) {
     Variant value;
     if (!source || source->GetProperty(BString(name), value.Out()) != S_OK || !value.IsText() || !value.bstrVal) return std::nullopt;
@@ -59,7 +59,7 @@ inline ComPtr<IJSONObject> recordAt(IJSONArray* list, int32_t index) {  // E_FAI
     return record;
 }
 
-// Lists of numbers, apart by blanks
+// Append the numbers of a text, which stand between blanks.
 inline void append(const String& text, ILongArray* numbers) {
     for (const String& item : DelimitedList(text, L' ')) check(numbers->Add(item.AsLong()));
 }

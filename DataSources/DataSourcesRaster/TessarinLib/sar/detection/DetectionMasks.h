@@ -1,3 +1,4 @@
+// Masks over a radar scene, and the islands of bright pixels that ships are found among.
 #pragma once
 #include "frame/api.h"
 #include "sar/detection/TwoDimStorage.h"
@@ -46,7 +47,7 @@ struct TESSARIN_API DebugIO {
     static std::pair<TwoDimIntArray, TwoDimDoubleArray> readData(const std::string& path);
 };
 
-using Boxes = std::vector<DataUtilities::bbox>;  // by island label; entry 0 belongs to no island and is empty
+using Boxes = std::vector<DataUtilities::bbox>;  // one for each label; label 0 is the sea between the islands, and its box is empty
 
 TESSARIN_API Boxes computeIslandBoxes(const TwoDimIntArray& labels);
 // Islands of valid pixels above the threshold, joined across gaps of one pixel and numbered from the brightest down.

@@ -16,8 +16,8 @@ namespace {
 constexpr double nan = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
 constexpr double largestShape = 100;  // a sea this even cannot be told from one without any variation
 
-// The logarithm of the modified Bessel function of the second kind, from half the integral of exp(order t - z cosh t) over all t. The
-// integrand has one peak and falls off so fast that a plain sum reaches full precision; the function itself overflows for large orders.
+// log K(order, z), where K is the modified Bessel function of the second kind: half the integral of exp(order t - z cosh t) over all t. The
+// curve has one peak with steep sides, so that adding up even steps is exact. K itself would be too large a number for large orders.
 double logBesselK(double order, double z) {
     const double peak = std::asinh(order / z), height = order * peak - z * std::cosh(peak);
     const double step = std::min(0.25, 0.7 / std::sqrt(std::hypot(order, z)));

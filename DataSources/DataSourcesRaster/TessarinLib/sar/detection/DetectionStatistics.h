@@ -55,7 +55,7 @@ TESSARIN_API int32_t findHistogramValley(const std::vector<int32_t>& counts, dou
 class SampleCollector {
 public:
     explicit SampleCollector(uint64_t candidates) : SampleCollector(candidates, candidates) {}
-    // one of several
+    // One of several collectors, which share the candidates; `here` of them come to this one.
     SampleCollector(uint64_t candidates, uint64_t here) : stride(1 + candidates / (1 << 22)) { values.reserve(here / stride + 1); }
     void add(double value) {
         if (left == 0) values.push_back(value), left = stride;

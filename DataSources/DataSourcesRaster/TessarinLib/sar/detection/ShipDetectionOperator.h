@@ -11,7 +11,7 @@ inline namespace tessarin {
 
 namespace TerrainFlattening { class MapImage; }
 
-// Finds the ships of a radar scene, and where on earth they are. The caller reads the intensities; the product tells the rest.
+// Finds the ships of a radar scene, and where on earth they are. Takes the intensities as arrays; the product tells the rest.
 class TESSARIN_API ShipDetectionOperator : public SAROperator {
 public:
     using Corners = std::vector<std::pair<double, double>>;  // latitudes and longitudes in degrees

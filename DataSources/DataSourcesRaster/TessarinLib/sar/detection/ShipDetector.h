@@ -12,7 +12,7 @@ public:
     int32_t minSizeI = 3, minSizeJ = 3;  // the last pixel less the first; a ship reaches one of the two
     int32_t maxSizeI = 100, maxSizeJ = 100;  // and exceeds neither of these
     double numLooks = 5;
-    double localFalseAlarmProb = 3.162277568708599e-13;
+    double localFalseAlarmProb = 3.162277568708599e-13;  // no ship is what clutter alone makes more often than this
     double minValue = 1e-8, maxValue = 1e8;  // intensities that count as clutter
 
     // Channels and mask have one size, and each channel a name that ends in its polarisation ("Sigma0_VV"). The mask says where to search

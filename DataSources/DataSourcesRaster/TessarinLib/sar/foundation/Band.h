@@ -118,7 +118,7 @@ private:
     bool createStream(SARSysCnst::RadiometricCalibration calibration) const;
 
     double startTime = NAN, stopTime = NAN;
-    mutable std::unique_ptr<ImageInputStream> stream;  // made by the first who needs pixels
+    mutable std::unique_ptr<ImageInputStream> stream;  // made when pixels are needed for the first time
 };
 
 }

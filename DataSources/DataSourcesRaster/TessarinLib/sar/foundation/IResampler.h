@@ -1,4 +1,5 @@
-// Values between the cells of a raster: where they come from first, then the value, so that one place serves several rasters.
+// Interpolates between the cells of rasters in two steps: ComputeIndex finds the neighbours of a place, and Resample reads them from any
+// raster of that size.
 #pragma once
 #include <string>
 #include <vector>

@@ -6,17 +6,20 @@
 
 inline namespace tessarin {
 
-// Latitudes and longitudes in degrees, heights in metres. Grids are arrays of rows.
+// TerrainModel is the one that reads rasters. Latitudes and longitudes are degrees, heights metres; grids are arrays of rows.
 class TESSARIN_API ITerrainModel {
 public:
     enum ReferenceGeoid : int32_t { NoReferenceGeoid = 0, EGM96 = 1 };  // what the heights of the rasters stand on
 
     virtual ~ITerrainModel() = default;
     virtual bool IsInside(double latitude, double longitude, IEnvelope* extent) const = 0;
-    virtual IRaster* GetDEMRasterTile(size_t) const { return nullptr; }
+    virtual IRaster* GetDEMRasterTile(size_t) const { return nullptr; }  // lent
+    // Above the ellipsoid, of the cell that holds the place. False, and the NoData value, where no height is known. `spare` is NaN.
     virtual bool GetElevation(double latitude, double longitude, double& height, double& spare) const = 0;
     virtual bool GetElevation(double latitude, double longitude, double& height) const = 0;
     virtual bool ConvertToEllipsoidalHeight(double latitude, double longitude, double& height, const char* geoid) const = 0;
+    // Heights of one raster, over an extent (null: its own) or at single places; applyGeoid turns them into heights above the ellipsoid.
+    // Cells without a height are left as they are.
     virtual bool GetElevationsOnEnvelope(IEnvelope* extent, double** heights, size_t raster, size_t columns, size_t rows,
                                          bool applyGeoid) const = 0;
     virtual bool GetElevationsAtPositions(const double* const* latitudes, const double* const* longitudes, double** heights, size_t raster,

@@ -18,8 +18,8 @@ public:
     ImageInputStream(const Band& band, SARSysCnst::RadiometricCalibration calibration);
     // Pixels of another file, which may be calibrated already. Throws std::runtime_error for a file that is no raster.
     ImageInputStream(const Band& band, const std::string& path, bool calibrated, SARSysCnst::RadiometricCalibration calibration);
-    // Columns and rows are samples and lines then. Throws std::invalid_argument when a function has put pixels of radar coordinates on the
-    // map: no way leads back from there.
+    // Leads a raster from the map back to its image, so that columns and rows are samples and lines. Throws std::invalid_argument when a
+    // function has put pixels of radar coordinates on the map: no way leads back from there.
     static void RemoveTransform(IRaster* raster, SARSysCnst::DataCoordinate coordinate);
 
     static bool IsCalibration(SARSysCnst::RadiometricCalibration calibration);  // Beta0, DN, Gamma0 or Sigma0

@@ -21,7 +21,7 @@ public:
     static size_t FloorSizeT(double x);
     static size_t CeilSizeT(double x);
 
-    // Into lower..upper. False when upper lies below lower, and then NaN, -1 and 0.
+    // Bring a value into lower..upper. False when upper lies below lower; `out` is NaN, -1 or 0 then.
     static bool Crop(double value, double upper, double lower, double& out);
     static bool Crop(int64_t value, int64_t upper, int64_t lower, int64_t& out);
     static bool Crop(size_t value, size_t upper, size_t lower, size_t& out);

@@ -80,10 +80,10 @@ private:
     double inverseInterval = NAN;  // of the mean time between them
 };
 
-// Four series of samples that describe an orbit, kept for those who pass one on.
+// Four series of samples that describe an orbit. They are kept and copied, but nothing reads them.
 class TESSARIN_API Orbit {
 public:
-    // Null when a series is missing or empty. Owning takes the arrays, made by new[], and sets the caller's pointers to null.
+    // Null when a series is missing or empty. takeOwnership takes over the arrays, made by new[], and sets the pointers to null.
     static Orbit* NewOrbit(double** first, double** second, double** third, double** fourth, size_t count, bool takeOwnership);
     static Orbit* NewOrbit(const Orbit& other);
     static bool DeleteOrbit(Orbit** orbit);

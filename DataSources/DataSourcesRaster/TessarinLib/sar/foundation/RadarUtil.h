@@ -1,4 +1,4 @@
-// How radar images were treated, in words, and small services for those who write that down.
+// How radar images were treated, in words, and small services for such records.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

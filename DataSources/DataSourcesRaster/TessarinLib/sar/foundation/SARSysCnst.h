@@ -1,4 +1,4 @@
-// The vocabulary of the radar code: sensors, kinds of data, names, units and limits.
+// The vocabulary of the radar code: sensors, kinds of data, names, units and limits. Most of the names serve programs outside this project.
 #pragma once
 #include <cstdint>
 #include <limits>

@@ -67,8 +67,8 @@ public:
         // As Initialize. Throws std::invalid_argument when that fails.
         DCPolynomial(double time0, double time, double*& coefficients, size_t count, bool adopt);
 
-        // False, and no change, when there are values already. Adopting takes the caller's array, made by new[], and sets his pointer
-        // to null. Throws std::invalid_argument for no coefficients and for times that are NaN or negative.
+        // False, and no change, when there are values already. Adopting takes over the array, made by new[], and sets the pointer to
+        // null. Throws std::invalid_argument for no coefficients and for times that are NaN or negative.
         bool Initialize(double time0, double time, double*& coefficients, size_t count, bool adopt);
         void Reset();
         bool Validate();  // the first answer holds until the next Reset; after false, Initialize works again
@@ -298,7 +298,7 @@ public:
         // The tie points as the product lists them. RSD::GeoLocationGrid is made of them.
         class TESSARIN_API GeoLocationGrid : public Record {
         public:
-            // By image row: column, latitude, longitude and height of its points. Filled by those who know the rows.
+            // By image row: column, latitude, longitude and height of its points. Only RCM products fill it.
             using ImageTiePoints = std::map<double, std::vector<std::tuple<double, double, double, double>>>;
 
             // Null unless there are four points or more, in lists of one length, that span an area.

@@ -256,7 +256,7 @@ public:
     const MeasurementFiles& GetMeasurementFiles() const { return measurementFiles; }
     bool SetMeasurementFile(const std::string& polarization, const std::string& file);  // of the first that is of this polarisation
 
-    // Lists. What is added is taken, and the caller's pointer set to null.
+    // Lists. What is added is taken over, and the pointer set to null.
     bool AddAntennaPattern(AntennaPattern** pattern);
     bool AddCoordinateConversionObject(CoordinateConversion** conversion);
     bool AddMeasurementFile(const std::string& name);

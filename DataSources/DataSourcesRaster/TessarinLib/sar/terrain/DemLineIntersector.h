@@ -16,7 +16,7 @@ public:
     // Throws std::invalid_argument without a model, std::runtime_error for a model of other than one raster.
     explicit DemLineIntersector(const ITerrainModel* model);
 
-    // Several where the slant range meets the terrain several times. Where it does not, one is extrapolated from the profile's end.
+    // More than one point where slopes overlap in the image. At ranges beyond the terrain, the point on a line through its last two points.
     std::vector<PosVector> Intersect(double slantRange, const PosVector& satellite, const VelVector& velocity) const;
 
 private:

@@ -8,7 +8,8 @@ inline namespace tessarin {
 
 namespace TerrainFlattening {
 
-// Seen from the satellite, and of the surface itself; square metres. What faces away counts too. False, and NaN, without a corner.
+// The area of a piece of ground as the satellite sees it (gamma nought) and as it is (sigma nought), in square metres. What faces away
+// counts too. False, and NaN, without a corner.
 TESSARIN_API bool ComputeIlluminatedArea(const Corners& ground, const PosVector& satellite, double& gamma0Area, double& sigma0Area);
 
 struct Facet {

@@ -1,3 +1,4 @@
+// The flattening of a whole image, tile by tile, and how its products are written.
 #include <algorithm>
 #include "frame/RasterStatusHelper.h"
 #include "paths/PathStrings.h"

@@ -54,7 +54,7 @@ bool GetTruePixelPosition(const Scene& scene, const TiePointGeocoding* geocoding
             if (next.error < best.error) break;
             if (!std::isnan(next.error) && trial + 1 < mostTrials) down /= 2, across /= 2;
         }
-        // out of a loop
+        // A random part of the step leads out of a loop.
         if (next.error >= best.error) next = evaluate(best.line + down * part(random), best.sample + across * part(random));
         best = next;
     }

@@ -1,5 +1,6 @@
-// Divides calibrated backscatter by the area that the terrain shows to the radar, so that hills no longer spoil it. `beta` is a raster of
-// one band, calibrated to beta nought after RemoveGeodataXform had led the product's raster back to the image; `heights` lies on the map:
+// Takes the brightness of hills out of radar images. A slope that faces the satellite shows it more ground in a pixel, so each pixel is
+// divided by that area. Below, `heights` lies on the map, and `beta` is a raster of one band: RemoveGeodataXform has led the product's
+// raster back to the image, and then it was calibrated to beta nought.
 //     RadiometricTerrainFlatteningOperator::Parameters parameters;
 //     RadiometricTerrainFlatteningOperator::SetRTFGenericParameters(parameters);
 //     parameters.supportData = SARSupportDataFactory::NewSARSupportData(product.get(), "VV", nullptr, nullptr);
@@ -40,7 +41,7 @@ public:
         Parameters();
     };
 
-    // Fills fresh parameters with what holds unless the caller says otherwise.
+    // Fills new parameters with the defaults.
     static bool SetRTFGenericParameters(Parameters& parameters);
     // Null when the product, its bands or its terrain can't be used; the thread's error information then says what is needed. The second
     // argument goes to RSDFactory::NewRSD.
@@ -78,7 +79,7 @@ protected:
     bool CheckRequestedSARProduct();
     bool InitOutputSARProducts();
     // How much denser than the terrain its heights should be read, from the spacing of the terrain's kind; false without pixel spacings.
-    // For those who integrate in a way of their own: the stages here tell it from the model itself.
+    // The stages don't use it, but derived operators may.
     bool ComputOverSamplingFactor();
 
     struct DeleteRSD {

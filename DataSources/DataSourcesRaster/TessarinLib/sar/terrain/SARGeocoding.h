@@ -58,8 +58,9 @@ public:
     static double ComputeExtendedRangeIndexBinary(const std::vector<double>& coefficients, double a, double b, double target,
                                                   size_t* iterations = nullptr);
 
-    // Degrees between the look direction and the normal of the terrain, and of that normal within the plane of look direction and vertical.
-    // The normal comes from the 3 x 3 cells of the window that begin at the point's row and column less the offsets.
+    // Two angles in degrees: `local` between the look direction and the normal of the terrain, `projected` between the look direction and
+    // that normal within the plane of look direction and vertical. Either of the last two flags asks for the second. The normal comes from
+    // the 3 x 3 cells of the window that begin at the point's row and column less the offsets.
     static bool ComputeLocalIncidenceAngle(bool wantsLocal, bool wantsProjected, bool wantsProjectedToo,
                                            const SARGeoCodeingLocalGeometry& geometry, const TileGeoreferencing& georeferencing,
                                            double noData, const double* const* heights, double& local, double& projected, size_t columns,

@@ -15,7 +15,6 @@ public:
 
     bool IsInside(double latitude, double longitude, IEnvelope* extent) const override;
     IRaster* GetDEMRasterTile(size_t raster) const override { return raster < tiles.size() ? tiles[raster].raster.get() : nullptr; }
-    // Ellipsoidal, of the cell that holds the place. `spare` is NaN.
     bool GetElevation(double latitude, double longitude, double& height, double& spare) const override;
     bool GetElevation(double latitude, double longitude, double& height) const override;
     bool ConvertToEllipsoidalHeight(double latitude, double longitude, double& height, const char* geoid) const override;

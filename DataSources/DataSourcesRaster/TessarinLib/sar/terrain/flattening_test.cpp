@@ -278,7 +278,7 @@ TEST(Flattening, BurstsCountTheirOwnLines) {
     const TileGeometry burst = integrate(sceneOf(inBursts, 100), {150, 0, 150, 200});
     for (int32_t row = 0; row < 150; ++row)
         for (int32_t column = 0; column < 200; ++column)
-            // the last digit of a date
+            // Times are full dates, whose last digit differs.
             ASSERT_NEAR(burst.illuminatedArea[row][column], expected.illuminatedArea[row][column], 0.1) << row << ' ' << column;
 
     for (const auto& [line, found] : {std::pair(20, 20), {140, 140}, {200, 230}}) {

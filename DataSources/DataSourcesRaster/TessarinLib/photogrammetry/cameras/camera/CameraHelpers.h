@@ -7,7 +7,7 @@
 
 inline namespace tessarin {
 
-// A text file, local or in a cloud store, without its byte order mark. E_INVALIDARG for a null path or a missing file.
+// Reads a file from a disk or a cloud store; a byte order mark is skipped. E_INVALIDARG when there is no such file, or no path.
 HRESULT openTextFile(const wchar_t* path, std::istringstream& text);
 TESSARIN_API String ReadTrimmedLine(std::istream& text);
 
@@ -17,13 +17,13 @@ bool isCommentMark(const String& field);  // "#", "!", "/*", "//"
 // counted.
 TESSARIN_API int32_t FindFieldIndex(const DelimitedList& header, const wchar_t* aliases);
 
-// "(47) (30) (36)" to degrees, negative for the references "W" and "S". E_INVALIDARG, and the angle untouched, for a text without numbers.
+// Degrees of a text like "(47) (30) (36)", negative for the references "W" and "S". E_INVALIDARG, and no change, for an empty text.
 TESSARIN_API HRESULT ParseDMSAngle(const wchar_t* text, const wchar_t* reference, double& angle);
 TESSARIN_API HRESULT VariantToDouble(const VARIANT& value, double& number);  // numbers and texts like "(12.5)"; S_FALSE for all others
 
 bool readItem(IRasterKeyProperties* properties, const wchar_t* name, Variant& value);  // false, and empty, when the item is missing
 String readText(IRasterKeyProperties* properties, const wchar_t* name);  // empty for anything but a text
-// An EXIF angle with its "Ref"; untouched when missing.
+// An EXIF angle; the item of the same name with "Ref" behind gives its sign. Untouched when missing.
 void readPosition(IRasterKeyProperties* properties, const wchar_t* name, double& angle);
 
 // A picture inside a file has no metadata of its own: then the file's main image takes the dataset's place.

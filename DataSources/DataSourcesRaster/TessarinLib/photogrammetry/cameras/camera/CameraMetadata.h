@@ -7,12 +7,12 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-// Degrees and metres above the sea; NaN, and -9999 for the altitude, where the image doesn't tell. The flags may be null: true when the
-// item that gives the sign is missing or unknown.
+// Where the camera stood, in degrees and metres above the sea; NaN, and -9999 for the altitude, where the image doesn't tell. The flags may
+// be null; they are true when the item that gives the sign is missing or unknown.
 TESSARIN_API HRESULT QueryGPSLocation(IDataset* dataset, double& longitude, double& latitude, double& altitude,
                                       bool* noLongitudeReference = nullptr, bool* noLatitudeReference = nullptr,
                                       bool* noAltitudeReference = nullptr);
-// Micrometres on the sensor: as measured, or estimated from the two focal lengths.
+// How large a pixel is on the sensor, in micrometres: by the items of the focal plane, or by the focal length and its match on 35 mm film.
 TESSARIN_API HRESULT QueryPixelSize(IRasterDataset* dataset, double& width, double& height);
 TESSARIN_API HRESULT EstimatePixelSize(IRasterDataset* dataset, double& size);
 TESSARIN_API HRESULT QueryMakeAndModel(IRasterDataset* dataset, wchar_t** make, wchar_t** model);  // empty texts when unknown

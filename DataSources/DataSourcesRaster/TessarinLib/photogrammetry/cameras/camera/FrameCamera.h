@@ -10,8 +10,8 @@ namespace CameraUtil {
 
 using CameraWarning = std::function<void(const wchar_t* text)>;  // the text is lent for the call
 
-// From the camera's description (LoadCameraInfo), the image's orientation (LoadOrientationInfo, GetOrientation), the built-in camera
-// database and the image's metadata, in this order. Lengths in metres; the centre's Z is the height of the ground, and becomes that of the
+// Asks the camera's description (LoadCameraInfo), the image's orientation (LoadOrientationInfo, GetOrientation), the built-in camera
+// database and the image's metadata, in this order. Lengths are metres. The centre's Z is the height of the ground, and becomes that of the
 // camera. Without a centre the camera stands over the middle of the dataset. The flight height serves where no altitude is known.
 //
 // Altitudes and ground count from one level: the sea, as cameras write them. Where an image has heights above the ellipsoid,
@@ -20,7 +20,7 @@ TESSARIN_API HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, dou
                                       IPropertySet* orientation, IGeodataXform** xform, const CameraWarning& warn = {});
 
 // The same at the place that the orientation or the metadata names, in the target's coordinates (null: degrees). The ground's height is
-// the orientation's "z", else that of the elevation source, else 0. 0x80048038 for an image without a place.
+// the orientation's "z", else that of the elevation source, else 0. RASTER_E_CAMERA_LOCATION for an image without a place.
 TESSARIN_API HRESULT CreateFrameXform(IRasterDataset* image, ISpatialReference* target, double flightHeight, IPropertySet* cameras,
                                       IPropertySet* orientation, IElevation* elevation, IGeodataXform** xform);
 }

@@ -7,10 +7,10 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-// Besides, "width", "height" and "planes". Lengths and directions are numbers. A computed dataset answers for the first file below it.
+// Adds "width", "height" and "planes". Lengths and directions are numbers. A computed dataset answers for the first file below it.
 TESSARIN_API HRESULT QueryEXIFMetadata(IRasterDataset* dataset, IPropertySet** metadata);
 
-// The thermal constants too, and all values as they are stored. E_INVALIDARG for datasets that are no files.
+// Adds the constants of thermal pictures, and leaves all values as they are stored. E_INVALIDARG for datasets that are no files.
 TESSARIN_API HRESULT QueryMetadata(IRasterDataset* dataset, IPropertySet** metadata);
 TESSARIN_API HRESULT QueryMetadata(const wchar_t* path, IPropertySet** metadata);
 

@@ -16,8 +16,8 @@ TESSARIN_API bool IsDatasetRJPEG(IRasterDataset* dataset);  // a thermal picture
 // "k3", "p1", "p2". E_FAIL for makers that write none.
 TESSARIN_API HRESULT QueryDistortionProps(IRasterDataset* dataset, IPropertySet** distortion);
 
-// That of a transform, in film units: "Model" ("Norv Perspective"), "cx", "cy", "ps" (a pixel's size), "w" and "h" (the film's), the
-// coefficients, and "dd", the direction in which they work. E_PENDING while the transform isn't complete.
+// The distortion that a transform works with, in film units: "Model" ("Norv Perspective"), "cx", "cy", "ps" (a pixel's size), "w" and "h"
+// (the film's), the coefficients, and "dd", the direction in which they work. E_PENDING while the transform isn't complete.
 TESSARIN_API HRESULT QueryDistortionProps(IFrameXform* frame, IPropertySet** distortion);
 
 }

@@ -8,21 +8,21 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-// S_OK or E_FAIL. E_INVALIDARG for anything but a function raster dataset with key properties.
+// S_OK when a dataset joins the bands of such a camera, else E_FAIL. E_INVALIDARG for all but function raster datasets with key properties.
 TESSARIN_API HRESULT IsMultispectralCameraDataset(IUnknown* dataset);
-// Exactly one member of the raster type, and "MultispectralCamera" is true.
+// Whether the property "MultispectralCamera" is true and the dataset has exactly one member of the raster type.
 TESSARIN_API bool HasMultispectralCameraProperty(IFunctionRasterDataset* dataset, IRasterKeyProperties* properties, const GUID& rasterType);
 
 }
 
-// Collects the datasets whose geometric function sees them through a frame camera: the bands.
+// Collects the bands below a dataset: what a geometric function sees through a frame camera.
 class TESSARIN_API GetMultispectralCameraBandsOperator final : public ForeachOperator {
 public:
     HRESULT Operate(IUnknown* node) override;
     ComPtr<IArray> bands;  // null until there is one
 };
 
-// What the radiometric functions of a tree shall compute. It holds from their next read on.
+// Tells the radiometric functions of a tree which quantity to compute from their next read on.
 class TESSARIN_API RadiometricQuantityTypeOperator final : public ForeachOperator {
 public:
     explicit RadiometricQuantityTypeOperator(int32_t type) : type(type) {}

@@ -7,14 +7,15 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-// A set of images by name, each a set with "lat", "lon" and "alt", unless they are empty, and, where the table has them, "roll", "pitch",
-// "yaw", "omega", "phi", "kappa" and "cameraid". Pitch 0 looks straight down; drones write -90 for that. Without a header text (names
-// separated by commas) the file's own header is found. E_INVALIDARG when nothing names the columns of image, latitude and longitude.
-// A line between blanks that seems to lack a value is left out: others would take its place.
+// Reads such a table into a set with an entry for each image name: a set with "lat", "lon" and "alt", unless they are empty, and, where the
+// table has them, "roll", "pitch", "yaw", "omega", "phi", "kappa" and "cameraid". Pitch 0 looks straight down; drones write -90 for that.
+// `header` names the columns, with commas between; null: the file's own header does. E_INVALIDARG when nothing names those of image,
+// latitude and longitude. In tables with blanks between the fields, a line that seems to lack a value is left out: those behind would take
+// its place.
 TESSARIN_API HRESULT LoadOrientationInfo(const wchar_t* path, const wchar_t* header, IPropertySet** orientations);
 
-// The columns of image, lon, lat, alt, omega, phi, kappa, roll, pitch and yaw, -1 for those that are missing, and what separates them.
-// E_FAIL when the first 20 lines hold no header.
+// Appends where the header has image, longitude, latitude, altitude, omega, phi, kappa, roll, pitch and yaw (-1: nowhere), and tells what
+// stands between its columns. E_FAIL when the first 20 lines hold no header.
 TESSARIN_API HRESULT QueryOrientationFieldIndexes(const wchar_t* path, BaseArray<int32_t>& indexes, String& delimiter);
 
 }

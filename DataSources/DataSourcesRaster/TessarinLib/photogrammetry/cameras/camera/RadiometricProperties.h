@@ -8,10 +8,10 @@ inline namespace tessarin {
 namespace CameraUtil {
 
 // For MicaSense RedEdge and Altum bands and for thermal pictures: "Model" and the camera's calibration, as far as the image has it. For
-// other cameras just the names and wavelengths of the bands. 0x80048020 unless pixels have 16 bits without a sign.
+// other cameras just the names and wavelengths of the bands. RASTER_E_PIXELTYPE unless pixels have 16 bits without a sign.
 TESSARIN_API HRESULT QueryRadiometricProps(IRasterDataset* dataset, IPropertySet** properties);
 
-// The quantity that a dataset's functions compute; 0 means pixels as they are stored.
+// Which quantity a dataset's functions compute, and which one they support; 0 means pixels as they are stored.
 TESSARIN_API HRESULT GetRadiometricQuantityType(IRasterDataset* dataset, int32_t* type);
 TESSARIN_API HRESULT GetSupportedRadiometricQuantityType(IRasterDataset* dataset, int32_t* type);
 TESSARIN_API HRESULT ChangeRadiometricQuantityType(IRasterDataset* dataset, int32_t type);

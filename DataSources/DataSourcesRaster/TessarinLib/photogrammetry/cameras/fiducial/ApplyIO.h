@@ -8,8 +8,9 @@ inline namespace tessarin {
 
 namespace FiducialUtil {
 
-// At arguments of a geometric function: S_OK when their transform holds the new orientation. The input's own transform serves where they
-// have none. S_FALSE where there is no frame camera. To be walked with ForeachDataset; the datasets show it once they are refreshed.
+// Hand it to ForeachDataset; the datasets show the new orientation once they are refreshed. For the arguments of a geometric function,
+// Operate answers S_OK when their transform holds it, and S_FALSE where there is no frame camera. Arguments without a transform take that
+// of their input.
 class TESSARIN_API ApplyIO final : public ForeachOperator {
 public:
     explicit ApplyIO(IGeodataXform* interior) : interior(interior) {}

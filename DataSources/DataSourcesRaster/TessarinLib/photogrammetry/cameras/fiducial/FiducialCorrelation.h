@@ -26,12 +26,13 @@ TESSARIN_API PixelBuffer ReduceByHalf(const PixelBuffer& source);  // a blurred 
 TESSARIN_API int32_t WholePixelCorrelationScore(const PixelBuffer& pattern, const PixelBuffer& image, int32_t column, int32_t row);
 TESSARIN_API int32_t SubpixelCorrelationScore(const PixelBuffer& pattern, const PixelBuffer& image, double x, double y);
 
-// Moves (x, y), where the middle of the pattern lies in the image, until an affine and linear radiometric model fits best. -k: done after k
-// solutions. 1: no solution, 13: none after twelve, 14: fewer than 49 pixels or half of them outside, 15: moved further than allowed.
+// Moves (x, y), where the middle of the pattern lies in the image, until the pattern fits best when it is stretched, turned, and made
+// lighter or darker. Answers -k when that took k solutions; else 1: no solution, 13: none after twelve, 14: fewer than 49 pixels or half of
+// them outside, 15: moved further than allowed.
 TESSARIN_API int16_t LeastSquaresMatch(const PixelBuffer& pattern, const PixelBuffer& image, double& x, double& y, double tolerance = 0.05,
                                        double farthest = 2.2);
 
-// Refines (x, y), where the pattern's place `centre` lies in the image. The score there, 0 when it fails.
+// Refines (x, y), where the pattern's place `centre` lies in the image, and answers the score there; 0 when it fails.
 TESSARIN_API int32_t LeastSquareCorrelation(const PixelBuffer& pattern, const PixelBuffer& image, const WKSPoint& centre, double& x,
                                             double& y);
 
@@ -48,8 +49,8 @@ struct TemplatePlacing {
     int32_t reduction = 1;  // 1, 2 or 4: of the first search
 };
 
-// Searches the whole window. `place`: the mark's offset from the middle of the template, then the mark in the window. 0: not found; 5800:
-// found, but not confirmed to a fraction of a pixel.
+// Searches the whole window and answers the score: 0 for a mark that isn't found, matchingScore for one that isn't confirmed to a fraction
+// of a pixel. `place` goes in as the mark's offset from the middle of the template, and comes out as the mark in the window.
 TESSARIN_API int32_t CoarseSearchCorrelation(const PixelBuffer& window, PixelBuffer pattern, const TemplatePlacing& placing,
                                              WKSPoint& place);
 }

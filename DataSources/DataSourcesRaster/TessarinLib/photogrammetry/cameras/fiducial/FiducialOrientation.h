@@ -10,9 +10,9 @@ namespace FiducialUtil {
 // Pixels (column, row) to film micrometres: x = a[0] + a[1] column + a[2] row, y = a[3] + a[4] column + a[5] row.
 using FilmAffine = std::array<double, 6>;
 
-// One caller at a time. An image takes its marks (at most 8), their templates of corners and side middles, the number of these, and the
-// pixel size in micrometres if that is known; then RunAutoFiduMeasurement. Answers false or null where something is missing or does not
-// fit.
+// Set the image, the places of its marks on the film (at most 8), their templates in corners and at side middles, the number of these, and
+// the pixel size in micrometres if that is known; then RunAutoFiduMeasurement finds the marks. Answers are false or null where something is
+// missing or does not fit. One thread at a time.
 class TESSARIN_API AutoFiducialOrientation {
 public:
     virtual ~AutoFiducialOrientation() = default;

@@ -1,3 +1,4 @@
+// Looks for the marks of a scanned film: first where the frame's layout puts them, then the missing ones where the others say.
 #include <algorithm>
 #include <optional>
 #include "photogrammetry/cameras/fiducial/FilmFrame.h"
@@ -9,7 +10,7 @@ namespace FiducialUtil {
 
 namespace {
 
-constexpr int32_t convincingScore = 7000;  // ends the search among the templates of other positions
+constexpr int32_t convincingScore = 7000;  // from here on, templates made for other positions are not tried
 
 struct Window { int32_t left, top, right, bottom; };  // columns and rows, all included
 

@@ -11,7 +11,8 @@ namespace FiducialUtil {
 TESSARIN_API HRESULT ToFCSID(const wchar_t* name, int32_t* system);  // 0 for unknown names
 TESSARIN_API HRESULT ToFPTYPE(const wchar_t* code, int32_t* bit);  // S_FALSE and 0 for unknown codes
 
-// From the first two pairs. E_FAIL when the film lies askew by 0.3 radians or more.
+// Where the film's axes point in the image (a tagFCSID), by the first two pairs of points. E_FAIL when it lies askew by 0.3 radians or
+// more.
 TESSARIN_API HRESULT ComputeFCS(IPointCollection* imagePoints, IPointCollection* filmPoints, int32_t* system);
 TESSARIN_API HRESULT ComputeFCS(IRasterDataset* dataset, int32_t* system);
 TESSARIN_API HRESULT EstimateFCS(IPolynomialXform* xform, int32_t* system);  // S_OK too, with the system untouched, when none fits

@@ -7,13 +7,13 @@ inline namespace tessarin {
 namespace FiducialUtil {
 
 // Measures the marks that the dataset's interior orientation names, with the templates of the camera (null: of all). system: where the
-// film's axes point, 0 when the present pairs shall tell. Image and film points are the orientation's own collections, filled anew; fitting
-// it again is the caller's. Scores are percent, flags 1 where a mark may be fitted, sigma pixels. S_FALSE for an empty collection of
+// film's axes point, 0 when the present pairs shall tell. Image and film points are the orientation's own collections, filled anew; it is
+// not fitted to them yet. Scores are percent, flags 1 where a mark may be fitted, sigma pixels. S_FALSE for an empty collection of
 // templates: the pairs as they stand, with scores of 0.
 TESSARIN_API HRESULT LocateFiducials(IRasterDataset* dataset, FiducialTemplateCollection* templates, int32_t system,
                                      const wchar_t* cameraID, IPointCollection** imagePoints, IPointCollection** filmPoints,
                                      IDoubleArray** scores, ILongArray** flags, double* sigma);
-// Of a row of a raster catalog, whose field "CameraID" names the camera.
+// The same for a row of a raster catalog, whose field "CameraID" names the camera.
 TESSARIN_API HRESULT LocateFiducials(IFeature* feature, FiducialTemplateCollection* templates, int32_t system,
                                      IPointCollection** imagePoints, IPointCollection** filmPoints, IDoubleArray** scores,
                                      ILongArray** flags, double* sigma);

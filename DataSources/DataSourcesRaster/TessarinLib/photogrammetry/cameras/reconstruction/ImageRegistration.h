@@ -1,4 +1,4 @@
-// The layout that engines for image registration in other modules share with their callers. No engine lives here.
+// How programs talk to engines that lay images on one another. No engine lives here.
 #pragma once
 #include <cstdint>
 #include <vector>

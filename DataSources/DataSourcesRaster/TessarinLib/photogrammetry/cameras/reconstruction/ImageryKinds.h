@@ -7,11 +7,11 @@ inline namespace tessarin {
 
 namespace SRUtil {
 
-// By the first image: "SATELLITE", "AERIAL_DIGITAL", "AERIAL_SCANNED", "UAV_CONVENTIONAL", "UAV_MULTISPECTRAL", "UAV_THERMAL" or "UNKNOWN".
-// S_FALSE where there is no image to ask.
+// The kind of the first image: "SATELLITE", "AERIAL_DIGITAL", "AERIAL_SCANNED", "UAV_CONVENTIONAL", "UAV_MULTISPECTRAL", "UAV_THERMAL" or
+// "UNKNOWN". S_FALSE where there is no image to ask.
 TESSARIN_API HRESULT GetDatasetType(IDataset* dataset, wchar_t** kind);
 
-// S_FALSE, and a message for the user, for kinds that are not; the message may be null.
+// Whether surfaces can be reconstructed from this kind. Else S_FALSE, and a message for the user; `message` may be null.
 TESSARIN_API HRESULT IsDatasetTypeSupported(const wchar_t* kind, int16_t* supported, wchar_t** message);
 
 }

@@ -42,7 +42,7 @@ struct Corner {
     }
 };
 
-// Of the window about the pixel nearest to a place at full resolution.
+// The corner of the window about the pixel that is nearest to a place at full resolution.
 Corner cornerAt(const WKSPoint& pixel, int32_t scale, const ImageRegion& region, const SearchPlan& plan) {
     return {saturated<int32_t>((pixel.x + 1) / scale - 0.5) - region.left - plan.halfWidth,
             saturated<int32_t>((pixel.y + 1) / scale - 0.5) - region.top - plan.halfHeight};

@@ -9,7 +9,7 @@ namespace NORV {
 // Between the ground and the pixels of one image: column and row, whole numbers at the pixels' centres. False where there is no way.
 class ImageProjection {
 public:
-    // The ground coordinates of callers may be others than the transform's. Raw: the image over its stored columns and rows.
+    // Ground points are in `groundReference`, whatever the transform's own system is. `raw` is the image over its stored columns and rows.
     HRESULT open(IGeodataXform* xform, ISpatialReference* groundReference, IRaster* raw);
 
     bool toImage(const WKSPointZ& ground, WKSPoint& place) const;  // in the transform's own image coordinates

@@ -8,8 +8,8 @@ inline namespace tessarin {
 
 namespace NORV {
 
-// The image at half its size, each pixel from 3 x 3 weighted 1 2 1 / 2 4 2 / 1 2 1. Without a target a new one from new[]; 1 when there is
-// no memory for it, else 0.
+// The image at half its size, each pixel from 3 x 3 weighted 1 2 1 / 2 4 2 / 1 2 1. A null target becomes a new array, to be deleted with
+// delete[]. Answers 1 when there is no memory for it, else 0.
 TESSARIN_API int16_t ReducePyramidLevel(const uint16_t* source, uint16_t** target, int32_t width, int32_t height, int32_t* targetWidth,
                                         int32_t* targetHeight);
 
@@ -31,8 +31,8 @@ private:
     int32_t blockWidth = 0, blockHeight = 0;
 };
 
-// Fill the levels from 2 to the top one, whose sizes are given; missing buffers are made. Below a top level of 2 there is nothing to do.
-// The first reads full resolution in strips, the second a level that the dataset stores: at least 1, and two below the top.
+// Both fill the levels from 2 to the top one, whose sizes are given, and make the buffers that are missing. Below a top level of 2 there is
+// nothing to do. The first reads full resolution in strips, the second a level that the dataset stores: at least 1, and two below the top.
 TESSARIN_API HRESULT GetRasterPixelByDirectRead(IRasterDataset3* reader, IRaster* raster, std::unique_ptr<uint16_t[]>* levelPixels,
                                                 const int32_t* levelWidths, const int32_t* levelHeights, int32_t topLevel, int32_t& band);
 TESSARIN_API HRESULT GetRasterPixelByPyramidRead(IRasterDataset3* reader, IRaster* raster, std::unique_ptr<uint16_t[]>* levelPixels,

@@ -18,9 +18,9 @@ struct SearchRegion {  // at full resolution
     }
 };
 
-// What a search along a vertical line can reach, in whole pixels of the top level. An affine map of the window makes it larger. Of more
-// than the largest region the middle stays, or with fromCorner what begins at the corner; but always the search's start with its first
-// steps.
+// What a search along a vertical line can reach, in whole pixels of the top level. An affine map of the window makes it larger. Where that
+// is more than the largest region, the middle is taken, or with fromCorner what begins at the corner. The search's start and its first
+// steps always lie inside.
 struct LinePicture { WKSPoint lowest, start, highest; };
 TESSARIN_API SearchRegion regionAbout(const LinePicture& line, int32_t imageWidth, int32_t imageHeight, int32_t topLevel, int32_t steps,
                                       const WindowSettings& settings, bool fromCorner);

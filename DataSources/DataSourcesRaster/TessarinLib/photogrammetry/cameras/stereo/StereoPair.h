@@ -55,7 +55,8 @@ public:
     HRESULT QueryEpipolarXform(IGeodataXform** left, IGeodataXform** right);
     HRESULT QueryGroundToStereoMatrices(double* left, double* right);  // 12 numbers each
     HRESULT QueryInitialPosition(WKSPointZ* position);
-    HRESULT QueryFlightHeightAndZRange(double* flightHeight, double* meanHeight, double* minimumZ, double* maximumZ);  // S_FALSE
+    // Answers S_FALSE: both heights are only the middle of the range.
+    HRESULT QueryFlightHeightAndZRange(double* flightHeight, double* meanHeight, double* minimumZ, double* maximumZ);
     HRESULT QueryDeltaScaleXYZ(double* scales);  // 3 numbers
     HRESULT QueryTransformationMatrixStatus(int16_t* status);
     HRESULT QueryIsADS(int16_t* is);
@@ -67,10 +68,10 @@ public:
     HRESULT TransformStereoToGround(int32_t count, WKSPointZ* points, int16_t side);
     HRESULT TransformGroundToStereo(int32_t count, WKSPointZ* points, int16_t side);
 
-    HRESULT SetStereoCorrelationReady(bool ready);  // reads the images now, in place of at the first snapping
+    HRESULT SetStereoCorrelationReady(bool ready);  // reads the images now, not at the first snapping; `ready` changes nothing
 
-    // -1 when the rasters should change places, so that the first lies west (modes 0, 1) or east (2, 3) of the second, along the meridian
-    // south (0, 2) or north (1, 3).
+    // -1 when the rasters should change places for this order, else 0. The first lies west (0, 1) or east (2, 3) of the second; where they
+    // were taken along a meridian, south (0, 2) or north (1, 3).
     int16_t Swap(IRaster* first, IRaster* second, int32_t order);
 
     // The height of the elevation model under the point; E_FAIL, and the point untouched, without one.
@@ -101,9 +102,10 @@ private:
     HRESULT OneLayerVerticalCorrelation(int32_t steps, int32_t level, Sightline& line, int32_t& score);
     HRESULT LastLayerVerticalCorrelation(int32_t steps, Sightline& line, int32_t& score);
 
+    // The order is fixed; StereoImages.h sorts these fields by image.
     ComPtr<IRaster> m_leftRaster, m_rightRaster;
     ComPtr<IRasterDataset> m_leftDataset, m_rightDataset;  // those of functions in image coordinates
-    ComPtr<ISpatialReference> m_stereoSpatialReference;
+    ComPtr<ISpatialReference> m_stereoSpatialReference;  // kept, but not used
     ComPtr<IGeodataXform> m_leftEpipolarXform, m_rightEpipolarXform;
     VARIANT_BOOL m_transformationMatrixStatus = VARIANT_FALSE;
     double m_leftGroundToStereo[12]{}, m_rightGroundToStereo[12]{};  // rows of x, y and w
@@ -132,7 +134,7 @@ private:
     int32_t m_bandIndex = 0;
     int32_t m_wideWindowGrowth = 0;
     int32_t m_lateralSearchRadius = 0;
-    double m_minContrast = 0, m_minPixelValue = 0;
+    double m_minContrast = 0, m_minPixelValue = 0;  // the latter is kept, but not used
     VARIANT_BOOL m_resampleRightWindow = VARIANT_FALSE;
     VARIANT_BOOL m_regionalBuffers = VARIANT_FALSE;  // the buffers hold only what lies around the last point
     Readiness m_stereoCorrelationReady;

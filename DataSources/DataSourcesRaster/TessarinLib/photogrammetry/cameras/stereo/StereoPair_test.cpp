@@ -313,7 +313,7 @@ TEST(StereoPair, TellsTheHeightUnderACursor) {
             const auto snapped = scene.snap(x, y, 440);
             wrong += !(snapped.code == S_OK && std::abs(snapped.z - z) < 3 * scales[2]);
 
-            // both pictures show the place on one row, where the matrices say
+            // Both pictures show the place on one row, where the matrices say.
             WKSPointZ places[2]{{x, y, z}, {x, y, z}};
             for (const int side : {0, 1}) {
                 scene.pair.TransformGroundToStereo(1, &places[side], int16_t(side - 1));
@@ -351,7 +351,7 @@ TEST_P(LargeStereoPair, SnapsToo) {
                           .rows = size,
                           .textureSize = 0.6};
         const std::string name = side ? "right" : "left";
-        // made with a size, for the camera; then with pixels where the point is seen
+        // Made twice: with its size alone, for the camera, then with pixels where the point is seen.
         const auto write = [&](int32_t left, int32_t top) {
             std::ofstream(folder / (name + ".vrt"))
                 << "<VRTDataset rasterXSize='" << size << "' rasterYSize='" << size

@@ -13,7 +13,7 @@ TESSARIN_API double GetWindowMeanVariance(const uint16_t* pixels, int32_t column
 TESSARIN_API double GetWindowMeanVarianceMinMax(const uint16_t* pixels, int32_t column, int32_t row, int32_t width, int32_t height,
                                                 int32_t rowLength, double* variance, uint16_t* maximum, uint16_t* minimum);
 
-// 0 when either window has but one value. Mean and variance are those of a.
+// How alike the two windows are; 0 when one of them has but one value. Mean and variance are those of a.
 TESSARIN_API int32_t ComputeWindowCorrelationScore(const uint16_t* a, const uint16_t* b, int32_t columnA, int32_t rowA, int32_t columnB,
                                                    int32_t rowB, int32_t width, int32_t height, int32_t rowLengthA, int32_t rowLengthB,
                                                    double meanA, double varianceA);
