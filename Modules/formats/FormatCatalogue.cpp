@@ -87,7 +87,7 @@ private:
             byExtension.emplace(static_cast<const wchar_t*>(extension), formats.size());
         formats.push_back(entry);
     }
-    uint32_t hash = 2166136261u;
+    uint32_t hash = 2166136261u;  // FNV-1a of all texts: another list has another version
 };
 
 struct Shared {

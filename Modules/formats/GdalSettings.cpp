@@ -1,3 +1,4 @@
+// GDAL's options, for the process or for a scope, and which driver reads a file.
 #include <map>
 #include <optional>
 #include <thread>

@@ -11,7 +11,7 @@
 inline namespace tessarin {
 
 std::string textOf(const GDALIHasAttribute& on, const char* name);  // empty: there is none
-// Leaves the path's last name. Null: refused.
+// Makes the groups that a path names, and leaves its last name in it. Null: GDAL has refused.
 std::shared_ptr<GDALGroup> makeGroups(std::shared_ptr<GDALGroup> group, std::string& path, bool isZarr);
 void putText(GDALIHasAttribute& on, const char* name, const std::string& text);  // unless it is empty
 void putNoData(GDALMDArray& array, double value, bool isZarr);  // not of complex pixels in Zarr: GDAL could not read them back

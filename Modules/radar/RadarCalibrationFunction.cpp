@@ -111,7 +111,8 @@ HRESULT calibrateByFactor(double factor, int32_t own, int32_t wanted, const std:
     return S_OK;
 }
 
-// Of each column of an ICEYE image: a polynomial of the distance from the near edge, in metres. Empty when it is not known.
+// The incidence angle of each column of an ICEYE image: a polynomial of the distance from the near edge, in metres. Empty when it is not
+// known.
 std::vector<double> incidenceAngles(IRaster* raster, IRadarSupportData* data) {
     const MetadataUtil::ICEYEMetadata product(data);
     const auto* polynomial = product.GetIncidenceAngleCoefficients();

@@ -186,7 +186,7 @@ struct Sampling {
         return S_OK;
     }
 
-    // Upper and lower ones, or left and right ones: those that take less to read.
+    // Cuts the part into an upper and a lower half, or a left and a right one, whichever takes less to read.
     HRESULT runHalves(const BlockPart& part) {
         BlockPart upper = part, lower = part, left = part, right = part;
         upper.rows = part.rows / 2;

@@ -1,4 +1,4 @@
-// Fills a block of any grid from native pixels: the road of every read whose cells are not the dataset's own.
+// Fills a block of any grid from native pixels, for every read whose cells are not the dataset's own.
 #pragma once
 #include <functional>
 #include <span>
@@ -26,26 +26,28 @@ struct PositionGrid {
     WKSEnvelope Bounds(const BlockPart& part) const;  // empty when no position is known
 };
 
+// What sampleBlock reads: a dataset's pixels and their levels.
 struct NativePixels {
     int32_t width = 0, height = 0;
     rstPixelType type = rstPixelUnknown;
-    std::function<int32_t(int32_t level)> findLevel;  // the coarsest level at hand that is not coarser
+    std::function<int32_t(int32_t level)> findLevel;  // the coarsest level at hand that is not coarser than this one
     // The corner counts pixels of the level; the block has the planes that are wanted.
     std::function<HRESULT(int32_t column, int32_t row, int32_t level, IPixelBlock* block)> read;
     std::function<LevelGrid(int32_t level)> findGrid = {};  // none: levels are stretched over the native pixels
-    StorageBlock block = {};  // of the native pixels themselves
+    StorageBlock block = {};  // of level 0
 };
 
-// Answered by datasets that compute their pixels. What is resampled needs cells on which no pixel was mixed or moved before: those of the
-// stored pixels that the functions read.
+// Shows computed pixels on the cells of the stored ones that the functions read: there none was mixed or moved before it is resampled.
+// Answered by datasets that compute their pixels.
 struct IComputedPixels : IUnknown {
     static constexpr GUID iid = "{B7C52E0A-3D7E-4C1B-9A55-60E4F1D8A723}"_guid;
-    // Of a raster's bands. xform leads from the cells to the raster's map. S_FALSE: there are no better cells than the dataset's own.
+    // Gives the pixels of a raster's bands and the extent of their cells. xform leads from there to the raster's map. S_FALSE: there are no
+    // better cells than the dataset's own.
     virtual HRESULT LookAtPixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& extent, ComPtr<IGeodataXform>& xform) = 0;
 };
 
-// cellWidth, cellHeight: size of the block's cells in native pixels. methods: one a plane. Writes every pixel, 0 where it is
-// invalid, and every mask bit.
+// Fills the block: every pixel, 0 where it is invalid, and every mask bit. cellWidth, cellHeight: size of its cells in native pixels.
+// methods: one for each plane.
 HRESULT sampleBlock(const NativePixels& source, const PositionGrid& positions, double cellWidth, double cellHeight,
                     std::span<const rstResamplingTypes> methods, IPixelBlock* block);
 

@@ -1,4 +1,4 @@
-// Enumerators over the bands of a collection and over the slices of a raster.
+// Enumerators of the bands of a collection and of the slices of a raster.
 #include "platform.h"
 
 inline namespace tessarin {

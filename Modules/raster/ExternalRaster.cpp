@@ -1,4 +1,4 @@
-// Reads and writes blocks for rasters whose dataset has no block road: plane by plane, through the raw pixels of each band.
+// Reads and writes blocks for rasters whose dataset does neither: plane by plane, through the raw pixels of each band.
 #include <cmath>
 #include "Modules/raster/BlockSampler.h"
 #include "Modules/raster/Raster.h"

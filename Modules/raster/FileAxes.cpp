@@ -144,7 +144,7 @@ FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
     return grid;
 }
 
-// GDAL looks in Zarr for one of its own kind only.
+// In Zarr, GDAL looks only for references of its own kind: others stand as text in the array that the pixels name as their mapping.
 std::shared_ptr<OGRSpatialReference> FileAxes::ReferenceOf(const GDALMDArray& array) const {
     if (const auto known = array.GetSpatialRef()) return known;
     const std::string name = attributeOf(array, "grid_mapping");

@@ -10,7 +10,8 @@ inline namespace tessarin {
 
 std::string attributeOf(const GDALMDArray& array, const char* name);  // empty: there is none
 
-// Null: there are none. GDAL also names arrays that lie otherwise, such as the places of pixels, and tells a wrong kind of dimension then.
+// The array with the positions along a dimension; null when there is none. GDAL may name one that lies otherwise, such as the places of
+// pixels, and then tells a wrong kind of dimension.
 std::shared_ptr<GDALMDArray> positionsAlong(const GDALDimension& dimension);
 std::vector<double> valuesOf(const GDALDimension& dimension, const GDALMDArray* axis);  // 0, 1, 2 … where it tells none
 bool findSteps(const std::vector<double>& positions, double& start, double& step);  // false: they are no even ones
@@ -31,7 +32,7 @@ public:
     };
 
     explicit FileAxes(const std::vector<Array>& arrays);
-    bool IsOfOthers(const GDALMDArray& array) const { return helpers.contains(array.GetName()); }  // positions, limits of cells, ...
+    bool IsOfOthers(const GDALMDArray& array) const { return helpers.contains(array.GetName()); }  // positions, limits of cells ...
     Array Of(const GDALDimension& dimension) const { return axes.at(dimension.GetFullName()).positions; }  // null: there are none
     Array Unpacked(const GDALDimension& dimension) const;
     Grid FindGrid(const GDALMDArray& array) const;

@@ -513,7 +513,7 @@ HRESULT FileRasterDataset::Delete() {
     return StoredRasterDataset::Delete();
 }
 
-// The workspace comes back to it, with false.
+// A workspace that deletes datasets itself is asked first, and calls this again with false.
 HRESULT FileRasterDataset::Delete(bool throughWorkspace) {
     return guarded([&]() -> HRESULT {
         if (!productFiles.empty() && !isOneFolder())

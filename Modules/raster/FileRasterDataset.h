@@ -7,7 +7,7 @@
 
 inline namespace tessarin {
 
-// A raster file, read and written through GDAL. Closed at birth.
+// A raster file, read and written through GDAL. A new object is closed until it opens or creates a file.
 class FileRasterDataset final
     : public ComObject<FileRasterDataset, StoredRasterDataset, IGdalDataset, IRasterDatasetFiles, IPyramidBuilder, IRadarDataset,
                        IMultidimensionalDataset3, IMultidimensionalRasterDataset, IDatasetReplacement>,
@@ -104,7 +104,7 @@ private:
     static rstResamplingTypes pyramidMethodOf(GDALDataset& dataset);
     void rebuildLevels();
     void giveBack(DatasetChanges&& changes);  // they could not be stored
-    // What is stored beside the pixels: in the file or its side-car, of multidimensional data always in that.
+    // Read and change what is stored beside the pixels: in the file or its side-car, for multidimensional data always in the latter.
     HRESULT look(const std::function<HRESULT(GDALDataset&)>& work);
     HRESULT alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping keeping);
     void lookAtBand(int32_t band, const std::function<void(GDALRasterBand*)>& work);

@@ -213,7 +213,7 @@ HRESULT FileRasterDataset::storeAll() {
     return FAILED(slicesStored) ? slicesStored : stored;
 }
 
-// Those of averages have the pixels in them that are missing now.
+// Builds the pyramid anew after a change of NoData values: levels of averages have pixels in them that are missing now.
 void FileRasterDataset::rebuildLevels() {
     int32_t levels = 0;
     rstResamplingTypes method = rstResampleUnknown;

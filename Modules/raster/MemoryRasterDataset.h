@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// A dataset that lives as long as a caller holds it or one of its bands.
+// A dataset whose pixels lie in memory. It lives as long as somebody holds it or one of its bands.
 class MemoryRasterDataset final : public ComObject<MemoryRasterDataset, StoredRasterDataset> {
 public:
     using StoredRasterDataset::answers;

@@ -18,7 +18,7 @@ public:
     StorageBlock Block() const override { return {1, 1}; }
     int32_t FindLevel(int32_t level) const override;
 
-    HRESULT BuildLevels(int32_t levels, std::span<const rstResamplingTypes> methods);  // a method a band; 0 drops them
+    HRESULT BuildLevels(int32_t levels, std::span<const rstResamplingTypes> methods);  // one method for each band; 0 levels: deletes them
     int32_t LevelCount() const;
     bool RefreshLevels(std::span<const rstResamplingTypes> methods);  // after pixels were written; false when there was nothing to do
 

@@ -3,11 +3,11 @@
 
 inline namespace tessarin {
 
-// Pending edits, for a dataset that stores those of all its bands together.
+// The edits of a band that wait to be committed. Its dataset commits those of all bands together, each in these two steps.
 struct IPendingEdits : IUnknown {
     static constexpr GUID iid = "{2D8D2689-4E8A-4331-9703-9558EBB44452}"_guid;
-    virtual HRESULT Store() = 0;  // writes them through the band; whatever comes of it, Settle must follow
-    virtual HRESULT Settle(bool areStored) = 0;  // they are forgotten, or stay pending
+    virtual HRESULT Store() = 0;  // writes them through the band; Settle must follow, even after a failure
+    virtual HRESULT Settle(bool areStored) = 0;  // forgets them, or keeps them pending
 };
 
 }

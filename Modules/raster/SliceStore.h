@@ -19,7 +19,7 @@ class SliceStore final : public PixelStore {
 public:
     struct Dimension {
         BString name;
-        std::vector<double> values, stored;  // the second ones in the file's own unit
+        std::vector<double> values, stored;  // stored: the same positions in the file's own unit
         bool isTime = false;
         size_t index = 0;  // among those of the array
         bool isRising = false;
@@ -44,8 +44,8 @@ public:
         }
     };
 
-    // Many files pack a hundred slices and more into each storage block. For who reads the same windows of one slice after the other, those
-    // that follow are kept in memory while this lives.
+    // For reading the same windows of one slice after the other: while this lives, the slices that follow are kept in memory. Many files
+    // pack a hundred and more into each storage block.
     class Sequence {
     public:
         explicit Sequence(const std::shared_ptr<SliceStore>& store) : store(store) { ++store->sequences; }
@@ -55,9 +55,9 @@ public:
     private:
         const std::shared_ptr<SliceStore> store;
     };
-    static constexpr size_t mostKept = 64 << 20, mostRead = mostKept / 2;  // bytes; the second one for one window
+    static constexpr size_t mostKept = 64 << 20, mostRead = mostKept / 2;  // bytes: of all windows, and of one
 
-    // S_FALSE: one image is all there is, and GDAL shows it as it lies. part: the name under which it does so; empty: the file's own.
+    // S_FALSE: the file holds one image, which GDAL shows as it lies. part: the name under which it does so; empty: the file's own.
     static HRESULT Open(const std::shared_ptr<GdalFile>& file, std::string& part, std::shared_ptr<SliceStore>& store);
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
@@ -66,7 +66,7 @@ public:
 
     int32_t FindSlice(IMultidimensionalDefinition* definition) const;  // the first one selected; -1: none
     const Variable* FindVariable(const BString& name) const;  // null: there is none
-    size_t SlicesTogether(const Variable& variable) const;  // to be kept until no storage block among the first of them is needed again
+    size_t SlicesTogether(const Variable& variable) const;  // that must be read before no storage block of the first is needed again
     GdalHandles::Visitor Visit() const { return file->Visit(); }
     String Name() const { return file->Name(); }
     HRESULT MakeInfo(ComPtr<IMultidimensionalInfo>& info) const;

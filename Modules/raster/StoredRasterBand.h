@@ -35,10 +35,10 @@ public:
     using DatasetBand::Rename;
     void Rename(const String& newName);
     void DropStatistics();  // the pixels changed
-    // Unless the dataset has counted further changes of pixels. Answers what is to be stored: each Change.
+    // Takes over what was measured, unless pixels have changed since they were counted. Answers the flags of Change that are to be stored.
     uint32_t TakeMeasured(int64_t pixelChanges, const BandMeasurement& measured);
-    void ForgetMeasured();  // it counts pixels that the band does not show any more
-    // What others stored counts, but for what was put here and is not stored yet. moment: of the dataset, before it was read
+    void ForgetMeasured();  // since it counts pixels that the band does not show any more
+    // What others have stored counts from now on, but for what was put here and is not stored yet. moment: the one before it was read.
     void TakeStored(const Variant& storedNoData, uint64_t moment);
     enum Change : uint32_t {
         StatisticsChange = statisticsPart,

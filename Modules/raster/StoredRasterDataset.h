@@ -20,7 +20,7 @@ struct NativePixels;
 class StoredRasterDataset : public Implements<BasicRasterDataset, IRasterDatasetInit, IRasterDatasetEdit, INativeRasterDataset,
                                               IDatasetStatistics, IImageCoordinateMode, ITemporaryDataset> {
 public:
-    bool answers(const GUID& iid) const;  // not permanent: ITemporaryDataset too
+    bool answers(const GUID& iid) const;  // ITemporaryDataset only while it is not permanent
 
     // Native pixels of any level, the corner counted in them. A block over an edge is filled as far as the dataset goes; every mask bit is
     // written. The block has a plane for each band and may be of any pixel type.
@@ -38,8 +38,8 @@ public:
     virtual HRESULT CommitBands();
     virtual HRESULT BandChanged(int32_t band, uint32_t change);  // a StoredRasterBand::Change was put, and is to be stored
 
-    // Who measures asks for the state before he reads pixels, and hands it in with the results: one for each band, from the first on. They
-    // are left out when the state is another one by then.
+    // To measure bands, ask for the state, read the pixels, and hand the state in with the results: one for each band, from the first on.
+    // These are left out when the state is another one by then.
     virtual int64_t PixelState();
     virtual HRESULT StoreMeasured(int64_t state, const std::vector<BandMeasurement>& measured);
     int64_t PixelChanges() const { return pixelChanges; }  // of those that this object shows, or of their NoData values
@@ -59,7 +59,7 @@ public:
     uint64_t Moment() const;  // 0: there is such a step now
     bool IsStill(uint64_t moment) const { return moment != 0 && moment == puttingsBegun; }  // and there was none since
 
-    // Datasets are created, and so are their pyramids.
+    // The one without arguments builds the pyramid, the others make the dataset.
     using BasicRasterDataset::Create;
     using IRasterDatasetInit::Create;
 
@@ -134,7 +134,8 @@ protected:
                   std::shared_ptr<PixelStore> newStore = nullptr);
     HRESULT PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference,
                        std::shared_ptr<PixelStore> newStore = nullptr);
-    // Others may have stored other values and properties since. moment: before these were read. False when not all are taken over.
+    // Takes over what others have stored since: the NoData value of each band, and properties. moment: the one before these were read.
+    // False when something was put here meanwhile.
     bool TakeStored(const std::vector<Variant>& noData, uint64_t moment);
     void Forget();  // bands and place: the dataset is closed
     void forgetTable();  // it is opened again where it lies by then

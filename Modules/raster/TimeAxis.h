@@ -4,7 +4,8 @@
 
 inline namespace tessarin {
 
-// Times of scientific files ("hours since 1900-01-01 00:00") as dates: days since 30 December 1899, the fraction being the time of day.
+// Turns times of scientific files ("hours since 1900-01-01 00:00") into dates. These count whole days from 30 December 1899 on, and behind
+// the point stands the time of day: -1.25 is the day before at six in the morning.
 class TimeAxis {
 public:
     static std::optional<TimeAxis> Parse(const std::string& unit, const std::string& calendar);

@@ -23,7 +23,7 @@ struct RasterSpec {
 // Throw ComError when something fails, which ends the test with the code.
 ComPtr<IRasterDataset> makeDataset(const RasterSpec& spec = {});  // in memory
 ComPtr<IRaster> makeRaster(const RasterSpec& spec = {});  // over all bands of such a dataset, which lives as long
-// flushed, and open
+// A raster file, stored and still open.
 ComPtr<IRasterDataset> makeFile(const std::filesystem::path& path, const RasterSpec& spec = {}, const wchar_t* format = L"TIFF");
 ComPtr<IRasterDataset> openDataset(const std::filesystem::path& path);
 ComPtr<IRaster> fullRaster(IUnknown* dataset);
@@ -41,8 +41,8 @@ std::string pixels(IRaster* raster, int32_t left = 0, int32_t top = 0, int32_t w
 std::string pixels(IUnknown* dataset);  // of its full raster
 std::string pixelsOfBlock(IPixelBlock* block);
 
-// NaN: invalid
 ComPtr<IRasterColormap> redMap();  // value 1 is red
+// values: plane after plane; NaN: invalid
 ComPtr<IPixelBlock> makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, const std::vector<double>& values = {});
 ComPtr<IPnt> makePnt(double x, double y);
 std::string extentText(IEnvelope* extent);  // "xmin ymin xmax ymax"

@@ -6,8 +6,8 @@
 
 inline namespace tessarin {
 
-// The lock of a dataset that computes. From it a thread comes to those of its inputs; where datasets contain each other, two threads would
-// wait for one another without end. The one that would close such a ring gets no lock instead.
+// The lock of a dataset that computes. A thread that holds it goes on to the locks of the inputs: where datasets contain each other, two
+// threads would wait for one another without end. The one that would close such a ring gets no lock instead.
 class ComputingLock {
 public:
     class Guard {

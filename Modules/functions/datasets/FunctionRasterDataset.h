@@ -14,13 +14,13 @@ inline namespace tessarin {
 
 class AskingRaster;
 
-// A function object computes for one dataset at a time.
+// A dataset's claim to a function object, which computes for one dataset at a time.
 class FunctionClaim {
 public:
     FunctionClaim() = default;
     FunctionClaim(const FunctionClaim&) = delete;
     ~FunctionClaim() { release(); }
-    bool take(IRasterFunction* function);  // false while another dataset has it
+    bool take(IRasterFunction* function);  // in place of the one before; false while another dataset has it
     void release();
 
 private:
@@ -219,7 +219,8 @@ private:
         ComPtr<IGeodataXform> toMap;
     };
     std::optional<Source> source;  // found once, until the next binding
-    // Edges ran through its cells: of clips on the way to another map, or its own on coarser levels. Others may bind during a read.
+    // An edge ran through the source's cells: a clip's on the way to another map, or its own on coarser levels. Never false again: another
+    // thread may bind during a read.
     bool hasCutCells = false;
     MapArea area;  // the extent
     ComPtr<IPixelBlock> wholeBlock;  // all output bands, where a raster wants something else

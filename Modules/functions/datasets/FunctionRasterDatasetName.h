@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-// What a function raster dataset is made of, and its name. A dataset holds the name that it hands out, so that a change of the one is a
-// change of the other; the dataset notices by the revision.
+// The name of a function raster dataset, with all that the dataset is made of: function, arguments and properties. The dataset works with
+// the very object that it gives as its name, and looks at `revision` to learn of changes.
 class FunctionRasterDatasetName final : public ComObject<FunctionRasterDatasetName, IFunctionRasterDatasetName, IName, IDatasetName,
                                                          IPersistStream, INativeTypeInfo, IMetadata, IMetadataEdit> {
 public:

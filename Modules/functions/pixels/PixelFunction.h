@@ -9,7 +9,8 @@
 inline namespace tessarin {
 
 // Base of the functions that compute their pixels from one input. A derived class turns the description of the input into that of its
-// output; what it reads is the input, unless it overrides Read. One that looks at neighbours, too, does not answer IPointFunction.
+// output; what it reads is the input, unless it overrides Read. One that also looks at neighbours must not answer IPointFunction: it has an
+// `answers` of its own, with PixelFunction::answers(iid) && iid != IPointFunction::iid.
 class PixelFunction : public Implements<BasicFunction, IPointFunction> {
 public:
     using Implements::Implements;

@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-// GDAL writes a NoData value with eight digits, 4294967295 comes back as 4294967300, and keeps the first one whatever is put later. False
-// when the whole value cannot be stored.
+// Writes the NoData value in full, or takes the line away when there is none. GDAL writes eight digits, so that 4294967295 comes back as
+// 4294967300, and keeps the first value whatever is put later. False when the header cannot be replaced.
 bool completeBilHeader(const std::string& file, const std::optional<double>& noData);
 
 }

@@ -60,6 +60,7 @@ HRESULT DiskRoom::ForPixels(const PixelWindow& window, std::span<const BandPlane
 
 HRESULT DiskRoom::ForItems() { return grows ? ask(0) : S_OK; }
 
+// All levels together have a third as many pixels as the raster, and may pack worse.
 HRESULT DiskRoom::ForLevels() { return grows ? ask(sizeOf(file) / 2) : S_OK; }
 
 // Pixels may come one by one, and the server of a share takes its time for each answer.
@@ -80,7 +81,7 @@ int64_t DiskRoom::levelBytes() {
     return isPacked(level->GetDataset()) ? fileBytes / 2 : isMasked ? int64_t(pixels.width) * pixels.height / 16 : 0;
 }
 
-// With the directory, which tells where each block lies
+// For so many bytes and the directory. That has two numbers of 8 bytes for each storage block, as the mask's has, and little else.
 HRESULT DiskRoom::ask(int64_t bytes) {
     look();
     const int64_t directory = (256 << 10) + 32 * int64_t(touched.size());

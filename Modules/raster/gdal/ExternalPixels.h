@@ -10,11 +10,11 @@ inline namespace tessarin {
 // files.
 std::vector<std::string> externalFilesOfHdf4(const char* file);
 
-// The same of HDF5, for what is opened in the life of the object. Files are told by their handles: GDAL changes the names on the way.
+// The same for the HDF5 files that are opened while the object lives. They are found by their handles: GDAL changes the names on the way.
 class OpenedHdf5Files {
 public:
     OpenedHdf5Files();
-    std::vector<std::string> ExternalFiles() const;
+    std::vector<std::string> ExternalFiles() const;  // an empty name: a file that cannot be told, and counts as foreign
 
 private:
     const std::vector<int64_t> before;

@@ -98,7 +98,8 @@ void writeHistogram(GDALRasterBand* band, IRasterHistogram* histogram) {
 
 bool isJpegInside(GDALRasterBand* band) { return band->GetMetadataItem("JPEGTABLES", "TIFF") != nullptr; }
 
-// Those of a TIFF in JPEG go beside it: with colours inside, GDAL crashes over the next pixels. False: the file itself has none.
+// Gives a band its colours. Those of a TIFF in JPEG go beside it: with colours inside, GDAL crashes over the next pixels. False: the file
+// itself has none.
 bool putColors(GDALRasterBand* band, GDALColorTable* colors) {
     GDALDataset& dataset = *band->GetDataset();
     const bool updates = dataset.GetAccess() == GA_Update, isJpeg = updates && isJpegInside(band);
@@ -190,10 +191,10 @@ bool isSame(const std::optional<double>& one, const std::optional<double>& other
     return IsSameNoData(first, second, type);
 }
 
-// No pixel has it. It stands beside the file where the file's value would count in place of none.
+// A NoData value that no pixel has. It stands beside the file where the file's own would count, though the band has none.
 double valueOfNone(GDALRasterBand* band) { return GDALDataTypeIsFloating(band->GetRasterDataType()) ? NAN : 4294967296.0; }
 
-// told: to other programs
+// value: the band's own. told: what other programs see in its place.
 CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const std::optional<double>& told, bool asItem) {
     int has = FALSE;
     band->GetNoDataValue(&has);

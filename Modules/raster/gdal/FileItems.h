@@ -14,14 +14,15 @@ ComPtr<IRasterStatistics> readStatistics(GDALRasterBand* band);
 ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band);
 ComPtr<IRasterColormap> readColormap(GDALRasterBand* band);
 std::optional<double> readNoData(GDALRasterBand* band);
-std::optional<double> hidingValue(GDALRasterBand* band);  // is none of the band, but other programs take it for missing pixels
-CPLErr showAllPixels(GDALDataset& beside);  // to these programs
+std::optional<double> hidingValue(GDALRasterBand* band);  // not the band's own, but other programs take it for missing pixels
+CPLErr showAllPixels(GDALDataset& beside);  // in these programs too: puts a value beside the file that no pixel has
 // Climate variables may have further values for missing pixels: those that they list, and the format's own where they name no fill value.
 // known: the one that GDAL tells, in place of which others may be put.
 std::vector<double> readOtherNoData(GDALRasterBand* band);
 std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, bool hasFillValue, std::optional<double> known);
-double inFull(double noData);  // the largest number where a header names it with a few digits: pixels hold that one, too
-std::optional<double> takeNoDataBeside(GDALRasterBand* band);  // away: bands have it there where their values differ, and it counts first
+double inFull(double noData);  // a header may name the largest number with a few digits only, while pixels hold all of them
+// Removes the NoData value that lies beside the file, and answers it. It is there where bands have different ones, and GDAL takes it first.
+std::optional<double> takeNoDataBeside(GDALRasterBand* band);
 
 // Other programs mask with alpha, draw with red, green and blue, and show units. A file that is written learns these last: a TIFF takes
 // colours only after a flush, and in JPEG that spoils pixels that follow.

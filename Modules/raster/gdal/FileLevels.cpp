@@ -115,7 +115,7 @@ CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan, bool areBeside 
     return (isOwn ? fillLevels : fillLikeGdal)(dataset, plan.factors, plan.method, bool(room), plan.progress);
 }
 
-// Without its old levels, and what earlier edits left in the file
+// Copies a mask without its old levels, and without what earlier edits left in its file.
 bool copyMask(const std::string& mask, const std::string& copy, GDALProgressFunc progress) {
     const GDALDatasetUniquePtr source(GDALDataset::Open(mask.c_str(), GDAL_OF_RASTER));
     if (!source || !source->GetRasterCount()) return false;
@@ -130,7 +130,7 @@ bool copyMask(const std::string& mask, const std::string& copy, GDALProgressFunc
                                                                                                  options.List(), progress, nullptr)));
 }
 
-// Without pixels yet. GDAL finds masks in a file of levels only where its first one is a picture of its own.
+// Makes a file of levels and their masks, without pixels yet. GDAL finds masks there only where the first level is a picture of its own.
 CPLErr makeMaskedLevels(GDALDataset& dataset, const std::string& file, const FileLevels::Plan& plan) {
     const GdalOption inside("GDAL_TIFF_INTERNAL_MASK", "YES");
     CPLStringList options;
@@ -234,7 +234,7 @@ bool isBuilt(const FilePixels& pixels, int32_t level) {
     return levelSize(pixels.width, level) >= 2 && levelSize(pixels.height, level) >= 2;
 }
 
-// Else GDAL puts them where the user has said that side-cars go.
+// Whether levels can lie beside a file. Else GDAL puts them where the user has said that side-cars go.
 bool mayLieBeside(const std::string& file) {
     const std::string folder = file.substr(0, file.rfind('/') + 1);
     return RasterFiles::IsLocal(file) && RasterFiles::Exists(file) && access(folder.empty() ? "." : folder.c_str(), W_OK) == 0;
@@ -387,7 +387,7 @@ CPLErr FileLevels::KeepMethod(GDALDataset& dataset, const Plan& plan) {
     return dataset.SetMetadataItem(pyramidMethodItem, keptMethod(plan), ownDomain);
 }
 
-// Those that are there, as they were made
+// How the levels that are there were made
 static FileLevels::Plan planOf(GDALDataset& dataset, const FilePixels& pixels) {
     FileLevels::Plan plan{{}, "NEAREST", {}, nullptr};
     GDALRasterBand* first = nullptr;
@@ -438,7 +438,8 @@ HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file,
     if (areInside && !MustGoFirst(dataset, pixels, plan)) {
         const GdalErrors errors;
         GDALRasterBand* const level = dataset.GetRasterBand(1)->GetOverview(0);
-        // Else other threads may do so while GDAL changes the file. Levels in an old .aux come into it, and it takes none right after pixels.
+        // Else other threads may do so while GDAL changes the file. Levels in an old .aux come into it, and it takes none right after
+        // pixels.
         if (level && level->GetDataset()) storeBlocks(dataset);
         const HRESULT built = BuildInside(dataset, file, plan);
         return FAILED(built) ? built : errors.WriteResult(file);

@@ -18,14 +18,14 @@ public:
     };
     static Plan MakePlan(const FilePixels& pixels, int32_t count, const char* method, const CPLStringList& options);
 
-    // GDAL gives levels a mask only where both lie in the same place: in the file, or beside it. So a mask in the file takes them there
-    // too. Levels that are there stay, since others beside the file would not be seen. isNew: the file was made here.
+    // Whether levels go into the file, and not beside it. GDAL gives them a mask only where both lie in the same place, so a mask in the
+    // file takes them there. So do levels that it holds: others beside it would not be seen. isNew: the file was made here.
     static bool BelongInside(GDALDataset& dataset, const std::string& file, bool isNew);
 
     static std::string FileOf(GDALDataset& dataset);  // that has its levels; empty when they are inside, or there are none
 
-    // GDAL tells the levels inside a TIFF the raster's NoData value. One that learns it after it was made moves to the end of the file, and
-    // those behind it are lost. So the file itself must have the value before there are levels.
+    // Whether levels inside a TIFF do not know the raster's NoData value, or new ones would not. GDAL tells it to them: one that learns it
+    // after it was made moves to the end of the file, and those behind it are lost. So the file itself must have the value first.
     static bool LackNoData(GDALDataset& dataset);
     // Whether levels must go before they are built anew: those inside a TIFF that would learn a NoData value or another method, which moves
     // them alike, and those that GDAL may not find.
@@ -38,7 +38,7 @@ public:
     static HRESULT BuildBeside(GDALDataset& dataset, const std::string& file, const Plan& plan);
     static HRESULT BuildBesideImages(GDALDataset& dataset, const Plan& plan);  // of a text that joins them
 
-    // GDAL forgets how it made them.
+    // How levels were made is kept among the dataset's items: GDAL forgets it.
     static bool IsMethodKept(GDALDataset& dataset, const Plan& plan);
     static CPLErr KeepMethod(GDALDataset& dataset, const Plan& plan);
 

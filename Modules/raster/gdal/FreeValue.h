@@ -15,6 +15,6 @@ struct MaskedBand {
 // signed one if it is free. None when all are taken, and for other types.
 std::optional<double> findFreeValue(const std::vector<MaskedBand>& bands);
 
-bool storeMissingAs(double value, const MaskedBand& band);
+bool storeMissingAs(double value, const MaskedBand& band);  // writes it into each missing pixel
 
 }

@@ -48,8 +48,9 @@ private:
 // With the bands whose pixels lie in the same storage blocks: GDAL reads and stores them together.
 std::vector<GDALRasterBand*> withNeighbors(const std::vector<GDALRasterBand*>& bands);
 
-// GDAL takes narrow windows in long lines of a raw file past its cache. It would first store what that has of the band, but with the lock
-// that other threads need to end doing the same. And it would still take the line that it read last for the one in the file.
+// Stores what GDAL's cache has of a raw file's band, before a narrow window in long lines is read or written: GDAL takes these past its
+// cache. It would store that itself, but with the lock that other threads need to end doing the same. And it would still take the line that
+// it read last for the one in the file.
 CPLErr leaveCache(GDALRasterBand& band, const PixelWindow& window);
 
 // What GDAL's cache has of a storage block stays there while a part of it is read or written. Else another thread may store it meanwhile,

@@ -6,8 +6,8 @@
 
 inline namespace tessarin {
 
-// What GDAL reports on this thread within a scope reaches the library's receivers instead of the program's own handler, which keeps what
-// the program asks of GDAL. Debug texts reach neither.
+// Within a scope, what GDAL reports on this thread goes to the library's receivers. The program's own handler hears only of what the
+// program itself asks of GDAL. Debug texts reach neither.
 class LibraryMessages {
 public:
     LibraryMessages();
@@ -16,8 +16,8 @@ public:
     LibraryMessages& operator=(const LibraryMessages&) = delete;
 };
 
-// What GDAL complains of on this thread within a scope. RasterIO succeeds on a full disk: only its messages tell. At the end of the
-// scope they go on to whoever listens in the library outside.
+// Collects what GDAL complains of on this thread within a scope. RasterIO succeeds on a full disk: only its messages tell. At the end of
+// the scope they go on to the next listener of the library outside.
 class GdalErrors : LibraryMessages {
 public:
     GdalErrors();
@@ -31,7 +31,7 @@ public:
     std::string Reason() const;  // the same, else what was said of features that a format lacks
     // S_OK, STG_E_MEDIUMFULL, STG_E_ACCESSDENIED, STG_E_WRITEFAULT, else E_FAIL with GDAL's reason
     HRESULT WriteResult(const std::string& path) const;
-    HRESULT Failure(const std::string& path) const;  // the same of a step that failed for certain: drivers may say nothing
+    HRESULT Failure(const std::string& path) const;  // the same for a step that has failed, even if the driver said nothing
 
 private:
     static void CPL_STDCALL handle(CPLErr kind, CPLErrorNum number, const char* message);
@@ -41,7 +41,7 @@ private:
     bool full = false, denied = false, broken = false;
 };
 
-// For steps that may fail because something else does the job: nobody hears of it.
+// Silences GDAL on this thread within a scope, for steps that may fail because something else does the job.
 struct QuietGdal : LibraryMessages {
     QuietGdal();
     ~QuietGdal();

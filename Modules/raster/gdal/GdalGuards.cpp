@@ -148,7 +148,7 @@ GDALDataset* withOwnPyramid(GDALDataset* dataset, const std::string& name) {
     return dataset;
 }
 
-// Tests of drivers: what `own`, the driver's function, opens, or null.
+// Tests of drivers
 
 struct Guard;
 
@@ -163,7 +163,7 @@ struct Opener {
 
 struct Guard {
     const char* driver;
-    GDALDataset* (*open)(GDALOpenInfo* info, const Opener& own, const Guard& guard);
+    GDALDataset* (*open)(GDALOpenInfo* info, const Opener& own, const Guard& guard);  // what `own` opens; null where that is refused
     const char* endings = "";  // of files that it may open
     const char* mark = "";  // what its files hold at their start
 };

@@ -1,4 +1,4 @@
-// What the content of a file may make GDAL do.
+// Keeps the content of a file from leading GDAL to others.
 #pragma once
 #include <memory>
 #include <string>

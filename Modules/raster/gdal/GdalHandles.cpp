@@ -290,7 +290,7 @@ std::unique_lock<std::mutex> GdalHandles::Await(std::mutex& openFiles) const {
     return taken;
 }
 
-// Those that wait would be written when GDAL makes room in its cache.
+// Drops what GDAL's cache has of a dataset: blocks that wait for the disk would be written when it makes room.
 static void forgetBlocks(GDALDataset* dataset) {
     for (GDALRasterBand* band : dataset->GetBands()) {
         int width = 1, height = 1;

@@ -24,7 +24,7 @@ public:
     class Reader;
     class Visitor;
 
-    // store: its settings, as they were put on when the file was opened
+    // store: settings of the cloud store that the file lies in, as they were when it was opened
     GdalHandles(const std::string& name, const CPLStringList& options, const cloud::StoreSettingsPtr& store);
     GdalHandles(const GdalHandles&) = delete;
     GdalHandles& operator=(const GdalHandles&) = delete;
@@ -100,7 +100,7 @@ private:
     GDALDatasetUniquePtr writer;
     int32_t reading = 0, waiting = 0;
     bool isTaken = false;  // by one thread alone
-    mutable int32_t resting = 0;  // of the threads that work with a handle
+    mutable int32_t resting = 0;  // threads with a handle that wait in Await: a fork need not wait for them
     int64_t lastUse = 0;
 
     std::string name;

@@ -278,7 +278,7 @@ std::string textOf(ISpatialReference* reference) {
     return String(text).ToUtf8();
 }
 
-// As a tiny file in memory shows.
+// Whether a file of this driver has the same reference when it is opened again, as a tiny one in memory shows.
 static bool bringsBack(const std::string& driver, const std::string& text) {
     const QuietGdal quiet;
     const std::string folder = CPLSPrintf("/vsimem/%p/", &quiet), name = folder + "a";

@@ -115,7 +115,7 @@ void repairThermalItems(GDALDataset& dataset, CPLStringList& items) {
         items.SetNameValue("RelativeHumidity", humidity);
 }
 
-// One after the other, as a camera has cut them to the length that a segment may have.
+// The thermal segments of a picture, joined: a camera cuts its record to the length that a segment may have.
 std::vector<uint8_t> thermalSegments(const char* path) {
     constexpr size_t most = 11 << 20;  // GDAL leaves longer ones alone
     constexpr uint16_t startOfPixels = 0xFFDA, application = 0xFFE1;

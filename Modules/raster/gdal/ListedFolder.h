@@ -5,9 +5,9 @@
 
 inline namespace tessarin {
 
-// Opening a file, GDAL lists its folder to find what lies beside it, and asks file by file where there are more than 1000. That list is
-// most of the work of opening a small file in such a folder: while this lives, it is left out there. Where the user's settings take every
-// folder for empty, as is usual for object stores, GDAL is made to ask as well: files on a disk have others beside them.
+// Keeps GDAL from listing a large folder while it opens a file there. It does so to find what lies beside the file, only to ask file by
+// file where there are more than 1000: that list is most of the work of opening a small one. Where the user's settings take every folder
+// for empty, as is usual for object stores, GDAL is made to ask as well: files on a disk have others beside them.
 class ListedFolder {
 public:
     explicit ListedFolder(const std::string& file);

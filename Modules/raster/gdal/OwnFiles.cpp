@@ -34,7 +34,7 @@ std::string_view behind(std::string_view text, char sign, int count) {
     return text;
 }
 
-// Up to the next quote. Empty when a driver might go on reading there.
+// The name up to its closing quote, if it is quoted. Empty when a driver might go on reading there.
 std::string_view unquoted(std::string_view name) {
     if (!name.starts_with('"')) return name;
     const size_t end = name.find('"', 1);
@@ -42,7 +42,7 @@ std::string_view unquoted(std::string_view name) {
     return isClear ? name.substr(1, end - 1) : "";
 }
 
-// Empty when it might be another one than it seems.
+// The file that a name calls, or calls a part of. Empty when it might be another one than it seems.
 std::string_view fileIn(std::string_view name) {
     const auto isPart = [&](const auto& part) {
         return name.size() > part.start.size() && EQUALN(name.data(), part.start.data(), part.start.size());

@@ -104,7 +104,7 @@ bool isSameEntry(const std::string& path, const std::string& other) {
         && status.st_ino == otherStatus.st_ino;
 }
 
-// Asks for their names one by one: to list a full folder takes longer than all else.
+// Whether others read this file, too. Asks for their names one by one: to list a full folder takes longer than all else.
 bool isSharedWithOthers(const std::string& file, const std::string& main) {
     const std::string stem = withoutEnding(main) + ".";
     const auto isBeside = [&](const std::string& ending) {
@@ -117,14 +117,14 @@ bool isSharedWithOthers(const std::string& file, const std::string& main) {
     });
 }
 
-// Who looks for "A.prj" takes "A.PRJ" as well.
+// The file's name with the letter case that is on the disk: programs that look for "A.prj" take "A.PRJ" as well.
 std::string asFound(const std::string& file) {
     if (readersOf(file).empty()) return file;
     const std::string found = CPLFormCIFilename(CPLGetPath(file.c_str()), CPLGetBasename(file.c_str()), CPLGetExtension(file.c_str()));
     return withoutEnding(found) == withoutEnding(file) ? found : file;
 }
 
-// One of them is enough, then. Programs have different words for the same reference.
+// Whether two files tell the same place or reference: one of them is enough, then. Programs have different words for a reference.
 bool saysTheSame(const std::string& file, const std::string& other) {
     const bool isPrj = EQUAL(CPLGetExtension(file.c_str()), "prj");
     std::error_code none;

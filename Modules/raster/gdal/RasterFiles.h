@@ -15,7 +15,7 @@ public:
     static bool Exists(const std::string& path);
     static bool IsPipe(const std::string& path);
     static bool IsWritable(const std::string& path);
-    static bool MayGo(const std::string& path);  // out of its folder, as far as this process is concerned
+    static bool MayGo(const std::string& path);  // whether this process may move or remove it
 
     // Lists those that are there. `open`: the raster as GDAL has it open, if it has. `headers`: endings of files that belong to it also
     // while it is not whole, and cannot tell its files.
@@ -35,7 +35,7 @@ public:
     static std::string NameBeside(const std::string& file, const std::string& main, const std::string& newMain);
 
     bool WouldOverwrite(const RasterFiles& old) const;  // files that are not the old raster's, in taking its place
-    // The main file does so in one step; then those of the old raster go, which would speak of other pixels, and ours follow.
+    // The main file goes there in one step; then the old raster's other files go, which would speak of other pixels, and ours follow.
     // STG_E_WRITEFAULT: not all of them did. After any other failure the old raster is as it was, but for its pyramid.
     // STG_E_ACCESSDENIED: some may not go, or one is a folder that holds other files too. E_NOTIMPL: its header calls the files by their
     // names.

@@ -32,7 +32,7 @@ template <class Make> GDALDatasetUniquePtr makeStage(int64_t pixels, rstPixelTyp
     return stage;
 }
 
-// Some drivers leave it behind.
+// Copies the mask of a dataset where the driver has left it behind.
 bool copyMask(GDALDataset& from, GDALDataset& to) {
     GDALRasterBand *source = from.GetRasterBand(1), *target = to.GetRasterBand(1);
     if (source->GetMaskFlags() != GMF_PER_DATASET || target->GetMaskFlags() != GMF_ALL_VALID) return true;
@@ -51,7 +51,7 @@ void completeColors(GDALRasterBand& band) {
     band.SetColorTable(&all);
 }
 
-// Some drivers do not look whether closing worked.
+// Whether a file was written up to its end: some drivers do not look whether closing worked.
 bool hasLastRow(const std::string& path) {
     const QuietGdal quiet;
     const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER));

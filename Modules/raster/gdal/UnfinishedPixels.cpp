@@ -33,7 +33,7 @@ Flags without(Flags flags, const Flags& others) { return combine(flags, others, 
 
 bool hasAny(const Flags& flags) { return std::memchr(flags.data(), 1, flags.size()); }
 
-// Without the pixels that have the value
+// The plane's mask without the pixels that have the NoData value
 std::vector<uint8_t> maskOf(const PixelPlane& plane, double noData) {
     std::vector<uint8_t> values(plane.as<uint8_t>(), plane.as<uint8_t>() + plane.count() * size_t(bytesPerPixel(plane.type)));
     std::vector<uint8_t> mask(plane.maskBytes(), 0xFF);
@@ -42,7 +42,7 @@ std::vector<uint8_t> maskOf(const PixelPlane& plane, double noData) {
     return mask;
 }
 
-// Of the pixels that are there in a window. (x, y) is the plane's pixel for its first.
+// Whether a valid pixel of a window has the value. (x, y) is the plane's pixel for its first.
 bool hasPixel(const PixelPlane& plane, const PixelWindow& window, int32_t x, int32_t y, double value) {
     bool has = false;
     visitElementType(plane.type, [&](auto wanted) {
@@ -56,7 +56,8 @@ bool hasPixel(const PixelPlane& plane, const PixelWindow& window, int32_t x, int
     return has;
 }
 
-// With the zeros that stand for missing pixels of photos: where another band has one, it is dark. With another value it was erased.
+// The plane's mask with the zeros that stand for missing pixels of photos: where another band has one, the pixel is dark. One with another
+// value was erased.
 std::vector<uint8_t> maskWithZeros(const PixelPlane& plane) {
     constexpr uint8_t zero[16] = {};
     const bool isPhoto = plane.type <= rstPixelU8 || plane.type == rstPixelU16;
@@ -154,7 +155,7 @@ HRESULT UnfinishedPixels::shareNoData(GDALDataset& dataset) {
     return S_OK;
 }
 
-// Among pixels that came before the NoData values
+// Looks whether pixels that came before the NoData values have this one.
 HRESULT UnfinishedPixels::findHidden(GDALDataset& dataset, double value) {
     areHidden = pixels.isLossy;
     for (int32_t band = 0; band < pixels.bandCount; ++band)
@@ -211,7 +212,7 @@ HRESULT UnfinishedPixels::takeNoData(GDALDataset& dataset) {
     return S_OK;
 }
 
-// Its pixels that have the value are missing.
+// From now on the band's pixels that have the value are missing.
 HRESULT UnfinishedPixels::loseValue(GDALDataset& dataset, int32_t band, double value) {
     PixelSet& there = bands[size_t(band)].there;
     return eachTile(all(), [&](const PixelWindow& tile) -> HRESULT {
@@ -289,7 +290,7 @@ HRESULT UnfinishedPixels::fillAll(GDALDataset& dataset) const {
     return S_OK;
 }
 
-// In a file without a mask
+// Lets a file without a mask tell what is missing.
 HRESULT UnfinishedPixels::tellMissing(GDALDataset& dataset, const std::string& file, StagedCopy* copy) {
     std::vector<MaskedBand> masked;
     int32_t values = 0;
