@@ -33,7 +33,8 @@ install(CODE [[
 ]])
 
 set(example ${CMAKE_INSTALL_DATADIR}/tessarin/example)
-install(FILES examples/firstLook.cpp DESTINATION ${example})
+file(GLOB examples CONFIGURE_DEPENDS examples/*.cpp examples/*.h)
+install(FILES ${examples} DESTINATION ${example})
 install(FILES examples/project.cmake DESTINATION ${example} RENAME CMakeLists.txt)
 
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/Tessarin)

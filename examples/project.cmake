@@ -1,6 +1,10 @@
-# Installed beside firstLook.cpp as its CMakeLists.txt. Where the library lies in no usual place: cmake -DCMAKE_PREFIX_PATH=PREFIX
+# Installed beside the examples as their CMakeLists.txt. Where the library lies in no usual place: cmake -DCMAKE_PREFIX_PATH=PREFIX
 cmake_minimum_required(VERSION 3.25)
-project(FirstLook LANGUAGES CXX)
+project(Examples LANGUAGES CXX)
 find_package(Tessarin REQUIRED)
-add_executable(firstLook firstLook.cpp)
-target_link_libraries(firstLook PRIVATE Tessarin::Library)
+file(GLOB sources *.cpp)
+foreach(source ${sources})
+  cmake_path(GET source STEM program)
+  add_executable(${program} ${source})
+  target_link_libraries(${program} PRIVATE Tessarin::Library)
+endforeach()

@@ -1,14 +1,23 @@
 #!/bin/sh
-# build.sh BUILD PLACE: installs what stands in BUILD below PLACE, builds this project and the installed example against it and runs them.
+# build.sh BUILD PLACE: installs what stands in BUILD below PLACE, builds this project and two of the installed examples against it, and runs
+# them. The other examples only have to find their headers there.
 set -eu
 build=$1 place=$2
 rm -rf "$place"
 cmake --install "$build" --prefix "$place/installed" > /dev/null
 build() {
     cmake -S "$1" -B "$2" -DCMAKE_PREFIX_PATH="$place/installed"
-    cmake --build "$2"
+    shift
+    cmake --build "$@"
 }
 build "$(dirname "$0")" "$place/build"
 "$place/build/consumer"
-build "$place/installed/share/tessarin/example" "$place/example"
-"$place/example/firstLook" "" "$place/example"
+
+examples=$place/installed/share/tessarin/example
+build "$examples" "$place/example" --target firstLook vegetationIndex
+cd "$place/example"
+./firstLook
+./vegetationIndex
+for source in "$examples"/*.cpp; do
+    "${CXX:-c++}" -std=c++20 -M -I"$place/installed/include" -I"$place/installed/include/tessarin" "$source" > /dev/null
+done

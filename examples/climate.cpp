@@ -1,0 +1,122 @@
+// A cube of days: the values at a place, the mean of all its Julys as a map, and these Julys as a file that other programs read.
+//     climate [cube variable x y]     cube: a NetCDF file or a Zarr folder; without one: two years of temperatures that it makes
+#include <fstream>
+#include "sample.h"
+#include "util/TimeValues.h"
+
+// In days since 30 December 1899, however the file counts them.
+std::vector<double> timesOf(const ComPtr<IRaster>& cube, const BString& variable) {
+    ComPtr<IMultidimensionalInfo> info;
+    ComPtr<IDoubleArray> times;
+    const double* values = nullptr;
+    int32_t count = 0;
+    check(need<IMultidimensionalRaster2>(cube)->get_MultidimensionalInfo(&info));
+    if (info) check(info->GetDimensionValues(L"StdTime"_bstr, variable, &times, nullptr));
+    if (!times) throw std::runtime_error("the raster has no times");
+    check(times->GetData(&values, &count));
+    return {values, values + count};
+}
+
+// From now on the raster saves these slices, and shows the first of them.
+void select(const ComPtr<IRaster>& cube, const BString& variable, const std::vector<double>& times) {
+    const auto list = create<IDoubleArray>(CLSID_DoubleArray);
+    const auto wanted = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
+    const auto selection = create<IMultidimensionalDefinition>(CLSID_MultidimensionalDefinition);
+    for (const double time : times) check(list->Add(time));
+    check(wanted->put_VariableName(variable));
+    check(wanted->put_DimensionName(L"StdTime"_bstr));
+    check(wanted->put_MinimumValues(list.get()));
+    check(selection->Add(wanted.get()));
+    check(need<IMultidimensionalRaster>(cube)->putref_MultidimensionalDefinition(selection.get()));
+}
+
+double valueAt(const ComPtr<IRaster>& raster, double x, double y) {
+    int32_t column = 0, row = 0;
+    Variant value, scale, offset;
+    check(need<IRaster2>(raster)->MapToPixel(x, y, &column, &row));
+    check(need<IRaster2>(raster)->GetPixelValue(0, column, row, value.Out()));
+    if (value.IsEmpty()) return NAN;  // the pixel is missing
+    const auto properties = need<IRasterKeyProperties>(raster);  // many archives store whole numbers, and tell what these stand for
+    properties->GetBandProperty(L"Scale"_bstr, 0, scale.Out());
+    properties->GetBandProperty(L"Offset"_bstr, 0, offset.Out());
+    return double(value) * (scale.IsEmpty() ? 1 : double(scale)) + double(offset);
+}
+
+void saveMean(const ComPtr<IRaster>& cube, const BString& variable, const std::vector<double>& times) {
+    int32_t columns = 0, rows = 0;
+    check(need<IRasterProps>(cube)->get_Width(&columns));
+    check(need<IRasterProps>(cube)->get_Height(&rows));
+    check(need<IRasterProps>(cube)->put_PixelType(rstPixelF32));  // whatever the file holds, blocks and copies have this type
+    std::vector<double> sums(size_t(columns) * size_t(rows)), counts(sums.size());
+    for (const double time : times) {
+        select(cube, variable, {time});
+        const auto block = readBlock(cube, 0, 0, columns, rows);  // one day fits in the memory
+        const PixelPlane day = planeOf(block.get(), 0);
+        for (size_t pixel = 0; pixel < sums.size(); ++pixel)
+            if (day.isValid(pixel)) sums[pixel] += day.as<float>()[pixel], ++counts[pixel];
+    }
+    setPixels(fullRaster(save(cube, "july.tif")), [&](int32_t column, int32_t row, int32_t) {  // over those of the last day
+        const size_t pixel = size_t(row) * size_t(columns) + size_t(column);
+        return counts[pixel] > 0 ? sums[pixel] / counts[pixel] : NAN;
+    });
+}
+
+void saveSlices(const ComPtr<IRaster>& cube) {
+    const auto options = create<IPropertySet>(CLSID_PropertySet);
+    ComPtr<IRasterDataset> saved;
+    fs::remove("july.nc");  // a file with slices is not replaced
+    check(options->SetProperty(L"ProcessAsMultidimensional"_bstr, Variant(true)));
+    check(need<ISaveAsImpl>(cube)->SaveAsRasterDatasetEx(L"july.nc"_bstr, openFolder(".").get(), L"NetCDF"_bstr,
+                                                         create<IRasterStorageDef>(CLSID_RasterStorageDef).get(), options.get(), &saved));
+}
+
+// In a Zarr folder an array is a folder with two texts that describe it, and its numbers.
+void writeArray(const char* name, const std::string& sizes, const char* dimensions, const char* unit, int count, float (*numberAt)(int)) {
+    const fs::path folder = fs::path("cube.zarr") / name;
+    fs::create_directories(folder);
+    std::ofstream(folder / ".zarray") << R"({"zarr_format": 2, "dtype": "<f4", "order": "C", "fill_value": "NaN", "compressor": null, )"
+                                      << R"("filters": null, "shape": [)" << sizes << R"(], "chunks": [)" << sizes << "]}";
+    std::ofstream(folder / ".zattrs") << R"({"_ARRAY_DIMENSIONS": [)" << dimensions << R"(], "units": ")" << unit << "\"}";
+    std::ofstream numbers(folder / (sizes.find(',') == sizes.npos ? "0" : "0.0.0"), std::ios::binary);
+    for (int i = 0; i < count; ++i) {
+        const float number = numberAt(i);
+        numbers.write(reinterpret_cast<const char*>(&number), sizeof number);
+    }
+}
+
+// 730 days of 20 rows and 30 columns: warm in July, and colder towards the north. The sea in the west has no values.
+void makeSampleCube() {
+    writeArray("time", "730", R"("time")", "days since 2021-01-01", 730, [](int day) { return float(day); });
+    writeArray("lat", "20", R"("lat")", "degrees_north", 20, [](int row) { return 54.5f - float(row); });
+    writeArray("lon", "30", R"("lon")", "degrees_east", 30, [](int column) { return 0.5f + float(column); });
+    writeArray("temperature", "730, 20, 30", R"("time", "lat", "lon")", "degC", 730 * 20 * 30, [](int i) {
+        return i % 30 < 5 ? NAN : 8 + float(i / 30 % 20) / 2 - 10 * std::cos(float(i / 600 - 15) / 58.1f);
+    });
+    std::ofstream("cube.zarr/.zgroup") << R"({"zarr_format": 2})";
+}
+
+int main(int count, char** arguments) {
+    try {
+        const bool isSample = count < 5;
+        if (isSample) makeSampleCube();
+        const auto cube = fullRaster(openRaster(isSample ? "cube.zarr" : arguments[1]));
+        const BString variable(String(isSample ? "temperature" : arguments[2]));
+        const double x = isSample ? 12.5 : std::stod(arguments[3]), y = isSample ? 47.5 : std::stod(arguments[4]);
+        std::vector<double> times = timesOf(cube, variable);
+        std::ofstream series("series.csv");
+        for (const double time : times) {
+            select(cube, variable, {time});
+            series << TimeToString(time).ToUtf8() << ',' << valueAt(cube, x, y) << '\n';
+        }
+        std::erase_if(times, [](double time) { return !InTimeRange(norvTimeUnitsMonths, time, 7); });
+        select(cube, variable, times);
+        saveSlices(cube);
+        saveMean(cube, variable, times);
+        std::printf("series.csv, july.nc and july.tif lie in %s; the mean there is %.2f\n", fs::current_path().c_str(),
+                    valueAt(fullRaster(openRaster("july.tif")), x, y));
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "climate: %s\n", error.what());
+        return 1;
+    }
+}

@@ -1,0 +1,90 @@
+// A cloud of laser points: the ground below trees and houses as a height model, and a shaded picture of it.
+//     groundHeights [points.las [cell size]]     LAS, not compressed; without a path: a wooded hill that it makes
+#include <algorithm>
+#include <fstream>
+#include <random>
+#include "sample.h"
+
+// A LAS file tells from its 180th byte on how far the points reach: the largest and the smallest x, then y. Here in whole cells.
+ComPtr<IEnvelope> extentOf(const fs::path& path, double cell) {
+    double reach[4] = {};
+    std::ifstream file(path, std::ios::binary);
+    if (!file.seekg(179).read(reinterpret_cast<char*>(reach), sizeof reach)) throw std::runtime_error(path.string() + " cannot be read");
+    return makeEnvelope(std::floor(reach[1] / cell) * cell, std::floor(reach[3] / cell) * cell, std::ceil(reach[0] / cell) * cell,
+                        std::ceil(reach[2] / cell) * cell);
+}
+
+ComPtr<IRaster> makeGround(const fs::path& points, double cell) {
+    // Each point is told whether it belongs to the ground. The file keeps that, so it is done in a copy.
+    fs::copy_file(points, "classified.las", fs::copy_options::overwrite_existing);
+    const auto cloud = create<IPointCloud>(CLSID_PointCloud);
+    check(cloud->Open(L"classified.las"_bstr, 0, nullptr));
+    constexpr double grass = 0.5;  // what rises higher above the bare ground is no part of it
+    constexpr int32_t method = 0;  // 2 where steep hills would lose their tops
+    check(need<IGroundDetection>(cloud)->DetectGround(nullptr, nullptr, 0, method, VARIANT_FALSE, grass, VARIANT_FALSE, nullptr));
+
+    ComPtr<IUnknown> ground;
+    const auto options = create<IPropertySet>(CLSID_PropertySet);
+    check(options->SetProperty(L"path"_bstr, Variant(L"classified.las")));
+    check(create<IPointCloudToRaster>(CLSID_PointCloudToRaster)
+              ->Run(L"ground.tif"_bstr, nullptr, options.get(), cell, cell, 0, 0, 5, extentOf(points, cell).get(), 0, VARIANT_TRUE,
+                    L"NATURAL_NEIGHBOR"_bstr, 23, nullptr, &ground));
+    return fullRaster(ground);
+}
+
+// As the sun would light it from the north-west, 45 degrees high. The ground was made in the memory, so it fits there as a whole.
+void shade(const ComPtr<IRaster>& ground, double cell) {
+    int32_t columns = 0, rows = 0;
+    check(need<IRasterProps>(ground)->get_Width(&columns));
+    check(need<IRasterProps>(ground)->get_Height(&rows));
+    const auto block = readBlock(ground, 0, 0, columns, rows);
+    const float* const heights = planeOf(block.get(), 0).as<float>();
+    const auto at = [&](int32_t column, int32_t row) {
+        return heights[size_t(std::clamp(row, 0, rows - 1)) * size_t(columns) + size_t(std::clamp(column, 0, columns - 1))];
+    };
+    check(need<IRasterProps>(ground)->put_PixelType(rstPixelU8));
+    setPixels(fullRaster(save(ground, "shaded.tif")), [&](int32_t column, int32_t row, int32_t) {
+        const double east = (at(column + 1, row) - at(column - 1, row)) / (2 * cell);  // how much it rises
+        const double north = (at(column, row - 1) - at(column, row + 1)) / (2 * cell);
+        return 255 * std::max(0.0, (east / 2 - north / 2 + M_SQRT1_2) / std::sqrt(1 + east * east + north * north));
+    });
+    const auto [lowest, highest] = std::minmax_element(heights, heights + size_t(columns) * size_t(rows));
+    std::printf("the ground lies %.0f to %.0f high\n", *lowest, *highest);
+}
+
+// A hill from 500 to 530 m with trees of 15 m, one in each square of 10 m. Some of the light gets through their crowns.
+fs::path makeSampleCloud() {
+    const auto cloud = create<IPointCloud>(CLSID_PointCloud);
+    const auto options = create<IPropertySet>(CLSID_PropertySet);
+    BString reference;
+    int32_t length = 0;
+    check(need<ISpatialReferenceExport>(referenceOf(32633))->Export(&reference, &length));
+    check(options->SetProperty(L"Srs"_bstr, Variant(static_cast<const wchar_t*>(reference))));
+    check(options->SetProperty(L"Overwrite"_bstr, Variant(true)));
+    check(options->SetProperty(L"XOffset"_bstr, Variant(500000.0)));  // places are kept as distances from here
+    check(options->SetProperty(L"YOffset"_bstr, Variant(5200000.0)));
+    check(cloud->Open(L"points.las"_bstr, 1, options.get()));
+    std::mt19937 random(1);
+    std::vector<WKSPointZ> points(60000);
+    for (WKSPointZ& point : points) {
+        const double x = random() % 30000 / 100.0, y = random() % 20000 / 100.0;
+        const double fromTree = std::hypot(std::fmod(x, 10) - 5, std::fmod(y, 10) - 5);
+        const double tree = fromTree < 3 && random() % 4 ? 15 - fromTree * 2 : 0;
+        point = {500000 + x, 5200000 + y, 500 + 30 * std::exp(-(std::pow(x - 150, 2) + std::pow(y - 100, 2)) / 8000) + tree};
+    }
+    check(cloud->Write(int32_t(points.size()), &points[0].x, nullptr, nullptr, nullptr));
+    check(cloud->Close(VARIANT_TRUE));
+    return "points.las";
+}
+
+int main(int count, char** arguments) {
+    try {
+        const double cell = count > 2 ? std::stod(arguments[2]) : 1;
+        shade(makeGround(count > 1 ? fs::path(arguments[1]) : makeSampleCloud(), cell), cell);
+        std::printf("ground.tif and shaded.tif lie in %s\n", fs::current_path().c_str());
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "groundHeights: %s\n", error.what());
+        return 1;
+    }
+}

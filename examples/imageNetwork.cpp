@@ -1,0 +1,112 @@
+// Photographs without positions: what several of them show tells where each camera stood, and how the ground lies in space.
+//     imageNetwork [focal-length photograph...]     as for 35 mm film, which cameras write; a strip in which each overlaps the next by 60 %
+#include <fstream>
+#include <map>
+#include "photogrammetry/network/Projection.h"
+#include "photogrammetry/network/network.h"
+#include "sample.h"
+
+constexpr int32_t width = 300;  // tie points are found sooner in small pictures, and as many
+
+struct TiePoints {  // the lists go in step: place, photograph and tie point of each observation
+    std::vector<Obs> places;
+    std::vector<int> photographs, points;
+    int count = 0;
+};
+
+// The same corners of a photograph are looked for in each neighbour. Points in three photographs link them to one network.
+void findTiePoints(const std::vector<ComPtr<IRaster>>& photographs, int middle, TiePoints& found) {
+    const auto matcher = create<ITiePointMatcher>(CLSID_TiePointMatcher);
+    check(matcher->PutParameter(L"SearchRadius"_bstr, Variant(width * 2 / 5)));
+    check(matcher->PutParameter(L"MatchPointDensity"_bstr, Variant(100)));
+    std::map<std::pair<double, double>, int> known;  // by the place of the corner
+    int32_t height = 0;
+    check(need<IRasterProps>(photographs[size_t(middle)])->get_Height(&height));
+    const auto add = [&](int photograph, const ComPtr<IPoint>& place, int point) {
+        double column, minusRow;
+        check(place->QueryCoords(&column, &minusRow));
+        found.places.push_back({float(column - (width - 1) / 2.0), float(-minusRow - (height - 1) / 2.0)});  // from the middle
+        found.photographs.push_back(photograph);
+        found.points.push_back(point);
+    };
+    for (const int other : {middle - 1, middle + 1}) {
+        if (other < 0 || other >= int(photographs.size())) continue;
+        ComPtr<IArray> pairs;
+        int32_t count = 0;
+        check(matcher->Match(photographs[size_t(middle)].get(), photographs[size_t(other)].get(), &pairs));
+        check(pairs->get_Count(&count));
+        for (int32_t i = 0; i < count; ++i) {
+            ComPtr<IUnknown> pair;
+            ComPtr<IPoint> corner, match;
+            std::pair<double, double> key;
+            check(pairs->get_Element(i, &pair));
+            check(need<ITiePoint>(pair)->get_BandPoint(&corner));
+            check(need<ITiePoint>(pair)->get_ReferencePoint(&match));
+            check(corner->QueryCoords(&key.first, &key.second));
+            const auto [entry, isNew] = known.try_emplace(key, found.count);
+            if (isNew) add(middle, corner, found.count++);
+            add(other, match, entry->second);
+        }
+    }
+}
+
+// Three photographs from 1000 m, 100 m apart, over hills of up to 20 m.
+std::vector<fs::path> makeSampleFlight() {
+    std::vector<fs::path> paths;
+    for (const int i : {0, 1, 2})
+        makeScene(paths.emplace_back("photograph" + std::to_string(i) + ".tif"),
+                  {.columns = width, .rows = 200, .type = rstPixelU8, .left = -0.5, .bottom = -199.5, .cellSize = 1, .reference = 0},
+                  [&](int32_t column, int32_t row, int32_t) {
+                      double x = 0, y = 0, height = 0;
+                      for (int step = 0; step < 5; ++step) {  // down the ray of the pixel to the ground
+                          x = 100 * i + (column - (width - 1) / 2.0) / width * (1000 - height);
+                          y = (99.5 - row) / width * (1000 - height);
+                          height = 20 * std::sin(x / 90) * std::cos(y / 70);
+                      }
+                      return 128 + 60 * std::sin(x / 5 + 3 * std::sin(y / 13)) + 60 * std::sin(y / 6 + 3 * std::sin(x / 17));
+                  });
+    return paths;
+}
+
+int main(int count, char** arguments) {
+    try {
+        std::vector<ComPtr<IRaster>> photographs;
+        for (const fs::path& path : count < 4 ? makeSampleFlight() : std::vector<fs::path>(arguments + 2, arguments + count)) {
+            const auto size = need<IRasterProps>(photographs.emplace_back(fullRaster(openRaster(path))));
+            int32_t columns = 0, rows = 0;
+            check(size->get_Width(&columns));
+            check(size->get_Height(&rows));
+            check(size->put_Width(width));
+            check(size->put_Height(int32_t(std::lround(double(rows) * width / columns))));
+        }
+        TiePoints found;
+        for (int i = 0; i < int(photographs.size()); ++i) findTiePoints(photographs, i, found);
+
+        InteriorOrientation camera;
+        camera.focalLength = float((count < 4 ? 36 : std::stod(arguments[1])) / 36 * width);  // in pixels: the film is 36 mm wide
+        FreeNetworkBuilder builder(int(photographs.size()), found.count, int(found.places.size()), found.places.data(),
+                                   found.photographs.data(), found.points.data(), std::vector<int>(photographs.size()), true, {camera},
+                                   4000, {});
+        RasterStatusHelper status;
+        if (builder.BuildNetwork(nullptr, status, false) < 2) throw std::runtime_error("the photographs have too little in common");
+
+        // The network has a frame and a scale of its own: here the first camera stands at 0, and the second 1 away from it. Known positions of
+        // some cameras would lead to the map (absoluteOrientation).
+        std::vector<Point3D> cameras;
+        for (const ExteriorOrientation& orientation : builder.returnImages()) cameras.push_back(projectionCentre(orientation));
+        const Point3D origin = cameras[0];
+        const double unit = std::hypot(cameras[1].x - origin.x, cameras[1].y - origin.y, cameras[1].z - origin.z);
+        const auto textOf = [&](const Point3D& place) {
+            return String().Format(L"%.2f %.2f %.2f", (place.x - origin.x) / unit, (place.y - origin.y) / unit, (place.z - origin.z) / unit).ToUtf8();
+        };
+        for (size_t i = 0; i < cameras.size(); ++i)
+            std::printf("photograph %d from %s\n", builder.returnImageInNetwork()[i], textOf(cameras[i]).c_str());
+        std::ofstream points("points.xyz");
+        for (const Point3D& point : builder.returnPoints()) points << textOf(point) << '\n';
+        std::printf("%zu points of the ground in %s\n", builder.returnPoints().size(), fs::absolute("points.xyz").c_str());
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "imageNetwork: %s\n", error.what());
+        return 1;
+    }
+}

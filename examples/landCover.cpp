@@ -1,0 +1,112 @@
+// Land cover with names and colours that maps show, and how high each class lies: the mean of one raster in the classes of another.
+//     landCover [classes heights]     without paths: two small rasters that it makes. The result is landCover.tif in the current folder
+#include <map>
+#include "pixelops/ArrayElements.h"
+#include "sample.h"
+
+struct LandClass {
+    const wchar_t* name;
+    uint32_t red, green, blue;
+};
+const std::map<int32_t, LandClass> legend{  // by cell value, as in many maps of the world
+    {10, {L"trees", 40, 110, 50}}, {20, {L"shrubs", 200, 170, 60}}, {30, {L"grass", 170, 210, 110}}, {40, {L"crops", 230, 200, 120}},
+    {50, {L"towns", 200, 60, 50}}, {60, {L"bare", 190, 180, 170}},  {80, {L"water", 70, 130, 200}},  {90, {L"wetland", 110, 170, 170}}};
+
+struct Zone {
+    double pixels = 0, measured = 0, sum = 0;  // measured: those that have a height
+    double mean() const { return measured > 0 ? sum / measured : NAN; }
+};
+
+std::map<int32_t, Zone> measure(const ComPtr<IRaster>& classes, const ComPtr<IRaster>& heights) {
+    int32_t columns = 0, rows = 0;
+    check(need<IRasterProps>(classes)->get_Width(&columns));
+    check(need<IRasterProps>(classes)->get_Height(&rows));
+    check(need<IRasterProps>(classes)->put_PixelType(rstPixelS32));  // whatever the files hold, the blocks have these types
+    check(need<IRasterProps>(heights)->put_PixelType(rstPixelF32));
+    check(heights->put_ResampleMethod(rstResampleBilinear));
+    putOnGrid(heights, classes);
+
+    std::map<int32_t, Zone> zones;
+    constexpr int32_t stripe = 256;  // rows at a time: the rasters may be larger than the memory
+    for (int32_t row = 0; row < rows; row += stripe) {
+        const auto classBlock = readBlock(classes, 0, row, columns, std::min(stripe, rows - row));
+        const auto heightBlock = readBlock(heights, 0, row, columns, std::min(stripe, rows - row));
+        const PixelPlane values = planeOf(classBlock.get(), 0), metres = planeOf(heightBlock.get(), 0);
+        for (size_t pixel = 0; pixel < values.count(); ++pixel) {
+            if (!values.isValid(pixel)) continue;
+            Zone& zone = zones[values.as<int32_t>()[pixel]];
+            ++zone.pixels;
+            if (metres.isValid(pixel)) ++zone.measured, zone.sum += metres.as<float>()[pixel];
+        }
+    }
+    return zones;
+}
+
+// A row a class. Maps find it by "Value"; all but "Value" and "Count" are fields of your own.
+ComPtr<ITable> makeTable(const std::map<int32_t, Zone>& zones) {
+    const auto fields = create<IFieldsEdit>(CLSID_Fields);
+    for (const auto& [name, type] :
+         {std::pair(L"Value", norvFieldInteger), {L"Count", norvFieldDouble}, {L"Class", norvFieldText}, {L"Height", norvFieldDouble}}) {
+        const auto field = create<IFieldEdit>(CLSID_Field);
+        check(field->put_Name(BString(name)));
+        check(field->put_Type(type));
+        check(field->put_Length(50));  // of texts; numbers ignore it
+        check(fields->AddField(field.get()));
+    }
+    ComPtr<IWorkspace> memory;
+    ComPtr<ITable> table;
+    ComPtr<ICursor> rows;
+    ComPtr<IRowBuffer> row;
+    check(RasterUtil::OpenRasterWorkspace(L"in_memory", &memory));
+    check(need<ITableWorkspace>(memory)->CreateTable(L"classes"_bstr, fields.get(), nullptr, nullptr, L""_bstr, &table));
+    check(table->Insert(VARIANT_TRUE, &rows));
+    check(table->CreateRowBuffer(&row));
+    for (const auto& [value, zone] : zones) {  // dBase tables have a field of their own before these: FindField tells the positions there
+        check(row->put_Value(0, Variant(value)));
+        check(row->put_Value(1, Variant(zone.pixels)));
+        check(row->put_Value(2, Variant(legend.contains(value) ? legend.at(value).name : L"")));
+        check(row->put_Value(3, zone.measured > 0 ? Variant(zone.mean()) : Variant()));
+        check(rows->InsertRow(row.get(), nullptr));
+    }
+    return table;
+}
+
+ComPtr<IRasterColormap> makeColormap() {
+    std::vector<int32_t> colors(256);  // by cell value
+    for (const auto& [value, known] : legend)
+        colors[size_t(value)] = int32_t(0xFF000000 | known.blue << 16 | known.green << 8 | known.red);
+    Variant list;
+    check(makeArray(colors, list.Out()));
+    const auto colormap = create<IRasterColormap>(CLSID_RasterColormap);
+    check(colormap->put_Colors(list));
+    return colormap;
+}
+
+// A lake at 400 m, woods above it, and grass from 600 m on. The heights have larger cells than the classes.
+void makeSamples() {
+    const auto heightAt = [](double x, double y) { return 400 + std::max(0.0, std::hypot(x - 2000, y - 1500) - 500) / 4; };
+    makeScene("heights.tif", {.columns = 80, .rows = 60, .cellSize = 50},
+              [&](int32_t column, int32_t row, int32_t) { return heightAt(column * 50 + 25, row * 50 + 25); });
+    makeScene("classes.tif", {.type = rstPixelU8}, [&](int32_t column, int32_t row, int32_t) {
+        const double height = heightAt(column * 10 + 5, row * 10 + 5);
+        return height <= 400 ? 80 : height < 600 ? 10 : 30;
+    });
+}
+
+int main(int count, char** arguments) {
+    try {
+        if (count < 3) makeSamples();
+        const auto classes = openRaster(count < 3 ? "classes.tif" : arguments[1]);
+        const auto zones = measure(fullRaster(classes), fullRaster(openRaster(count < 3 ? "heights.tif" : arguments[2])));
+        const auto result = save(classes, "landCover.tif");
+        check(need<IRasterDatasetEdit>(result)->AlterColormap(makeColormap().get()));
+        check(need<IRasterDatasetEdit>(result)->AlterAttributeTable(makeTable(zones).get()));
+
+        for (const auto& [value, zone] : zones) std::printf("class %d: %.0f pixels, mean height %.1f\n", value, zone.pixels, zone.mean());
+        std::printf("landCover.tif lies in %s\n", fs::current_path().c_str());
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "landCover: %s\n", error.what());
+        return 1;
+    }
+}

@@ -1,0 +1,96 @@
+// Overlapping scenes as one raster, in the cells of the first one. Where several have a pixel, that of the first of them counts.
+//     mosaic [scene scene...]     without paths: three scenes that it makes. The result is mosaic.tif in the current folder
+#include "pixelops/mosaicking.h"
+#include "pixelops/statistics.h"
+#include "sample.h"
+
+WKSEnvelope boxOf(const ComPtr<IRaster>& raster) {
+    ComPtr<IEnvelope> extent;
+    WKSEnvelope box;
+    check(need<IRasterProps>(raster)->get_Extent(&extent));
+    check(extent->QueryWKSEnvelope(&box));
+    return box;
+}
+
+// Gives the first scene room for all, on its own map. Whole cells are added to its own, so that its pixels stay as they are.
+void makeRoom(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRaster>>& others) {
+    const auto grid = need<IRasterProps>(first);
+    ComPtr<ISpatialReference> reference;
+    int32_t columns = 0, rows = 0;
+    check(grid->get_SpatialReference(&reference));
+    check(grid->get_Width(&columns));
+    check(grid->get_Height(&rows));
+    WKSEnvelope box = boxOf(first);
+    const double width = (box.xmax - box.xmin) / columns, height = (box.ymax - box.ymin) / rows;
+    for (const auto& raster : others) {
+        check(need<IRasterProps>(raster)->put_SpatialReference(reference.get()));
+        const WKSEnvelope other = boxOf(raster);
+        box.xmin -= width * std::max(0.0, std::ceil((box.xmin - other.xmin) / width));
+        box.ymin -= height * std::max(0.0, std::ceil((box.ymin - other.ymin) / height));
+        box.xmax += width * std::max(0.0, std::ceil((other.xmax - box.xmax) / width));
+        box.ymax += height * std::max(0.0, std::ceil((other.ymax - box.ymax) / height));
+    }
+    check(grid->put_Extent(makeEnvelope(box.xmin, box.ymin, box.xmax, box.ymax, reference.get()).get()));
+    check(grid->put_Width(int32_t(std::lround((box.xmax - box.xmin) / width))));
+    check(grid->put_Height(int32_t(std::lround((box.ymax - box.ymin) / height))));
+}
+
+// Fills what is still missing where the scene lies, in blocks: the mosaic may be larger than the memory.
+void add(const ComPtr<IRaster>& scene, const ComPtr<IRaster>& mosaic) {
+    constexpr int32_t side = 2048;
+    int32_t left = 0, top = 0, right = 0, bottom = 0;
+    const WKSEnvelope box = boxOf(scene);
+    check(need<IRaster2>(mosaic)->MapToPixel(box.xmin, box.ymax, &left, &top));
+    check(need<IRaster2>(mosaic)->MapToPixel(box.xmax, box.ymin, &right, &bottom));
+    rstPixelType type = rstPixelUnknown;
+    check(need<IRasterProps>(mosaic)->get_PixelType(&type));
+    check(need<IRasterProps>(scene)->put_PixelType(type));
+    putOnGrid(scene, mosaic);
+    for (int32_t row = top; row <= bottom; row += side)
+        for (int32_t column = left; column <= right; column += side) {
+            const int32_t columns = std::min(side, right + 1 - column), rows = std::min(side, bottom + 1 - row);
+            const auto own = readBlock(scene, column, row, columns, rows), all = readBlock(mosaic, column, row, columns, rows);
+            check(Mosaic(0, 0, rstMosaicFirst, nullptr, own.get(), all.get()));
+            check(need<IRasterEdit>(mosaic)->Write(pixelPoint(column, row).get(), all.get()));
+        }
+}
+
+// Three scenes in a row, each brighter than the one before. Their lower corners are missing, as those of turned photographs are.
+std::vector<ComPtr<IRaster>> makeSampleScenes() {
+    std::vector<ComPtr<IRaster>> scenes;
+    for (const int32_t number : {0, 1, 2}) {
+        const SceneGrid grid{.bands = 3, .type = rstPixelU8, .left = 500000 + 3000.0 * number, .bottom = 5200000 + 500.0 * number};
+        const auto valueAt = [&](int32_t column, int32_t row, int32_t band) {
+            return row - 200 > std::min(column, 399 - column) ? NAN : 60 + 50 * number + 30 * band;
+        };
+        scenes.push_back(fullRaster(makeScene("scene" + std::to_string(number) + ".tif", grid, valueAt)));
+    }
+    return scenes;
+}
+
+int main(int count, char** arguments) {
+    try {
+        std::vector<ComPtr<IRaster>> scenes;
+        for (int i = 1; i < count; ++i) scenes.push_back(fullRaster(openRaster(arguments[i])));
+        if (scenes.empty()) scenes = makeSampleScenes();
+        const auto first = scenes.front();
+        scenes.erase(scenes.begin());
+        makeRoom(first, scenes);
+        const auto mosaic = fullRaster(save(first, "mosaic.tif"));
+        for (const auto& scene : scenes) add(scene, mosaic);
+        check(need<IRasterEdit>(mosaic)->Refresh());  // now all of it is in the file
+
+        // Maps choose the contrast by statistics that the file has.
+        ComPtr<IRasterBand> band;
+        double mean = 0;
+        const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
+        check(need<IRasterBandCollection>(mosaic)->Item(0, &band));
+        check(ComputeStatistics(band.get(), statistics.get()));
+        check(statistics->get_Mean(&mean));
+        std::printf("mosaic.tif lies in %s; the mean of its first band is %.2f\n", fs::current_path().c_str(), mean);
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "mosaic: %s\n", error.what());
+        return 1;
+    }
+}

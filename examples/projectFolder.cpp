@@ -1,0 +1,67 @@
+// Every raster of a folder onto one map, several at once. Each result has a pyramid, so that maps show it fast at any scale.
+//     projectFolder [folder [code [results]]]     code: of EPSG, else 3857 for web maps; results: a folder, else "projected"
+#include <atomic>
+#include "sample.h"
+
+// Their names alone: nothing is opened yet.
+std::vector<std::string> rastersIn(const fs::path& folder) {
+    std::vector<std::string> rasters;
+    ComPtr<IEnumDatasetName> names;
+    check(openFolder(fs::canonical(folder))->get_DatasetNames(norvDatasetTypeRaster, &names));
+    for (ComPtr<IDatasetName> name; names->Next(&name) == S_OK;) {
+        BString text;
+        check(name->get_Name(&text));
+        rasters.push_back(String(text).ToUtf8());
+    }
+    return rasters;
+}
+
+// How large the cells of the result are.
+double project(const fs::path& path, int32_t code, const fs::path& result) {
+    const auto raster = fullRaster(openRaster(path));
+    ComPtr<ISpatialReference> own;
+    check(need<IRasterProps>(raster)->get_SpatialReference(&own));
+    if (!own || query<IUnknownSpatialReference>(own)) throw std::runtime_error("it does not tell where it lies");
+    const auto projected =
+        computed(CLSID_ReprojectFunction, {{L"Raster", Variant(raster)}, {L"SpatialReference", Variant(referenceOf(code))}});
+    const auto saved = fullRaster(save(projected, result, L"COG"));  // cloud-optimised GeoTIFFs have the pyramid inside
+
+    ComPtr<IPnt> size;
+    double width = 0;
+    check(need<IRasterProps>(saved)->MeanCellSize(&size));
+    check(size->get_X(&width));
+    return width;
+}
+
+fs::path makeSampleFolder() {  // three neighbours, each on another map
+    const auto hills = [](int32_t column, int32_t row, int32_t) { return 900 + 500 * std::sin(column / 47.0) * std::cos(row / 39.0); };
+    makeScene("scenes/east.tif", {.left = 300000, .reference = 32634}, hills);
+    makeScene("scenes/middle.tif", {}, hills);
+    makeScene("scenes/west.tif", {.left = 11, .bottom = 47, .cellSize = 0.0001, .reference = 4326}, hills);
+    return "scenes";
+}
+
+int main(int count, char** arguments) {
+    try {
+        const fs::path folder = count > 1 ? fs::path(arguments[1]) : makeSampleFolder(), results = count > 3 ? arguments[3] : "projected";
+        const int32_t code = count > 2 ? std::stoi(arguments[2]) : 3857;
+        const std::vector<std::string> names = rastersIn(folder);
+        std::atomic<size_t> done = 0, failed = 0;
+        check(runWorkers(int64_t(names.size()), usefulWorkers(), [&](int64_t item, int32_t) {
+            const std::string& name = names[size_t(item)];
+            try {
+                const double cell = project(folder / name, code, results / (name.ends_with(".tif") ? name : name + ".tif"));
+                std::printf("%zu of %zu: %s, now in cells of %.6g\n", ++done, names.size(), name.c_str(), cell);
+            } catch (const std::exception& error) {  // the others go on
+                ++failed;
+                std::printf("%zu of %zu: %s failed: %s\n", ++done, names.size(), name.c_str(), error.what());
+            }
+            return S_OK;
+        }));
+        std::printf("%zu rasters lie in %s\n", done - failed, fs::absolute(results).c_str());
+        return failed > 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "projectFolder: %s\n", error.what());
+        return 1;
+    }
+}

@@ -1,0 +1,64 @@
+// A radar scene on the map, in which hills are no longer brighter on the side that faces the satellite.
+//     radar product heights [polarisation]     Sentinel-1 ground range: its .SAFE folder; a height model that covers it; VV without a third
+#include "pixelops/statistics.h"
+#include "sample.h"
+#include "sar/terrain/RadiometricTerrainFlatteningOperator.h"
+
+// The band of one polarisation as backscatter in the plane of the radar, from which the flattening starts.
+ComPtr<IRaster> calibrate(const ComPtr<IRasterDataset>& product, const BString& polarisation) {
+    const auto image = fullRaster(product);
+    const auto bands = need<IRasterBandCollection>(image);
+    ComPtr<IRasterBand> band;
+    check(bands->get_BandByName(polarisation, &band));
+    check(bands->Clear());
+    check(bands->AppendBand(band.get()));
+    check(need<IRasterPrivate>(image)->RemoveGeodataXform());  // the flattening needs the image's own columns and rows, not the map
+    return fullRaster(computed(CLSID_RadarCalibrationFunction,
+                               {{L"Raster", Variant(image)}, {L"CalibrationType", Variant(int32_t(norvRadarBetaNought))}}));
+}
+
+void flatten(const ComPtr<IRasterDataset>& product, const std::string& polarisation, const ComPtr<IRaster>& heights, const fs::path& path) {
+    RadiometricTerrainFlatteningOperator::Parameters parameters;
+    RadiometricTerrainFlatteningOperator::SetRTFGenericParameters(parameters);
+    parameters.supportData = SARSupportDataFactory::NewSARSupportData(product.get(), polarisation.c_str(), nullptr, nullptr);
+    auto& settings = parameters.appParameters;
+    settings.productLevel = "Level-1";
+    settings.numericParameters["PixelDataType"] = rstPixelF32;
+    settings.textParameters["MeasurementDataCalibrated"] = "true";
+    settings.requestedPolarizations = {polarisation};
+    settings.inputRasters = {calibrate(product, String816(polarisation))};
+    settings.demRasters = {heights};
+    settings.applicationSpecificParameters[L"TargetPath"] = fs::absolute(path).wstring();
+    const std::unique_ptr<RadiometricTerrainFlatteningOperator> operation(
+        RadiometricTerrainFlatteningOperator::NewRadiometricTerrainFlatteningOperator(parameters, nullptr));
+    if (!operation) throw CallFailed(E_INVALIDARG);  // says what is needed
+    if (!operation->Execute()) throw std::runtime_error("the scene could not be flattened");
+}
+
+int main(int count, char** arguments) {
+    if (count < 3) return std::fprintf(stderr, "radar product heights [polarisation]\n"), 1;
+    try {
+        const auto heights = fullRaster(openRaster(arguments[2]));
+        flatten(openRaster(arguments[1]), count > 3 ? arguments[3] : "VV", heights, "flattened.tif");
+
+        // The flattened image still has the radar's rows and columns, and the way to the map beside them. That way knows no hills: their
+        // tops lie a little towards the satellite.
+        ComPtr<ISpatialReference> map;
+        check(need<IRasterProps>(heights)->get_SpatialReference(&map));
+        const auto placed = computed(CLSID_ReprojectFunction,
+                                     {{L"Raster", Variant(openRaster("flattened.tif"))}, {L"SpatialReference", Variant(map)}});
+        const auto saved = save(placed, "radar.tif", L"COG");
+
+        ComPtr<IRasterBand> band;
+        double mean = 0;
+        const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
+        check(need<IRasterBandCollection>(saved)->Item(0, &band));
+        check(ComputeStatistics(band.get(), statistics.get()));
+        check(statistics->get_Mean(&mean));
+        std::printf("%s has a mean backscatter (gamma nought) of %.3f\n", fs::absolute("radar.tif").c_str(), mean);
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "radar: %s\n", error.what());
+        return 1;
+    }
+}

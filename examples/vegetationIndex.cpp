@@ -1,0 +1,81 @@
+// A function of one's own over two bands of a scene: how green the land is. Saved as pixels, and as a small file that computes them anew.
+//     vegetationIndex [scene [red near-infrared]]     the two bands, counted from 1; without them the third and the fourth
+#include "functions/base/BasicFunction.h"
+#include "sample.h"
+#include "util/DatasetNames.h"
+
+// Each function has an identifier of its own (uuidgen makes one): saved files find its class by it.
+constexpr GUID CLSID_VegetationIndex = "{6F0B2D5E-3C1A-4E0B-9D53-0C9C6B1E7A24}"_guid;
+
+class VegetationIndex final : public ComObject<VegetationIndex, BasicFunction> {
+public:
+    VegetationIndex() : ComObject(norvVeltisVersion(4)) { m_invalidKeyProperties.insert(L"BandName"); }  // the input's says nothing here
+    HRESULT GetClassID(GUID* id) override { return answer(CLSID_VegetationIndex, id); }
+    HRESULT Serialize(IXMLSerializeData* data) override { return BasicFunction::Serialize(data, L"VegetationIndex"_bstr); }
+
+    // Takes the input, and tells what comes out. Nothing may be thrown to the library: guarded() turns it into the answer.
+    HRESULT Bind(IUnknown* arguments) override {
+        return guarded([&] {
+            ComPtr<IRaster> input;
+            ComPtr<IRasterInfo> output;
+            check(BasicFunction::Bind(arguments));
+            check(Open(arguments, &input));
+            check(m_helper->BindInput(input.get()));
+            check(get_RasterInfo(&output));  // still that of the input, with the place on the map, which stays
+            check(output->put_BandCount(1));
+            check(output->put_PixelType(rstPixelF32));
+            check(RemoveColormapStatsHistograms(output.get()));  // the input's; last: it looks at the pixel type
+        });
+    }
+
+    // Called for one block after another. The block's pixels are missing until they are set.
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override {
+        return guarded([&] {
+            const PixelPlane index = planeOf(block, 0);
+            ComPtr<IPixelBlock> input;
+            check(makeBlock(2, index.width, index.height, rstPixelF32, input));
+            check(BasicFunction::Read(topLeft, grid, input.get()));
+            const PixelPlane red = planeOf(input.get(), 0), nearInfrared = planeOf(input.get(), 1);
+            for (size_t pixel = 0; pixel < index.count(); ++pixel) {
+                const float r = red.as<float>()[pixel], n = nearInfrared.as<float>()[pixel];
+                index.setValid(pixel, red.isValid(pixel) && nearInfrared.isValid(pixel) && n + r > 0);
+                index.as<float>()[pixel] = index.isValid(pixel) ? (n - r) / (n + r) : 0;
+            }
+        });
+    }
+};
+const RegisterClass<VegetationIndex> registration{CLSID_VegetationIndex, L"VegetationIndex"};
+
+// Blue, green, red and near-infrared: a wood on the left, fields, and a lake. The lower right corner is missing.
+ComPtr<IRasterDataset> makeSampleScene() {
+    constexpr double wood[] = {300, 500, 300, 3300}, field[] = {600, 900, 1000, 2500}, lake[] = {500, 400, 200, 100};
+    return makeScene("scene.tif", {.bands = 4, .type = rstPixelU16}, [&](int32_t column, int32_t row, int32_t band) {
+        if (column + row > 600) return double(NAN);
+        return std::hypot(column - 250, row - 150) < 60 ? lake[band] : column < 150 ? wood[band] : field[band];
+    });
+}
+
+int main(int count, char** arguments) {
+    try {
+        const auto scene = count > 1 ? openRaster(arguments[1]) : makeSampleScene();
+        const auto bands = create<ILongArray>(CLSID_LongArray);
+        check(bands->Add(count > 3 ? std::stoi(arguments[2]) - 1 : 2));
+        check(bands->Add(count > 3 ? std::stoi(arguments[3]) - 1 : 3));
+        const auto chosen = computed(CLSID_ExtractBandFunction, {{L"Raster", Variant(scene)}, {L"Bands", Variant(bands)}});
+        const auto index = computed(CLSID_VegetationIndex, {{L"Raster", Variant(chosen)}});
+        save(index, "vegetation.tif", L"COG");
+
+        // The file names the scene and the functions. Any program that registers the class opens it as a raster.
+        check(need<IDataset>(index)->put_BrowseName(L"vegetation"_bstr));
+        check(SaveProductAsWVFX(index.get(), String(fs::current_path().c_str())));
+
+        Variant value;
+        check(need<IRaster2>(fullRaster(openRaster("vegetation.wvfx")))->GetPixelValue(0, 20, 20, value.Out()));
+        std::printf("vegetation.tif and vegetation.wvfx lie in %s; pixel (20, 20) is %s\n", fs::current_path().c_str(),
+                    value.IsEmpty() ? "missing" : value.Text().ToUtf8().c_str());
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "vegetationIndex: %s\n", error.what());
+        return 1;
+    }
+}
