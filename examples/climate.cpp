@@ -12,7 +12,7 @@ std::vector<double> timesOf(const ComPtr<IRaster>& cube, const BString& variable
     int32_t count = 0;
     check(need<IMultidimensionalRaster2>(cube)->get_MultidimensionalInfo(&info));
     if (info) check(info->GetDimensionValues(L"StdTime"_bstr, variable, &times, nullptr));
-    if (!times) throw std::runtime_error("the raster has no times");
+    if (!times) throw std::runtime_error("there is no such variable, or it has no times");
     check(times->GetData(&values, &count));
     return {values, values + count};
 }
@@ -43,20 +43,18 @@ double valueAt(const ComPtr<IRaster>& raster, double x, double y) {
 }
 
 void saveMean(const ComPtr<IRaster>& cube, const BString& variable, const std::vector<double>& times) {
-    int32_t columns = 0, rows = 0;
-    check(need<IRasterProps>(cube)->get_Width(&columns));
-    check(need<IRasterProps>(cube)->get_Height(&rows));
+    const RasterSize size = sizeOf(cube);
+    std::vector<double> sums(size_t(size.columns) * size_t(size.rows)), counts(sums.size());
     check(need<IRasterProps>(cube)->put_PixelType(rstPixelF32));  // whatever the file holds, blocks and copies have this type
-    std::vector<double> sums(size_t(columns) * size_t(rows)), counts(sums.size());
     for (const double time : times) {
         select(cube, variable, {time});
-        const auto block = readBlock(cube, 0, 0, columns, rows);  // one day fits in the memory
+        const auto block = readBlock(cube, 0, 0, size.columns, size.rows);  // one day fits in the memory
         const PixelPlane day = planeOf(block.get(), 0);
         for (size_t pixel = 0; pixel < sums.size(); ++pixel)
             if (day.isValid(pixel)) sums[pixel] += day.as<float>()[pixel], ++counts[pixel];
     }
     setPixels(fullRaster(save(cube, "july.tif")), [&](int32_t column, int32_t row, int32_t) {  // over those of the last day
-        const size_t pixel = size_t(row) * size_t(columns) + size_t(column);
+        const size_t pixel = size_t(row) * size_t(size.columns) + size_t(column);
         return counts[pixel] > 0 ? sums[pixel] / counts[pixel] : NAN;
     });
 }
@@ -97,8 +95,9 @@ void makeSampleCube() {
 
 int main(int count, char** arguments) {
     try {
-        const bool isSample = count < 5;
+        const bool isSample = count == 1;
         if (isSample) makeSampleCube();
+        else if (count < 5) throw std::runtime_error("which variable, and which place?");
         const auto cube = fullRaster(openRaster(isSample ? "cube.zarr" : arguments[1]));
         const BString variable(String(isSample ? "temperature" : arguments[2]));
         const double x = isSample ? 12.5 : std::stod(arguments[3]), y = isSample ? 47.5 : std::stod(arguments[4]);
@@ -109,6 +108,7 @@ int main(int count, char** arguments) {
             series << TimeToString(time).ToUtf8() << ',' << valueAt(cube, x, y) << '\n';
         }
         std::erase_if(times, [](double time) { return !InTimeRange(norvTimeUnitsMonths, time, 7); });
+        if (times.empty()) throw std::runtime_error("there is no July");
         select(cube, variable, times);
         saveSlices(cube);
         saveMean(cube, variable, times);

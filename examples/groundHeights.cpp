@@ -34,13 +34,12 @@ ComPtr<IRaster> makeGround(const fs::path& points, double cell) {
 
 // As the sun would light it from the north-west, 45 degrees high. The ground was made in the memory, so it fits there as a whole.
 void shade(const ComPtr<IRaster>& ground, double cell) {
-    int32_t columns = 0, rows = 0;
-    check(need<IRasterProps>(ground)->get_Width(&columns));
-    check(need<IRasterProps>(ground)->get_Height(&rows));
-    const auto block = readBlock(ground, 0, 0, columns, rows);
-    const float* const heights = planeOf(block.get(), 0).as<float>();
-    const auto at = [&](int32_t column, int32_t row) {
-        return heights[size_t(std::clamp(row, 0, rows - 1)) * size_t(columns) + size_t(std::clamp(column, 0, columns - 1))];
+    const RasterSize size = sizeOf(ground);
+    const auto block = readBlock(ground, 0, 0, size.columns, size.rows);
+    const PixelPlane heights = planeOf(block.get(), 0);
+    const auto at = [&](int32_t column, int32_t row) {  // beyond the edge it goes on level
+        column = std::clamp(column, 0, size.columns - 1);
+        return heights.as<float>()[size_t(std::clamp(row, 0, size.rows - 1)) * size_t(size.columns) + size_t(column)];
     };
     check(need<IRasterProps>(ground)->put_PixelType(rstPixelU8));
     setPixels(fullRaster(save(ground, "shaded.tif")), [&](int32_t column, int32_t row, int32_t) {
@@ -48,7 +47,7 @@ void shade(const ComPtr<IRaster>& ground, double cell) {
         const double north = (at(column, row - 1) - at(column, row + 1)) / (2 * cell);
         return 255 * std::max(0.0, (east / 2 - north / 2 + M_SQRT1_2) / std::sqrt(1 + east * east + north * north));
     });
-    const auto [lowest, highest] = std::minmax_element(heights, heights + size_t(columns) * size_t(rows));
+    const auto [lowest, highest] = std::minmax_element(heights.as<float>(), heights.as<float>() + heights.count());
     std::printf("the ground lies %.0f to %.0f high\n", *lowest, *highest);
 }
 

@@ -20,8 +20,7 @@ void findTiePoints(const std::vector<ComPtr<IRaster>>& photographs, int middle, 
     check(matcher->PutParameter(L"SearchRadius"_bstr, Variant(width * 2 / 5)));
     check(matcher->PutParameter(L"MatchPointDensity"_bstr, Variant(100)));
     std::map<std::pair<double, double>, int> known;  // by the place of the corner
-    int32_t height = 0;
-    check(need<IRasterProps>(photographs[size_t(middle)])->get_Height(&height));
+    const int32_t height = sizeOf(photographs[size_t(middle)]).rows;
     const auto add = [&](int photograph, const ComPtr<IPoint>& place, int point) {
         double column, minusRow;
         check(place->QueryCoords(&column, &minusRow));
@@ -72,12 +71,10 @@ int main(int count, char** arguments) {
     try {
         std::vector<ComPtr<IRaster>> photographs;
         for (const fs::path& path : count < 4 ? makeSampleFlight() : std::vector<fs::path>(arguments + 2, arguments + count)) {
-            const auto size = need<IRasterProps>(photographs.emplace_back(fullRaster(openRaster(path))));
-            int32_t columns = 0, rows = 0;
-            check(size->get_Width(&columns));
-            check(size->get_Height(&rows));
-            check(size->put_Width(width));
-            check(size->put_Height(int32_t(std::lround(double(rows) * width / columns))));
+            const auto photograph = photographs.emplace_back(fullRaster(openRaster(path)));
+            const auto [columns, rows] = sizeOf(photograph);
+            check(need<IRasterProps>(photograph)->put_Width(width));
+            check(need<IRasterProps>(photograph)->put_Height(int32_t(std::lround(double(rows) * width / columns))));
         }
         TiePoints found;
         for (int i = 0; i < int(photographs.size()); ++i) findTiePoints(photographs, i, found);
@@ -90,14 +87,15 @@ int main(int count, char** arguments) {
         RasterStatusHelper status;
         if (builder.BuildNetwork(nullptr, status, false) < 2) throw std::runtime_error("the photographs have too little in common");
 
-        // The network has a frame and a scale of its own: here the first camera stands at 0, and the second 1 away from it. Known positions of
-        // some cameras would lead to the map (absoluteOrientation).
+        // The network has a frame and a scale of its own: here the first camera stands at 0, and the second 1 away from it. Known positions
+        // of some cameras would lead to the map (absoluteOrientation).
         std::vector<Point3D> cameras;
         for (const ExteriorOrientation& orientation : builder.returnImages()) cameras.push_back(projectionCentre(orientation));
         const Point3D origin = cameras[0];
         const double unit = std::hypot(cameras[1].x - origin.x, cameras[1].y - origin.y, cameras[1].z - origin.z);
         const auto textOf = [&](const Point3D& place) {
-            return String().Format(L"%.2f %.2f %.2f", (place.x - origin.x) / unit, (place.y - origin.y) / unit, (place.z - origin.z) / unit).ToUtf8();
+            const double x = (place.x - origin.x) / unit, y = (place.y - origin.y) / unit, z = (place.z - origin.z) / unit;
+            return String().Format(L"%.3f %.3f %.3f", x, y, z).ToUtf8();
         };
         for (size_t i = 0; i < cameras.size(); ++i)
             std::printf("photograph %d from %s\n", builder.returnImageInNetwork()[i], textOf(cameras[i]).c_str());

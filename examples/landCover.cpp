@@ -18,9 +18,7 @@ struct Zone {
 };
 
 std::map<int32_t, Zone> measure(const ComPtr<IRaster>& classes, const ComPtr<IRaster>& heights) {
-    int32_t columns = 0, rows = 0;
-    check(need<IRasterProps>(classes)->get_Width(&columns));
-    check(need<IRasterProps>(classes)->get_Height(&rows));
+    const auto [columns, rows] = sizeOf(classes);
     check(need<IRasterProps>(classes)->put_PixelType(rstPixelS32));  // whatever the files hold, the blocks have these types
     check(need<IRasterProps>(heights)->put_PixelType(rstPixelF32));
     check(heights->put_ResampleMethod(rstResampleBilinear));
@@ -95,9 +93,11 @@ void makeSamples() {
 
 int main(int count, char** arguments) {
     try {
-        if (count < 3) makeSamples();
-        const auto classes = openRaster(count < 3 ? "classes.tif" : arguments[1]);
-        const auto zones = measure(fullRaster(classes), fullRaster(openRaster(count < 3 ? "heights.tif" : arguments[2])));
+        const bool isSample = count == 1;
+        if (isSample) makeSamples();
+        else if (count < 3) throw std::runtime_error("which heights?");
+        const auto classes = openRaster(isSample ? "classes.tif" : arguments[1]);
+        const auto zones = measure(fullRaster(classes), fullRaster(openRaster(isSample ? "heights.tif" : arguments[2])));
         const auto result = save(classes, "landCover.tif");
         check(need<IRasterDatasetEdit>(result)->AlterColormap(makeColormap().get()));
         check(need<IRasterDatasetEdit>(result)->AlterAttributeTable(makeTable(zones).get()));

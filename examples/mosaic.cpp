@@ -15,11 +15,9 @@ WKSEnvelope boxOf(const ComPtr<IRaster>& raster) {
 // Gives the first scene room for all, on its own map. Whole cells are added to its own, so that its pixels stay as they are.
 void makeRoom(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRaster>>& others) {
     const auto grid = need<IRasterProps>(first);
+    const auto [columns, rows] = sizeOf(first);
     ComPtr<ISpatialReference> reference;
-    int32_t columns = 0, rows = 0;
     check(grid->get_SpatialReference(&reference));
-    check(grid->get_Width(&columns));
-    check(grid->get_Height(&rows));
     WKSEnvelope box = boxOf(first);
     const double width = (box.xmax - box.xmin) / columns, height = (box.ymax - box.ymin) / rows;
     for (const auto& raster : others) {

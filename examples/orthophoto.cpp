@@ -36,7 +36,8 @@ int main(int count, char** arguments) {
         ComPtr<ISpatialReference> map;
         ComPtr<IGeodataXform> camera;
         check(need<IRasterProps>(heights)->get_SpatialReference(&map));
-        constexpr double flightHeight = 0;  // above the ground: for tables without altitudes
+        constexpr double flightHeight = 0;  // above the ground, for tables without altitudes
+        // What the tables lack the photograph may tell: for those of drones null will do as cameras.
         check(CameraUtil::CreateFrameXform(photograph.get(), map.get(), flightHeight, cameras.get(), position.get(),
                                            need<IElevation>(heights).get(), &camera));
         check(need<ISensorXform>(camera)->putref_DEM(heights.get()));  // so far it knows the height below the camera alone

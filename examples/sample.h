@@ -55,6 +55,14 @@ inline ComPtr<IPnt> pixelPoint(double column, double row) {  // a position in a 
     return point;
 }
 
+struct RasterSize { int32_t columns = 0, rows = 0; };
+inline RasterSize sizeOf(const ComPtr<IRaster>& raster) {
+    RasterSize size;
+    check(need<IRasterProps>(raster)->get_Width(&size.columns));
+    check(need<IRasterProps>(raster)->get_Height(&size.rows));
+    return size;
+}
+
 // Pixels from a column and row on. Those outside the raster are missing.
 inline ComPtr<IPixelBlock> readBlock(const ComPtr<IRaster>& raster, int32_t column, int32_t row, int32_t columns, int32_t rows) {
     ComPtr<IPixelBlock> block;
@@ -66,10 +74,9 @@ inline ComPtr<IPixelBlock> readBlock(const ComPtr<IRaster>& raster, int32_t colu
 // Writes every pixel of a raster that fits in the memory. The function tells their values; NAN: the pixel is missing.
 using PixelFunction = std::function<double(int32_t column, int32_t row, int32_t band)>;
 inline void setPixels(const ComPtr<IRaster>& raster, const PixelFunction& valueAt) {
-    int32_t columns = 0, rows = 0, bands = 0;
+    const auto [columns, rows] = sizeOf(raster);
+    int32_t bands = 0;
     ComPtr<IPixelBlock> block;
-    check(need<IRasterProps>(raster)->get_Width(&columns));
-    check(need<IRasterProps>(raster)->get_Height(&rows));
     check(need<IRasterBandCollection>(raster)->get_Count(&bands));
     check(raster->CreatePixelBlock(pixelPoint(columns, rows).get(), &block));
     for (int32_t band = 0; band < bands; ++band) {
@@ -87,13 +94,11 @@ inline void setPixels(const ComPtr<IRaster>& raster, const PixelFunction& valueA
 // Shows a raster in the cells of another: pixels of the same column and row are the same place then.
 inline void putOnGrid(const ComPtr<IRaster>& raster, const ComPtr<IRaster>& other) {
     const auto shown = need<IRasterProps>(raster), grid = need<IRasterProps>(other);
+    const auto [columns, rows] = sizeOf(other);
     ComPtr<ISpatialReference> reference;
     ComPtr<IEnvelope> extent;
-    int32_t columns = 0, rows = 0;
     check(grid->get_SpatialReference(&reference));
     check(grid->get_Extent(&extent));
-    check(grid->get_Width(&columns));
-    check(grid->get_Height(&rows));
     check(shown->put_SpatialReference(reference.get()));
     check(shown->put_Extent(extent.get()));
     check(shown->put_Width(columns));

@@ -33,7 +33,7 @@ public:
         return guarded([&] {
             const PixelPlane index = planeOf(block, 0);
             ComPtr<IPixelBlock> input;
-            check(makeBlock(2, index.width, index.height, rstPixelF32, input));
+            check(makeBlock(2, index.width, index.height, rstPixelF32, input));  // two bands, whatever type the file has
             check(BasicFunction::Read(topLeft, grid, input.get()));
             const PixelPlane red = planeOf(input.get(), 0), nearInfrared = planeOf(input.get(), 1);
             for (size_t pixel = 0; pixel < index.count(); ++pixel) {
