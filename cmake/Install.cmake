@@ -10,8 +10,8 @@ target_compile_features(Platform INTERFACE cxx_std_20)
 set_target_properties(Platform Library Modules PROPERTIES INSTALL_RPATH "$ORIGIN")  # they find each other there
 install(TARGETS Platform Library Modules EXPORT Tessarin LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
 foreach(folder Platform DataSources/DataSourcesRaster/TessarinLib)
-  install(DIRECTORY ${folder}/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/tessarin
-    FILES_MATCHING PATTERN *.h PATTERN *Fixture.h EXCLUDE PATTERN *Test*.h EXCLUDE)  # those of tests need what is not installed
+  install(DIRECTORY ${folder}/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/tessarin FILES_MATCHING PATTERN *.h
+    PATTERN *Fixture.h EXCLUDE PATTERN *Test*.h EXCLUDE PATTERN SyntheticBlock.h EXCLUDE)  # tests include these, and what is not installed
 endforeach()
 # A program's own folders are searched first, and one may hold a frame/api.h: installed headers name each other below tessarin/.
 install(CODE "set(headers \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_INCLUDEDIR}/tessarin\")")

@@ -48,7 +48,7 @@ void shade(const ComPtr<IRaster>& ground, double cell) {
         return 255 * std::max(0.0, (east / 2 - north / 2 + M_SQRT1_2) / std::sqrt(1 + east * east + north * north));
     });
     const auto [lowest, highest] = std::minmax_element(heights.as<float>(), heights.as<float>() + heights.count());
-    std::printf("the ground lies %.0f to %.0f high\n", *lowest, *highest);
+    std::printf("the ground lies %.1f to %.1f high\n", *lowest, *highest);
 }
 
 // A hill from 500 to 530 m with trees of 15 m, one in each square of 10 m. Some of the light gets through their crowns.
