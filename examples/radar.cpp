@@ -38,13 +38,15 @@ void flatten(const ComPtr<IRasterDataset>& product, const std::string& polarisat
 int main(int count, char** arguments) {
     if (count < 3) return std::fprintf(stderr, "radar product heights [polarisation]\n"), 1;
     try {
-        const auto heights = fullRaster(openRaster(arguments[2]));
+        const auto terrain = openRaster(arguments[2]);
+        ComPtr<ISpatialReference> map;
+        check(need<IGeoDataset>(terrain)->get_SpatialReference(&map));
+        const auto heights = fullRaster(computed(CLSID_ReprojectFunction,  // the flattening takes heights in degrees alone
+                                                 {{L"Raster", Variant(terrain)}, {L"SpatialReference", Variant(referenceOf(4326))}}));
         flatten(openRaster(arguments[1]), count > 3 ? arguments[3] : "VV", heights, "flattened.tif");
 
         // The flattened image still has the radar's rows and columns, and the way to the map beside them. That way knows no hills: their
         // tops lie a little towards the satellite.
-        ComPtr<ISpatialReference> map;
-        check(need<IRasterProps>(heights)->get_SpatialReference(&map));
         const auto placed = computed(CLSID_ReprojectFunction,
                                      {{L"Raster", Variant(openRaster("flattened.tif"))}, {L"SpatialReference", Variant(map)}});
         const auto saved = save(placed, "radar.tif", L"COG");
