@@ -185,6 +185,7 @@ void run(const fs::path& given, const fs::path& folder) {
 }
 
 int main(int count, char** arguments) {
+    if (count > 1 && arguments[1] == std::string("--help")) return std::puts("firstLook [path [folder]]"), 0;
     std::signal(SIGINT, [](int) { interrupted = 1; });
     try {
         const fs::path folder = count > 2 ? arguments[2] : ".";
