@@ -9,7 +9,6 @@ inline namespace tessarin {
 
 namespace {
 
-
 class RasterStorageDef final : public ValueObject<RasterStorageDef, IRasterStorageDef, IRasterStorageQuality> {
 public:
     RasterStorageDef() = default;

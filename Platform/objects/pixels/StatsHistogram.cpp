@@ -6,7 +6,6 @@ inline namespace tessarin {
 
 namespace {
 
-
 const RegisterClass<StatsHistogram> registration{CLSID_StatsHistogram, L"StatsHistogram"};
 
 }

@@ -1,9 +1,9 @@
 #include <algorithm>
+#include "objects/base/base.h"
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/property/arrays.h"
 #include "objects/table/FieldInfo.h"
-#include "objects/table/copies.h"
 #include "objects/table/table.h"
 #include "objects/workspace/factories.h"
 #include "objects/workspace/workspace.h"

@@ -6,11 +6,11 @@
 #include <sqlite3.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include "com/answer.h"
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/table/SqlText.h"
 #include "objects/table/RowBatch.h"
-#include "objects/table/copies.h"
 
 inline namespace tessarin {
 

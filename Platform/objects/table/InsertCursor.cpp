@@ -1,7 +1,7 @@
 #include <sqlite3.h>
+#include "com/answer.h"
 #include "objects/table/RowBatch.h"
 #include "objects/table/TableObject.h"
-#include "objects/table/copies.h"
 
 inline namespace tessarin {
 

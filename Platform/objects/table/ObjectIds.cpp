@@ -2,8 +2,8 @@
 #include <algorithm>
 #include "com/factory.h"
 #include "com/stream.h"
+#include "objects/property/ValueObject.h"
 #include "objects/streams/streams.h"
-#include "objects/table/copies.h"
 #include "objects/table/filters.h"
 
 inline namespace tessarin {

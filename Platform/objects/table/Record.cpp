@@ -1,11 +1,11 @@
 #include <vector>
+#include "com/answer.h"
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/geometry/geometry.h"
 #include "objects/json/converters.h"
 #include "objects/json/json.h"
 #include "objects/table/FieldInfo.h"
-#include "objects/table/copies.h"
 #include "objects/table/filters.h"
 
 inline namespace tessarin {

@@ -1,7 +1,7 @@
 #include <climits>
 #include <sqlite3.h>
+#include "com/answer.h"
 #include "objects/table/TableObject.h"
-#include "objects/table/copies.h"
 
 inline namespace tessarin {
 
@@ -128,12 +128,12 @@ private:
 HRESULT openRowCursor(Table* table, IQueryFilter* filter, bool recycling, bool forUpdate, ICursor** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
     const auto open = [&](Database& database) -> HRESULT {
-    const SchemaPtr schema = table->schema();
-    if (forUpdate && schema->readOnly) return STG_E_ACCESSDENIED;
-    auto cursor = makeObject<RowCursor>(table, schema, recycling, forUpdate);
+        const SchemaPtr schema = table->schema();
+        if (forUpdate && schema->readOnly) return STG_E_ACCESSDENIED;
+        auto cursor = makeObject<RowCursor>(table, schema, recycling, forUpdate);
         RETURN_IF_FAILED(cursor->open(filter, database));
-    *result = cursor.detach();
-    return S_OK;
+        *result = cursor.detach();
+        return S_OK;
     };
     if (!forUpdate) return open(*Reading(*table->database));
     const Writing turn(*table->database);

@@ -1,6 +1,6 @@
+#include "com/answer.h"
 #include "com/factory.h"
 #include "objects/table/FieldInfo.h"
-#include "objects/table/copies.h"
 #include "objects/table/table.h"
 
 inline namespace tessarin {

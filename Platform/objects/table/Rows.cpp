@@ -1,8 +1,8 @@
 #include <sqlite3.h>
+#include "com/answer.h"
 #include "objects/raster/rasterDataset.h"
 #include "objects/table/TableObject.h"
 #include "objects/table/TableLocks.h"
-#include "objects/table/copies.h"
 
 inline namespace tessarin {
 

@@ -1,12 +1,12 @@
 #include "objects/table/TableObject.h"
 #include <sqlite3.h>
+#include "com/answer.h"
 #include "com/factory.h"
 #include "objects/property/propertySet.h"
 #include "objects/spatialref/spatialref.h"
 #include "objects/table/FolderTables.h"
 #include "objects/table/ShapeBytes.h"
 #include "objects/table/TableLocks.h"
-#include "objects/table/copies.h"
 #include "objects/workspace/names.h"
 #include "objects/workspace/workspace.h"
 

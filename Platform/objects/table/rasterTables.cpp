@@ -1,7 +1,7 @@
 #include "objects/table/rasterTables.h"
+#include "com/answer.h"
 #include "objects/table/FieldInfo.h"
 #include "objects/table/GeodatabaseTables.h"
-#include "objects/table/copies.h"
 #include "objects/workspace/Workspaces.h"
 #include "yorb/workers.h"
 
@@ -42,10 +42,6 @@ FieldInfos fieldsOf(const std::vector<Column>& columns) {
     return fields;
 }
 
-}
-
-namespace {
-
 std::shared_ptr<tables::Database> databaseOf(IWorkspace* workspace) {
     auto* place = dynamic_cast<workspaces::TransactionalWorkspace*>(workspace);
     return place ? place->database : nullptr;
@@ -53,6 +49,7 @@ std::shared_ptr<tables::Database> databaseOf(IWorkspace* workspace) {
 std::shared_ptr<tables::GeodatabaseTables> tablesOf(IWorkspace* workspace) {
     return std::dynamic_pointer_cast<tables::GeodatabaseTables>(databaseOf(workspace));
 }
+
 }
 
 HRESULT CreateRasterTables(IWorkspace* workspace, const wchar_t* columnName) {

@@ -3,11 +3,11 @@
 #include <map>
 #include <sys/stat.h>
 #include <unistd.h>
+#include "com/answer.h"
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/table/GeodatabaseTables.h"
 #include "objects/table/rasterTables.h"
-#include "objects/table/copies.h"
 #include "objects/workspace/RasterMaking.h"
 #include "objects/workspace/RasterSaving.h"
 #include "objects/workspace/Workspaces.h"

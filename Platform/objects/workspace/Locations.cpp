@@ -2,11 +2,11 @@
 #include <cwctype>
 #include <map>
 #include <mutex>
+#include "com/answer.h"
 #include "com/factory.h"
 #include "com/variant.h"
 #include "halvex/text.h"
 #include "objects/cloud/cloud.h"
-#include "objects/table/copies.h"
 #include "objects/workspace/dataset.h"
 #include "objects/workspace/locations.h"
 #include "objects/workspace/names.h"

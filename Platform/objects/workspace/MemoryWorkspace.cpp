@@ -1,7 +1,7 @@
 #include <mutex>
+#include "com/answer.h"
 #include "halvex/text.h"
 #include "objects/table/GeodatabaseTables.h"
-#include "objects/table/copies.h"
 #include "objects/workspace/RasterMaking.h"
 #include "objects/workspace/Workspaces.h"
 

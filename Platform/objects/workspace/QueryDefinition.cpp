@@ -1,9 +1,9 @@
 #include <sqlite3.h>
+#include "com/answer.h"
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/table/SqlText.h"
 #include "objects/table/TableObject.h"
-#include "objects/table/copies.h"
 #include "objects/table/filters.h"
 #include "objects/workspace/Workspaces.h"
 

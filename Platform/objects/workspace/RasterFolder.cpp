@@ -1,9 +1,9 @@
 #include <set>
+#include "com/answer.h"
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/function/functionDataset.h"
 #include "objects/pixels/formats.h"
-#include "objects/table/copies.h"
 #include "objects/workspace/RasterMaking.h"
 #include "objects/workspace/Workspaces.h"
 #include "os/files.h"

@@ -1,5 +1,5 @@
+#include "com/answer.h"
 #include "objects/table/FolderTables.h"
-#include "objects/table/copies.h"
 #include "objects/workspace/RasterMaking.h"
 #include "objects/workspace/Workspaces.h"
 

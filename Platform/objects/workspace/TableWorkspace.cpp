@@ -1,10 +1,10 @@
+#include "com/answer.h"
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/property/propertySet.h"
 #include "objects/table/SqlText.h"
 #include "objects/table/TableObject.h"
 #include "objects/table/TableLocks.h"
-#include "objects/table/copies.h"
 #include "objects/workspace/Workspaces.h"
 
 inline namespace tessarin {

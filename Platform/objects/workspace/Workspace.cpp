@@ -1,3 +1,4 @@
+#include "com/answer.h"
 #include "com/factory.h"
 #include "objects/property/propertySet.h"
 #include "objects/table/copies.h"

@@ -9,7 +9,6 @@ inline namespace tessarin {
 
 namespace {
 
-
 class XmlStream final : public ComObject<XmlStream, IXMLStream, IStream> {
 public:
     HRESULT LoadText(BSTR text) override {
