@@ -27,7 +27,7 @@ public:
     }
     HRESULT put_IgnoredValues(VARIANT values) override { return guarded([&] { ignoredValues = keptValue(values); }); }
     HRESULT get_IsValid(VARIANT_BOOL* valid) override {
-        return answer((isValid == unset ? maximum >= minimum : isValid != 0) ? VARIANT_TRUE : VARIANT_FALSE, valid);
+        return answer(isValid == unset ? maximum >= minimum : isValid != 0, valid);
     }
     HRESULT put_IsValid(VARIANT_BOOL valid) override { isValid = valid != 0; return S_OK; }
     HRESULT get_SkipFactorX(int32_t* factor) override { return answer(skipX, factor); }

@@ -24,7 +24,7 @@ public:
     HRESULT get_PyramidResamplingMethod(rstResamplingTypes* method) override { return answer(state.resampling, method); }
     HRESULT put_PyramidResamplingMethod(rstResamplingTypes method) override { state.resampling = method; return S_OK; }
     HRESULT get_BuildPyramids(VARIANT_BOOL* build) override {
-        return answer(state.pyramidLevel != 0 ? VARIANT_TRUE : VARIANT_FALSE, build);
+        return answer(state.pyramidLevel != 0, build);
     }
     HRESULT put_BuildPyramids(VARIANT_BOOL build) override {
         if (!build) state.pyramidLevel = 0;
@@ -35,7 +35,7 @@ public:
     HRESULT put_CompressionType(norvRasterCompressionType type) override { state.compression = type; return S_OK; }
     HRESULT get_CompressionQuality(int32_t* quality) override { return answer(state.quality, quality); }
     HRESULT put_CompressionQuality(int32_t quality) override { state.quality = quality; state.qualityPut = true; return S_OK; }
-    HRESULT get_IsQualityPut(VARIANT_BOOL* put) override { return answer(state.qualityPut ? VARIANT_TRUE : VARIANT_FALSE, put); }
+    HRESULT get_IsQualityPut(VARIANT_BOOL* put) override { return answer(state.qualityPut, put); }
     HRESULT get_TileWidth(int32_t* columns) override { return answer(state.tileWidth, columns); }
     HRESULT put_TileWidth(int32_t columns) override { state.tileWidth = columns; return S_OK; }
     HRESULT get_TileHeight(int32_t* rows) override { return answer(state.tileHeight, rows); }
@@ -44,7 +44,7 @@ public:
     HRESULT put_CellSize(IPnt* size) override { cellSize = size; return S_OK; }
     HRESULT get_Origin(IPoint** point) override { return origin.copyTo(point); }
     HRESULT put_Origin(IPoint* point) override { origin = point; return S_OK; }
-    HRESULT get_Tiled(VARIANT_BOOL* tiled) override { return answer(state.tiled ? VARIANT_TRUE : VARIANT_FALSE, tiled); }
+    HRESULT get_Tiled(VARIANT_BOOL* tiled) override { return answer(state.tiled, tiled); }
     HRESULT put_Tiled(VARIANT_BOOL tiled) override { state.tiled = tiled != 0; return S_OK; }
     HRESULT get_CreationOptions(BSTR* text) override {
         if (!text) return E_POINTER;

@@ -41,8 +41,8 @@ HRESULT StatsHistogram::take(const PixelSummary& summary, const Variant& ignored
     return S_OK;
 }
 
-HRESULT StatsHistogram::get_HasStatistics(VARIANT_BOOL* has) { return answer(statistics ? VARIANT_TRUE : VARIANT_FALSE, has); }
-HRESULT StatsHistogram::get_HasHistogram(VARIANT_BOOL* has) { return answer(histogram ? VARIANT_TRUE : VARIANT_FALSE, has); }
+HRESULT StatsHistogram::get_HasStatistics(VARIANT_BOOL* has) { return answer(bool(statistics), has); }
+HRESULT StatsHistogram::get_HasHistogram(VARIANT_BOOL* has) { return answer(bool(histogram), has); }
 
 // Without statistics the numbers are those of a new statistics object.
 HRESULT StatsHistogram::get_Minimum(double* minimum) { return statistics ? statistics->get_Minimum(minimum) : answer(0.0, minimum); }

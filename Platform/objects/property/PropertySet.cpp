@@ -227,7 +227,7 @@ private:
         if (!other) return S_OK;
         return guarded([&]() -> HRESULT {
             if (const PropertySet* same = dynamic_cast<PropertySet*>(other)) {
-                *equal = matches(*same, anyCase) ? VARIANT_TRUE : VARIANT_FALSE;
+                *equal = asVariantBool(matches(*same, anyCase));
                 return S_OK;
             }
             int32_t count = 0;

@@ -42,7 +42,7 @@ public:
         if (!equal) return E_POINTER;
         *equal = VARIANT_FALSE;
         const Self* same = dynamic_cast<const Self*>(other);
-        return guarded([&] { *equal = same && (same == &self() || self().equals(*same)) ? VARIANT_TRUE : VARIANT_FALSE; });
+        return guarded([&] { *equal = asVariantBool(same && (same == &self() || self().equals(*same))); });
     }
     HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
         return answer(other && dynamic_cast<const Self*>(other) == &self(), identical);

@@ -34,9 +34,9 @@ public:
         domain.xy = {xmin, ymin, xmax, ymax};
         return S_OK;
     }
-    HRESULT get_HasXYDomain(VARIANT_BOOL* defined) override { return answer(asVariantBool(!domain.xy.IsEmpty()), defined); }
-    HRESULT get_HasZDomain(VARIANT_BOOL* defined) override { return answer(asVariantBool(domain.hasZ), defined); }
-    HRESULT get_HasMDomain(VARIANT_BOOL* defined) override { return answer(asVariantBool(domain.hasM), defined); }
+    HRESULT get_HasXYDomain(VARIANT_BOOL* defined) override { return answer(!domain.xy.IsEmpty(), defined); }
+    HRESULT get_HasZDomain(VARIANT_BOOL* defined) override { return answer(domain.hasZ, defined); }
+    HRESULT get_HasMDomain(VARIANT_BOOL* defined) override { return answer(domain.hasM, defined); }
     HRESULT PutXYOriginAndUnits(double falseX, double falseY, double units) override {
         if (!(units > 0) || !std::isfinite(falseX) || !std::isfinite(falseY)) return E_INVALIDARG;
         domain.putOriginAndUnits(falseX, falseY, units);
@@ -86,7 +86,7 @@ public:
         this->domain.highPrecision = high != 0;
         return S_OK;
     }
-    HRESULT get_HighPrecision(VARIANT_BOOL* high) override { return answer(asVariantBool(this->domain.highPrecision), high); }
+    HRESULT get_HighPrecision(VARIANT_BOOL* high) override { return answer(this->domain.highPrecision, high); }
     HRESULT Export(BSTR* text, int32_t* bytes) override;
     HRESULT ExportPrj(BSTR* text) override;
     HRESULT ExportGridPrj(BSTR* text) override { return ExportPrj(text); }

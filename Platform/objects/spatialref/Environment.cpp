@@ -145,7 +145,7 @@ public:
         return ComPtr<IGeoTransformationOperationSet>(&defaultTransformations()).copyTo(set);
     }
     HRESULT get_AllowHVTransformations(VARIANT_BOOL* allow) override {
-        return answer(allowHVTransformations ? VARIANT_TRUE : VARIANT_FALSE, allow);
+        return answer(allowHVTransformations.load(), allow);
     }
     HRESULT put_AllowHVTransformations(VARIANT_BOOL allow) override {
         allowHVTransformations = allow != 0;
@@ -153,7 +153,7 @@ public:
     }
     HRESULT IsTransformationNeeded(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to, VARIANT_BOOL* needed) override {
         RETURN_IF_FAILED(answer(VARIANT_FALSE, needed));
-        return guarded([&] { *needed = Ends(from, to).isNeeded(vertical) ? VARIANT_TRUE : VARIANT_FALSE; });
+        return guarded([&] { *needed = asVariantBool(Ends(from, to).isNeeded(vertical)); });
     }
     HRESULT IsTransformationApplicable(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to,
                                        ITransformation* transformation, VARIANT_BOOL* fits) override {
@@ -168,7 +168,7 @@ public:
             if (!own.from) return S_OK;
             const SystemDefinition &a = *own.from->geographic, &b = *own.to->geographic, &source = *ends.from->geographic,
                                    &target = *ends.to->geographic;
-            *fits = (a.sameAs(source) && b.sameAs(target)) || (a.sameAs(target) && b.sameAs(source)) ? VARIANT_TRUE : VARIANT_FALSE;
+            *fits = asVariantBool((a.sameAs(source) && b.sameAs(target)) || (a.sameAs(target) && b.sameAs(source)));
             return S_OK;
         });
     }

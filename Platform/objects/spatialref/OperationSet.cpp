@@ -130,7 +130,7 @@ HRESULT OperationSet::NextHV(norvTransformDirection* direction, IHVCompositeDatu
 HRESULT OperationSet::Find(norvTransformDirection direction, IGeoTransformation* transformation, VARIANT_BOOL* found) {
     if (!found) return E_POINTER;
     const Guard guard(lock);
-    *found = transformation && indexOf(direction, transformation) >= 0 ? VARIANT_TRUE : VARIANT_FALSE;
+    *found = asVariantBool(transformation && indexOf(direction, transformation) >= 0);
     return transformation ? S_OK : E_INVALIDARG;
 }
 

@@ -102,7 +102,7 @@ HRESULT VerticalSystem::get_AuthorityName(BSTR* name) { return answer(definition
 HRESULT VerticalSystem::get_AuthorityCode(int32_t* code) { return get_FactoryCode(code); }
 
 HRESULT VerticalSystem::get_IsEllipsoidal(VARIANT_BOOL* ellipsoidal) {
-    return answer(definition && definition->ellipsoidal ? VARIANT_TRUE : VARIANT_FALSE, ellipsoidal);
+    return answer(definition && definition->ellipsoidal, ellipsoidal);
 }
 
 bool VerticalSystem::equals(const VerticalSystem& other) const {

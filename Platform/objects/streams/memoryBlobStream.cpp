@@ -128,10 +128,8 @@ public:
         return other ? ImportMemory(other->data, int32_t(other->size)) : E_INVALIDARG;
     }
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
-        if (!equal) return E_POINTER;
         const auto* blob = dynamic_cast<MemoryBlobStream*>(other);
-        *equal = blob && blob->size == size && (!size || std::memcmp(blob->data, data, size) == 0) ? VARIANT_TRUE : VARIANT_FALSE;
-        return S_OK;
+        return answer(blob && blob->size == size && (!size || std::memcmp(blob->data, data, size) == 0), equal);
     }
     HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override { return answer(sameObject(other, this), identical); }
 

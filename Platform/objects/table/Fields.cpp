@@ -25,7 +25,7 @@ public:
 
     HRESULT get_GeometryType(norvGeometryType* value) override { return answer(type, value); }
     HRESULT put_GeometryType(norvGeometryType value) override { type = value; return S_OK; }
-    HRESULT get_HasZ(VARIANT_BOOL* has) override { return answer(asVariantBool(hasZ), has); }
+    HRESULT get_HasZ(VARIANT_BOOL* has) override { return answer(hasZ, has); }
     HRESULT put_HasZ(VARIANT_BOOL has) override { hasZ = has; return S_OK; }
     HRESULT get_SpatialReference(ISpatialReference** value) override { return reference.copyTo(value); }
     HRESULT putref_SpatialReference(ISpatialReference* value) override { reference = value; return S_OK; }
@@ -68,9 +68,9 @@ public:
     HRESULT get_Length(int32_t* length) override { return answer(info.length, length); }
     HRESULT get_Precision(int32_t* precision) override { return answer(info.precision, precision); }
     HRESULT get_Scale(int32_t* scale) override { return answer(info.scale, scale); }
-    HRESULT get_IsNullable(VARIANT_BOOL* nullable) override { return answer(asVariantBool(info.nullable), nullable); }
-    HRESULT get_Required(VARIANT_BOOL* required) override { return answer(asVariantBool(info.required), required); }
-    HRESULT get_Editable(VARIANT_BOOL* editable) override { return answer(asVariantBool(info.editable), editable); }
+    HRESULT get_IsNullable(VARIANT_BOOL* nullable) override { return answer(info.nullable, nullable); }
+    HRESULT get_Required(VARIANT_BOOL* required) override { return answer(info.required, required); }
+    HRESULT get_Editable(VARIANT_BOOL* editable) override { return answer(info.editable, editable); }
     HRESULT get_DefaultValue(VARIANT* value) override {
         if (!value) return E_POINTER;
         VariantInit(value);

@@ -71,7 +71,7 @@ bool Row::answers(const GUID& iid) const {
 HRESULT Row::get_Fields(IFields** fields) {
     return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER;
 }
-HRESULT Row::get_HasOID(VARIANT_BOOL* has) { return answer(asVariantBool(schema->objectId >= 0), has); }
+HRESULT Row::get_HasOID(VARIANT_BOOL* has) { return answer(schema->objectId >= 0, has); }
 HRESULT Row::get_OID(int64_t* id) { return schema->objectId >= 0 ? answer(data.id, id) : E_FAIL; }
 HRESULT Row::get_Table(ITable** result) { return ComPtr<ITable>(table.get()).copyTo(result); }
 

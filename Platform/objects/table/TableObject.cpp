@@ -56,7 +56,7 @@ HRESULT Table::AddField(IField* field) {
     });
 }
 
-HRESULT Table::get_HasOID(VARIANT_BOOL* has) { return answer(asVariantBool(known->objectId >= 0), has); }
+HRESULT Table::get_HasOID(VARIANT_BOOL* has) { return answer(known->objectId >= 0, has); }
 HRESULT Table::get_OIDFieldName(BSTR* name) { return answer(known->objectId >= 0 ? known->fields[known->objectId].name : String(), name); }
 
 HRESULT Table::CreateRowBuffer(IRowBuffer** buffer) {
@@ -207,9 +207,9 @@ HRESULT Table::get_FullName(IName** result) {
 
 HRESULT Table::CanCopy(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
 HRESULT Table::Copy(BSTR, IWorkspace*, IDataset** copy) { return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER; }
-HRESULT Table::CanDelete(VARIANT_BOOL* can) { return answer(asVariantBool(!known->readOnly), can); }
+HRESULT Table::CanDelete(VARIANT_BOOL* can) { return answer(!known->readOnly, can); }
 HRESULT Table::CanRename(VARIANT_BOOL* can) {
-    return answer(asVariantBool(!known->readOnly && known->file.empty() && database->isOurLockFile()), can);
+    return answer(!known->readOnly && known->file.empty() && database->isOurLockFile(), can);
 }
 HRESULT Table::Rename(BSTR name) {
     if (!name || !*name) return E_INVALIDARG;
@@ -243,9 +243,9 @@ HRESULT Table::ChangeSchemaLock(int32_t kind) {
 }
 
 HRESULT Table::get_AssignsObjectIds(VARIANT_BOOL* assigns) {
-    return answer(asVariantBool(known->objectId >= 0 && !known->fixedWidth), assigns);
+    return answer(known->objectId >= 0 && !known->fixedWidth, assigns);
 }
-HRESULT Table::get_CheckCounts(VARIANT_BOOL* on) { return answer(asVariantBool(checkCounts), on); }
+HRESULT Table::get_CheckCounts(VARIANT_BOOL* on) { return answer(checkCounts, on); }
 
 HRESULT Table::put_LoadOnlyMode(VARIANT_BOOL on) {
     if (on) return S_OK;

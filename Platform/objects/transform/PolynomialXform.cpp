@@ -74,7 +74,7 @@ public:
     HRESULT get_FitError(norvTransformDirection direction, double* error) override { return points.fitError(this, direction, error); }
 
     HRESULT get_IsIdentity(VARIANT_BOOL* identity) override {
-        return answer(asVariantBool(forward.exact && forward.exact->isIdentity()), identity);
+        return answer(forward.exact && forward.exact->isIdentity(), identity);
     }
 
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* moved) override {

@@ -99,7 +99,7 @@ public:
         });
     }
 
-    HRESULT get_IsIdentity(VARIANT_BOOL* out) override { return answer(asVariantBool(forward == identity), out); }
+    HRESULT get_IsIdentity(VARIANT_BOOL* out) override { return answer(forward == identity, out); }
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* moved) override {
         if (count <= 0) return S_OK;
         if (!moved) return E_POINTER;

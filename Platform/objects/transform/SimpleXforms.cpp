@@ -25,7 +25,7 @@ public:
     HRESULT get_IsIdentity(VARIANT_BOOL* identity) override {
         Projection projection;
         const bool found = find(norvTransformForward, projection) >= 0;
-        return answer(asVariantBool(found && projection.movesNothing()), identity);
+        return answer(found && projection.movesNothing(), identity);
     }
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) override {
         if (count <= 0) return S_OK;
@@ -117,7 +117,7 @@ public:
 
     HRESULT get_IsIdentity(VARIANT_BOOL* identity) override {
         if (const auto inner = query<IGeodataXform>(transformation)) return inner->get_IsIdentity(identity);
-        return answer(asVariantBool(!transformation), identity);
+        return answer(!transformation, identity);
     }
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) override {
         if (count <= 0 || !transformation) return S_OK;

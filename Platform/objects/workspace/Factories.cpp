@@ -113,14 +113,11 @@ public:
         return guarded([&] {
             if (!path || !*path) return answer(VARIANT_FALSE, is);
             if (isMemory(kind))
-                return answer(asVariantBool(CompareNoCase(path, L"GPInMemoryWorkspace") == 0
-                                            || CompareNoCase(path, L"GPTrelMemoryWorkspace") == 0
-                                            || CompareNoCase(path, L"in_memory") == 0),
+                return answer(CompareNoCase(path, L"GPInMemoryWorkspace") == 0 || CompareNoCase(path, L"GPTrelMemoryWorkspace") == 0
+                                  || CompareNoCase(path, L"in_memory") == 0,
                               is);
-            if (*kind.extension)
-                return answer(asVariantBool(GPCatalogPath(withoutSeparator(path)).GetExtension(true).CompareNoCase(kind.extension) == 0),
-                              is);
-            return answer(asVariantBool(FileSystemPath(path).IsDirectory()), is);
+            if (*kind.extension) return answer(GPCatalogPath(path).GetExtension(true).CompareNoCase(kind.extension) == 0, is);
+            return answer(FileSystemPath(path).IsDirectory(), is);
         });
     }
     HRESULT get_ClassID(IUID** classId) override {

@@ -108,7 +108,7 @@ public:
 
     HRESULT get_NameExists(norvDatasetType type, BSTR name, VARIANT_BOOL* exists) override {
         return guarded([&] {
-            return answer(asVariantBool(type == norvDatasetTypeRaster && name && content().hasTable(L"fras_ras_" + String(name))), exists);
+            return answer(type == norvDatasetTypeRaster && name && content().hasTable(L"fras_ras_" + String(name)), exists);
         });
     }
     HRESULT Register(ISpatialReference* reference, int32_t* srid) override {
@@ -124,7 +124,7 @@ public:
         return S_OK;
     }
 
-    HRESULT CanDelete(VARIANT_BOOL* can) override { return answer(asVariantBool(!content().isReadOnly()), can); }
+    HRESULT CanDelete(VARIANT_BOOL* can) override { return answer(!content().isReadOnly(), can); }
     HRESULT Delete() override {
         return guarded([&]() -> HRESULT {
             const std::filesystem::path folder = HostPath(place.Path());
@@ -140,7 +140,7 @@ public:
         });
     }
     HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override {
-        return answer(asVariantBool(dataset && !content().isReadOnly()), can);
+        return answer(dataset && !content().isReadOnly(), can);
     }
     HRESULT Delete(IDataset* dataset) override {
         if (!dataset) return E_INVALIDARG;

@@ -50,7 +50,7 @@ public:
 
     HRESULT CanDelete(VARIANT_BOOL* can) override { return Workspace::CanDelete(can); }
     HRESULT Delete() override { return Workspace::Delete(); }
-    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return answer(asVariantBool(bool(dataset)), can); }
+    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return answer(bool(dataset), can); }
     HRESULT Delete(IDataset* dataset) override {
         if (!dataset) return E_INVALIDARG;
         if (const HRESULT result = deleteTable(dataset); result != S_FALSE) return result;

@@ -89,7 +89,7 @@ public:
     HRESULT CanDelete(VARIANT_BOOL* can) override { return Workspace::CanDelete(can); }
     HRESULT Delete() override { return Workspace::Delete(); }
     HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override {
-        return answer(asVariantBool(bool(query<IRasterDatasetFiles>(dataset))), can);
+        return answer(bool(query<IRasterDatasetFiles>(dataset)), can);
     }
     HRESULT Delete(IDataset* dataset) override {
         return dataset ? guarded([&] { return deleteRasterFiles(dataset); }) : E_INVALIDARG;

@@ -22,7 +22,7 @@ public:
     HRESULT CanDelete(VARIANT_BOOL* can) override { return Workspace::CanDelete(can); }
     HRESULT Delete() override { return Workspace::Delete(); }
     HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override {
-        return dataset && !isRaster(dataset) ? dataset->CanDelete(can) : answer(asVariantBool(dataset), can);
+        return dataset && !isRaster(dataset) ? dataset->CanDelete(can) : answer(bool(dataset), can);
     }
     HRESULT Delete(IDataset* dataset) override {
         if (!dataset) return E_INVALIDARG;

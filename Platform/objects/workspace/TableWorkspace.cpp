@@ -100,7 +100,7 @@ HRESULT TableWorkspace::get_Literal(VARIANT value, int32_t kind, BSTR* text) {
     });
 }
 
-HRESULT TransactionalWorkspace::get_InTransaction(VARIANT_BOOL* open) { return answer(asVariantBool(database->inTransaction()), open); }
+HRESULT TransactionalWorkspace::get_InTransaction(VARIANT_BOOL* open) { return answer(database->inTransaction(), open); }
 
 }
 

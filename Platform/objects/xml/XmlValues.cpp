@@ -99,7 +99,7 @@ bool textToNumber(std::string_view text, VARTYPE type, VARIANT& value) {
         case VT_R4: return parse(text, value.fltVal);
         case VT_R8: case VT_DATE: return parse(text, value.dblVal);
         case VT_BOOL:
-            value.boolVal = text == "true" || text == "1" ? VARIANT_TRUE : VARIANT_FALSE;
+            value.boolVal = asVariantBool(text == "true" || text == "1");
             return value.boolVal || text == "false" || text == "0";
         case VT_CY: case VT_DECIMAL: {
             const size_t comma = text.find(',');
