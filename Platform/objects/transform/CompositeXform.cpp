@@ -14,14 +14,13 @@ template <class Kind> CompositeXform<Kind>::CompositeXform(const CompositeXform&
 }
 
 template <class Kind> CompositeXform<Kind>& CompositeXform<Kind>::operator=(const CompositeXform& other) {
-    const CompositeXform* const source = &other;
     Members copies;
-    for (const auto& member : source->members) copies.push_back(cloneOf(member));
-    settings = source->settings;
-    settings.dem = cloneOf(source->settings.dem);
+    for (const auto& member : other.members) copies.push_back(cloneOf(member));
+    settings = other.settings;
+    settings.dem = cloneOf(other.settings.dem);
     members = std::move(copies);
-    reference = source->reference;
-    name = source->name;
+    reference = other.reference;
+    name = other.name;
     return *this;
 }
 
@@ -177,6 +176,11 @@ template <class Kind> size_t CompositeXform<Kind>::sensorIndex() const {
     return index;
 }
 
+template <class Kind> template <class I> ComPtr<I> CompositeXform<Kind>::sensorAs() const {
+    const size_t index = sensorIndex();
+    return index < members.size() ? query<I>(members[index]) : nullptr;
+}
+
 template <class Kind> HRESULT CompositeXform<Kind>::toSensor(int32_t count, WKSPoint* points) const {
     for (size_t i = members.size(); i-- > sensorIndex() + 1;) RETURN_IF_FAILED(members[i]->Transform(norvTransformReverse, count, points));
     return S_OK;
@@ -184,8 +188,7 @@ template <class Kind> HRESULT CompositeXform<Kind>::toSensor(int32_t count, WKSP
 
 template <class Kind> HRESULT CompositeXform<Kind>::GetZ(double x, double y, double* z) {
     if (!z) return E_POINTER;
-    const size_t index = sensorIndex();
-    const auto sensor = index < members.size() ? query<IGeodataXform2>(members[index]) : nullptr;
+    const auto sensor = sensorAs<IGeodataXform2>();
     WKSPoint place{x, y};
     if (!sensor || toSensor(1, &place) < 0) return S_FALSE;
     return sensor->GetZ(place.x, place.y, z);
@@ -193,8 +196,7 @@ template <class Kind> HRESULT CompositeXform<Kind>::GetZ(double x, double y, dou
 
 template <class Kind> HRESULT CompositeXform<Kind>::GetNearestZ(double x, double y, double* z) {
     if (!z) return E_POINTER;
-    const size_t index = sensorIndex();
-    const auto sensor = index < members.size() ? query<ISensorXform2>(members[index]) : nullptr;
+    const auto sensor = sensorAs<ISensorXform2>();
     WKSPoint place{x, y};
     if (!sensor || toSensor(1, &place) < 0) return S_FALSE;
     return sensor->GetNearestZ(place.x, place.y, z);
@@ -209,13 +211,11 @@ template <class Kind> HRESULT CompositeXform<Kind>::Simplify(IGeodataXform** sim
 
 template <class Kind> HRESULT CompositeXform<Kind>::get_FullExtent(IEnvelope** extent) {
     if (extent) *extent = nullptr;
-    const size_t index = sensorIndex();
-    const auto sensor = index < members.size() ? query<IRasterXform>(members[index]) : nullptr;
+    const auto sensor = sensorAs<IRasterXform>();
     return sensor ? sensor->get_FullExtent(extent) : S_OK;
 }
 template <class Kind> HRESULT CompositeXform<Kind>::put_FullExtent(IEnvelope* extent) {
-    const size_t index = sensorIndex();
-    const auto sensor = index < members.size() ? query<IRasterXform>(members[index]) : nullptr;
+    const auto sensor = sensorAs<IRasterXform>();
     return sensor ? sensor->put_FullExtent(extent) : S_OK;
 }
 
@@ -231,8 +231,7 @@ template <class Kind> ComPtr<IEnvelope> CompositeXform<Kind>::areaAtSensor(IEnve
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::Prepare(int32_t option, double cellWidth, double cellHeight, IEnvelope* area) {
-    const size_t index = sensorIndex();
-    const auto sensor = index < members.size() ? query<IRasterXform>(members[index]) : nullptr;
+    const auto sensor = sensorAs<IRasterXform>();
     if (!sensor) return S_OK;
     return guarded([&] {
         const auto own = areaAtSensor(area, cellWidth, cellHeight);
@@ -243,8 +242,7 @@ template <class Kind> HRESULT CompositeXform<Kind>::Prepare(int32_t option, doub
 template <class Kind>
 HRESULT CompositeXform<Kind>::Prepared(int32_t option, double cellWidth, double cellHeight, IEnvelope* area, VARIANT_BOOL* prepared) {
     RETURN_IF_FAILED(answer(VARIANT_TRUE, prepared));
-    const size_t index = sensorIndex();
-    const auto sensor = index < members.size() ? query<IRasterXform>(members[index]) : nullptr;
+    const auto sensor = sensorAs<IRasterXform>();
     if (!sensor) return S_OK;
     return guarded([&] {
         const auto own = areaAtSensor(area, cellWidth, cellHeight);
@@ -263,8 +261,7 @@ template <class Kind> HRESULT CompositeXform<Kind>::get_Rigorious(VARIANT_BOOL* 
 template <class Kind> template <class I, class T>
 HRESULT CompositeXform<Kind>::give(HRESULT (I::*get)(T*), const std::type_identity_t<T>& kept, T* out) const {
     if (!out) return E_POINTER;
-    const size_t index = sensorIndex();
-    if (const auto sensor = index < members.size() ? query<I>(members[index]) : nullptr) return (sensor.get()->*get)(out);
+    if (const auto sensor = sensorAs<I>()) return (sensor.get()->*get)(out);
     *out = kept;
     return S_OK;
 }
@@ -324,8 +321,7 @@ template <class Kind> HRESULT CompositeXform<Kind>::put_MaximumZ(double z) {
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::get_DEM(IRaster** dem) {
-    const size_t index = sensorIndex();
-    if (const auto sensor = index < members.size() ? query<ISensorXform>(members[index]) : nullptr) return sensor->get_DEM(dem);
+    if (const auto sensor = sensorAs<ISensorXform>()) return sensor->get_DEM(dem);
     return settings.dem.copyTo(dem);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::putref_DEM(IRaster* dem) {
@@ -335,8 +331,7 @@ template <class Kind> HRESULT CompositeXform<Kind>::putref_DEM(IRaster* dem) {
 
 template <class Kind> HRESULT CompositeXform<Kind>::ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, double cellHeight) {
     if (!area) return E_INVALIDARG;
-    const size_t index = sensorIndex();
-    const auto sensor = index < members.size() ? query<ISensorXform2>(members[index]) : nullptr;
+    const auto sensor = sensorAs<ISensorXform2>();
     if (!sensor) return S_FALSE;
     return guarded([&] {
         const auto own = areaAtSensor(area, cellWidth, cellHeight);

@@ -96,8 +96,9 @@ private:
 
     ComPtr<ISpatialReference> ownReference() const;
     ComPtr<ISpatialReference> referenceOf(norvTransformDirection direction) const;
-    static bool hasSensor(IGeodataXform* member);  // a sensor model, or a chain with one in it
-    size_t sensorIndex() const;                    // of the first one; the count of members when there is none
+    static bool hasSensor(IGeodataXform* member);   // a sensor model, or a chain with one in it
+    size_t sensorIndex() const;                     // of the first one; the count of members when there is none
+    template <class I> ComPtr<I> sensorAs() const;  // that one; null when there is none
     HRESULT alongSolid(norvTransformDirection direction, int32_t count, WKSPointZ* points,
                        const std::function<HRESULT(IGeodataXform*, int32_t, WKSPointZ*)>& sensor);
     HRESULT toSensor(int32_t count, WKSPoint* points) const;  // back from map space through the members behind the sensor model
