@@ -26,17 +26,6 @@ double intoTurn(double x, double left, double turn) {  // [left, left + turn); N
     return moved >= left + turn ? left : moved;
 }
 
-std::vector<WKSPoint> outlineOf(const WKSEnvelope& box, int steps) {  // closed, clockwise
-    std::vector<WKSPoint> points;
-    points.reserve(size_t(4 * steps + 1));
-    for (int i = 0; i < steps; ++i) points.push_back({box.xmin, std::lerp(box.ymin, box.ymax, double(i) / steps)});
-    for (int i = 0; i < steps; ++i) points.push_back({std::lerp(box.xmin, box.xmax, double(i) / steps), box.ymax});
-    for (int i = 0; i < steps; ++i) points.push_back({box.xmax, std::lerp(box.ymax, box.ymin, double(i) / steps)});
-    for (int i = 0; i < steps; ++i) points.push_back({std::lerp(box.xmax, box.xmin, double(i) / steps), box.ymin});
-    points.push_back(points.front());
-    return points;
-}
-
 std::vector<WKSPoint> gridOf(const WKSEnvelope& box, int steps) {
     std::vector<WKSPoint> points;
     for (int i = 0; i <= steps; ++i)
@@ -280,7 +269,7 @@ int32_t Projection::moveOutline(int32_t count, WKSPoint* points, double* heights
 bool Projection::moveBox(WKSEnvelope& box) const {
     if (movesNothing() || box.IsEmpty()) return !box.IsEmpty();
     const WKSEnvelope source = box;
-    std::vector<WKSPoint> outline = outlineOf(source, outlineSteps);
+    std::vector<WKSPoint> outline = ringOf(source, outlineSteps).points;
     const int32_t count = int32_t(outline.size());
     const int32_t arrived = moveOutline(count, outline.data());
     const WKSEnvelope horizon = targetHorizon();
@@ -329,7 +318,8 @@ bool Projection::moveBox(WKSEnvelope& box) const {
     const Route* const route = Route::between(*from, nullptr, *to, nullptr);
     if (whole && route && route->isSafe(source) && isInOnePiece(outline, box)) return true;
     // Part of it lies beyond the horizon, and what arrives ends there.
-    for (const WKSPoint& point : outlineOf(horizon, 3 * outlineSteps)) {
+    const Part edge = ringOf(horizon, 3 * outlineSteps);
+    for (const WKSPoint& point : edge.points) {
         WKSPoint home = point;
         if (reversed().move(1, &home) && contains(source, home, sourceTurn)) include(box, point);
     }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 #include <unordered_map>
+#include "objects/geometry/Part.h"
 
 inline namespace tessarin {
 
@@ -127,10 +128,7 @@ void Route::findSafeArea(const SystemDefinition& from, const SystemDefinition& t
                 for (int j = 0; j <= 16; ++j) {
                     WKSPoint point{std::lerp(tried.xmin, tried.xmax, i / 16.0), std::lerp(tried.ymin, tried.ymax, j / 16.0)};
                     onto->move(1, &point, nullptr);
-                    if (std::isnan(point.x)) continue;
-                    plane = plane.IsEmpty() ? WKSEnvelope{point.x, point.y, point.x, point.y}
-                                            : WKSEnvelope{std::min(plane.xmin, point.x), std::min(plane.ymin, point.y),
-                                                          std::max(plane.xmax, point.x), std::max(plane.ymax, point.y)};
+                    include(plane, point);
                 }
             tried = plane;
         } else {

@@ -1,4 +1,5 @@
 #include "objects/transform/CompositeXform.h"
+#include "objects/geometry/Part.h"
 #include "objects/geometry/geometry.h"
 #include "objects/raster/raster.h"
 
@@ -103,11 +104,8 @@ template <class Kind> HRESULT CompositeXform<Kind>::TransformExtent(norvTransfor
             const HRESULT together = Transform(direction, int32_t(outline.size()), outline.data());
             if (together < 0)
                 for (WKSPoint& point : outline) moveOne(point);
-            for (const WKSPoint& point : outline) {
-                if (!std::isfinite(point.x) || !std::isfinite(point.y)) continue;
-                if (to.IsEmpty()) to = {point.x, point.y, point.x, point.y};
-                to = {std::min(to.xmin, point.x), std::min(to.ymin, point.y), std::max(to.xmax, point.x), std::max(to.ymax, point.y)};
-            }
+            for (const WKSPoint& point : outline)
+                if (std::isfinite(point.x) && std::isfinite(point.y)) include(to, point);
             if (to.IsEmpty()) return together < 0 ? together : E_FAIL;
             RETURN_IF_FAILED(extent->PutCoords(to.xmin, to.ymin, to.xmax, to.ymax));
         }

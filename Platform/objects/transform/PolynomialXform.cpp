@@ -1,4 +1,5 @@
 #include <optional>
+#include "objects/geometry/Part.h"
 #include "objects/transform/ControlPoints.h"
 #include "objects/transform/Polynomial.h"
 
@@ -206,10 +207,7 @@ private:
         const ControlPoints::Pairs pairs = points.pairs();
         if (!pairs.source.empty()) {
             box = {};
-            for (const WKSPoint& point : pairs.source) {
-                if (box.IsEmpty()) box = {point.x, point.y, point.x, point.y};
-                box = {std::min(box.xmin, point.x), std::min(box.ymin, point.y), std::max(box.xmax, point.x), std::max(box.ymax, point.y)};
-            }
+            for (const WKSPoint& point : pairs.source) include(box, point);
         }
         std::vector<WKSPoint> image;
         for (int i = 0; i <= 10; ++i)
