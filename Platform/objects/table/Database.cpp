@@ -20,6 +20,10 @@ HRESULT reportFailure(HRESULT code, const String& message) {
     return code;
 }
 
+void bindText(sqlite3_stmt* statement, int parameter, const std::string& text) {
+    sqlite3_bind_text(statement, parameter, text.data(), int(text.size()), SQLITE_TRANSIENT);
+}
+
 Statement::~Statement() { if (statement) database->giveBack(statement, std::move(sql)); }
 
 Database::~Database() {
@@ -251,8 +255,7 @@ HRESULT Database::beforeDeletion(const TableSchema& table) {
     if (ids.noted == ids.next - 1) return S_OK;
     Statement note;
     RETURN_IF_FAILED(prepare("INSERT OR REPLACE INTO norv_ids(table_name, last_id) VALUES (?1, ?2)", note));
-    const std::string name = table.name.ToUtf8();
-    sqlite3_bind_text(note, 1, name.data(), int(name.size()), SQLITE_STATIC);
+    bindText(note, 1, table.name.ToUtf8());
     sqlite3_bind_int64(note, 2, ids.next - 1);
     RETURN_IF_FAILED(run(note));
     ids.noted = ids.next - 1;
@@ -275,8 +278,7 @@ HRESULT Database::findNextId(const TableSchema& table, int64_t& id) {
     RETURN_IF_FAILED(prepare("SELECT 1 + max(ifnull((SELECT max(_rowid_) FROM " + table.source
                                  + "), 0), ifnull((SELECT last_id FROM norv_ids WHERE table_name = ?1), 0))",
                              ask));
-    const std::string name = table.name.ToUtf8();
-    sqlite3_bind_text(ask, 1, name.data(), int(name.size()), SQLITE_STATIC);
+    bindText(ask, 1, table.name.ToUtf8());
     const int code = sqlite3_step(ask);
     if (code != SQLITE_ROW) return failure(code);
     id = sqlite3_column_int64(ask, 0);

@@ -18,6 +18,8 @@ namespace tables {
 class Database;
 class TableLock;
 
+void bindText(sqlite3_stmt* statement, int parameter, const std::string& text);  // SQLite keeps a copy
+
 // A prepared statement, lent by its database. Only use it with the database's mutex held, and step it to its end or reset it before the
 // mutex is let go: an unfinished statement holds up other processes.
 class Statement {

@@ -12,9 +12,6 @@ namespace {
 constexpr const char* rasterStart = "fras_ras_";
 constexpr const char* documents = "norv_documents";  // made with the first one
 
-void bindText(sqlite3_stmt* statement, int parameter, const std::string& text) {
-    sqlite3_bind_text(statement, parameter, text.data(), int(text.size()), SQLITE_TRANSIENT);
-}
 bool isRaster(const std::string& table) { return sqlite3_strnicmp(table.c_str(), rasterStart, 9) == 0; }
 
 }

@@ -88,9 +88,6 @@ String columnText(sqlite3_stmt* row, int column) {
     const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row, column));
     return text ? String816(text) : String();
 }
-void bindText(sqlite3_stmt* statement, int parameter, const std::string& text) {
-    sqlite3_bind_text(statement, parameter, text.data(), int(text.size()), SQLITE_TRANSIENT);
-}
 
 bool isSystemTable(const std::string& name) {
     for (const char* start : {"sqlite_", "gpkg_", "norv_", "rtree_"})
