@@ -1,6 +1,7 @@
 #include "objects/table/SqlText.h"
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <strings.h>
@@ -150,23 +151,8 @@ HRESULT translate(const wchar_t* text, const SqlNames& names, std::string& sql, 
     return Translator(narrow, names, statement, sql).run();
 }
 
-// Days since 1970-01-01 and the proleptic Gregorian calendar, both ways.
-int64_t daysOf(int64_t year, int month, int day) {
-    year -= month <= 2;
-    const int64_t era = (year >= 0 ? year : year - 399) / 400;
-    const int64_t yearOfEra = year - era * 400, dayOfYear = (153 * (month + (month > 2 ? -3 : 9)) + 2) / 5 + day - 1;
-    return era * 146097 + yearOfEra * 365 + yearOfEra / 4 - yearOfEra / 100 + dayOfYear - 719468;
-}
-void civilOf(int64_t days, int& year, int& month, int& day) {
-    days += 719468;
-    const int64_t era = (days >= 0 ? days : days - 146096) / 146097, dayOfEra = days - era * 146097;
-    const int64_t yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
-    const int64_t dayOfYear = dayOfEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100), shifted = (5 * dayOfYear + 2) / 153;
-    day = int(dayOfYear - (153 * shifted + 2) / 5 + 1);
-    month = int(shifted < 10 ? shifted + 3 : shifted - 9);
-    year = int(yearOfEra + era * 400 + (month <= 2));
-}
-constexpr int64_t epochOfDates = -25569, millisecondsADay = 86400000;  // 1899-12-30
+constexpr std::chrono::sys_days dateZero{std::chrono::year(1899) / 12 / 30};
+constexpr int64_t millisecondsADay = 86400000;
 
 }
 
@@ -176,15 +162,15 @@ std::string quotedText(std::string_view text) { return quotedWith(text, '\''); }
 std::string momentText(double date) {
     if (!(std::fabs(date) < 3e6)) return {};
     const double day = std::trunc(date);  // before 1899-12-30 the time of day still counts forwards
-    int64_t milliseconds = std::llround(std::fabs(date - day) * double(millisecondsADay)), days = int64_t(day) + epochOfDates;
+    int64_t milliseconds = std::llround(std::fabs(date - day) * double(millisecondsADay)), days = int64_t(day);
     if (milliseconds == millisecondsADay) { ++days; milliseconds = 0; }
-    int year, month, dayOfMonth;
-    civilOf(days, year, month, dayOfMonth);
+    const std::chrono::year_month_day calendar = dateZero + std::chrono::days(days);
+    const int year = int(calendar.year());
     if (year < 0 || year > 9999) return {};
     char text[64];
     const int seconds = int(milliseconds / 1000);
-    snprintf(text, sizeof text, "%04d-%02d-%02dT%02d:%02d:%02d.%03dZ", year, month, dayOfMonth, seconds / 3600, seconds / 60 % 60,
-             seconds % 60, int(milliseconds % 1000));
+    snprintf(text, sizeof text, "%04d-%02u-%02uT%02d:%02d:%02d.%03dZ", year, unsigned(calendar.month()), unsigned(calendar.day()),
+             seconds / 3600, seconds / 60 % 60, seconds % 60, int(milliseconds % 1000));
     return text;
 }
 
@@ -219,13 +205,11 @@ bool parseMoment(std::string_view text, double* date) {
     }
     skip("Zz");
     blanks();
-    int checkedYear, checkedMonth, checkedDay;
-    if (at != text.size() || month < 1 || month > 12 || day < 1 || hour > 23 || minute > 59 || second > 59) return false;
-    const int64_t days = daysOf(year, month, day);
-    civilOf(days, checkedYear, checkedMonth, checkedDay);
-    if (checkedMonth != month) return false;  // 30 February
+    const std::chrono::year_month_day calendar = std::chrono::year(year) / month / day;
+    if (at != text.size() || !calendar.ok() || hour > 23 || minute > 59 || second > 59) return false;
     const double seconds = hour * 3600 + minute * 60 + second - zone + fraction, otherDay = std::floor(seconds / 86400);
-    const double whole = double(days - epochOfDates) + otherDay, time = (seconds - otherDay * 86400) / 86400;
+    const double whole = double((std::chrono::sys_days(calendar) - dateZero).count()) + otherDay;
+    const double time = (seconds - otherDay * 86400) / 86400;
     *date = whole < 0 ? whole - time : whole + time;
     return true;
 }
