@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cwctype>
 #include <map>
 #include <mutex>
 #include "com/answer.h"
@@ -105,7 +104,7 @@ bool matches(const wchar_t* name, const wchar_t* pattern) {
     const wchar_t *star = nullptr, *retry = nullptr;
     while (*name) {
         if (*pattern == L'*') { star = pattern++; retry = name; }
-        else if (*pattern == L'?' || (*pattern && towlower(wint_t(*pattern)) == towlower(wint_t(*name)))) { ++pattern; ++name; }
+        else if (*pattern == L'?' || (*pattern && LowerCase(*pattern) == LowerCase(*name))) { ++pattern; ++name; }
         else if (star) { pattern = star + 1; name = ++retry; }
         else return false;
     }

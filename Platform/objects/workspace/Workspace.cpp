@@ -1,7 +1,7 @@
 #include "com/answer.h"
 #include "com/factory.h"
 #include "objects/property/propertySet.h"
-#include "objects/table/copies.h"
+#include "objects/workspace/WorkspaceKinds.h"
 #include "objects/workspace/Workspaces.h"
 #include "tilvane/tilvane.h"
 
@@ -10,11 +10,7 @@ inline namespace tessarin {
 namespace workspaces {
 
 HRESULT Workspace::get_PathName(BSTR* name) { return guarded([&] { return answer(place.Path(), name); }); }
-HRESULT Workspace::get_Type(norvWorkspaceType* type) {
-    const bool isFolder = factory == CLSID_RasterWorkspaceFactory || factory == CLSID_ShapefileWorkspaceFactory
-                          || factory == CLSID_DravelWorkspaceFactory || factory == CLSID_TextFileWorkspaceFactory;
-    return answer(isFolder ? norvWorkspaceFolder : norvWorkspaceLocalDatabase, type);
-}
+HRESULT Workspace::get_Type(norvWorkspaceType* type) { return answer(findKind(factory)->type, type); }
 HRESULT Workspace::get_WorkspaceFactory(IWorkspaceFactory** result) {
     return result ? HxCreateInstance(factory, IWorkspaceFactory::iid, reinterpret_cast<void**>(result)) : E_POINTER;
 }
