@@ -108,7 +108,7 @@ public:
                 for (int32_t column = 0; column < plane.width; ++column) {
                     const double x = raster.xmin + (left + column + 0.5) * cellWidth;
                     const size_t pixel = size_t(row) * plane.width + column;
-                    if (!(inRows && x >= box.xmin && x <= box.xmax)) plane.mask[pixel / 8] &= uint8_t(~(0x80 >> pixel % 8));
+                    if (!(inRows && x >= box.xmin && x <= box.xmax)) plane.setValid(pixel, false);
                 }
             }
         }
