@@ -62,7 +62,8 @@ struct IRasterFormatFactory : IUnknown {
 // Without it a save copies the pixels into a dataset that the workspace makes.
 inline constexpr GUID CLSID_RasterFormatFactory = "{ABBAAA4E-AF9F-44CB-80E9-D61C298C3A4A}"_guid;
 
-// A raster dataset that is read and written through GDAL: one on a file, an address or bytes.
+// A raster dataset that is read and written through GDAL: one on a file, an address or bytes. The class is CLSID_GdalRasterDataset
+// (raster/classes.h), closed at birth.
 struct IGdalDataset : IUnknown {
     static constexpr GUID iid = "{19D0332D-53C3-44D9-B5D3-057D67B9F653}"_guid;
     virtual HRESULT Open(BSTR path, int32_t options) = 0;                      // path, address or name of a subdataset; options is 0
@@ -72,7 +73,6 @@ struct IGdalDataset : IUnknown {
     // when the file lacks it.
     virtual HRESULT GetMetadata(BSTR domain, IPropertySet** items) = 0;
 };
-// The class is CLSID_GdalRasterDataset (raster/classes.h), closed at birth.
 
 // Sets GDAL's configuration options. Two are the library's own: OPEN_SUBDATASETS=NO opens a file with subdatasets as its main image,
 // OPEN_AS_MDIM=NO opens NetCDF and Zarr files without their dimensions.

@@ -63,7 +63,7 @@ struct IPixelBlockInit : IUnknown {
 // The block as a whole.
 struct IPixelBlockState : IUnknown {
     static constexpr GUID iid = "{7007286C-BE43-4C88-8DB6-B6EE88BAD01B}"_guid;
-    virtual HRESULT Reset() = 0;                                               // as above
+    virtual HRESULT Reset() = 0;                                               // all pixels become 0 and invalid
     virtual HRESULT get_HasData(VARIANT_BOOL* has) = 0;                        // some pixel is valid in some plane
     virtual HRESULT get_HasInvalidPixels(VARIANT_BOOL* has) = 0;               // some pixel is invalid in every plane
     // A copy of the mask (VT_ARRAY | VT_UI1) with the pixels that are valid in any plane.
@@ -75,7 +75,7 @@ struct IPixelBlockAttachment : IUnknown {
     static constexpr GUID iid = "{6F5A1AAA-A69F-4AC5-8015-3ED522B9B440}"_guid;
     virtual HRESULT put_Attached(IBGLPath* region) = 0;                        // may be null
     virtual HRESULT get_Attached(IBGLPath** region) = 0;
-    virtual HRESULT Reset() = 0;                                               // as above; the region stays
+    virtual HRESULT Reset() = 0;                                               // all pixels become 0 and invalid; the region stays
     // of the last read; always 0
     virtual HRESULT get_LargestValue(double* value) = 0;
 };

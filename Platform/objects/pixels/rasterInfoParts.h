@@ -36,8 +36,7 @@ struct IRasterInfoStorage : IUnknown {
     virtual HRESULT put_Format(BSTR format) = 0;
     virtual HRESULT get_PacketSize(int32_t* tiles) = 0;                        // tiles along a block's side
     virtual HRESULT put_PacketSize(int32_t tiles) = 0;
-    // that are to be built
-    virtual HRESULT get_PyramidLevels(int32_t* levels) = 0;
+    virtual HRESULT get_PyramidLevels(int32_t* levels) = 0;                    // to be built
     virtual HRESULT put_PyramidLevels(int32_t levels) = 0;
 };
 // Answers IRasterInfo and both above, IClone (deep), IPersistStream and IJSONRasterSerialize. At birth it has no bands, the pixel type -1,

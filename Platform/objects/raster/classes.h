@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-inline constexpr GUID CLSID_Raster              = "{EDF73EFF-8ABF-4FFA-9A97-54778281ED3B}"_guid;
+inline constexpr GUID CLSID_Raster              = "{EDF73EFF-8ABF-4FFA-9A97-54778281ED3B}"_guid;  // without bands; datasets make full ones
 inline constexpr GUID CLSID_GdalRasterDataset   = "{51298BDE-B405-446C-8A12-3EABC2716B0B}"_guid;  // on files; closed at birth
 inline constexpr GUID CLSID_MemoryRasterDataset = "{E3F04C19-BD71-4560-B34D-912ED48FB6A0}"_guid;
 inline constexpr GUID CLSID_RasterDatasetName   = "{1016AD35-2D1D-472E-BD6E-DB7051610794}"_guid;

@@ -6,7 +6,9 @@ inline namespace tessarin {
 
 struct IField; struct IRow; struct IRowBuffer; struct IQueryFilter;
 
-// A table of a folder, a geodatabase or memory.
+// A table of a folder, a geodatabase or memory. Answers IObjectClass, IDataset, ITableLoadMode, ISchemaLock and ITableObjectId, too; with a
+// geometry field IFeatureClass and IGeoDataset; one of a grid ITableCountWidth and ITableFile. Its full name is a TableName. It cannot copy
+// itself: make a table and load the rows (IRowLoader).
 struct ITable : IUnknown {
     static constexpr GUID iid = "{FCB01CB5-9F0B-11D0-BEC7-00805F7C4268}"_guid;
     virtual HRESULT FindField(BSTR name, int32_t* index) = 0;  // in any letter case; -1 and S_OK when there is none
@@ -23,9 +25,6 @@ struct ITable : IUnknown {
     virtual HRESULT Insert(VARIANT_BOOL buffering, ICursor** rows) = 0;
     virtual HRESULT DeleteSearchedRows(IQueryFilter* filter) = 0;  // S_OK also when no row matches
 };
-// A table answers ITable, IObjectClass, IDataset, ITableLoadMode, ISchemaLock and ITableObjectId; with a geometry field IFeatureClass and
-// IGeoDataset, too; one of a grid ITableCountWidth and ITableFile. Its full name is a TableName. It cannot copy itself: make a table and
-// load the rows (IRowLoader).
 
 // Walks over rows, and changes them.
 struct ICursor : IUnknown {

@@ -4,17 +4,16 @@
 
 inline namespace tessarin {
 
-// A sensor model of rational polynomials, as satellite images bring it.
+// A sensor model of rational polynomials, as satellite images bring it. Its 90 numbers are the offsets of line, sample, latitude, longitude
+// and height; their scales; then 20 coefficients each of the line's numerator and denominator and of the sample's. Terms have the order of
+// RPC00B: 1, L, P, H, LP, LH, PH, L², P², H², PLH, L³, LP², LH², L²P, P³, PH², L²H, P²H, H³ (L longitude, P latitude, H height). The ground
+// is WGS 1984 in degrees, with metres above the ellipsoid; another reference that is put on the transform is projected. Sample is x and
+// line is -y, without half a pixel. A constant Z of 0 becomes the height offset.
 struct IRPCXform : IUnknown {
     static constexpr GUID iid = "{FBFC2EEA-2177-48E2-B79B-5451FB6FD123}"_guid;
     virtual HRESULT put_Coefficients(VARIANT coefficients) = 0;               // VT_ARRAY | VT_R8 with 90 numbers, else E_INVALIDARG
     virtual HRESULT get_Coefficients(VARIANT* coefficients) = 0;
 };
-// The 90 numbers: the offsets of line, sample, latitude, longitude and height; their scales; then 20 coefficients each of the line's
-// numerator and denominator and of the sample's. Terms have the order of RPC00B: 1, L, P, H, LP, LH, PH, L², P², H², PLH, L³, LP², LH²,
-// L²P, P³, PH², L²H, P²H, H³ (L longitude, P latitude, H height). The ground is WGS 1984 in degrees, with metres above the ellipsoid;
-// another reference that is put on the transform is projected. Sample is x and line is -y, without half a pixel. A constant Z of 0 becomes
-// the height offset.
 
 // A mark of sensors that take an image line by line. No class here answers it.
 struct IADSXform : IUnknown {

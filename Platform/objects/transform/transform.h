@@ -34,13 +34,15 @@ struct IGeodataXform2 : IUnknown {
     virtual HRESULT GetZ(double x, double y, double* z) = 0;
     virtual HRESULT Simplify(IGeodataXform** simpler) = 0;  // the transform itself when there is nothing simpler
 };
-// What sensor models need before they move many points: the heights of the area.
+// Reads the heights of an area at once, before many points are moved. Without that each point is looked up in the elevation raster.
 struct IRasterXform : IUnknown {
     static constexpr GUID iid = "{6E000020-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
-    virtual HRESULT get_FullExtent(IEnvelope** extent) = 0;
+    virtual HRESULT get_FullExtent(IEnvelope** extent) = 0;       // both do nothing
     virtual HRESULT put_FullExtent(IEnvelope* extent) = 0;
+    // Cell sizes of 0: those of the elevation raster. option is ignored.
     virtual HRESULT Prepare(int32_t option, double cellWidth, double cellHeight, IEnvelope* area) = 0;
-    virtual HRESULT Finish() = 0;
+    virtual HRESULT Finish() = 0;                                 // lets the heights go
+    // S_FALSE when it says no
     virtual HRESULT Prepared(int32_t option, double cellWidth, double cellHeight, IEnvelope* area, VARIANT_BOOL* prepared) = 0;
     virtual HRESULT get_ApplyDEM(VARIANT_BOOL* apply) = 0;
     virtual HRESULT put_ApplyDEM(VARIANT_BOOL apply) = 0;         // false: heights are the constant Z, exactly
@@ -121,7 +123,10 @@ struct IProjectionXformSettings : IUnknown {
     virtual HRESULT putref_NativeSpatialReference(ISpatialReference* reference) = 0;  // IXformChain::Update puts it
 };
 
-// A polynomial that is fitted to control points.
+// A polynomial that is fitted to control points. It takes over the reference of its target points when that is known. A direction that has
+// no solution fails when it is used, not before.
+// Coefficients are VT_ARRAY | VT_R8 with two dimensions from 0: element [i][0] is term i of x, [i][1] that of y. The 3, 6 or 10 terms are
+// 1, x, y, x², xy, y², x³, x²y, xy², y³. A list of one dimension is taken, too: all terms of x, then all of y.
 struct IPolynomialXform : IGeodataXform {
     static constexpr GUID iid = "{B8A34DB7-E73B-4A09-8815-A7B729E33504}"_guid;
     using Extends = IGeodataXform;
@@ -138,11 +143,7 @@ struct IPolynomialXform : IGeodataXform {
     // Root mean square over the control points, in the units that the direction leads to. S_FALSE without points.
     virtual HRESULT get_FitError(norvTransformDirection direction, double* error) = 0;
 };
-// Coefficients are VT_ARRAY | VT_R8 with two dimensions from 0: element [i][0] is term i of x, [i][1] that of y. The 3, 6 or 10 terms are
-// 1, x, y, x², xy, y², x³, x²y, xy², y³. A list of one dimension is taken, too: all terms of x, then all of y. A transform takes over the
-// reference of its target points when that is known. A direction that has no solution fails when it is used, not before.
-
-// A projective map of one plane to another, fitted to control points.
+// A projective map of one plane to another, fitted to control points. References and directions without a solution are as above.
 struct IProjectiveXform : IGeodataXform {
     static constexpr GUID iid = "{6E000030-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     using Extends = IGeodataXform;
