@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr wchar_t Suffix[] = L".autolock";
+constexpr wchar_t suffix[] = L".autolock";
 
 bool goesOn(ITrackCancel* tracker) {
     VARIANT_BOOL answer = VARIANT_FALSE;
@@ -18,7 +18,7 @@ bool goesOn(ITrackCancel* tracker) {
 String lockFileOf(const wchar_t* path, HRESULT& hr) {
     const String file = IsSubDataset(path) || IsChainedDataset(path) ? ExtractFileName(path) : String(path);
     hr = file.IsEmpty() ? E_FAIL : IsDatasetURL(file) ? S_FALSE : S_OK;
-    return hr == S_OK ? file + Suffix : String(L"");
+    return hr == S_OK ? file + suffix : String(L"");
 }
 
 }

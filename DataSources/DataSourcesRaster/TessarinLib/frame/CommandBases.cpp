@@ -7,8 +7,8 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int16_t StreamVersion = 1;
-constexpr norvVeltisVersion FilterVersion = norvVeltisVersion(2);
+constexpr int16_t streamVersion = 1;
+constexpr norvVeltisVersion filterVersion = norvVeltisVersion(2);
 
 HRESULT answerVersion(norvVeltisVersion version, norvVeltisVersion oldest, VARIANT_BOOL* supported) {
     return answer(version >= oldest, supported);
@@ -65,7 +65,7 @@ HRESULT BasicCommand::GetSizeMax(ULARGE_INTEGER*) { return E_NOTIMPL; }
 
 HRESULT BasicCommand::Save(IStream* stream, BOOL) {
     if (!stream) return E_POINTER;
-    constexpr int16_t versions[]{-1, -1, -1, -1, -1, -1, -1, -1, StreamVersion};
+    constexpr int16_t versions[]{-1, -1, -1, -1, -1, -1, -1, -1, streamVersion};
     const int16_t version = HxStreamGetSaveVersion(HxStreamGetDocumentVersion(stream), int32_t(std::size(versions)), versions);
     if (version < 1) return E_FAIL;
     RETURN_IF_FAILED(HxStreamWrite(stream, version));
@@ -79,7 +79,7 @@ HRESULT BasicCommand::Load(IStream* stream) {
     if (!stream) return E_POINTER;
     int16_t version = 0;
     RETURN_IF_FAILED(HxStreamRead(stream, version));
-    if (version > StreamVersion) return E_FAIL;
+    if (version > streamVersion) return E_FAIL;
     RETURN_IF_FAILED(HxStreamRead(stream, name));
     RETURN_IF_FAILED(HxStreamRead(stream, id));
     RETURN_IF_FAILED(HxStreamRead(stream, argument));
@@ -172,7 +172,7 @@ HRESULT BasicFilter::IsDirty() { return S_OK; }
 HRESULT BasicFilter::GetSizeMax(ULARGE_INTEGER*) { return S_OK; }
 
 HRESULT BasicFilter::IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) {
-    return answerVersion(version, FilterVersion, supported);
+    return answerVersion(version, filterVersion, supported);
 }
 HRESULT BasicFilter::ConvertToSupportedObject(norvVeltisVersion, IUnknown**) { return S_OK; }
 

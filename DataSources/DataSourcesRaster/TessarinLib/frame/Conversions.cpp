@@ -18,13 +18,13 @@ double ToDouble(const VARIANT& value, double fallback) {
 
 HRESULT VariantToText(VARIANT* text, const VARIANT* value) {
     // Days from 30 December 1899: around the years 100 to 9999, and the beginning of 1601, before which FormatDate has no text.
-    constexpr double FirstDay = -657435, AfterLastDay = 2958466, Year1601 = -109205;
+    constexpr double firstDay = -657435, afterLastDay = 2958466, year1601 = -109205;
     if (!text || !value) return E_INVALIDARG;
-    if (value->vt != VT_DATE || (value->date > FirstDay && value->date < Year1601))
+    if (value->vt != VT_DATE || (value->date > firstDay && value->date < year1601))
         return VariantChangeTypeEx(text, value, LOCALE_USER_DEFAULT, 0, VT_BSTR);
 
     String written = L"<?>";
-    if (value->date > FirstDay && value->date < AfterLastDay) {
+    if (value->date > firstDay && value->date < afterLastDay) {
         SYSTEMTIME time;
         if (!VariantTimeToSystemTime(value->date, &time)) return E_FAIL;
         written = FormatDate(time);

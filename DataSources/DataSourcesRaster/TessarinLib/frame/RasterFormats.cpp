@@ -12,9 +12,9 @@ namespace {
 
 // Settings beside those of the formats, which are named by checksums: how old the file of formats was, and the version of the catalogue.
 // When either is out of date, the lists are merged anew.
-constexpr wchar_t Stamp[] = L"0x00", Version[] = L"0x01", Separators[] = L" ,;.*";
-constexpr wchar_t OnOpening[] = L" on=\"", NameOpening[] = L" nm=\"", TemplateOpening[] = L" ex=\"";
-constexpr size_t ExtensionLength = 8;  // longer ones are told by their beginning
+constexpr wchar_t stampSetting[] = L"0x00", versionSetting[] = L"0x01", separators[] = L" ,;.*";
+constexpr wchar_t onOpening[] = L" on=\"", nameOpening[] = L" nm=\"", templateOpening[] = L" ex=\"";
+constexpr size_t extensionLength = 8;  // longer ones are told by their beginning
 
 struct Formats {
     HxCriticalSection lock;  // taken before the settings' own
@@ -82,8 +82,8 @@ bool readEntry(uint32_t checksum, RasterFormatString& entry) {
 
 void addExtensions(const RasterFormatString& entry, IRasterFormatRegistration* registration) {
     const String name = entry.Name();
-    for (const String& extension : DelimitedList(entry.Template(), Separators, true)) {
-        formats().extensions.emplace_back(extension.Left(ExtensionLength));
+    for (const String& extension : DelimitedList(entry.Template(), separators, true)) {
+        formats().extensions.emplace_back(extension.Left(extensionLength));
         formats().known.insert(formats().extensions.back());
         if (registration) registration->RegisterExtension(BString(name), BString(extension));
     }
@@ -91,8 +91,8 @@ void addExtensions(const RasterFormatString& entry, IRasterFormatRegistration* r
 
 bool isCurrent(const std::vector<Format>& list, int32_t version) {
     int64_t stamp = 0;
-    if (!settings().GetBinary(Stamp, reinterpret_cast<uint8_t*>(&stamp), sizeof stamp) || formatFileTime() > stamp) return false;
-    if (settings().GetDword(Version, 0, false) != uint32_t(version)) return false;
+    if (!settings().GetBinary(stampSetting, reinterpret_cast<uint8_t*>(&stamp), sizeof stamp) || formatFileTime() > stamp) return false;
+    if (settings().GetDword(versionSetting, 0, false) != uint32_t(version)) return false;
     return std::all_of(list.begin(), list.end(),
                        [](const Format& format) { return settings().GetString(settingName(format.checksum), nullptr, nullptr, false); });
 }
@@ -135,12 +135,12 @@ void mergeList(const std::vector<Format>& list, int32_t version) {
     }
     for (const String& name : settingNames()) {
         const std::vector<uint32_t>& known = formats().titles;
-        const bool reserved = name == Stamp || name == Version;
+        const bool reserved = name == stampSetting || name == versionSetting;
         if (!reserved && std::find(known.begin(), known.end(), checksumOf(name)) == known.end()) settings().Erase(name);
     }
     const int64_t stamp = formatFileTime();
-    settings().SetBinary(Stamp, reinterpret_cast<const uint8_t*>(&stamp), sizeof stamp);
-    settings().SetDword(Version, uint32_t(version), false);
+    settings().SetBinary(stampSetting, reinterpret_cast<const uint8_t*>(&stamp), sizeof stamp);
+    settings().SetDword(versionSetting, uint32_t(version), false);
 }
 
 // Everything that reads the lists holds this.
@@ -170,7 +170,7 @@ RasterFormatString& RasterFormatString::operator=(const wchar_t* other) { text =
 bool RasterFormatString::Validate() const {
     const wchar_t* start = text;
     const auto count = [&](wchar_t character) { return std::count(start, start + text.Length(), character); };
-    for (const wchar_t* part : {L"<e", L"/>", OnOpening, NameOpening, TemplateOpening}) {
+    for (const wchar_t* part : {L"<e", L"/>", onOpening, nameOpening, templateOpening}) {
         if (text.Find(part) < 0) return false;
     }
     return count(L'"') == 6 && count(L'=') == 3;
@@ -183,9 +183,9 @@ String RasterFormatString::GetValue(const wchar_t* opening) const {
     return text.Mid(start, end < 0 ? -1 : end - start);
 }
 
-bool RasterFormatString::Active() const { return GetValue(OnOpening)[0] == L'y'; }
-String RasterFormatString::Name() const { return GetValue(NameOpening); }
-String RasterFormatString::Template() const { return GetValue(TemplateOpening); }
+bool RasterFormatString::Active() const { return GetValue(onOpening)[0] == L'y'; }
+String RasterFormatString::Name() const { return GetValue(nameOpening); }
+String RasterFormatString::Template() const { return GetValue(templateOpening); }
 String RasterFormatString::Extension() const { return GetValue(L" et=\""); }
 uint32_t RasterFormatString::Attributes() const { return checksumOf(GetValue(L" at=\"")); }
 
@@ -229,7 +229,7 @@ void GetRasterExtensions(BSTR* extensions) {
 int32_t CheckExt(const wchar_t* extension, int32_t length) {
     if (!extension) return 0;
     const Reading reading;
-    const std::wstring start(extension, wcsnlen(extension, length < 0 ? ExtensionLength : std::min(size_t(length), ExtensionLength)));
+    const std::wstring start(extension, wcsnlen(extension, length < 0 ? extensionLength : std::min(size_t(length), extensionLength)));
     if (start == L"aux" || start == L"rrd" || start == L"xml" || start == L"xyz") return 0;  // companions of rasters, or text
     return formats().known.contains(start);
 }
@@ -263,7 +263,7 @@ void RebuildDLLFormats(int32_t reset) {
     const std::lock_guard lock(formats().lock);
     if (reset) {
         const Reading reading;
-        settings().Erase(Stamp);
+        settings().Erase(stampSetting);
         for (const uint32_t checksum : formats().titles) settings().Erase(settingName(checksum));
         formats().titles.clear();
         formats().extensions.clear();

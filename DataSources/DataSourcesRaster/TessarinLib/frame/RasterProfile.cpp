@@ -70,7 +70,7 @@ private:
         } catch (...) { put(numbers + std::wstring(2 * depth, L' ').c_str() + L"FORMAT ERROR\n"); }
 
         const size_t length = indent.length();
-        indent += hasLaterSibling && depth < DrawnLevels ? L"│ " : L"  ";
+        indent += hasLaterSibling && depth < drawnLevels ? L"│ " : L"  ";
         ++depth;
         for (const auto& child : node.children) writeNode(*child, child != node.children.back());
         --depth;
@@ -78,7 +78,7 @@ private:
     }
     void put(const String& line) { std::fputs(line.ToUtf8().c_str(), file); }
 
-    static constexpr size_t DrawnLevels = 64;
+    static constexpr size_t drawnLevels = 64;
     FILE* const file;
     int32_t number = 0;
     size_t depth = 0;
@@ -86,7 +86,7 @@ private:
 };
 
 FILE* openReport(const ProfileNode& root, const std::wstring& title) {
-    constexpr size_t LongestPath = 259, ShortTitle = 30;
+    constexpr size_t longestPath = 259, shortTitle = 30;
     const String folder = GetLocalAppDataPath() + L"/RasterPerformance";
     CreateDirectoryW(folder);
     std::wstring name = title;
@@ -99,8 +99,8 @@ FILE* openReport(const ProfileNode& root, const std::wstring& title) {
         const String time = String().Format(L"%04lu%02lu%02luT%02lu%02lu%02lu%03lu", now.wYear, now.wMonth, now.wDay, now.wHour,
                                             now.wMinute, now.wSecond, now.wMilliseconds);
         const String path = String().Format(L"%s/%s-P%06u-T%06u-%06u-%s.txt", folder, time, GetCurrentProcessId(), GetCurrentThreadId(),
-                                            uint32_t(RasterProfile::ms(root.total())), isShort ? name.substr(0, ShortTitle) : name);
-        if (!isShort && size_t(path.Length()) > LongestPath) continue;
+                                            uint32_t(RasterProfile::ms(root.total())), isShort ? name.substr(0, shortTitle) : name);
+        if (!isShort && size_t(path.Length()) > longestPath) continue;
         if (FILE* file = OpenFile(path, "wb")) return file;
     }
     return nullptr;

@@ -12,8 +12,8 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr size_t TextRoom = 512;        // characters of a caller's buffer
-constexpr int32_t LongestNumber = 55;   // longer texts are no numbers
+constexpr size_t textRoom = 512;        // characters of a caller's buffer
+constexpr int32_t longestNumber = 55;   // longer texts are no numbers
 using Bytes = std::vector<uint8_t>;
 
 struct Change {
@@ -67,7 +67,7 @@ bool fillText(wchar_t* buffer, const void* text, size_t size) {
     if (!buffer) return true;
     const size_t length = wcsnlen(static_cast<const wchar_t*>(text), size / sizeof(wchar_t));
     *buffer = 0;
-    if (length >= TextRoom) return false;
+    if (length >= textRoom) return false;
     std::wmemcpy(buffer, static_cast<const wchar_t*>(text), length);
     buffer[length] = 0;
     return true;
@@ -103,10 +103,10 @@ bool RasterRegistry::GetString(const wchar_t* name, wchar_t* buffer, const wchar
 
     RegFileAccess registry = access(section);
     const uint32_t size = registry.QueryDataSize(root, L"", name);
-    if (size > TextRoom * sizeof(wchar_t)) return false;
-    wchar_t text[TextRoom + 1]{};  // stored texts need not end with a null
+    if (size > textRoom * sizeof(wchar_t)) return false;
+    wchar_t text[textRoom + 1]{};  // stored texts need not end with a null
     uint32_t type = 0;
-    if (size && registry.ReadRegData(root, L"", name, &type, reinterpret_cast<uint8_t*>(text), TextRoom * sizeof(wchar_t))) {
+    if (size && registry.ReadRegData(root, L"", name, &type, reinterpret_cast<uint8_t*>(text), textRoom * sizeof(wchar_t))) {
         if (!fillText(buffer, text, sizeof text)) return false;
         if (*text) cache().values[key] = textBytes(text);
         return true;
@@ -120,7 +120,7 @@ bool RasterRegistry::GetString(const wchar_t* name, wchar_t* buffer, const wchar
 }
 
 String RasterRegistry::GetString(const wchar_t* name, const wchar_t* fallback) {
-    wchar_t text[TextRoom];
+    wchar_t text[textRoom];
     return GetString(name, text, L"", false) ? text : fallback;
 }
 
@@ -201,8 +201,8 @@ int32_t RasterRegistry::GetStringAsLong(const wchar_t* name, int32_t fallback) {
 }
 
 double RasterRegistry::GetStringAsDouble(const wchar_t* name, double fallback) {
-    wchar_t text[TextRoom];
-    return GetString(name, text, L"", false) && std::wcslen(text) <= LongestNumber ? StringToValue(text) : fallback;
+    wchar_t text[textRoom];
+    return GetString(name, text, L"", false) && std::wcslen(text) <= longestNumber ? StringToValue(text) : fallback;
 }
 
 void UpdateRegistry() {

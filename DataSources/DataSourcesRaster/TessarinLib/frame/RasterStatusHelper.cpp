@@ -72,9 +72,9 @@ HRESULT RasterStatusHelper::FirePosition(int32_t wanted) {
 
 HRESULT RasterStatusHelper::FireSteps(int32_t steps) {
     if (!started) return pollCancel();
-    constexpr int32_t Wrap = 100'000'000;
+    constexpr int32_t wrap = 100'000'000;
     stepTotal = int32_t(uint32_t(stepTotal) + uint32_t(steps));
-    const int32_t hundredths = saturated<int32_t>(stepTotal % Wrap / scale) % 101;
+    const int32_t hundredths = saturated<int32_t>(stepTotal % wrap / scale) % 101;
     position = saturated<int32_t>(hundredths * scale);
     return status->Position(position);
 }

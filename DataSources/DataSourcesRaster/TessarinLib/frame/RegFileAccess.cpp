@@ -4,7 +4,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int32_t LongestPath = 511, LongestMappedPath = 255;
+constexpr int32_t longestPath = 511, longestMappedPath = 255;
 
 class Key {
 public:
@@ -24,7 +24,7 @@ bool mapPath(const String& path, String& mapped) {  // of the installation that 
 bool open(HKEY root, const String& path, uint32_t access, Key& key) {
     String mapped;
     const bool below = mapPath(path, mapped);
-    if (path.Length() > LongestPath || mapped.Length() > LongestMappedPath) return false;
+    if (path.Length() > longestPath || mapped.Length() > longestMappedPath) return false;
     if (RegOpenKeyExW(root, mapped, access, &key) == ERROR_SUCCESS) return true;
     return below && root == HKEY_LOCAL_MACHINE && RegOpenKeyExW(HKEY_CURRENT_USER, mapped, access, &key) == ERROR_SUCCESS;
 }
@@ -71,7 +71,7 @@ int32_t RegFileAccess::WriteData2Reg(HKEY root, const wchar_t* subKey, const wch
     Key top, section;
     String mapped;
     mapPath(joined(sectionPath, subKey), mapped);
-    if (rootPath.IsEmpty() || mapped.Length() > LongestMappedPath || !open(root, rootPath, KEY_READ_WRITE, top)) return 0;
+    if (rootPath.IsEmpty() || mapped.Length() > longestMappedPath || !open(root, rootPath, KEY_READ_WRITE, top)) return 0;
     uint32_t disposition = 0;
     if (RegCreateKeyExW(top, mapped, KEY_ALL_ACCESS, &section, &disposition) != ERROR_SUCCESS) return 0;
     return RegSetValueExW(section, name, type, data, size) == ERROR_SUCCESS;

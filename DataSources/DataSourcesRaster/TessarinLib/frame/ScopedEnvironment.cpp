@@ -4,7 +4,8 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr BSTR ToolRuns = L"GPT"_bstr, Environment = L"GPEnvMgr"_bstr, LayerProperties = L"GPLyrProps"_bstr, Suspended = L"_gptbkup"_bstr;
+constexpr BSTR toolRunsKey = L"GPT"_bstr, environmentKey = L"GPEnvMgr"_bstr, layerPropertiesKey = L"GPLyrProps"_bstr,
+               suspendedKey = L"_gptbkup"_bstr;
 
 ComPtr<ISharedPropertyStore> openStore() {
     ComPtr<ISharedPropertyStore> store;
@@ -25,38 +26,38 @@ void write(const ComPtr<ISharedPropertyStore>& store, BSTR name, const Variant& 
 }
 
 ScopedEnableInGPTContext::ScopedEnableInGPTContext(bool enable, IUnknown* environment) : store(openStore()) {
-    if (read(store, ToolRuns).vt != VT_BOOL) write(store, ToolRuns, Variant(enable));
-    if (environment) write(store, Environment, Variant(environment));
+    if (read(store, toolRunsKey).vt != VT_BOOL) write(store, toolRunsKey, Variant(enable));
+    if (environment) write(store, environmentKey, Variant(environment));
 }
 
 ScopedEnableInGPTContext::~ScopedEnableInGPTContext() {
-    write(store, ToolRuns, Variant());
-    write(store, Environment, Variant());
+    write(store, toolRunsKey, Variant());
+    write(store, environmentKey, Variant());
 }
 
 bool ScopedEnableInGPTContext::IsEnabled() {
-    const Variant value = read(openStore(), ToolRuns);
+    const Variant value = read(openStore(), toolRunsKey);
     return value.vt == VT_BOOL && value.boolVal;
 }
 
-ComPtr<IUnknown> ScopedEnableInGPTContext::GetEnvironment() { return read(openStore(), Environment).Object(); }
-ComPtr<IUnknown> ScopedEnableInGPTContext::GetLyrAnalysisProps() { return read(openStore(), LayerProperties).Object(); }
+ComPtr<IUnknown> ScopedEnableInGPTContext::GetEnvironment() { return read(openStore(), environmentKey).Object(); }
+ComPtr<IUnknown> ScopedEnableInGPTContext::GetLyrAnalysisProps() { return read(openStore(), layerPropertiesKey).Object(); }
 void ScopedEnableInGPTContext::PutLyrAnalysisProps(IUnknown* properties) {
-    write(openStore(), LayerProperties, properties ? Variant(properties) : Variant());
+    write(openStore(), layerPropertiesKey, properties ? Variant(properties) : Variant());
 }
 
 void ScopedEnableInGPTContext::Suspend() {
     if (!IsEnabled()) return;
     const auto store = openStore();
-    write(store, ToolRuns, Variant());
-    write(store, Suspended, Variant(true));
+    write(store, toolRunsKey, Variant());
+    write(store, suspendedKey, Variant(true));
 }
 
 void ScopedEnableInGPTContext::Resume() {
     const auto store = openStore();
-    const Variant saved = read(store, Suspended);
-    if (saved.vt == VT_BOOL) write(store, ToolRuns, saved);
-    write(store, Suspended, Variant());
+    const Variant saved = read(store, suspendedKey);
+    if (saved.vt == VT_BOOL) write(store, toolRunsKey, saved);
+    write(store, suspendedKey, Variant());
 }
 
 ScopedRasterEnvironmentSetting::ScopedRasterEnvironmentSetting(const wchar_t* name, VARIANT value) { PutProperty(name, value); }

@@ -13,7 +13,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int Backlog = 5;
+constexpr int backlog = 5;
 
 // The text outlives an object whose construction failed.
 template <class... Args> [[noreturn]] void fail(const char* format, Args... args) {
@@ -80,7 +80,7 @@ void CSocket::setOptions() {
 
 void CSocket::Listen() {
     if (role == client) fail("Cannot listen on client");
-    if (listen(socket, Backlog) != 0) fail("%d", errorNumber());
+    if (listen(socket, backlog) != 0) fail("%d", errorNumber());
 }
 
 CSocket* CSocket::Accept() {

@@ -7,9 +7,9 @@ inline namespace tessarin {
 
 namespace {
 
-enum : int32_t { SharedLock = 1, ExclusiveLock = 2 };
-constexpr uint32_t RetryAfter = 300;                // milliseconds
-constexpr int64_t GiveUpAfter = 60 * 10'000'000LL;  // of the tick clock: a minute
+enum : int32_t { sharedLock = 1, exclusiveLock = 2 };
+constexpr uint32_t retryAfter = 300;                // milliseconds
+constexpr int64_t giveUpAfter = 60 * 10'000'000LL;  // of the tick clock: a minute
 
 HRESULT chain(HRESULT hr, const GUID& iid, const wchar_t* source, const String& description) {
     return RasterUtil::ChainError(hr, iid, source, description, nullptr);
@@ -65,7 +65,7 @@ SchemaLockHelper::~SchemaLockHelper() { ReleaseLocks(); }
 HRESULT SchemaLockHelper::AcquireLock(IUnknown* object, const GUID& iid) {
     const auto lock = query<ISchemaLock>(object);
     if (!lock) return S_OK;
-    const HRESULT hr = lock->ChangeSchemaLock(ExclusiveLock);
+    const HRESULT hr = lock->ChangeSchemaLock(exclusiveLock);
     if (SUCCEEDED(hr)) {
         locked.push_back(lock);
         return S_OK;
@@ -78,7 +78,7 @@ HRESULT SchemaLockHelper::AcquireLock(IUnknown* object, const GUID& iid) {
 }
 
 HRESULT SchemaLockHelper::ReleaseLocks() {
-    for (const auto& lock : std::exchange(locked, {})) lock->ChangeSchemaLock(SharedLock);
+    for (const auto& lock : std::exchange(locked, {})) lock->ChangeSchemaLock(sharedLock);
     return S_OK;
 }
 
@@ -104,8 +104,8 @@ HRESULT ReadWriteLockHelper::AcquireLock(IUnknown* object, int16_t read, const G
             return S_OK;
         }
         const bool heldByOther = hr == TABLE_E_SCHEMA_LOCKED || hr == TABLE_E_LOCKED;
-        if (!heldByOther || TickClock() - start > GiveUpAfter) break;
-        Sleep(RetryAfter);
+        if (!heldByOther || TickClock() - start > giveUpAfter) break;
+        Sleep(retryAfter);
     }
     const String kind = RasterUtil::LoadStringW(read ? RasterUtil::ReadText : RasterUtil::WriteText);
     const String description = String().Format(RasterUtil::LoadStringW(RasterUtil::DatasetLockText), kind, nameOf(object));
