@@ -150,7 +150,7 @@ HRESULT ProjectCellSize(IEnvelope* extent, ISpatialReference* to, double& cellX,
 }
 
 HRESULT ProjectCellSize2(norvRasterCellSizeProjectionEnum method, IEnvelope* extent, ISpatialReference* to, double& cellX, double& cellY) {
-    if (int32_t(method) == 1) return ProjectCellSize(extent, to, cellX, cellY);
+    if (method == norvCellSizeByCoordinateSystem) return ProjectCellSize(extent, to, cellX, cellY);
     if (!extent || !to) return E_INVALIDARG;
     VARIANT_BOOL empty = VARIANT_TRUE;
     extent->get_IsEmpty(&empty);
@@ -164,8 +164,8 @@ HRESULT ProjectCellSize2(norvRasterCellSizeProjectionEnum method, IEnvelope* ext
     area->get_Width(&width);
     area->get_Height(&height);
     if (width == 0 || height == 0) area->Expand(width == 0 ? cellX / 2 : 0, height == 0 ? cellY / 2 : 0, VARIANT_FALSE);  // one cell
-    return int32_t(method) == 3 ? meanNeighbourDistance(area.get(), from.get(), to, cellX, cellY)
-                                : scaleBySquares(area.get(), from.get(), to, cellX, cellY);
+    return method == norvCellSizeByCentrePoint ? meanNeighbourDistance(area.get(), from.get(), to, cellX, cellY)
+                                               : scaleBySquares(area.get(), from.get(), to, cellX, cellY);
 }
 
 }

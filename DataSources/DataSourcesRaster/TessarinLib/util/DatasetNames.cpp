@@ -36,7 +36,8 @@ HRESULT ConvertCacheLocationToPath(IName* location, String& path) {
     const auto workspace = query<IWorkspaceName>(location);
     norvWorkspaceType type = norvWorkspaceType(-1);
     BString name;
-    if (!workspace || FAILED(workspace->get_Type(&type)) || type != 0 || FAILED(workspace->get_PathName(&name))) return E_INVALIDARG;
+    if (!workspace || FAILED(workspace->get_Type(&type)) || type != norvWorkspaceFolder || FAILED(workspace->get_PathName(&name)))
+        return E_INVALIDARG;
     path = String(name);
     return S_OK;
 }
@@ -95,11 +96,10 @@ bool IsSameWorkspaceType(IWorkspace* workspace, IUID* factoryClass) {
 }
 
 HRESULT UserIsOwner(IDataset* dataset) {
-    constexpr norvDatasetType mosaicDataset = norvDatasetType(29);
-    norvDatasetType type = norvDatasetType(0);
-    if (!dataset || FAILED(dataset->get_Type(&type)) || type == 0) return S_FALSE;
+    norvDatasetType type = norvDatasetTypeUnknown;
+    if (!dataset || FAILED(dataset->get_Type(&type)) || type == norvDatasetTypeUnknown) return S_FALSE;
     ComPtr<IDataset> owned = dataset;
-    if (type == mosaicDataset) {
+    if (type == norvDatasetTypeMosaic) {
         ComPtr<IUnknown> catalog;
         if (const auto mosaic = query<IMosaicDataset>(dataset)) mosaic->get_Catalog(&catalog);
         owned = query<IDataset>(catalog);

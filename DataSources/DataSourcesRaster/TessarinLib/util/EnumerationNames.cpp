@@ -28,19 +28,33 @@ constexpr const wchar_t* resamplings[]{L"RSP_NearestNeighbor",
                                        L"RSP_Maximum",
                                        L"RSP_VectorAverage"};
 
-constexpr Name<int32_t> dataTypes[]{{0, L"Generic"},   {2, L"Elevation"},  {3, L"Thematic"},
-                                    {4, L"Processed"}, {7, L"Scientific"}, {8, L"Trajectory"}};
+constexpr Name<norvRasterDataType>
+    dataTypes[]{{norvRasterDataGeneric, L"Generic"},       {norvRasterDataElevation, L"Elevation"},
+                {norvRasterDataThematic, L"Thematic"},     {norvRasterDataProcessed, L"Processed"},
+                {norvRasterDataScientific, L"Scientific"}, {norvRasterDataTrajectory, L"Trajectory"}};
 
-constexpr Name<int32_t> argumentStatistics[]{{0, L"Maximum"}, {1, L"Minimum"}, {2, L"Median"}, {3, L"Duration"},
-                                             {4, L"Count"}, {5, L"MaximumDimension"}, {6, L"MinimumDimension"}, {7, L"MedianDimension"}};
+constexpr Name<norvArgStatisticsType>
+    argumentStatistics[]{{norvArgMaximum, L"Maximum"},                   {norvArgMinimum, L"Minimum"},
+                         {norvArgMedian, L"Median"},                     {norvArgDuration, L"Duration"},
+                         {norvArgCount, L"Count"},                       {norvArgMaximumDimension, L"MaximumDimension"},
+                         {norvArgMinimumDimension, L"MinimumDimension"}, {norvArgMedianDimension, L"MedianDimension"}};
 
-constexpr Name<int32_t> operations[]{{1, L"Plus"}, {1, L"+"}, {2, L"Minus"}, {2, L"-"}, {3, L"Multiply"}, {3, L"Time"}, {3, L"*"},
-                                     {4, L"Divide"}, {4, L"/"}, {5, L"Power"}, {5, L"**"}, {6, L"Mode"}, {6, L"%"}};
+constexpr Name<norvRasterArithmeticOperation>
+    operations[]{{norvRasterPlus, L"Plus"},   {norvRasterPlus, L"+"},            {norvRasterMinus, L"Minus"},
+                 {norvRasterMinus, L"-"},     {norvRasterMultiply, L"Multiply"}, {norvRasterMultiply, L"Time"},
+                 {norvRasterMultiply, L"*"},  {norvRasterDivide, L"Divide"},     {norvRasterDivide, L"/"},
+                 {norvRasterPower, L"Power"}, {norvRasterPower, L"**"},          {norvRasterMode, L"Mode"},
+                 {norvRasterMode, L"%"}};
 
-constexpr Name<int32_t> mosaicOperators[]{{1, L"MT_FIRST"}, {1, L"FIRST"}, {2, L"MT_LAST"},    {2, L"LAST"},
-                                          {3, L"MT_MIN"},   {3, L"MIN"},   {4, L"MT_MAX"},     {4, L"MAX"},
-                                          {5, L"MT_MEAN"},  {5, L"MEAN"},  {6, L"MT_BLEND"},   {6, L"BLEND"},
-                                          {7, L"MT_SUM"},   {7, L"SUM"},   {64, L"MT_CUSTOM"}, {64, L"CUSTOM"}};
+constexpr Name<rstMosaicOperatorType>
+    mosaicOperators[]{{rstMosaicFirst, L"MT_FIRST"},   {rstMosaicFirst, L"FIRST"},
+                      {rstMosaicLast, L"MT_LAST"},     {rstMosaicLast, L"LAST"},
+                      {rstMosaicMinimum, L"MT_MIN"},   {rstMosaicMinimum, L"MIN"},
+                      {rstMosaicMaximum, L"MT_MAX"},   {rstMosaicMaximum, L"MAX"},
+                      {rstMosaicMean, L"MT_MEAN"},     {rstMosaicMean, L"MEAN"},
+                      {rstMosaicBlend, L"MT_BLEND"},   {rstMosaicBlend, L"BLEND"},
+                      {rstMosaicSum, L"MT_SUM"},       {rstMosaicSum, L"SUM"},
+                      {rstMosaicCustom, L"MT_CUSTOM"}, {rstMosaicCustom, L"CUSTOM"}};
 
 template <class Code, size_t count> const wchar_t* textOf(const Name<Code> (&names)[count], Code code, const wchar_t* otherwise) {
     for (const auto& name : names)
@@ -70,10 +84,11 @@ BString ConvertPixelTypeToXMLString(rstPixelType type) {
 rstPixelType ConvertXMLStringToPixelType(const wchar_t* name) { return rstPixelType(indexOf(pixelTypes, name, -1)); }
 
 BString ConvertKonradyTypeToXMLString(norvRasterKonradyType type) {
-    return type == 1 ? L"norvRasterKonradyNORV" : type == 2 ? L"norvRasterKonradyUSGS" : L"UNKNOWN";
+    return type == norvRasterKonradyNORV ? L"norvRasterKonradyNORV" : type == norvRasterKonradyUSGS ? L"norvRasterKonradyUSGS" : L"UNKNOWN";
 }
 norvRasterKonradyType ConvertXMLStringToKonradyType(const wchar_t* name) {
-    return norvRasterKonradyType(!name ? 0 : CompareText(name, L"norvRasterKonradyUSGS") == 0 ? 2 : 1);
+    if (!name) return norvRasterKonradyType(0);
+    return CompareText(name, L"norvRasterKonradyUSGS") == 0 ? norvRasterKonradyUSGS : norvRasterKonradyNORV;
 }
 
 BString ConvertCompressionTypeToXMLString(norvRasterCompressionType type) { return textOf(compressions, type, L"Uncompressed"); }
@@ -90,13 +105,11 @@ rstResamplingTypes ConvertXMLStringToResamplingType(const wchar_t* name) {
     return rstResamplingTypes(indexOf(resamplings, text, 0));
 }
 
-BString ConvertDataTypeToXMLString(norvRasterDataType type) { return textOf(dataTypes, int32_t(type), L"Generic"); }
-norvRasterDataType ConvertXMLStringToDataType(String name) { return norvRasterDataType(codeOf(dataTypes, name, 0)); }
-norvArgStatisticsType StringToArgStatisticsType(String name) { return norvArgStatisticsType(codeOf(argumentStatistics, name, 0)); }
-norvRasterArithmeticOperation StringToRasterArithmeticOperation(String name) {
-    return norvRasterArithmeticOperation(codeOf(operations, name, 1));
-}
-rstMosaicOperatorType StringToMosaicOperatorType(String name) { return rstMosaicOperatorType(codeOf(mosaicOperators, name, 1)); }
+BString ConvertDataTypeToXMLString(norvRasterDataType type) { return textOf(dataTypes, type, L"Generic"); }
+norvRasterDataType ConvertXMLStringToDataType(String name) { return codeOf(dataTypes, name, norvRasterDataGeneric); }
+norvArgStatisticsType StringToArgStatisticsType(String name) { return codeOf(argumentStatistics, name, norvArgMaximum); }
+norvRasterArithmeticOperation StringToRasterArithmeticOperation(String name) { return codeOf(operations, name, norvRasterPlus); }
+rstMosaicOperatorType StringToMosaicOperatorType(String name) { return codeOf(mosaicOperators, name, rstMosaicFirst); }
 
 BString AsJSONName(const wchar_t* name) {
     if (!name || !isCapital(name[0]) || isCapital(name[1])) return name;  // "name", "ID", "RGB" stay

@@ -207,7 +207,7 @@ HRESULT QueryRasterCheckerboardValues(IRasterInfo* info, IDoubleArray** lows, ID
     if (!lows || !highs) return E_POINTER;
     const auto low = createObject<IDoubleArray>(CLSID_DoubleArray), high = createObject<IDoubleArray>(CLSID_DoubleArray);
     if (!low || !high) return E_FAIL;
-    rstPixelType type = rstPixelType(-1);
+    rstPixelType type = rstPixelUnknown;
     int32_t bands = 0;
     info->get_PixelType(&type);
     info->get_BandCount(&bands);

@@ -20,7 +20,7 @@ RasterPropertyHelper& RasterPropertyHelper::operator=(IRaster* raster) {
 
 HRESULT RasterPropertyHelper::Init(IRasterProps* newProperties, int32_t newMask) {
     width = height = mask = 0;
-    pixelType = rstPixelType(-1);
+    pixelType = rstPixelUnknown;
     noData.Clear();
     return newProperties ? Save(newProperties, newMask) : S_OK;
 }

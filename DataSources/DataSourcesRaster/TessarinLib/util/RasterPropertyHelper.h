@@ -31,7 +31,7 @@ private:
     ComPtr<IEnvelope> extent;
     ComPtr<ISpatialReference> reference;
     int32_t width = 0, height = 0;
-    rstPixelType pixelType = rstPixelType(-1);
+    rstPixelType pixelType = rstPixelUnknown;
     Variant noData;
     ComPtr<IMultidimensionalDefinition> definition;
     ComPtr<IGeodataXform> xform;

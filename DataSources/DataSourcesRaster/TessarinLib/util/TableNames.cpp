@@ -5,14 +5,13 @@ inline namespace tessarin {
 
 HRESULT ConstructTableName(norvWorkspaceType type, const wchar_t* name, const wchar_t* suffix, BSTR* result) {
     if (!result) return E_POINTER;
-    constexpr norvWorkspaceType remoteDatabase = norvWorkspaceType(2);
     BString database, owner, table(name), constructed;
-    if (type == remoteDatabase) {
+    if (type == norvWorkspaceRemoteDatabase) {
         table = BString();
         if (ParseTableName(name, &database, &owner, &table) != S_OK) return E_INVALIDARG;
     }
     RETURN_IF_FAILED(ConstructTableName(static_cast<IWorkspace*>(nullptr), table, L"WVM", suffix, &constructed));
-    if (type == remoteDatabase) return QualifyTableName(database, owner, constructed, result);
+    if (type == norvWorkspaceRemoteDatabase) return QualifyTableName(database, owner, constructed, result);
     *result = constructed.Detach();
     return S_OK;
 }
