@@ -4,6 +4,7 @@
 #include <ostream>
 #include <unistd.h>
 #include <vector>
+#include "util/TimeValues.h"
 
 inline namespace tessarin {
 
@@ -94,12 +95,9 @@ FILE* openReport(const ProfileNode& root, const std::wstring& title) {
         if (std::wcschr(L"/\\:*?\"<>|", character)) character = L'_';
     }
     for (const bool isShort : {false, true}) {
-        SYSTEMTIME now;
-        GetLocalTime(&now);
-        const String time = String().Format(L"%04lu%02lu%02luT%02lu%02lu%02lu%03lu", now.wYear, now.wMonth, now.wDay, now.wHour,
-                                            now.wMinute, now.wSecond, now.wMilliseconds);
-        const String path = String().Format(L"%s/%s-P%06u-T%06u-%06u-%s.txt", folder, time, GetCurrentProcessId(), GetCurrentThreadId(),
-                                            uint32_t(RasterProfile::ms(root.total())), isShort ? name.substr(0, shortTitle) : name);
+        const String path = String().Format(L"%s/%s-P%06u-T%06u-%06u-%s.txt", folder, GetFormattedTime(0), GetCurrentProcessId(),
+                                            GetCurrentThreadId(), uint32_t(RasterProfile::ms(root.total())),
+                                            isShort ? name.substr(0, shortTitle) : name);
         if (!isShort && size_t(path.Length()) > longestPath) continue;
         if (FILE* file = OpenFile(path, "wb")) return file;
     }

@@ -74,7 +74,7 @@ protected:
                 for (size_t i = 0; i < plane.count() * plane.values; ++i) plane.as<decltype(zero)>()[i] = pixel<decltype(zero)>();
             });
             for (size_t i = 0; i < plane.count(); ++i)
-                if (between(1, 3) <= density) plane.mask[i / 8] &= ~(0x80 >> i % 8);
+                if (between(1, 3) <= density) plane.setValid(i, false);
         }
         return query<IPixelBlock>(made);
     }

@@ -46,7 +46,7 @@ struct Block {
             for (size_t i = 0; i < plane.count(); ++i) plane.as<T>()[i] = T(random() % 250 + (std::is_floating_point_v<T> ? 0.25 : 0));
         });
         for (size_t i = 0; invalidShare > 0 && i < plane.count(); ++i)
-            if (random() % 1000 < invalidShare * 1000) plane.mask[i / 8] &= uint8_t(~(0x80 >> i % 8));
+            if (random() % 1000 < invalidShare * 1000) plane.setValid(i, false);
     }
     size_t bytes() const { return plane.count() * bytesPerPixel(plane.type) + plane.maskBytes(); }
     IPixelBlock* block() const { return query<IPixelBlock>(pixels).get(); }

@@ -1,6 +1,7 @@
 #include "raster/BasicRaster.h"
 #include "frame/ErrorChain.h"
 #include "raster/BasicRasterSubRaster.h"
+#include "raster/DatasetSupport.h"
 
 inline namespace tessarin {
 
@@ -50,11 +51,7 @@ HRESULT BasicRaster::get_RasterDataset(IRasterDataset** result) {
 
 HRESULT BasicRaster::get_RasterInfo(IRasterInfo** info) {
     RETURN_IF_FAILED(answer(nullptr, info));
-    ComPtr<IRasterInfoBuilder> builder;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFunctionHelper, builder));
-    const HRESULT described = builder->Describe(asUnknown());
-    if (described != S_OK) return FAILED(described) ? described : E_FAIL;
-    return builder->get_RasterInfo(info);
+    return describe(asUnknown(), info);
 }
 
 HRESULT BasicRaster::CreatePixelBlock(IPixelBlock** block) {

@@ -156,8 +156,8 @@ HRESULT BasicRaster::AdjustExtent() {
     const double cellX = (box.xmax - box.xmin) / width, cellY = (box.ymax - box.ymin) / height;
     const double cell = std::min(cellX, cellY);
     if (!(cell > 0) || std::fabs(1 - cellX / cellY) <= 1e-6) return S_OK;
-    width = saturated<int32_t>((box.xmax - box.xmin) / cell + 0.99);
-    height = saturated<int32_t>((box.ymax - box.ymin) / cell + 0.99);
+    width = cellsAcross(box.xmax - box.xmin, cell);
+    height = cellsAcross(box.ymax - box.ymin, cell);
     extent->PutCoords(box.xmin, box.ymax - height * cell, box.xmin + width * cell, box.ymax);
     Invalidate();
     return S_OK;

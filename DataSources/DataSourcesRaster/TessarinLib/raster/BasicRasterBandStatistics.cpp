@@ -1,4 +1,5 @@
 // Statistics, histogram and colormap of a band: its own, or those of a variable of multidimensional data. Also what is computed from them.
+#include "pixelops/TableWriting.h"
 #include "pixelops/noData.h"
 #include "raster/BasicRasterBand.h"
 #include "util/CellSizes.h"
@@ -10,12 +11,6 @@ namespace {
 constexpr uint32_t own(uint32_t part) { return part << 8; }
 
 bool isEveryVariable(const wchar_t* variable) { return !variable || !*variable || *variable == L'*'; }
-
-int32_t findField(ITable* table, BSTR name, BSTR otherName) {
-    int32_t index = -1;
-    if (FAILED(table->FindField(name, &index)) || index < 0) table->FindField(otherName, &index);
-    return index;
-}
 
 }
 
@@ -261,8 +256,7 @@ HRESULT BasicRasterBand::ComputeUniqueValues(IUniqueValues** values) {
     if (table) {
         ComPtr<ICursor> rows;
         RETURN_IF_FAILED(table->Search(nullptr, VARIANT_TRUE, &rows));
-        RETURN_IF_FAILED(builder->FromTable(rows.get(), findField(table.get(), L"Value"_bstr, L"Value_"_bstr),
-                                            findField(table.get(), L"Count"_bstr, L"Count_"_bstr), computed.get()));
+        RETURN_IF_FAILED(builder->FromTable(rows.get(), findValueField(table.get()), findCountField(table.get()), computed.get()));
     } else {
         ComPtr<IRaster> raster;
         RETURN_IF_FAILED(CreateDefaultRaster(&raster));

@@ -1,6 +1,7 @@
 // A dataset written out again: saved, copied into another dataset or a folder. What goes along with the pixels; deleting.
 #include <chrono>
 #include "paths/paths.h"
+#include "pixelops/attributeTables.h"
 #include "pixelops/saving.h"
 #include "raster/BasicRasterDataset.h"
 #include "raster/DatasetSupport.h"
@@ -180,11 +181,7 @@ HRESULT BasicRasterDataset::CreateAttributeTableName(BSTR* tableName, IWorkspace
     SplitPath(path, folder, file);
     BString format;
     RETURN_IF_FAILED(get_Format(&format));
-    const wchar_t* const factoryName = format == L"GRID" ? L"norvDataSourcesFile.DravelWorkspaceFactory.1"
-                                                         : L"norvDataSourcesFile.ShapefileWorkspaceFactory.1";
-    ComPtr<IWorkspaceFactory> factory;
-    RETURN_IF_FAILED(HxCreateInstance(factoryName, IWorkspaceFactory::iid, reinterpret_cast<void**>(&factory)));
-    RETURN_IF_FAILED(factory->OpenFromFile(BString(folder), 0, tableWorkspace));
+    RETURN_IF_FAILED(OpenVATWorkspace(FileSystemPath(folder), format, tableWorkspace));
     return answer(file, tableName);  // a lent text stays the caller's
 }
 

@@ -5,6 +5,7 @@
 #include <limits>
 #include "paths/paths.h"
 #include "raster/BasicRasterDataset.h"
+#include "util/RasterKeyPropertiesHelper.h"
 
 inline namespace tessarin {
 
@@ -16,15 +17,6 @@ ComPtr<IArray> templatesIn(const VARIANT& value) {
     ComPtr<IArray> templates;
     if (value.vt == VT_UNKNOWN) return query<IArray>(value.punkVal);
     return value.vt == VT_BSTR && LoadFunctionTemplates(value.bstrVal, &templates) == S_OK ? templates : nullptr;
-}
-
-template <class T> std::pair<const T*, int32_t> elementsOf(const Variant& list) {
-    void* data = nullptr;
-    int32_t last = -1;
-    if (SAFEARRAY* array = list.Array();
-        array && SUCCEEDED(SafeArrayGetUBound(array, 1, &last)) && SUCCEEDED(SafeArrayAccessData(array, &data)))
-        SafeArrayUnaccessData(array);
-    return {static_cast<const T*>(data), data ? last + 1 : 0};
 }
 
 }
@@ -71,22 +63,7 @@ HRESULT BasicRasterDataset::GetAllProperties(IStringArray** names, IVariantArray
     if (!names || !values) return E_POINTER;
     *names = nullptr;
     *values = nullptr;
-    Variant allNames, allValues;
-    ComPtr<IStringArray> nameList;
-    ComPtr<IVariantArray> valueList;
-    RETURN_IF_FAILED(properties->GetAllProperties(allNames.Out(), allValues.Out()));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, nameList));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_VariantArray, valueList));
-    const auto [firstName, nameCount] = elementsOf<BSTR>(allNames);
-    const auto [firstValue, valueCount] = elementsOf<VARIANT>(allValues);
-    const int32_t count = std::min(nameCount, valueCount);
-    for (int32_t i = 0; i < count; ++i) {
-        RETURN_IF_FAILED(nameList->Add(firstName[i]));
-        RETURN_IF_FAILED(valueList->Add(firstValue[i]));
-    }
-    answer(nameList, names);
-    answer(valueList, values);
-    return count > 0 ? S_OK : S_FALSE;
+    return RasterKeyPropertiesHelper::GetAllProperties(properties.get(), names, values);
 }
 
 // A band knows its own index; its other properties are the derived class's.

@@ -173,8 +173,8 @@ HRESULT BasicRaster::UpdateDefaultProperties(VARIANT_BOOL takeFirstBand, VARIANT
         const double cell = std::min((box.xmax - box.xmin) / width, (box.ymax - box.ymin) / height);
         if (cell > 0) {
             if (!sizeSet) {
-                width = saturated<int32_t>((box.xmax - box.xmin) / cell + 0.99);
-                height = saturated<int32_t>((box.ymax - box.ymin) / cell + 0.99);
+                width = cellsAcross(box.xmax - box.xmin, cell);
+                height = cellsAcross(box.ymax - box.ymin, cell);
             }
             extent->PutCoords(box.xmin, box.ymax - height * cell, box.xmin + width * cell, box.ymax);
         }
@@ -295,8 +295,8 @@ void BasicRaster::ChooseSize(ISpatialReference* reference) {
     }
     if (!extent || !(cellX > 0) || !(cellY > 0)) return;
     const WKSEnvelope box = cornersOf(extent.get());
-    width = saturated<int32_t>((box.xmax - box.xmin) / cellX + 0.99);
-    height = saturated<int32_t>((box.ymax - box.ymin) / cellY + 0.99);
+    width = cellsAcross(box.xmax - box.xmin, cellX);
+    height = cellsAcross(box.ymax - box.ymin, cellY);
 }
 
 // Defaults for those who ask
@@ -321,7 +321,7 @@ HRESULT BasicRaster::GetDefaultSpatialReference(ISpatialReference** result) {
     for (const ComPtr<IRasterBand>& band : bands) {
         ComPtr<ISpatialReference> reference;
         if (auto place = query<IGeoDataset>(band)) place->get_SpatialReference(&reference);
-        if (reference && !isUnknown(reference.get())) return reference.copyTo(result);
+        if (IsValidSpatialReference(reference.get())) return reference.copyTo(result);
     }
     ComPtr<ISpatialReference> unknown;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_UnknownCoordinateSystem, unknown));

@@ -178,7 +178,8 @@ HRESULT BasicRaster::FindCornersOnBand(int32_t band, int32_t column, int32_t row
     ComPtr<ISpatialReference> own, native;
     get_SpatialReference(&own);
     if (const auto place = query<IGeoDataset2>(bands[band])) place->get_NativeSpatialReference(&native);
-    if (own && native && !isUnknown(own.get()) && !isUnknown(native.get()) && !IsEqualLeftLongitudeNoNames(own.get(), native.get()))
+    if (IsValidSpatialReference(own.get()) && IsValidSpatialReference(native.get())
+        && !IsEqualLeftLongitudeNoNames(own.get(), native.get()))
         return refuseResampled();
     const auto differs = [](double scale, int32_t count) { return !(std::fabs(scale - 1) * count <= 0.05); };
     const auto isWhole = [](double position) { return std::fabs(position) < 1e9 && position == std::round(position); };
@@ -272,7 +273,7 @@ template <class T> void copyDecimated(const PixelPlane& tile, int32_t factor, in
             const size_t from = size_t(y * factor + middle) * tile.width + size_t(x) * factor + middle;
             const size_t to = size_t(top + y) * block.width + left + x;
             std::copy_n(tile.as<T>() + from * values, values, block.as<T>() + to * values);
-            if (block.mask && tile.isValid(from)) block.mask[to / 8] |= uint8_t(0x80 >> to % 8);
+            if (block.mask && tile.isValid(from)) block.setValid(to, true);
         }
 }
 

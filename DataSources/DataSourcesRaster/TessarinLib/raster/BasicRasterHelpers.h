@@ -25,6 +25,14 @@ inline HRESULT refusePlanes(int32_t planes, int32_t bands) {
 inline bool isIdentity(IGeodataXform* xform) { return bool(query<IIdentityXform>(xform)); }
 inline bool isUnknown(ISpatialReference* reference) { return bool(query<IUnknownSpatialReference>(reference)); }
 
+// Three spellings of one format.
+inline bool isConnectionFormat(const wchar_t* format) {
+    return CompareText(format, L"QVR") == 0 || CompareText(format, L"VUR") == 0 || CompareText(format, L"QUR") == 0;
+}
+
+// How many cells cover a length. A remainder below a hundredth of a cell does not count.
+inline int32_t cellsAcross(double length, double cell) { return saturated<int32_t>(length / cell + 0.99); }
+
 inline HRESULT makePnt(double x, double y, ComPtr<IPnt>& point) {
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, point));
     return point->PutCoords(x, y);

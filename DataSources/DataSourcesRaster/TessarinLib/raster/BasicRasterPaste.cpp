@@ -126,7 +126,7 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     ComPtr<ISpatialReference> reference, sourceReference;
     get_SpatialReference(&reference);
     source->get_SpatialReference(&sourceReference);
-    const bool projects = reference && sourceReference && !isUnknown(reference.get()) && !isUnknown(sourceReference.get());
+    const bool projects = IsValidSpatialReference(reference.get()) && IsValidSpatialReference(sourceReference.get());
     if (projects && (Project(sourceExtent.get(), reference.get()) != S_OK || IsEmptyExtent(sourceExtent.get())))
         return refuse(E_INVALIDARG, L"The raster to paste lies beyond what the coordinate system of this one can show.");
     if (projects) {

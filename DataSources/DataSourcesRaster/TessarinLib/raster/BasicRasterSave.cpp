@@ -399,10 +399,9 @@ HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDat
 }
 
 HRESULT BasicRaster::SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRasterDataset** result) {
-    const auto isConnection = [](const String& text) { return text == L"QVR" || text == L"VUR" || text == L"QUR"; };
     target.name = ParseFile(name);
     target.format = format;
-    if (target.format.IsEmpty() || isConnection(target.format)) {
+    if (target.format.IsEmpty() || isConnectionFormat(target.format)) {
         String extension;
         DeriveFormat(target.definition.get(), target.format, extension);
         if (!target.name.IsEmpty() && !extension.IsEmpty()) {

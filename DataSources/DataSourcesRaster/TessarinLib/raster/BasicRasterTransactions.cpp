@@ -36,10 +36,6 @@ template <class T> struct Answers {
 
 HRESULT notEnabled() { return refuse(E_PENDING, L"Edits are not enabled on this raster."); }
 
-// One format has three spellings.
-bool isConnectionFormat(const BString& format) {
-    return format == L"QVR" || format == L"VUR" || format == L"QUR";
-}
 }
 
 HRESULT BasicRaster::get_UndoLevels(int32_t* levels) {

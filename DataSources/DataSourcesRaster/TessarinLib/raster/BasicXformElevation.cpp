@@ -28,8 +28,6 @@ double interpolate(const float* upper, const float* lower, double x, double y) {
     return top + (bottom - top) * y;
 }
 
-bool isLocated(ISpatialReference* reference) { return reference && !isUnknown(reference); }
-
 ComPtr<ISpatialReference> referenceOf(IRasterProps* raster) {
     ComPtr<ISpatialReference> reference;
     raster->get_SpatialReference(&reference);
@@ -43,7 +41,8 @@ HRESULT BasicXform::placeArea(IEnvelope* area, ComPtr<IEnvelope>& placed) {
     RETURN_IF_FAILED(CloneAs(area, &placed));
     ComPtr<ISpatialReference> reference;
     if (placed) placed->get_SpatialReference(&reference);
-    if (placed && !isLocated(reference.get()) && isLocated(spatialReference.get())) placed->putref_SpatialReference(spatialReference.get());
+    if (placed && !IsValidSpatialReference(reference.get()) && IsValidSpatialReference(spatialReference.get()))
+        placed->putref_SpatialReference(spatialReference.get());
     return S_OK;
 }
 
@@ -179,7 +178,7 @@ void BasicXform::InitGeoid() {
 
 // A height above the geoid at a map position as one above the ellipsoid; unchanged where the geoid's is not known.
 double BasicXform::aboveEllipsoid(double x, double y, double z) {
-    if (!isLocated(spatialReference.get())) return z;
+    if (!IsValidSpatialReference(spatialReference.get())) return z;
     InitGeoid();
     if (!geoidTransformation) return z;
     placePoint(x, y);

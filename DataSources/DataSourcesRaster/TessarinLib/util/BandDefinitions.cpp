@@ -2,6 +2,7 @@
 #include <algorithm>
 #include "frame/frame.h"
 #include "functions/Values.h"
+#include "util/DatasetNames.h"
 #include "util/RasterDB.h"
 #include "util/RasterPropertyHelper.h"
 #include "util/RasterTypes.h"
@@ -143,6 +144,24 @@ HRESULT GetBandNames(IUnknown* source, IStringArray** names) {
         });
     }
     return result.copyTo(names);
+}
+
+HRESULT GetRasterTypeBandProperties(const wchar_t* rasterType, const wchar_t* band, IPropertySet** properties) {
+    RETURN_IF_FAILED(answer(nullptr, properties));
+    if (!rasterType || !*rasterType || !band || !*band) return E_INVALIDARG;
+    const auto bands = bandsOf(rasterTypeProperties(rasterType).get());
+    const auto result = createObject<IPropertySet>(CLSID_PropertySet);
+    if (!bands || !result) return E_FAIL;
+    eachBand(bands.get(), [&](IPropertySet* one) {
+        String name;
+        if (!textProperty(one, RasterDB::c_name_BandName, name) || name.CompareNoCase(band) != 0) return false;
+        result->SetProperty(BString(RasterDB::c_name_BandName), Variant(static_cast<const wchar_t*>(name)));
+        for (const wchar_t* wavelength : {RasterDB::c_name_WavelengthMin, RasterDB::c_name_WavelengthMax})
+            if (Variant value; one->GetProperty(BString(wavelength), &value) == S_OK && value.vt == VT_R8)
+                result->SetProperty(BString(wavelength), value);
+        return false;
+    });
+    return result.copyTo(properties);
 }
 
 }

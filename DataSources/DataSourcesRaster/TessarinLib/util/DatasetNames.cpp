@@ -1,7 +1,6 @@
 #include "util/DatasetNames.h"
 #include "os/fileRights.h"
 #include "paths/PathStrings.h"
-#include "util/RasterDB.h"
 #include "util/RasterTypes.h"
 
 inline namespace tessarin {
@@ -22,11 +21,6 @@ HRESULT saveProduct(IFunctionRasterDataset* product, const wchar_t* path) {
     RETURN_IF_FAILED(file->Open(BString(path), 2));
     RETURN_IF_FAILED(stream->putref_Stream(query<IStream>(file).get()));
     return persistent->Save(stream.get(), 1);
-}
-
-void copyNumber(IPropertySet* from, const wchar_t* name, IPropertySet* to) {
-    Variant value;
-    if (from->GetProperty(BString(name), &value) == S_OK && value.vt == VT_R8) to->SetProperty(BString(name), value);
 }
 
 }
@@ -150,29 +144,6 @@ HRESULT SaveProductAsWVFX(IFunctionRasterDataset* product, const wchar_t* folder
     if (SUCCEEDED(saved) && !RenameOver(ExactHostPath(beside), ExactHostPath(path))) saved = STG_E_ACCESSDENIED;
     if (FAILED(saved)) DeleteFileW(beside);
     return FAILED(saved) ? saved : S_OK;
-}
-
-HRESULT GetRasterTypeBandProperties(const wchar_t* rasterType, const wchar_t* band, IPropertySet** properties) {
-    RETURN_IF_FAILED(answer(nullptr, properties));
-    if (!rasterType || !*rasterType || !band || !*band) return E_INVALIDARG;
-    Variant value;
-    const auto type = rasterTypeProperties(rasterType);
-    if (!type || type->GetProperty(BString(RasterDB::c_name_BandProperties), &value) != S_OK) return E_FAIL;
-    const auto bands = query<IArray>(value.Object());
-    const auto result = createObject<IPropertySet>(CLSID_PropertySet);
-    int32_t count = 0;
-    if (!bands || !result || FAILED(bands->get_Count(&count))) return E_FAIL;
-    for (int32_t i = 0; i < count; ++i) {
-        ComPtr<IUnknown> element;
-        bands->get_Element(i, &element);
-        const auto one = query<IPropertySet>(element);
-        String name;
-        if (!textProperty(one.get(), RasterDB::c_name_BandName, name) || name.CompareNoCase(band) != 0) continue;
-        result->SetProperty(BString(RasterDB::c_name_BandName), Variant(static_cast<const wchar_t*>(name)));
-        copyNumber(one.get(), RasterDB::c_name_WavelengthMin, result.get());
-        copyNumber(one.get(), RasterDB::c_name_WavelengthMax, result.get());
-    }
-    return result.copyTo(properties);
 }
 
 }

@@ -2,12 +2,11 @@
 #include <algorithm>
 #include <cmath>
 #include <vector>
+#include "util/SpatialReferences.h"
 
 inline namespace tessarin {
 
 namespace {
-
-bool isKnown(const ComPtr<ISpatialReference>& reference) { return reference && !query<IUnknownSpatialReference>(reference); }
 
 HRESULT intoTarget(IPointCollection* points, ISpatialReference* own, ISpatialReference* target) {
     const auto shape = query<IGeometry>(points);
@@ -24,7 +23,7 @@ ComPtr<ISpatialReference> referenceOf(IUnknown* shape) {
 
 // Points of pixels have no place on the map that could be projected.
 bool leadsFromPixels(IPointCollection* source, IPointCollection* target) {
-    return !isKnown(referenceOf(source)) && isKnown(referenceOf(target));
+    return !IsValidSpatialReference(referenceOf(source).get()) && IsValidSpatialReference(referenceOf(target).get());
 }
 
 // An adjustment moves places a little. Whatever else a transform does, projecting both ends of it would change its meaning.
@@ -89,7 +88,7 @@ HRESULT Project(IGeodataXform* xform, ISpatialReference* target, IEnvelope* exte
     if (!xform || !target) return E_INVALIDARG;
     ComPtr<ISpatialReference> own;
     RETURN_IF_FAILED(xform->get_SpatialReference(&own));
-    if (!isKnown(own)) return xform->putref_SpatialReference(target);
+    if (!IsValidSpatialReference(own.get())) return xform->putref_SpatialReference(target);
 
     const auto polynomial = query<IPolynomialXform>(xform);
     const auto projective = query<IProjectiveXform>(xform);
