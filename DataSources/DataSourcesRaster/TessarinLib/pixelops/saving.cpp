@@ -6,7 +6,6 @@
 #include "pixelops/ArrayElements.h"
 #include "pixelops/attributeTables.h"
 #include "pixelops/noData.h"
-#include "pixelops/pixelTypes.h"
 #include "raster/BitMask.h"
 #include "util/Addresses.h"
 #include "util/RasterDB.h"
@@ -16,8 +15,6 @@
 inline namespace tessarin {
 
 namespace {
-
-struct CursorArguments { int32_t a, b, c, d; };
 
 struct Grid { int32_t width = 0, height = 0, blockWidth = 0, blockHeight = 0; };
 
@@ -38,7 +35,8 @@ void copyGeometry(IRasterProps* source, IRasterProps* target) {
 bool leavesOutEmptyBlocks(const String& copyOptions) {
     for (const String& item : DelimitedList(copyOptions, L",;")) {
         const int32_t equals = item.Find(L'=');
-        if (item.Left(equals < 0 ? item.Length() : equals).Trim().CompareNoCase(L"NOFILL") == 0) return equals >= 0 && item.Mid(equals + 1).AsLong() != 0;
+        if (item.Left(equals < 0 ? item.Length() : equals).Trim().CompareNoCase(L"NOFILL") == 0)
+            return equals >= 0 && item.Mid(equals + 1).AsLong() != 0;
     }
     return false;
 }
@@ -85,11 +83,13 @@ HRESULT addToMask(BitMask& mask, const Grid& grid, IPnt* topLeft, IPixelBlock* b
     block->get_Width(&width);
     block->get_Height(&height);
     if (bits.size() < (size_t(width) * height + 7) / 8) return E_FAIL;
-    mask.Intersect(BitMask(width, height, bits.data(), false), std::max(int32_t(x + 0.5), 0), std::max(int32_t(y + 0.5), 0), 0, 0, width, height);
+    mask.Intersect(BitMask(width, height, bits.data(), false), std::max(int32_t(x + 0.5), 0), std::max(int32_t(y + 0.5), 0), 0, 0, width,
+                   height);
     return S_OK;
 }
 
-HRESULT copyBlocks(IRasterCursor* cursor, IRasterEdit* target, const Grid& grid, RasterStatusHelper& status, bool skipEmpty, BitMask* mask) {
+HRESULT copyBlocks(IRasterCursor* cursor, IRasterEdit* target, const Grid& grid, RasterStatusHelper& status, bool skipEmpty,
+                   BitMask* mask) {
     for (int32_t number = 1;; ++number) {
         if (status.FirePosition(number) != S_OK) return RASTER_E_CANCELLED;
         ComPtr<IPnt> topLeft;
@@ -101,7 +101,8 @@ HRESULT copyBlocks(IRasterCursor* cursor, IRasterEdit* target, const Grid& grid,
         VARIANT_BOOL hasData = VARIANT_TRUE;
         if (const auto state = skipEmpty ? query<IPixelBlockState>(block) : nullptr) state->get_HasData(&hasData);
         if (hasData)
-            if (const HRESULT hr = target->Write(topLeft.get(), block.get()); hr < 0) return RasterUtil::ChainError(hr, IRasterEdit::iid, L"SaveAs", L"IRasterEdit::Write()");
+            if (const HRESULT hr = target->Write(topLeft.get(), block.get()); hr < 0)
+                return RasterUtil::ChainError(hr, IRasterEdit::iid, L"SaveAs", L"IRasterEdit::Write()");
         if (mask) RETURN_IF_FAILED(addToMask(*mask, grid, topLeft.get(), block.get()));
 
         block.reset();  // the next one may have another size, and need room of its own
@@ -133,7 +134,8 @@ void describeSource(IRaster* source, IRaster* target) {
             putItemProperty(items.get(), L"uri"_bstr, Variant(WithoutSecrets(location.Mid(start))));
             return void(putItemProperty(items.get(), L"inline"_bstr, Variant(true)));
         }
-    if (const int32_t start = location.FindNoCase(L"ywq://"); start >= 0) putItemProperty(items.get(), L"uri"_bstr, Variant(location.Mid(start + 6)));
+    if (const int32_t start = location.FindNoCase(L"ywq://"); start >= 0)
+        putItemProperty(items.get(), L"uri"_bstr, Variant(location.Mid(start + 6)));
     putItemProperty(items.get(), L"inline"_bstr, Variant(true));
 }
 
@@ -219,7 +221,8 @@ HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String 
         RasterStatusHelper status;
         status.FireMessage(message);
         status.FireStart(0, ((grid.height - 1) / grid.blockHeight + 1) * ((grid.width - 1) / grid.blockWidth + 1));
-        RETURN_IF_FAILED(copyBlocks(cursor.get(), edit.get(), grid, status, leavesOutEmptyBlocks(copyOptions), maskPath.IsEmpty() ? nullptr : &mask));
+        RETURN_IF_FAILED(copyBlocks(cursor.get(), edit.get(), grid, status, leavesOutEmptyBlocks(copyOptions),
+                                    maskPath.IsEmpty() ? nullptr : &mask));
     }
     lock.UnLock();
     RETURN_IF_FAILED(edit->Refresh());
@@ -253,7 +256,8 @@ HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String 
         if (layout != 2) return copy(0);
         BString variable;
         variables->get_Element(0, &variable);
-        return RasterUtil::ChainError(S_FALSE, IRaster::iid, String().Format(L"Cannot build transpose for a single slice variable: %s", variable));
+        return RasterUtil::ChainError(S_FALSE, IRaster::iid,
+                                      String().Format(L"Cannot build transpose for a single slice variable: %s", variable));
     }
     if (!from) return E_UNEXPECTED;
     int32_t sourceCount = 0, sourceLayout = 0;
@@ -286,15 +290,16 @@ HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String 
     return copy(rasterCount);
 }
 
-HRESULT SaveAs(IRaster* source, IRasterDataset* target, const wchar_t* message, IPropertySet* options, int32_t buildPyramids, String maskPath,
-               IPnt* blockSize, int32_t a, int32_t b, int32_t c, int32_t d) {
+HRESULT SaveAs(IRaster* source, IRasterDataset* target, const wchar_t* message, IPropertySet* options, int32_t buildPyramids,
+               String maskPath, IPnt* blockSize, int32_t a, int32_t b, int32_t c, int32_t d) {
     const auto dataset = query<IRasterDataset2>(target);
     if (!source || !dataset) return E_INVALIDARG;
     RETURN_IF_FAILED(AlterRasterProperties(source, target));
     {
         ComPtr<IRaster> raster;
         RETURN_IF_FAILED(dataset->CreateFullRaster(&raster));
-        if (const HRESULT hr = SaveAs(source, raster.get(), message, maskPath, blockSize, a, b, c, d, String()); hr != S_OK) return hr < 0 ? hr : E_FAIL;
+        if (const HRESULT hr = SaveAs(source, raster.get(), message, maskPath, blockSize, a, b, c, d, String()); hr != S_OK)
+            return hr < 0 ? hr : E_FAIL;
     }
 
     if (const auto bands = buildPyramids ? query<IRasterBandCollection>(target) : nullptr) {
@@ -304,7 +309,8 @@ HRESULT SaveAs(IRaster* source, IRasterDataset* target, const wchar_t* message, 
             ComPtr<IRasterBand> band;
             RETURN_IF_FAILED(bands->Item(i, &band));
             VARIANT_BOOL present = VARIANT_FALSE;
-            if (const auto pyramid = query<IRasterPyramid>(band); pyramid && (pyramid->get_Present(&present) < 0 || !present)) pyramid->Create();
+            if (const auto pyramid = query<IRasterPyramid>(band); pyramid && (pyramid->get_Present(&present) < 0 || !present))
+                pyramid->Create();
         }
     }
 

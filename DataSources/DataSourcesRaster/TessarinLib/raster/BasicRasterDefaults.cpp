@@ -1,6 +1,5 @@
 // Size, pixel type and NoData value, and what a raster makes of its bands when the caller did not say.
 #include <algorithm>
-#include "halvex/text.h"
 #include "pixelops/pixelTypes.h"
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"

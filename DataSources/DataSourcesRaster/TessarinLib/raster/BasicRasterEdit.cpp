@@ -1,7 +1,6 @@
 // Writing: blocks into the dataset, storage blocks and single pixels into the bands; and reading while edits are pending.
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include "pixelops/conversion.h"
 #include "pixelops/masking.h"
 #include "raster/BasicRaster.h"

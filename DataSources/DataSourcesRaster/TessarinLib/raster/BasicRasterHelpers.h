@@ -1,6 +1,5 @@
 // What the source files of the raster object share.
 #pragma once
-#include <utility>
 #include "frame/ErrorChain.h"
 #include "pixelops/noData.h"
 #include "platform.h"

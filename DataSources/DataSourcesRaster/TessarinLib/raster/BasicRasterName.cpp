@@ -1,7 +1,5 @@
 #include "raster/BasicRasterName.h"
-
 #include "paths/paths.h"
-#include "raster/FilteredRaster.h"
 
 inline namespace tessarin {
 

@@ -9,7 +9,6 @@
 #include "frame/ErrorChain.h"
 #include "frame/ScopedHelpers.h"
 #include "functions/tree/FunctionTree.h"
-#include "halvex/text.h"
 #include "objects/workspace/RasterSaving.h"
 #include "paths/CloudFiles.h"
 #include "paths/CreationOptions.h"

@@ -1,6 +1,5 @@
 // Statistics, histograms and colormaps, which live with the bands: for multidimensional data one for each variable.
 #include <algorithm>
-#include "halvex/text.h"
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 

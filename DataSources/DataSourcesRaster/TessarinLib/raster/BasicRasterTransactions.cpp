@@ -1,7 +1,6 @@
 // Edits that can be undone. The bands hold them: a raster asks all of its bands and makes one answer of theirs.
 #include <algorithm>
 #include <cmath>
-#include "halvex/text.h"
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 #include "util/TableNames.h"

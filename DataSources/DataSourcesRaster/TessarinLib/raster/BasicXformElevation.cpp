@@ -1,7 +1,6 @@
 // Heights of the ground: from the elevation model, point by point or through a grid that was read for an area, with geoid correction.
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 #include "raster/BasicRasterHelpers.h"
 #include "raster/BasicXform.h"
 #include "util/util.h"

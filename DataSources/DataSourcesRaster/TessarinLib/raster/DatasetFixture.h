@@ -7,8 +7,9 @@
 inline namespace tessarin {
 
 struct TestBand : ComObject<TestBand, BasicRasterBand, IRasterBandEdit> {
-    using BasicRasterBand::colormap, BasicRasterBand::extent, BasicRasterBand::flags, BasicRasterBand::height, BasicRasterBand::name, BasicRasterBand::nativeExtent,
-        BasicRasterBand::noData, BasicRasterBand::pixelType, BasicRasterBand::rasterDataset, BasicRasterBand::representationType, BasicRasterBand::width;
+    using BasicRasterBand::colormap, BasicRasterBand::extent, BasicRasterBand::flags, BasicRasterBand::height, BasicRasterBand::name,
+        BasicRasterBand::nativeExtent, BasicRasterBand::noData, BasicRasterBand::pixelType, BasicRasterBand::rasterDataset,
+        BasicRasterBand::representationType, BasicRasterBand::width;
     using BasicRasterBand::AlterHistogram, BasicRasterBand::AlterStatistics;
     ComPtr<ITable> table;
     std::vector<std::string> written;  // blocks that came through
@@ -25,7 +26,8 @@ struct TestBand : ComObject<TestBand, BasicRasterBand, IRasterBandEdit> {
         topLeft->QueryCoords(&column, &row);
         const PixelPlane plane = planeOf(block, 0);
         visitElementType(plane.type, [&](auto element) {
-            for (size_t i = 0; i < plane.count(); ++i) plane.as<decltype(element)>()[i] = decltype(element)(offset + column + i % plane.width + 10 * (row + i / plane.width));
+            for (size_t i = 0; i < plane.count(); ++i)
+                plane.as<decltype(element)>()[i] = decltype(element)(offset + column + i % plane.width + 10 * (row + i / plane.width));
         });
         std::fill_n(plane.mask, plane.maskBytes(), uint8_t(0xFF));
         return S_OK;
@@ -64,14 +66,17 @@ struct TestName : ComObject<TestName, IName, IMetadata> {
 };
 
 struct TestDataset : ComObject<TestDataset, BasicRasterDataset, IMultidimensionalDataset> {
-    using BasicRasterDataset::attributeTable, BasicRasterDataset::bandCount, BasicRasterDataset::bands, BasicRasterDataset::blockHeight, BasicRasterDataset::blockWidth,
-        BasicRasterDataset::browseName, BasicRasterDataset::completeName, BasicRasterDataset::extent, BasicRasterDataset::geodataXform, BasicRasterDataset::height,
-        BasicRasterDataset::name, BasicRasterDataset::nativeExtent, BasicRasterDataset::noDataValues, BasicRasterDataset::pixelType, BasicRasterDataset::pyramidLevel,
-        BasicRasterDataset::pyramidResamplingMethod, BasicRasterDataset::spatialReference, BasicRasterDataset::width, BasicRasterDataset::workspace;
-    using BasicRasterDataset::AdjustPixeBlock, BasicRasterDataset::CopyMetadata, BasicRasterDataset::CopyStatistics, BasicRasterDataset::CreateRaster, BasicRasterDataset::CreateRasters,
-        BasicRasterDataset::EstimateABPP, BasicRasterDataset::GetDirectory, BasicRasterDataset::GetFunctionTemplates, BasicRasterDataset::GetNoDataValueString,
-        BasicRasterDataset::GetUOMSymbol, BasicRasterDataset::MakeDatasetName, BasicRasterDataset::PixelTypeToString, BasicRasterDataset::PutFunctionTemplates,
-        BasicRasterDataset::SetupVAT, BasicRasterDataset::Synchronize;
+    using BasicRasterDataset::attributeTable, BasicRasterDataset::bandCount, BasicRasterDataset::bands, BasicRasterDataset::blockHeight,
+        BasicRasterDataset::blockWidth, BasicRasterDataset::browseName, BasicRasterDataset::completeName, BasicRasterDataset::extent,
+        BasicRasterDataset::geodataXform, BasicRasterDataset::height, BasicRasterDataset::name, BasicRasterDataset::nativeExtent,
+        BasicRasterDataset::noDataValues, BasicRasterDataset::pixelType, BasicRasterDataset::pyramidLevel,
+        BasicRasterDataset::pyramidResamplingMethod, BasicRasterDataset::spatialReference, BasicRasterDataset::width,
+        BasicRasterDataset::workspace;
+    using BasicRasterDataset::AdjustPixeBlock, BasicRasterDataset::CopyMetadata, BasicRasterDataset::CopyStatistics,
+        BasicRasterDataset::CreateRaster, BasicRasterDataset::CreateRasters, BasicRasterDataset::EstimateABPP,
+        BasicRasterDataset::GetDirectory, BasicRasterDataset::GetFunctionTemplates, BasicRasterDataset::GetNoDataValueString,
+        BasicRasterDataset::GetUOMSymbol, BasicRasterDataset::MakeDatasetName, BasicRasterDataset::PixelTypeToString,
+        BasicRasterDataset::PutFunctionTemplates, BasicRasterDataset::SetupVAT, BasicRasterDataset::Synchronize;
 
     std::vector<TestBand*> own;
     ComPtr<TestName> fullName = makeObject<TestName>();

@@ -1,7 +1,6 @@
 #include "util/Helpers.h"
 #include <cfloat>
 #include <mutex>
-#include "frame/Conversions.h"
 #include "frame/ErrorChain.h"
 #include "functions/Values.h"
 #include "paths/CloudFiles.h"

@@ -52,8 +52,8 @@ ComPtr<IVariantArray> ValuesWithInputs(IRasterFunctionArguments* arguments) {
     arguments->get_Names(&names);
     if (names) names->get_Count(&count);
     for (int32_t i = 0; input && i < count; ++i)
-        if (BString name; SUCCEEDED(names->get_Element(i, &name)) && CompareNoCase(name, L"Raster") == 0) values->put_Element(i,
-                Variant(input));
+        if (BString name; SUCCEEDED(names->get_Element(i, &name)) && CompareNoCase(name, L"Raster") == 0)
+            values->put_Element(i, Variant(input));
     return values;
 }
 

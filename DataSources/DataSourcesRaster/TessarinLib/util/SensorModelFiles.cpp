@@ -1,8 +1,6 @@
 #include "util/SensorModelFiles.h"
 #include <sstream>
 #include "frame/Conversions.h"
-#include "paths/CloudFiles.h"
-#include "paths/CloudRecognition.h"
 #include "paths/FileAdapter.h"
 #include "paths/FileSearch.h"
 

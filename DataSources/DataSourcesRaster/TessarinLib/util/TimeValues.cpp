@@ -1,7 +1,6 @@
 #include "util/TimeValues.h"
 #include <algorithm>
 #include <cmath>
-#include "frame/Conversions.h"
 
 inline namespace tessarin {
 

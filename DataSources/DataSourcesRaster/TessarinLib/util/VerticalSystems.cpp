@@ -1,5 +1,4 @@
 #include "util/VerticalSystems.h"
-#include "frame/Conversions.h"
 #include "util/SpatialReferenceHelper.h"
 #include "util/SpatialReferences.h"
 
