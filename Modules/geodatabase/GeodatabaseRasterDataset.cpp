@@ -198,7 +198,7 @@ void GeodatabaseRasterDataset::show(bool withBands) {
 
 TilePlace GeodatabaseRasterDataset::placeOf(const PloxRasterAttr& raster) {
     const QvRasterBand& record = raster.getRasterBand(0)->record();
-    TilePlace place{record.extent.minX, record.extent.maxY, 1, 1, record.width, record.height, int32_t(record.bandTypes >> 16)};
+    TilePlace place{record.extent.minX, record.extent.maxY, 1, 1, record.width, record.height, clntRasterBand::getPixelType(&record)};
     raster.getCellSize(place.cellWidth, place.cellHeight);
     return place;
 }

@@ -112,7 +112,7 @@ void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelo
     clntRasterAttr::setExtent(&record, {box.xmin + cellWidth / 2, box.ymin + cellHeight / 2, box.xmax - cellWidth / 2,
         box.ymax - cellHeight / 2});
     const QvRasterBand& before = raster.getRasterBand(0)->record();
-    if (hasGrid && before.bandFlags & 0x800) clntRasterAttr::setBlockOrigin(&record, before.blockOriginX, before.blockOriginY);
+    if (hasGrid && before.bandFlags & QV_BAND_ORIGIN) clntRasterAttr::setBlockOrigin(&record, before.blockOriginX, before.blockOriginY);
     if (parts.isThematic()) record.pyramidInterpolation = QV_INTERPOLATION_NEAREST;
     if (source) source->Describe(record, bands);
     if (source && source->IsPhoto()) {
@@ -201,14 +201,14 @@ HRESULT GeodatabaseRasterDataset::CommitBands() {
 
 HRESULT GeodatabaseRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes method) {
     if (!use || !hasGrid) return E_PENDING;
-    if (level < -1 || level > 24) return E_INVALIDARG;
+    if (level < -1 || level > PloxRasterAttr::highestLevel) return E_INVALIDARG;
     return answered([&] {
         const bool isThematic = std::any_of(storedBands.begin(), storedBands.end(), [](StoredRasterBand* band) { return band->IsThematic();
             });
         check(change([&](PloxRasterAttr& raster) {
             for (int32_t i = 0; i < raster.getNumBands(); ++i) {  // whether the raster gets more levels when it grows
                 uint32_t& flags = raster.getRasterBand(i)->record().bandFlags;
-                flags = level < 0 ? flags | 0x200 : flags & ~0x200u;
+                flags = level < 0 ? flags | QV_BAND_AUTO_LEVELS : flags & ~QV_BAND_AUTO_LEVELS;
             }
             int32_t levels = level;
             raster.buildPyramid(levels, PyramidInterpolation(methodFor(method, isThematic)), raster.getQuality());

@@ -72,7 +72,7 @@ std::shared_ptr<TileStore::State> TileStore::load(PloxRasterAttr& raster, int64_
     const QvRasterBand* records = raster.getQvBandArray(false);
     if (!records) throw ComError(DATASET_E_MISSING);
     const QvRasterBand& first = records[0];
-    const int32_t count = raster.getNumBands(), type = int32_t(first.bandTypes >> 16);
+    const int32_t count = raster.getNumBands(), type = clntRasterBand::getPixelType(&first);
     const auto isLikeFirst = [&](const QvRasterBand& band) {  // all bands are read with one geometry
         return band.width == first.width && band.height == first.height && band.tileWidth == first.tileWidth
             && band.tileHeight == first.tileHeight
@@ -80,7 +80,7 @@ std::shared_ptr<TileStore::State> TileStore::load(PloxRasterAttr& raster, int64_
                    == quv::isInterleaved(first.bandTypes);
     };
     if (!std::all_of(records, records + count, isLikeFirst) || EnginePixelType(PloxRasterBandIO::RasterPixelType(type)) != type
-        || (quv::isInterleaved(first.bandTypes) && (count != 3 || type != 64))) throw ComError(E_FAIL);
+        || (quv::isInterleaved(first.bandTypes) && (count != 3 || type != EnginePixelType(rstPixelU8)))) throw ComError(E_FAIL);
     const double column = (place.x - first.blockOriginX) / place.cellWidth, row = (first.blockOriginY - place.y) / place.cellHeight;
     double cellWidth, cellHeight;
     raster.getCellSize(cellWidth, cellHeight);
@@ -219,7 +219,7 @@ HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> pl
                             size_t(column.count));
                         else MaskBits::fill(plane.mask, to, size_t(column.count), length > 0);
                     }
-                    quv::visitPixels(int32_t(first.bandTypes >> 16), bytes, [&](const auto& stored) {
+                    quv::visitPixels(clntRasterBand::getPixelType(&first), bytes, [&](const auto& stored) {
                         using Value = typename std::decay_t<decltype(stored)>::Value;
                         for (int32_t line = 0; line < row.count; ++line) {
                             Value* to = plane.as<Value>() + target + size_t(line) * size_t(plane.width);
@@ -266,7 +266,7 @@ void writeBand(PloxRasterAttr& raster, const RasterBand& band, const TileParts& 
         if (!isWhole) raster.fetchTile(band, codec, {column, row, column, row}, 0, data);
         if (data.length == 0) std::fill(buffer.begin(), buffer.end(), uint8_t(0));
         else if (data.length <= codec.pixelBytes()) MaskBits::fill(mask, 0, pixelCount, true);
-        quv::visitPixels(int32_t(record.bandTypes >> 16), buffer.data(), [&](const auto& stored) {
+        quv::visitPixels(clntRasterBand::getPixelType(&record), buffer.data(), [&](const auto& stored) {
             using Value = typename std::decay_t<decltype(stored)>::Value;
             for (const Part& part : parts) {
                 const PixelPlane& plane = part.from->band.plane;
@@ -335,7 +335,7 @@ void TileStore::write(std::span<const WrittenPixels> pieces) const {
             writeBand(*raster, state->bands[size_t(band)], tiles);
             PloxRasterBandIO* stored = raster->getRasterBand(band);
             if (!stored->hasStats()) continue;
-            stored->record().bandFlags &= ~0x8000u;
+            stored->record().bandFlags &= ~QV_BAND_STATISTICS;
             raster->alter(stored);
         }
         for (const IntEnvelope& tiles : rangesOf(changed)) {

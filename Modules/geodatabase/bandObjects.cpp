@@ -86,7 +86,7 @@ ComPtr<IRasterHistogram> HistogramOf(const PloxRasterBandIO& band) {
     const int32_t count = int32_t(stored->histogram.size()), type = band.getPixelType();
     double low = stored->minimum, high = stored->maximum;
     if (stored->binFunction == QV_BIN_UNIQUE) {  // small pixels are counted from the smallest value of their type on
-        low = (type >> 3 > 8 ? stored->minimum : type == 65 ? -128 : 0) - 0.5;
+        low = (type >> 3 > 8 ? stored->minimum : type == EnginePixelType(rstPixelS8) ? -128 : 0) - 0.5;
         high = low + count;
     } else if (stored->binFunction == QV_BIN_TABLE && count > 1 && int32_t(stored->binTable.size()) == count) {
         // The table holds upper limits, evenly apart.
@@ -108,7 +108,7 @@ void PutStatistics(PloxRasterBandIO& band, IRasterStatistics* statistics, IRaste
     const std::vector<double> counts = valuesOf<double>(counted);
     if (count != int32_t(counts.size())) count = 0;
     if (!isValid && count < 1) {
-        band.record().bandFlags &= ~0x8000u;
+        band.record().bandFlags &= ~QV_BAND_STATISTICS;
         return;
     }
     ComPtr<IRasterStatistics> none;  // its maximum lies below its minimum

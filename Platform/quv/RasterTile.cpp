@@ -128,7 +128,7 @@ template <class T> T cubic(const Mosaic<T>& source, int32_t x, int32_t y, int64_
 void RasterTile::interpolate(const RasterTileData children[4], RasterTileData& out) {
     const int32_t width = tileWidth, height = tileHeight, pixelPart = pixelBytes(), step = isInterleaved(bandTypes) ? 3 : 1;
     const int64_t pixels = int64_t(width) * height;
-    const int32_t method = bandFlags & 0x2000 ? QV_INTERPOLATION_NEAREST : int32_t(bandFlags & 7);
+    const int32_t method = bandFlags & QV_BAND_COLORMAP ? QV_INTERPOLATION_NEAREST : int32_t(bandFlags & QV_BAND_INTERPOLATION);
     bool whole = true;
     for (int i = 0; i < 4; ++i) whole = whole && children[i].length == pixelPart;
 

@@ -27,6 +27,20 @@ enum QV_BIN_FUNCTION_TYPE  : int32_t {
     QV_BIN_EQUAL = 3,       // a fixed number of equal bins between minimum and maximum
     QV_BIN_TABLE = 5        // bin table of upper limits
 };
+enum QV_BAND_FLAG : uint32_t {  // combined in the records of bands, which store them
+    QV_BAND_INTERPOLATION = 0x7,                            // QV_INTERPOLATION_TYPE of the levels
+    QV_BAND_AUTO_LEVELS = 0x200,                            // a raster that grows gets as many levels as are useful
+    QV_BAND_ORIGIN = 0x800,                                 // the origin of the tile grid was set
+    QV_BAND_TRANSFORM = 0x1000,
+    QV_BAND_COLORMAP = 0x2000,
+    QV_BAND_SKIPS_LEVEL1 = 0x4000,                          // that level is not stored
+    QV_BAND_STATISTICS = 0x8000,
+    QV_BAND_LEVELS = 0xFF0000,                              // see QvRasterBand::maximumLevel
+    QV_BAND_KEY_PROPERTIES = 0x4000000
+};
+enum QV_BAND_CHANGE : uint32_t {  // combined: what is to be stored of a band
+    QV_CHANGED_STATISTICS = 1, QV_CHANGED_COLORMAP = 2, QV_CHANGED_TRANSFORM = 8, QV_CHANGED_KEY_PROPERTIES = 128
+};
 // Pixel types: 8 = 1 bit, 32 = 4 bit, 64 / 65 = unsigned / signed 8, 128 / 129 = 16, 256 / 257 = 32, 258 = 32-bit float, 512 = 64-bit
 // float; code >> 3 is the number of bits. Packed pixels: pixel k of a plane begins at bit k * bits; the first bit of a byte is its highest.
 // Rows end without padding. Validity masks are 1-bit planes in the same order; a set bit marks a valid pixel.
@@ -67,8 +81,7 @@ struct QvRasterBand {  // the record of a stored band
     int32_t  engineWord;                                    // the engine's own
     int32_t  bandId, sequenceNumber;                        // the number is 1-based
     int32_t  creationTime, modificationTime;                // seconds since 1970-01-01
-    uint32_t bandFlags;     // bits 0-2 interpolation; 0x200 automatic level; 0x800 origin set; 0x1000 transform; 0x2000 colormap;
-                            // 0x4000 level 1 not stored; 0x8000 statistics; bits 16-23 maximum level; 0x4000000 key properties
+    uint32_t bandFlags;                                     // QV_BAND_FLAG
     uint32_t bandTypes;     // pixel type << 16 | compression << 10 | band layout << 8 (layout 1: all bands interleaved in one plane)
     int32_t  width, height, tileWidth, tileHeight;
     double   blockOriginX, blockOriginY;                    // centre of the upper-left cell of the tile grid
@@ -76,9 +89,10 @@ struct QvRasterBand {  // the record of a stored band
     QvEnvelope extent;                                      // centre form
     QvStatistics* statistics;                               // not owned, as is the colormap
     RasterColormap* colormap;
-    uint32_t updateMask;                                    // what changed: bit 0 statistics, 1 colormap, 3 transform, 7 key properties
+    uint32_t updateMask;                                    // QV_BAND_CHANGE
     int32_t  reserved2;
     void clearObjects();  // forgets both pointers, frees nothing; called on every copy
+    int32_t maximumLevel() const { return int32_t((bandFlags & QV_BAND_LEVELS) >> 16); }  // 0: no levels
 };
 
 struct QvRasterTile {  // a tile, encoded or decoded, with its place
@@ -138,13 +152,13 @@ class clntRasterBand { public:
     static void handleInit(QvRasterBand* band);  // all zero
     static QvEnvelope getExtent(const QvRasterBand* band);  // centre form
     static int32_t getPixelType(const QvRasterBand* band);  // band types >> 16
-    static bool hasStats(const QvRasterBand* band);  // flag 0x8000
+    static bool hasStats(const QvRasterBand* band);
     static const wchar_t* getCompressionName(const QvRasterBand* band);  // "Uncompressed", "LZ77", "JPEG", "JPEG2000"
-    // Copies into the colormap attached to the band; sets flag 0x2000 and update-mask bit 1.
+    // Copies into the colormap attached to the band, and notes it in the flags and as a change.
     static void setColormap(QvRasterBand* band, const RasterColormap* colormap, bool = false);
-    // (0, 0, 0, null, false) detaches the colormap and clears the flag; the bit is set all the same.
+    // (0, 0, 0, null, false) detaches the colormap and clears its flag; that is a change, too.
     static void setColormap(QvRasterBand* band, int32_t type, int32_t dataType, int32_t entries, const void* data, bool);
-    // Statistics changed: bit 0; with a bin function also flag 0x8000, else they would not be stored.
+    // Notes that statistics changed; with a bin function also their flag, without which they are not stored.
     static void setUpdateMask(QvRasterBand* band);
     // Copies of all bands, cleared of objects, with this raster id; list[i] points at array[i].
     static void duplicateList(int32_t count, const QvRasterBand* bands, QvRasterBand**& list, QvRasterBand*& array, int32_t rasterId,
@@ -264,7 +278,7 @@ public:
     void getFirstPixel(int32_t& column, int32_t& row) const;  // of the band, counted from the tile grid's origin
     int32_t columnOffset() const { return 0; }  // added to a search's envelope, taken from tiles of level 0. 0 for every band
     int32_t rowOffset() const { return 0; }
-    void GetTileOrigin(double& x, double& y) const;  // centre of the upper-left cell of the first tile, for bands without flag 0x800
+    void GetTileOrigin(double& x, double& y) const;  // centre of the upper-left cell of the first tile, for bands without QV_BAND_ORIGIN
     QvEnvelope unionsCorner(const QvEnvelope& regionCorner) const;  // union in corner form
     bool isOriginMovedCorner(const QvEnvelope& regionCorner) const;  // the region starts left of or above the present origin
     bool isOriginMoved(const QvEnvelope& region) const;
@@ -290,7 +304,7 @@ public:
     uint8_t* outputBuffer();  // the encoded bytes begin 4 bytes after its start
     // Pixels, then the mask if there was one. The decoded length, which never exceeds pixelAndMaskBytes; 0: none or damaged.
     int32_t decode(const uint8_t* encoded, int32_t length, uint8_t* buffer);
-    // The tile above four children in the order (0,0) (1,0) (0,1) (1,1), by band flag bits 0-2; with a colormap always the nearest pixel.
+    // The tile above four children in the order (0,0) (1,0) (0,1) (1,1), as the band says; with a colormap always the nearest pixel.
     // Missing children are invalid. The mask of `out` stands right behind its pixels.
     void interpolate(const RasterTileData children[4], RasterTileData& out);
     void setDecodedData(const uint8_t* data, int32_t length);  // the new tile, copied
@@ -414,8 +428,8 @@ public:
     static int32_t getMaxLevel(const IntEnvelope& tiles);  // halvings until one tile of each part is left: 2 x 2 tiles give 1, one tile 0
 protected:
     void buildParts(int32_t sourceLevel);  // the quadtree of each part of the band, from the tiles of that level up to stopLevel
-    int32_t maximumLevel() const { return band.record().bandFlags >> 16 & 0xFF; }
-    bool skipsLevel1() const { return band.record().bandFlags & 0x4000; }
+    int32_t maximumLevel() const { return band.record().maximumLevel(); }
+    bool skipsLevel1() const { return band.record().bandFlags & QV_BAND_SKIPS_LEVEL1; }
     struct Level { RasterTileData tiles[4]; IntEnvelope scratch; IntEnvelope extent; };     // extent: the band's tiles at this level
     RasterBand band; RasterTile tile;
     RasterTileData fetchBuffer[4];

@@ -53,7 +53,7 @@ void QvRasterBand::clearObjects() {
 void clntRasterBand::handleInit(QvRasterBand* band) { *band = {}; }
 QvEnvelope clntRasterBand::getExtent(const QvRasterBand* band) { return band->extent; }
 int32_t clntRasterBand::getPixelType(const QvRasterBand* band) { return int32_t(band->bandTypes >> 16); }
-bool clntRasterBand::hasStats(const QvRasterBand* band) { return band->bandFlags & 0x8000; }
+bool clntRasterBand::hasStats(const QvRasterBand* band) { return band->bandFlags & QV_BAND_STATISTICS; }
 
 const wchar_t* clntRasterBand::getCompressionName(const QvRasterBand* band) {
     switch (band->bandTypes >> 10 & 0x3F) {
@@ -67,15 +67,15 @@ const wchar_t* clntRasterBand::getCompressionName(const QvRasterBand* band) {
 void clntRasterBand::setColormap(QvRasterBand* band, const RasterColormap* colormap, bool) {
     if (!colormap) return setColormap(band, 0, 0, 0, nullptr, false);
     if (band->colormap && band->colormap != colormap) *band->colormap = *colormap;
-    band->bandFlags |= 0x2000;
-    band->updateMask |= 2;
+    band->bandFlags |= QV_BAND_COLORMAP;
+    band->updateMask |= QV_CHANGED_COLORMAP;
 }
 
 void clntRasterBand::setColormap(QvRasterBand* band, int32_t type, int32_t dataType, int32_t entries, const void* data, bool) {
-    band->updateMask |= 2;
+    band->updateMask |= QV_CHANGED_COLORMAP;
     if (!type || !entries || !data) {
         band->colormap = nullptr;
-        band->bandFlags &= ~0x2000u;
+        band->bandFlags &= ~QV_BAND_COLORMAP;
         return;
     }
     if (band->colormap) {
@@ -85,12 +85,12 @@ void clntRasterBand::setColormap(QvRasterBand* band, int32_t type, int32_t dataT
         const auto* bytes = static_cast<const uint8_t*>(data);
         band->colormap->data.assign(bytes, bytes + size_t(entries) * type * (dataType ? 2 : 1));
     }
-    band->bandFlags |= 0x2000;
+    band->bandFlags |= QV_BAND_COLORMAP;
 }
 
 void clntRasterBand::setUpdateMask(QvRasterBand* band) {
-    band->updateMask |= 1;
-    if (band->statistics && band->statistics->binFunction != QV_BIN_NONE) band->bandFlags |= 0x8000;
+    band->updateMask |= QV_CHANGED_STATISTICS;
+    if (band->statistics && band->statistics->binFunction != QV_BIN_NONE) band->bandFlags |= QV_BAND_STATISTICS;
 }
 
 void clntRasterBand::duplicateList(int32_t count, const QvRasterBand* bands, QvRasterBand**& list, QvRasterBand*& array, int32_t rasterId,

@@ -1,6 +1,7 @@
 #include "storage/geodatabase/PloxRasterAttr.h"
 #include <algorithm>
 #include <exception>
+#include "quv/PackedPixels.h"
 #include "storage/geodatabase/BandStatistics.h"
 #include "storage/geodatabase/TileWriters.h"
 #include "storage/geodatabase/tableRows.h"
@@ -238,7 +239,7 @@ void PloxRasterAttr::setAndUpdateKeyProperties(IPropertySet* properties) {
 
 void PloxRasterAttr::calculateStats(const QvRasterBand& band, QvStatistics*& results, int32_t& count, int32_t level) {
     QvRasterBand source = band;
-    if ((band.bandTypes >> 8 & 3) == 1 && !bandPointers.empty())  // the first band holds the tiles of all three
+    if (isInterleaved(band.bandTypes) && !bandPointers.empty())  // the first band holds the tiles of all three
         source.bandId = bandPointers[0]->getBandId();
     statistics = std::make_unique<BandStatistics>(blockTable.get(), source, level);
     statistics->calculateStatsThreaded();

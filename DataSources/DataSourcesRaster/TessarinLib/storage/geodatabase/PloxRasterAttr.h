@@ -32,6 +32,8 @@ public:
     PloxRasterAttr(const PloxRasterAttr&) = delete;
     PloxRasterAttr& operator=(const PloxRasterAttr&) = delete;
 
+    static constexpr int32_t highestLevel = 24;  // 2^24 tiles a side are more than any key holds
+
     static String GetRasName(const wchar_t* name);
     static String GetBndName(const wchar_t* name);
     static String GetBlkName(const wchar_t* name);

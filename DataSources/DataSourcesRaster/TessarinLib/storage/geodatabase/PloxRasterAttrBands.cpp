@@ -10,18 +10,23 @@ using namespace rasterRows;
 
 namespace {
 
-constexpr int32_t highestLevel = 24;  // 2^24 tiles a side are more than any key holds
-
 int32_t pixels(double distance, double cell) { return int32_t(std::clamp(std::floor(distance / cell + 0.5), -1e9, 1e9)); }
 
 bool carriesQuality(int32_t compression, int32_t quality) {
     return compression == QV_COMPRESSION_JPEG2000 || (compression == QV_COMPRESSION_JPEG && quality >= 1);
 }
 
+uint32_t flagIf(bool holds, QV_BAND_FLAG flag) { return holds ? uint32_t(flag) : 0; }
+
+// How levels are made, as the record of a raster that is written says it.
+uint32_t levelFlags(const _QV_RasterAttrRecord& record) {
+    return (uint32_t(record.pyramidInterpolation) & QV_BAND_INTERPOLATION) | flagIf(record.options & 1, QV_BAND_SKIPS_LEVEL1);
+}
+
 uint32_t withLevels(uint32_t flags, int32_t wanted, int32_t width, int32_t height) {
-    const int32_t level = wanted == -1 ? Pyramid::getMaxLevel(width, height, flags & 0x4000) : wanted;
-    if (level < 0 || level > highestLevel) throw ComError(E_INVALIDARG);
-    return (flags & ~0xFF0200u) | uint32_t(level) << 16 | (wanted == -1 ? 0x200 : 0);
+    const int32_t level = wanted == -1 ? Pyramid::getMaxLevel(width, height, flags & QV_BAND_SKIPS_LEVEL1) : wanted;
+    if (level < 0 || level > PloxRasterAttr::highestLevel) throw ComError(E_INVALIDARG);
+    return (flags & ~(QV_BAND_LEVELS | QV_BAND_AUTO_LEVELS)) | uint32_t(level) << 16 | flagIf(wanted == -1, QV_BAND_AUTO_LEVELS);
 }
 
 }
@@ -33,9 +38,8 @@ QvRasterBand PloxRasterAttr::bandTemplate(int32_t id) {
     const bool placed = originSet || (isArea && record->explicitOrigin);
     QvRasterBand band{};
     band.bandTypes = uint32_t(record->pixelType) << 16 | uint32_t(record->compression & 0x3F) << 10 | (record->options >> 5 & 3) << 8;
-    band.bandFlags = (uint32_t(record->pyramidInterpolation) & 7) | (record->options & 1 ? 0x4000 : 0)
-                   | (originSet ? 0x800 : 0)
-                   | (record->colormap ? 0x2000 : 0) | (keyProperties ? 0x4000000 : 0);
+    band.bandFlags = levelFlags(*record) | flagIf(originSet, QV_BAND_ORIGIN) | flagIf(record->colormap, QV_BAND_COLORMAP)
+                   | flagIf(bool(keyProperties), QV_BAND_KEY_PROPERTIES);
     band.bandFlags = withLevels(band.bandFlags, record->maxLevel, record->width, record->height);
     band.width = record->width;
     band.height = record->height;
@@ -74,7 +78,7 @@ void PloxRasterAttr::createBands(bool isInline, int32_t id) {
             if (record->colormap) made.setColormap(record->colormap);
             if (keyProperties) made.setKeyProps(keyProperties.get());
         }
-        else made.record().bandFlags &= ~0x4002000u;  // what only the first band has
+        else made.record().bandFlags &= ~(QV_BAND_COLORMAP | QV_BAND_KEY_PROPERTIES);  // what only the first band has
         ComPtr<IRasterBand> sourceBand;
         ComPtr<IRasterStatistics> sourceStatistics;
         if (sourceBands && SUCCEEDED(sourceBands->Item(i, &sourceBand)) && sourceBand
@@ -126,15 +130,16 @@ void PloxRasterAttr::alterBands(const QvEnvelope& region) {
         band.width = int32_t(width);
         band.height = int32_t(height);
         band.extent = extent;
-        band.bandFlags &= ~(0x8000u | 0x4000u | 7u | (left < 0 || top < 0 ? 0x800u : 0u));
-        band.bandFlags |= (uint32_t(record->pyramidInterpolation) & 7) | (record->options & 1 ? 0x4000 : 0);
+        band.bandFlags &= ~(QV_BAND_STATISTICS | QV_BAND_SKIPS_LEVEL1 | QV_BAND_INTERPOLATION);
+        if (left < 0 || top < 0) band.bandFlags &= ~QV_BAND_ORIGIN;
+        band.bandFlags |= levelFlags(*record);
         band.bandFlags = withLevels(band.bandFlags, record->maxLevel, band.width, band.height);
         keptLevels = std::min(keptLevels, levelsKept(before, band));
         check(bandPointers[i]->alter(bandTable.get(), auxiliaryTable.get()));
     }
     getQvBandArray(true);
     for (const QvRasterBand& before : previousBands) {
-        deleteLevels(before, keptLevels + 1, before.bandFlags >> 16 & 0xFF, RasterBand(before).getBlockExtentByLevel(0));
+        deleteLevels(before, keptLevels + 1, before.maximumLevel(), RasterBand(before).getBlockExtentByLevel(0));
     }
 }
 

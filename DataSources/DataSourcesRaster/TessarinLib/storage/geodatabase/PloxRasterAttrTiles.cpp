@@ -29,7 +29,7 @@ void visitTiles(ITileRows* table, int32_t bandId, int32_t level, const IntEnvelo
 }
 
 bool isLeftOut(const RasterBand& band, int32_t length, int32_t level) {
-    return length < 1 || (level == 1 && band.record().bandFlags & 0x4000);
+    return length < 1 || (level == 1 && band.record().bandFlags & QV_BAND_SKIPS_LEVEL1);
 }
 
 }

@@ -1,5 +1,6 @@
 // Rasters as a whole: their rows, their pixels, their levels.
 #include <algorithm>
+#include "quv/PackedPixels.h"
 #include "storage/geodatabase/ImagePyramid.h"
 #include "storage/geodatabase/PloxRasterAttr.h"
 #include "storage/geodatabase/PloxRasterUpdate.h"
@@ -134,7 +135,7 @@ void PloxRasterAttr::storePixels(bool isUpdate) {
     stopWriterThread();
 }
 
-int32_t PloxRasterAttr::bandsToBuild() const { return (firstBand().record().bandTypes >> 8 & 3) == 1 ? 1 : bandCount; }
+int32_t PloxRasterAttr::bandsToBuild() const { return isInterleaved(firstBand().record().bandTypes) ? 1 : bandCount; }
 
 PloxPyramidIO& PloxRasterAttr::getPyramidIO() {
     if (!pyramidIO) pyramidIO = std::make_unique<PloxPyramidIO>(blockTable.get());
@@ -143,10 +144,10 @@ PloxPyramidIO& PloxRasterAttr::getPyramidIO() {
 
 int32_t PloxRasterAttr::levelsKept(const QvRasterBand& before, const QvRasterBand& after) {
     const auto near = [](double a, double b) { return RasterMisc::cellSizeEqual(a, b, a); };
-    const bool compatible = ((before.bandFlags ^ after.bandFlags) & 0x4007) == 0 && near(before.blockOriginX, after.blockOriginX)
-                         && near(before.blockOriginY, after.blockOriginY);
-    const int32_t levels = std::min(before.bandFlags >> 16 & 0xFF, after.bandFlags >> 16 & 0xFF);
-    return !compatible || (levels == 1 && after.bandFlags & 0x4000) ? 0 : levels;
+    const bool compatible = ((before.bandFlags ^ after.bandFlags) & (QV_BAND_SKIPS_LEVEL1 | QV_BAND_INTERPOLATION)) == 0
+                         && near(before.blockOriginX, after.blockOriginX) && near(before.blockOriginY, after.blockOriginY);
+    const int32_t levels = std::min(before.maximumLevel(), after.maximumLevel());
+    return !compatible || (levels == 1 && after.bandFlags & QV_BAND_SKIPS_LEVEL1) ? 0 : levels;
 }
 
 void PloxRasterAttr::deleteLevels(const QvRasterBand& band, int32_t first, int32_t last, const IntEnvelope& tiles) {
@@ -178,7 +179,7 @@ void PloxRasterAttr::buildPyramid(int32_t& levels, QV_INTERPOLATION_TYPE interpo
     int32_t width, height, count;
     getImageSize(width, height, count);
     if (levels == -1) levels = Pyramid::getMaxLevel(width, height, firstBand().skipLevel1());
-    if (levels < 0 || levels > 24) throw ComError(E_INVALIDARG);
+    if (levels < 0 || levels > highestLevel) throw ComError(E_INVALIDARG);
     change([&] {
         quality = newQuality;
         int32_t kept = levels;
@@ -186,14 +187,15 @@ void PloxRasterAttr::buildPyramid(int32_t& levels, QV_INTERPOLATION_TYPE interpo
         for (PloxRasterBandIO* band : bandPointers) {
             QvRasterBand& changed = band->record();
             before.push_back(changed);
-            changed.bandFlags = (changed.bandFlags & ~0xFF4007u) | (uint32_t(interpolation) & 7) | uint32_t(levels) << 16;
-            changed.updateMask &= ~1u;
+            changed.bandFlags &= ~(QV_BAND_LEVELS | QV_BAND_SKIPS_LEVEL1 | QV_BAND_INTERPOLATION);
+            changed.bandFlags |= uint32_t(levels) << 16 | (uint32_t(interpolation) & QV_BAND_INTERPOLATION);
+            changed.updateMask &= ~QV_CHANGED_STATISTICS;
             kept = std::min(kept, levelsKept(before.back(), changed));
             check(band->alter(bandTable.get(), auxiliaryTable.get()));
         }
         getQvBandArray(true);
         for (const QvRasterBand& band : before) {
-            deleteLevels(band, kept + 1, band.bandFlags >> 16 & 0xFF, RasterBand(band).getBlockExtentByLevel(0));
+            deleteLevels(band, kept + 1, band.maximumLevel(), RasterBand(band).getBlockExtentByLevel(0));
         }
         buildLevels(kept, nullptr);
     });

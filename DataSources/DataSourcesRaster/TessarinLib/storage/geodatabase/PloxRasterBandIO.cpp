@@ -15,8 +15,8 @@ namespace {
 enum ObjectKind : int32_t { StatisticsKind = 2, ColormapKind = 3, TransformKind = 4, QualityKind = 6, KeyPropertiesKind = 9 };
 
 struct StoredKind { ObjectKind kind; uint32_t flag; };  // the flag without which a stored object counts as removed; 0: none
-constexpr StoredKind storedKinds[] = {
-    {StatisticsKind, 0x8000}, {ColormapKind, 0x2000}, {TransformKind, 0x1000}, {QualityKind, 0}, {KeyPropertiesKind, 0x4000000}};
+constexpr StoredKind storedKinds[] = {{StatisticsKind, QV_BAND_STATISTICS}, {ColormapKind, QV_BAND_COLORMAP},
+                                      {TransformKind, QV_BAND_TRANSFORM}, {QualityKind, 0}, {KeyPropertiesKind, QV_BAND_KEY_PROPERTIES}};
 
 int32_t now() { return int32_t(std::time(nullptr)); }
 
@@ -176,7 +176,7 @@ HRESULT PloxRasterBandIO::alter(ITable* bandTable, ITable* auxiliaryTable) {
 HRESULT PloxRasterBandIO::updateAux(ITable* table) {
     if (!table) return E_INVALIDARG;
     return answered([&] {
-        const auto changed = [&](uint32_t bit, uint32_t flag) { return band.updateMask & bit && band.bandFlags & flag; };
+        const auto changed = [&](QV_BAND_CHANGE change, QV_BAND_FLAG flag) { return band.updateMask & change && band.bandFlags & flag; };
         const auto store = [&](ObjectKind kind, auto& object) {
             const uint8_t* bytes = nullptr;
             int32_t length = 0;
@@ -191,15 +191,16 @@ HRESULT PloxRasterBandIO::updateAux(ITable* table) {
             check(object.serialize(blob.get(), &data, &length));
             setSerializedObject(table, band.bandId, kind, data, length);
         };
-        if (changed(2, 0x2000) && band.colormap) store(ColormapKind, *band.colormap);
-        if (changed(1, 0x8000) && band.statistics) {
+        if (changed(QV_CHANGED_COLORMAP, QV_BAND_COLORMAP) && band.colormap) store(ColormapKind, *band.colormap);
+        if (changed(QV_CHANGED_STATISTICS, QV_BAND_STATISTICS) && band.statistics) {
             QvStatistics* computed = band.statistics;
             int32_t count = 0;
             if (band.statistics->histogram.empty() && owner) owner->calculateStats(band, computed, count, getStatsLevel());
             store(StatisticsKind, *computed);
         }
-        if (changed(8, 0x1000)) storeObject(TransformKind, PloxRasterXform(transform.get()));
-        if (changed(128, 0x4000000) && keyProperties) storeObject(KeyPropertiesKind, PloxRasterKeyProperties(keyProperties.get()));
+        if (changed(QV_CHANGED_TRANSFORM, QV_BAND_TRANSFORM)) storeObject(TransformKind, PloxRasterXform(transform.get()));
+        if (changed(QV_CHANGED_KEY_PROPERTIES, QV_BAND_KEY_PROPERTIES) && keyProperties)
+            storeObject(KeyPropertiesKind, PloxRasterKeyProperties(keyProperties.get()));
         const uint32_t compression = band.bandTypes >> 10 & 0x3F;
         if (quality >= 0 && (compression == QV_COMPRESSION_JPEG || compression == QV_COMPRESSION_JPEG2000)) {
             const uint8_t bytes[4] = {uint8_t(quality), uint8_t(quality >> 8), uint8_t(quality >> 16), uint8_t(quality >> 24)};

@@ -40,10 +40,10 @@ public:
     int32_t getEngineQuality() const { return quality; }
     int32_t getCompressionQuality() const;  // on the family's, 0 to 100
 
-    bool skipLevel1() const { return band.bandFlags & 0x4000; }
-    bool isAutoLevel() const { return band.bandFlags & 0x200; }
-    bool hasColormap() const { return band.bandFlags & 0x2000; }
-    int32_t getMaxLevel() const { return band.bandFlags >> 16 & 0xFF; }
+    bool skipLevel1() const { return band.bandFlags & QV_BAND_SKIPS_LEVEL1; }
+    bool isAutoLevel() const { return band.bandFlags & QV_BAND_AUTO_LEVELS; }
+    bool hasColormap() const { return band.bandFlags & QV_BAND_COLORMAP; }
+    int32_t getMaxLevel() const { return band.maximumLevel(); }
     bool hasXform() const { return bool(transform); }
     bool hasKeyProps() const { return bool(keyProperties); }
     bool hasStats() const { return clntRasterBand::hasStats(&band); }
@@ -55,7 +55,7 @@ public:
     void getTileSize(int32_t& width, int32_t& height) const;
     void getBlockOrigin(double& x, double& y) const;
     void getExtent(QvEnvelope& extent) const { extent = clntRasterBand::getExtent(&band); }  // centre form
-    QV_INTERPOLATION_TYPE getInterpolation() const { return QV_INTERPOLATION_TYPE(band.bandFlags & 7); }
+    QV_INTERPOLATION_TYPE getInterpolation() const { return QV_INTERPOLATION_TYPE(band.bandFlags & QV_BAND_INTERPOLATION); }
     rstResamplingTypes getResampleType() const { return rstResampleType(getInterpolation()); }
     void getCompressionType(QV_COMPRESSION_TYPE& type) const { type = QV_COMPRESSION_TYPE(band.bandTypes >> 10 & 0x3F); }
     norvRasterCompressionType getCompressionType() const;

@@ -44,14 +44,14 @@ void PloxRasterBandIO::getKeyProps(IPropertySet** out) const {
 
 void PloxRasterBandIO::setXform(IGeodataXform* xform) {
     transform = xform;
-    band.bandFlags = xform ? band.bandFlags | 0x1000 : band.bandFlags & ~0x1000u;
-    band.updateMask |= 8;
+    band.bandFlags = xform ? band.bandFlags | QV_BAND_TRANSFORM : band.bandFlags & ~QV_BAND_TRANSFORM;
+    band.updateMask |= QV_CHANGED_TRANSFORM;
 }
 
 void PloxRasterBandIO::setKeyProps(IPropertySet* properties) {
     keyProperties = properties;
-    band.bandFlags = properties ? band.bandFlags | 0x4000000 : band.bandFlags & ~0x4000000u;
-    band.updateMask |= 128;
+    band.bandFlags = properties ? band.bandFlags | QV_BAND_KEY_PROPERTIES : band.bandFlags & ~QV_BAND_KEY_PROPERTIES;
+    band.updateMask |= QV_CHANGED_KEY_PROPERTIES;
 }
 
 void PloxRasterBandIO::setColormap(const RasterColormap* newColormap) {
@@ -103,7 +103,9 @@ void PloxRasterBandIO::setStatsStddev(double value) {
     clntRasterBand::setUpdateMask(&band);
 }
 
-void PloxRasterBandIO::setStatsUpdate(bool changed) { band.updateMask = changed ? band.updateMask | 1 : band.updateMask & ~1u; }
+void PloxRasterBandIO::setStatsUpdate(bool changed) {
+    band.updateMask = changed ? band.updateMask | QV_CHANGED_STATISTICS : band.updateMask & ~QV_CHANGED_STATISTICS;
+}
 
 void PloxRasterBandIO::setStatsHistogram(QV_BIN_FUNCTION_TYPE type, int32_t count, const double* binTable, const double* histogram) {
     QvStatistics& own = *allocStats();
@@ -121,15 +123,15 @@ void PloxRasterBandIO::setBinFunction(QV_BIN_FUNCTION_TYPE type, int32_t count, 
         if (!countFits || wantsTable != bool(binTable)) throw ComError(E_FAIL);
     }
     band.statistics = nullptr;
-    band.updateMask |= 1;
-    band.bandFlags &= ~0x8000u;
+    band.updateMask |= QV_CHANGED_STATISTICS;
+    band.bandFlags &= ~QV_BAND_STATISTICS;
     if (type == QV_BIN_NONE) return;
     QvStatistics& own = *allocStats();
     own.reset();
     own.binFunction = type;
     own.binCount = count;
     if (binTable) own.binTable.assign(binTable, binTable + count);
-    band.bandFlags |= 0x8000;
+    band.bandFlags |= QV_BAND_STATISTICS;
 }
 
 QvStatistics* PloxRasterBandIO::allocStats() {
