@@ -127,15 +127,15 @@ HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace, const wchar_
     return runBatches(workspace, String().Format(L"DELETE FROM %s WHERE %s%s IN ( ", table, more, identifierField), identifiers, nullptr);
 }
 
-HRESULT BeginTransaction(IWorkspace* workspace, int32_t setting) {
-    if (!workspace || setting < 0) return E_INVALIDARG;
+HRESULT BeginTransaction(IWorkspace* workspace, int32_t autoCommitInterval) {
+    if (!workspace || autoCommitInterval < 0) return E_INVALIDARG;
     const auto transactions = query<ITransactions>(workspace);
     const auto options = query<ITransactionOptions>(workspace);
     if (!transactions || !options) return S_OK;
     VARIANT_BOOL isOpen = VARIANT_FALSE;
     RETURN_IF_FAILED(transactions->get_InTransaction(&isOpen));
     if (isOpen) return S_OK;
-    RETURN_IF_FAILED(options->put_AutoCommitInterval(setting));
+    RETURN_IF_FAILED(options->put_AutoCommitInterval(autoCommitInterval));
     RETURN_IF_FAILED(transactions->StartTransaction());
     return S_OK;
 }

@@ -23,7 +23,7 @@ namespace RasterUtil {
 TESSARIN_API HRESULT BulkUpdateTable(ITable* table, IFIDSet* identifiers, const wchar_t* expression, ITrackCancel* tracker);
 TESSARIN_API HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace, const wchar_t* table, const wchar_t* identifierField,
                                     const wchar_t* condition);
-TESSARIN_API HRESULT BeginTransaction(IWorkspace* workspace, int32_t setting);
+TESSARIN_API HRESULT BeginTransaction(IWorkspace* workspace, int32_t autoCommitInterval);
 TESSARIN_API HRESULT CommitTransaction(IWorkspace* workspace);
 // The function's result, where a row has this value; else `value` stays as it was. Of a table in memory the smallest and the largest value,
 // whatever the function; others leave `second` as it was.

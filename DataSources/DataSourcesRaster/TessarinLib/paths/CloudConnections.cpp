@@ -42,7 +42,7 @@ ComPtr<IJSONObject> connectionOf(IJSONObject* description) {  // as an object or
 
 namespace RasterUtil {
 
-HRESULT GetCloudStorage(const wchar_t* path, IRasterCloudStorage** storage, BSTR* objectPath, BSTR* further) {
+HRESULT GetCloudStorage(const wchar_t* path, IRasterCloudStorage** storage, BSTR* objectPath, BSTR* connectionPath) {
     if (!path) return E_INVALIDARG;
     if (!storage || !objectPath) return E_POINTER;
     if (!IsCloudStorage(path)) return E_FAIL;
@@ -62,7 +62,7 @@ HRESULT GetCloudStorage(const wchar_t* path, IRasterCloudStorage** storage, BSTR
         connector->get_Part3(&part3);
         store->get_Root(&root);
         *objectPath = (String(part2) + root + part1 + part3).ToBSTR();
-        connector->get_ConnectionPath(further);
+        connector->get_ConnectionPath(connectionPath);
     }
     store.copyTo(storage);
     return isMRF ? S_OK : opened;

@@ -7,11 +7,11 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-// Connects to the store that the path leads into. objectPath: the place in it; further: the connection file, if there is one.
-TESSARIN_API HRESULT GetCloudStorage(const wchar_t* path, IRasterCloudStorage** storage, BSTR* objectPath, BSTR* further = nullptr);
+// Connects to the store that the path leads into. objectPath: the place in it; connectionPath: the connection file, if there is one.
+TESSARIN_API HRESULT GetCloudStorage(const wchar_t* path, IRasterCloudStorage** storage, BSTR* objectPath, BSTR* connectionPath = nullptr);
 TESSARIN_API BSTR GetCloudStorePathFromVsiPath(const wchar_t* path, ComPtr<IJSONArray> connections);
 TESSARIN_API String GetSAS(const wchar_t* url);  // the signature parameters, or empty
-TESSARIN_API HRESULT RemapCloudStoreInfo(const wchar_t* provider, IJSONObject* connection);
+TESSARIN_API HRESULT RemapCloudStoreInfo(const wchar_t* provider, IJSONObject* description);
 
 }
 

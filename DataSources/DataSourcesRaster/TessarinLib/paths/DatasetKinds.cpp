@@ -204,14 +204,14 @@ bool CanBuildSensorProduct(const wchar_t* path) {
     return RasterUtil::IsInternalSensorProductExtensionFast(path) || isOne(FileSystemPath(path).GetExtension(), extensions);
 }
 
-bool IsSensorDataset(const wchar_t* path, VARIANT_BOOL option1, VARIANT_BOOL option2, IArray** products) {
+bool IsSensorDataset(const wchar_t* path, VARIANT_BOOL activeTemplatesOnly, VARIANT_BOOL metadataFilesOnly, IArray** products) {
     if (RasterUtil::IsInternalSensorProductExtensionFast(path)) return true;
     const auto finder = createObject<ISensorProductFinder>(CLSID_SensorProductFinder);
     const auto options = createObject<ISensorProductFinderOptions>(CLSID_SensorProductFinderOptions);
     if (!finder || !options) return false;
     options->put_Input(Variant(path));
-    options->put_ActiveTemplatesOnly(option1);
-    options->put_MetadataFilesOnly(option2);
+    options->put_ActiveTemplatesOnly(activeTemplatesOnly);
+    options->put_MetadataFilesOnly(metadataFilesOnly);
     options->put_SkipUnreadable(VARIANT_TRUE);
     options->put_OpenImages(VARIANT_FALSE);
     return finder->FindProducts(options.get(), products) == S_OK;

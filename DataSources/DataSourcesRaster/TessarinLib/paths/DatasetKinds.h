@@ -15,7 +15,8 @@ TESSARIN_API bool IsNorvGrid(const wchar_t* path);
 TESSARIN_API bool IsWorkspace(const wchar_t* path);
 TESSARIN_API bool IsMosaicDataset(const wchar_t* path);
 TESSARIN_API bool CanBuildSensorProduct(const wchar_t* path);
-TESSARIN_API bool IsSensorDataset(const wchar_t* path, VARIANT_BOOL option1, VARIANT_BOOL option2, IArray** products = nullptr);
+TESSARIN_API bool IsSensorDataset(const wchar_t* path, VARIANT_BOOL activeTemplatesOnly, VARIANT_BOOL metadataFilesOnly,
+                                  IArray** products = nullptr);
 TESSARIN_API bool IsSTACItemJSON(const wchar_t* text);
 TESSARIN_API bool ContainsModelVariable(const wchar_t* text);
 TESSARIN_API bool IsCubeProjection(ISpatialReference* reference);

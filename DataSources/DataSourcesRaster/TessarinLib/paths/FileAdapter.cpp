@@ -126,8 +126,8 @@ FileAdapter::FileAdapter(const wchar_t* path) {
 
 FileAdapter::~FileAdapter() { Close(); }
 
-bool FileAdapter::Open(int32_t read, int32_t flag1, int32_t flag2, int32_t flag3, int32_t wantsDelete) {
-    if (!cloud) return file->Open(read, flag1, flag2, flag3, wantsDelete) != 0;
+bool FileAdapter::Open(int32_t read, int32_t share, int32_t update, int32_t append, int32_t wantsDelete) {
+    if (!cloud) return file->Open(read, share, update, append, wantsDelete) != 0;
     handle.reset();
     VARIANT_BOOL exists = VARIANT_FALSE;
     if (!storage || (read && (storage->FileExists(objectPath, &exists) != S_OK || exists != VARIANT_TRUE))) return false;

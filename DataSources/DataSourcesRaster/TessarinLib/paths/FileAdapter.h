@@ -24,8 +24,8 @@ public:
     FileAdapter(const FileAdapter&) = delete;
     FileAdapter& operator=(const FileAdapter&) = delete;
 
-    // read 0: for writing. The flags are those of File::Open; files in stores have none.
-    bool Open(int32_t read, int32_t flag1 = 0, int32_t flag2 = 0, int32_t flag3 = 0, int32_t deleteOnClose = 0);
+    // read 0: for writing. Files in stores are written anew, whatever `update` and `append` say.
+    bool Open(int32_t read, int32_t share = 0, int32_t update = 0, int32_t append = 0, int32_t deleteOnClose = 0);
     bool Create(int32_t createAllowed, int32_t deleteOnClose = 0);
     int32_t Read(void* buffer, int32_t count);  // bytes transferred
     int32_t Write(const void* buffer, int32_t count);

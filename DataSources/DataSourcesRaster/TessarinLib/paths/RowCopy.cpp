@@ -72,7 +72,7 @@ String textOption(IPropertySet* options, const wchar_t* name) {
     return options && options->GetProperty(BString(name), &value) == S_OK && value.IsText() ? value.Text() : String();
 }
 
-struct Target {
+struct Column {  // of the target
     ComPtr<IField> field;
     BString name;
     int32_t source;
@@ -155,9 +155,9 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
     ComPtr<IFields> fields;
     RETURN_IF_FAILED(target->get_Fields(&fields));
     const PixelGrid grid(options);
-    std::vector<Target> columns;
+    std::vector<Column> columns;
     for (int32_t i = 0; i < fieldMap.Count(); ++i) {
-        Target column{nullptr, {}, fieldMap[i], false, {}, {}};
+        Column column{nullptr, {}, fieldMap[i], false, {}, {}};
         fields->get_Field(i, &column.field);
         if (column.field) column.field->get_Name(&column.name);
         column.missing = missingValue(column.field.get(), row, i);
@@ -175,7 +175,7 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
         if (!goOn) return RASTER_E_CANCELLED;
         ComPtr<IGeometry> shape;
         for (int32_t i = 0; i < fieldMap.Count(); ++i) {
-            const Target& column = columns[size_t(i)];
+            const Column& column = columns[size_t(i)];
             if (column.source < 0 && !options) continue;
             if (column.source >= 0 && stored && stored->TakeValue(i, from.get(), column.source) == S_OK) continue;
             Variant value;

@@ -214,10 +214,10 @@ HRESULT JSONToValueArray(IJSONArray* json, IUnknown** values) {
     return valuesAs<IStringArray>(json, count, CLSID_StringArray, VT_BSTR, values);
 }
 
-bool WillLog(ILog* log, int32_t code) {
+bool WillLog(ILog* log, int32_t level) {
     const auto filter = query<ILogFilter>(log);
     VARIANT_BOOL taken = VARIANT_FALSE;
-    return log && (!filter || (SUCCEEDED(filter->WillLog(code, &taken)) && taken == VARIANT_TRUE));
+    return log && (!filter || (SUCCEEDED(filter->WillLog(level, &taken)) && taken == VARIANT_TRUE));
 }
 
 }

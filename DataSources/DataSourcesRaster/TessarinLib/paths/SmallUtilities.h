@@ -21,7 +21,7 @@ TESSARIN_API HRESULT CompareObject(IUnknown* first, IUnknown* second);  // S_OK 
 TESSARIN_API HRESULT Execute(const wchar_t* program, const wchar_t* arguments);  // and waits for its end
 TESSARIN_API HRESULT JSONToRasterArray(IJSONArray* json, IArray** rasters);
 TESSARIN_API HRESULT JSONToValueArray(IJSONArray* json, IUnknown** values);
-TESSARIN_API bool WillLog(ILog* log, int32_t code);
+TESSARIN_API bool WillLog(ILog* log, int32_t level);
 
 }
 

@@ -73,7 +73,7 @@ private:
         bool Contains(double dx, double dy) const;
     };
     HRESULT ComputeRasters(IEnvelope* envelope, IRaster* index, IRaster* segmented, IRaster* extra, int32_t segments,
-                           const std::vector<int32_t>& mapper, UsedAttributes& used, bool asBefore);
+                           const std::vector<int32_t>& mapper, UsedAttributes& used, bool forOldClassifiers);
     void StartTable(int32_t segments, int32_t colourBands, int32_t extraBands, UsedAttributes& used);
     void CountPixels(const PixelPlane& index, const std::vector<PixelPlane>& colours, const SegmentRows& rows);
     HRESULT AccumulateExtraBands(const PixelPlane& index, IPixelBlock* extra, const SegmentRows& rows);

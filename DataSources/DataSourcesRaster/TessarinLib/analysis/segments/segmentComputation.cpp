@@ -129,7 +129,7 @@ HRESULT SegmentAttributes::Compute(IPixelBlock* index, IPixelBlock* segmented, I
 }
 
 HRESULT SegmentAttributes::ComputeRasters(IEnvelope* envelope, IRaster* index, IRaster* segmented, IRaster* extra, int32_t segments,
-                                          const std::vector<int32_t>& mapper, UsedAttributes& used, bool asBefore) {
+                                          const std::vector<int32_t>& mapper, UsedAttributes& used, bool forOldClassifiers) {
     Inputs inputs;
     TileGrid grid{tileWidth, tileHeight};
     AlignedRaster colourSource, extraSource;
@@ -145,18 +145,18 @@ HRESULT SegmentAttributes::ComputeRasters(IEnvelope* envelope, IRaster* index, I
     }
     RETURN_IF_FAILED(inputs.check());
     StartTable(segments, inputs.colourBands, inputs.extraBands, used);
-    const bool gathersMoments = needsShape(used) && !asBefore;
+    const bool gathersMoments = needsShape(used) && !forOldClassifiers;
     if (gathersMoments) spatialStats.assign(size_t(segments), {});
-    if (!asBefore) RETURN_IF_FAILED(GetTilingParams(envelope, index, grid.x0, grid.y0, grid.columns, grid.rows));
+    if (!forOldClassifiers) RETURN_IF_FAILED(GetTilingParams(envelope, index, grid.x0, grid.y0, grid.columns, grid.rows));
 
-    const SegmentRows rows(mapper, segments), counted(mapper, segments, asBefore ? INT_MIN : 1);
+    const SegmentRows rows(mapper, segments), counted(mapper, segments, forOldClassifiers ? INT_MIN : 1);
     RETURN_IF_FAILED(grid.forEach([&](IPnt* corner, double x, double y) {
         PixelPlane plane;
         RETURN_IF_FAILED(index->Read(corner, inputs.index.get()));
         RETURN_IF_FAILED(indexPlane(inputs.index.get(), plane));
         if (inputs.colourBands > 0)
-            RETURN_IF_FAILED(asBefore ? segmented->Read(corner, inputs.segmented.get())
-                                      : colourSource.read(corner, inputs.segmented.get()));
+            RETURN_IF_FAILED(forOldClassifiers ? segmented->Read(corner, inputs.segmented.get())
+                                               : colourSource.read(corner, inputs.segmented.get()));
         CountPixels(plane, inputs.colours(), counted);
         if (gathersMoments) GatherMoments(plane, rows, x, y);
         if (inputs.extraBands == 0) return S_OK;
