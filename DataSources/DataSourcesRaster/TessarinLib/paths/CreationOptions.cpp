@@ -154,9 +154,8 @@ HRESULT EstimateBundleCount(IRasterStorageDef* definition, int32_t width, int32_
 }
 
 norvRequestSizeType ConvertToRequestSizeType(const wchar_t* keyword) {
-    return norvRequestSizeType(keyword && CompareNoCase(keyword, L"PIXELS") == 0       ? 1
-                               : keyword && CompareNoCase(keyword, L"PIXEL_SIZE") == 0 ? 3
-                                                                                       : 2);
+    if (keyword && CompareNoCase(keyword, L"PIXELS") == 0) return norvRequestPixels;
+    return keyword && CompareNoCase(keyword, L"PIXEL_SIZE") == 0 ? norvRequestPixelSize : norvRequestPixelSizeFactor;
 }
 
 }

@@ -12,8 +12,6 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr uint32_t hidden = 0x2, folderBit = 0x10, temporary = 0x100, offline = 0x1000;
-
 constexpr const wchar_t* sidecars[]{L".TMP", L".RRD", L".AUX", L".HDR", L".CLR",  L".PRJ",  L".STX",  L".IGW", L".TFW",
                                     L".WLD", L".BPW", L".BQW", L".BLW", L".BILW", L".BIPW", L".BSQW", L".R1",  L".R2",
                                     L".R3",  L".R4",  L".R5",  L".SHP", L".SHX",  L".SBX",  L".SBN",  L".DBF", L".OVR"};
@@ -133,8 +131,8 @@ bool IsRasterFile(const wchar_t* path, uint32_t attributes) {
         attributes = GetFileAttributesW(path);
         if (attributes == INVALID_FILE_ATTRIBUTES) attributes = 0;
     }
-    if (attributes & (hidden | temporary | offline)) return false;
-    const bool isDirectory = attributes & folderBit;
+    if (attributes & (attributeHidden | attributeTemporary | attributeOffline)) return false;
+    const bool isDirectory = attributes & attributeFolder;
     if (isDirectory ? IsDirTypeRaster(path) : RasterUtil::IsZarr(path) || hasRasterExtension(path)) {
         if (isDirectory || !endsIn(path, {L".flt"})) return true;
         FileSystemPath header(path);
@@ -147,7 +145,7 @@ bool IsRasterFile(const wchar_t* path, uint32_t attributes) {
 bool IsRasterDataset(const wchar_t* path, uint32_t attributes) {
     if (attributes == 0) attributes = GetFileAttributesW(path);
     if (IsRasterFile(path, attributes == INVALID_FILE_ATTRIBUTES ? 0 : attributes)) return true;
-    if (attributes & folderBit) return false;
+    if (attributes & attributeFolder) return false;
     return IsSensorDataset(path, VARIANT_TRUE, VARIANT_TRUE) || RasterUtil::IsScientificRasterDataset(path)
            || IsKnownRasterFormat(path, false);
 }

@@ -121,7 +121,7 @@ HRESULT QueryDatasets(const wchar_t* folder, const wchar_t* filter, IArray* data
     ComPtr<IEnumDatasetName> names;
     CreateRasterWorkspace(AppendFile(folder, L"x"), &workspace);
     if (!workspace) return E_FAIL;
-    RETURN_IF_FAILED(workspace->get_DatasetNames(norvDatasetType(12), &names));
+    RETURN_IF_FAILED(workspace->get_DatasetNames(norvDatasetTypeRaster, &names));
     for (ComPtr<IDatasetName> name; names && names->Next(&name) == S_OK && name;) RETURN_IF_FAILED(datasets->Add(name.get()));
     DirectoryCursor cursor;
     cursor.Open(folder);

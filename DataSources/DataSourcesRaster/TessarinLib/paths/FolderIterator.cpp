@@ -105,7 +105,7 @@ std::deque<Listed> listFolder(const String& path, RasterFolder& kind) {
 
 bool isRasterFolder(const String& path, const RasterFolder& kind) {
     if (FileSystemPath(path).GetFile()[0] == L'.') return false;  // hidden
-    return kind.isRaster() || (!IsExtCheckingEnabled() && IsRasterFile(path, 0x10));
+    return kind.isRaster() || (!IsExtCheckingEnabled() && IsRasterFile(path, attributeFolder));
 }
 
 }
@@ -144,8 +144,8 @@ struct FolderIterator::State {
 
     Entry look(const String& path, bool isFolder) { return look(path, isFolder, FileSystemPath(path).GetFile()[0] == L'.'); }
     Entry look(String path, bool isFolder, bool isHidden) {
-        const uint32_t attributes = isFolder ? 0x10 : 0x80;
-        const bool isRaster = rastersOnly && isReportedRaster(path, isFolder, isHidden ? attributes | 2 : attributes);
+        const uint32_t attributes = isFolder ? attributeFolder : attributeFile;
+        const bool isRaster = rastersOnly && isReportedRaster(path, isFolder, isHidden ? attributes | attributeHidden : attributes);
         return {std::move(path), isFolder && !isRaster, isRaster || !rastersOnly};
     }
 

@@ -144,8 +144,8 @@ HRESULT OpenRasterDataset(const wchar_t* path, IRasterDataset** dataset) {
 
 HRESULT GetDatasetName(norvDatasetType type, const wchar_t* path, IName** name) {
     if (!name) return E_POINTER;
-    if (type == 29) return ConstructMosaicDatasetName(path, name);
-    if (type != 12) return E_INVALIDARG;
+    if (type == norvDatasetTypeMosaic) return ConstructMosaicDatasetName(path, name);
+    if (type != norvDatasetTypeRaster) return E_INVALIDARG;
     if (IsDatasetURL(path))
         if (const auto gdal = createObject<IGdalConfiguration>(CLSID_GdalConfiguration))
             gdal->SetOption(L"GDAL_NETCDF_OPEN_HTTP_URLS"_bstr, L"YES"_bstr);
@@ -220,7 +220,6 @@ bool IsReadOnly(ComPtr<IDataset> dataset) {
 }
 
 bool IsReadOnly(ComPtr<IName> name) {
-    constexpr norvWorkspaceType remoteDatabase = norvWorkspaceType(2);
     constexpr int32_t allRights = 15;
     const auto dataset = query<IDatasetName>(name);
     const auto rights = query<IDatasetNamePermission>(name);
@@ -228,7 +227,7 @@ bool IsReadOnly(ComPtr<IName> name) {
     norvWorkspaceType type{};
     int32_t mask = allRights;
     return dataset && rights && SUCCEEDED(rights->get_Permission(&mask)) && SUCCEEDED(dataset->get_WorkspaceName(&workspace)) && workspace
-           && SUCCEEDED(workspace->get_Type(&type)) && type == remoteDatabase && mask != allRights;
+           && SUCCEEDED(workspace->get_Type(&type)) && type == norvWorkspaceRemoteDatabase && mask != allRights;
 }
 
 HRESULT CreateRasterType(const wchar_t* name, IRasterType** type) {

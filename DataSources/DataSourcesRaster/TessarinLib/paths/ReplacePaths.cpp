@@ -73,8 +73,6 @@ HRESULT rewriteOrRepair(const std::vector<PathPair>& pairs, const String& path, 
     return rewrite(pairs, String(repaired), result) ? S_OK : S_FALSE;
 }
 
-constexpr norvDatasetType rasterDataset = norvDatasetType(12), mosaicDataset = norvDatasetType(29), anyDataset = norvDatasetType(1);
-
 class ObjectSet {  // keeps its objects: a freed address could come back as another object
 public:
     void add(IUnknown* object) {
@@ -343,11 +341,11 @@ private:
     }
 
     HRESULT newName(IUnknown* object, const String& path, ComPtr<IUnknown>& result) {
-        norvDatasetType type = anyDataset;
-        if (query<IRasterDatasetName>(object)) type = rasterDataset;
+        norvDatasetType type = norvDatasetTypeOther;
+        if (query<IRasterDatasetName>(object)) type = norvDatasetTypeRaster;
         else query<IDatasetName>(object)->get_Type(&type);
         ComPtr<IName> name;
-        RETURN_IF_FAILED(RasterUtil::GetDatasetName(type == rasterDataset || type == mosaicDataset ? type : anyDataset, path, &name));
+        RETURN_IF_FAILED(RasterUtil::GetDatasetName(type, path, &name));
         made.add(name.get());
         result = name;
         return S_OK;

@@ -7,13 +7,12 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr norvWorkspaceType remoteDatabase = norvWorkspaceType(2);
 constexpr int32_t sqlServer = 3, postgreSql = 5;
 
 HRESULT checkNew(IWorkspace* workspace, const wchar_t* name) {
     const auto names = query<INameExistence>(workspace);
     if (!names) return S_OK;
-    for (const auto type : {norvDatasetType(12), norvDatasetType(16)}) {  // rasters and raster catalogs
+    for (const auto type : {norvDatasetTypeRaster, norvDatasetTypeRasterCatalog}) {
         VARIANT_BOOL exists = VARIANT_FALSE;
         if (FAILED(names->get_NameExists(type, BString(name), &exists))) return E_FAIL;
         if (exists) return RasterUtil::ChainError(HRESULT(0x800481D1), IWorkspace::iid, L"");
@@ -63,10 +62,10 @@ HRESULT ValidateTableName(IWorkspace* workspace, const wchar_t* name, BSTR* vali
     if (!validName) return E_POINTER;
     BString table(name);
     if (workspace) {
-        norvWorkspaceType type = norvWorkspaceType(1);
+        norvWorkspaceType type = norvWorkspaceLocalDatabase;
         workspace->get_Type(&type);
         RETURN_IF_FAILED(checkNew(workspace, name));
-        if (const auto syntax = type == remoteDatabase ? query<ISQLSyntax>(workspace) : nullptr) {
+        if (const auto syntax = type == norvWorkspaceRemoteDatabase ? query<ISQLSyntax>(workspace) : nullptr) {
             BString database, owner;
             syntax->ParseTableName(BString(name), &database, &owner, &table);
             if (table.IsEmpty()) return E_FAIL;
@@ -88,7 +87,7 @@ HRESULT ValidateTableName(IWorkspaceName* workspaceName, const wchar_t* name, BS
     norvWorkspaceType type{};
     workspaceName->get_Type(&type);
     BString database, owner, table(name);
-    if (type == remoteDatabase) {
+    if (type == norvWorkspaceRemoteDatabase) {
         table = BString();
         ParseTableName(name, &database, &owner, &table);
         if (table.IsEmpty()) return E_FAIL;

@@ -65,7 +65,7 @@ HRESULT BasicFunction::InvalidRaster(IUnknown* input, const wchar_t* label) {
 }
 
 HRESULT BasicFunction::ChainParamBindError(const wchar_t* parameter, HRESULT failure, const wchar_t* detail) {
-    return ChainParamBindError(parameter, nullptr, norvDatasetType(-1), failure, detail);
+    return ChainParamBindError(parameter, nullptr, norvDatasetTypeNone, failure, detail);
 }
 
 HRESULT BasicFunction::ChainParamBindError(const wchar_t* parameter, IUnknown* value, norvDatasetType type, HRESULT failure,

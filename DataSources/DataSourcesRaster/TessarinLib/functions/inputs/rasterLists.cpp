@@ -12,13 +12,13 @@ namespace {
 String pathOf(IDatasetName* name) {
     BString dataset, folder;
     ComPtr<IWorkspaceName> workspace;
-    norvWorkspaceType type = norvWorkspaceType(0);
+    norvWorkspaceType type = norvWorkspaceFolder;
     if (!name || FAILED(name->get_Name(&dataset))) return L"";
     if (IsDatasetURL(dataset)) return dataset;  // stands for itself, in whatever folder it was found
     if (FAILED(name->get_WorkspaceName(&workspace)) || !workspace) return L"";
     workspace->get_PathName(&folder);
     workspace->get_Type(&type);
-    return int32_t(type) == 0 && !dataset.IsEmpty() && !folder.IsEmpty() ? AppendFile(folder, dataset) : String(folder);
+    return type == norvWorkspaceFolder && !dataset.IsEmpty() && !folder.IsEmpty() ? AppendFile(folder, dataset) : String(folder);
 }
 
 }

@@ -11,6 +11,8 @@ inline namespace tessarin {
 
 namespace {
 
+constexpr HRESULT TABLE_E_OBJECT_ID = HRESULT(0x80040959);  // an id has more than 32 bits
+
 bool findValue(IPropertySet* properties, const wchar_t* name, Variant& value) {
     return properties && properties->GetProperty(BString(name), value.Out()) == S_OK;
 }
@@ -294,7 +296,7 @@ HRESULT BasicOperation::LoadLUT(const wchar_t* name, std::map<int32_t, int32_t>*
         else if (type == norvFieldText) {
             int64_t id = 0;
             RETURN_IF_FAILED(row->get_OID(&id));
-            if (id != int32_t(id)) return LogOIDConversionError(id), HRESULT(0x80040959);
+            if (id != int32_t(id)) return LogOIDConversionError(id), TABLE_E_OBJECT_ID;
             number = int32_t(id);
         }
         smallest = std::min(smallest, number);
