@@ -8,7 +8,6 @@ inline namespace tessarin {
 namespace {
 
 constexpr LCID usersLocale = 1024;
-constexpr int32_t longestChain = 100;  // of variables that hold variables
 
 bool holdsRaster(IUnknown* object, std::set<IUnknown*>& seen) {
     if (!object || !seen.insert(query<IUnknown>(object).get()).second) return false;
@@ -86,8 +85,8 @@ Variant GivenValue(IUnknown* given, const wchar_t* name) {
         if (values->GetValue(BString(key), value.Out()) != S_OK) return {};
     }
     else if (given && CompareNoCase(key, L"Raster") == 0) value = Variant(given);
-    for (int32_t i = 0; i < longestChain; ++i) {
-        const auto variable = query<IFunctionTemplate>(value.Object()) ? nullptr : query<IRasterFunctionVariable>(value.Object());
+    for (int32_t i = 0; i < longestVariableChain; ++i) {
+        const auto variable = plainVariable(value.Object().get());
         if (!variable) return value;
         if (FAILED(variable->get_Value(value.Out()))) return {};
     }

@@ -59,6 +59,13 @@ template <class Visit> HRESULT eachObjectProperty(IPropertySet* properties, Visi
     return S_OK;
 }
 
+constexpr int32_t longestVariableChain = 100;  // of variables that hold variables
+
+// Templates that name a stored dataset are variables, too: null for those.
+inline ComPtr<IRasterFunctionVariable> plainVariable(IUnknown* object) {
+    return query<IFunctionTemplate>(object) ? nullptr : query<IRasterFunctionVariable>(object);
+}
+
 inline ComPtr<IUnknown> valueOf(IRasterFunctionVariable* variable) {  // when it is an object
     Variant value;
     return variable && SUCCEEDED(variable->get_Value(&value)) ? value.Object() : nullptr;

@@ -119,7 +119,7 @@ HRESULT SegmentAttributes::CreateIntraIndexBlockFromSegmentBlock(IPixelBlock* in
     if (FAILED(indexPlane(interIndex, numbered)) || numbered.width != pixels.width || numbered.height != pixels.height || !pixels.mask)
         return E_INVALIDARG;
     for (size_t i = 0; i < pixels.count(); ++i)
-        if (numbered.isValid(i) && numbered.as<int32_t>()[i] >= 1) pixels.mask[i / 8] &= uint8_t(~(0x80 >> i % 8));
+        if (numbered.isValid(i) && numbered.as<int32_t>()[i] >= 1) pixels.setValid(i, false);
     return CreateIndexBlockFromSegmentBlock(segmented, index, count, largest);
 }
 

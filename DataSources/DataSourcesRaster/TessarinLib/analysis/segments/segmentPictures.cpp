@@ -45,7 +45,7 @@ HRESULT SegmentAttributes::RenderFittedRectanglesTest(IRaster* index, int32_t se
                 for (int32_t band = 0; band < bands; ++band) {
                     if (showRectangularity) shown[band].as<float>()[pixel] = float(Row(row)[usedAttributes.TableColRectangular()]);
                     else shown[band].as<uint8_t>()[pixel] = colours[row * 3 + size_t(band)];
-                    shown[band].mask[pixel / 8] |= uint8_t(0x80 >> pixel % 8);
+                    shown[band].setValid(pixel, true);
                 }
             });
             RETURN_IF_FAILED(corner->PutCoords(x0, y0));

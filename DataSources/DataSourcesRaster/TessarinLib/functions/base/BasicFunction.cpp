@@ -14,7 +14,7 @@ HRESULT BasicFunction::put_Description(BSTR description) { return m_description 
 HRESULT BasicFunction::get_PixelType(rstPixelType* type) { return answer(m_pixelType, type); }
 HRESULT BasicFunction::put_PixelType(rstPixelType type) { return m_pixelType = type, S_OK; }
 HRESULT BasicFunction::Bind(IUnknown* arguments) { return m_arguments = arguments, S_OK; }
-HRESULT BasicFunction::get_Valid(VARIANT_BOOL* valid) { return answer(asVariantBool(bool(m_arguments)), valid); }
+HRESULT BasicFunction::get_Valid(VARIANT_BOOL* valid) { return answer(bool(m_arguments), valid); }
 HRESULT BasicFunction::Update() { return m_helper ? m_helper->Update() : E_FAIL; }
 
 HRESULT BasicFunction::get_RasterInfo(IRasterInfo** info) {
@@ -71,7 +71,7 @@ HRESULT BasicFunction::put_InvalidDatasetProperties(int32_t properties) { return
 
 // IRasterFunctionImpl
 
-HRESULT BasicFunction::get_Resampling(VARIANT_BOOL* resampling) { return answer(asVariantBool(m_resampling != 0), resampling); }
+HRESULT BasicFunction::get_Resampling(VARIANT_BOOL* resampling) { return answer(m_resampling != 0, resampling); }
 
 HRESULT BasicFunction::put_Resampling(VARIANT_BOOL resampling) {
     constexpr int16_t locked = -2;

@@ -42,13 +42,6 @@ ComPtr<IUnknown> opened(IName* name) {
     return object;
 }
 
-ComPtr<IArray> objectsIn(IUnknown* object) {  // of argument sets, property sets and arrays
-    ComPtr<IArray> objects = query<IArray>(object);
-    if (const auto arguments = query<IRasterFunctionArguments>(object)) GetObjects(arguments.get(), &objects);
-    else if (const auto properties = query<IPropertySet>(object)) GetObjects(properties.get(), &objects);
-    return objects;
-}
-
 HRESULT commonFootprint(IArray* objects, int32_t segments, IGeometry** footprint) {
     ComPtr<IGeometry> common;
     HRESULT result = S_OK;
@@ -93,7 +86,7 @@ HRESULT findFootprint(IUnknown* object, int32_t segments, IGeometry** footprint)
     }
     if (const auto value = InputOf(query<IRasterFunctionVariable>(object).get())) return ComputeFootprint(value.get(), segments, footprint);
     if (const auto name = query<IName>(object)) return ComputeFootprint(opened(name.get()).get(), segments, footprint);
-    if (const auto objects = objectsIn(object)) return commonFootprint(objects.get(), segments, footprint);
+    if (const auto objects = ObjectsIn(object)) return commonFootprint(objects.get(), segments, footprint);
     const auto dataset = query<IGeoDataset>(object);
     return dataset ? footprintOf(dataset->get_Extent(&extent), extent, nullptr, segments, footprint) : S_FALSE;
 }
@@ -170,7 +163,7 @@ HRESULT findXform(IUnknown* object, IGeodataXform** xform, IPnt** cellSize, IEnv
         if (const auto input = InputOf(raster)) return ComputeGeodataXform(input.get(), xform, cellSize, extent);
     }
     bool found = false;
-    if (const auto objects = objectsIn(object))
+    if (const auto objects = ObjectsIn(object))
         eachElement(objects.get(),
                     [&](int32_t, IUnknown* each) { found = found || ComputeGeodataXform(each, xform, cellSize, extent) == S_OK; });
     if (found) return S_OK;

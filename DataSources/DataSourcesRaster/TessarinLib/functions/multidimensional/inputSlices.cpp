@@ -3,6 +3,7 @@
 #include "functions/base/BasicFunction.h"
 #include "functions/templates/RasterValues.h"
 #include "paths/ObjectGraph.h"
+#include "paths/Slices.h"
 
 inline namespace tessarin {
 
@@ -165,16 +166,7 @@ HRESULT BasicFunction::QuerySlices(IRasterInfo* info, IRaster* raster, bool ofOn
     const auto source = query<IMultidimensionalInfo3>(own);
     if (!wanted || !source || FAILED(slicesOf(source.get(), wanted.get(), ofOneVariable, slices)) || !slices) return S_FALSE;
     slices->get_Count(&count);
-    indexes.clear();
-    float best = 0;
-    eachElement(slices.get(), [&](int32_t i, IUnknown* element) {
-        const auto slice = query<IMultidimensionalSlice>(element);
-        float score = 0;
-        if (!slice || FAILED(slice->GetSliceScore(wanted.get(), &score)) || !(score > 0)) return;
-        indexes.insert(score > best ? indexes.begin() : indexes.end(), i);
-        best = std::max(best, score);
-    });
-    return indexes.empty() ? S_FALSE : S_OK;
+    return RasterUtil::FilterSliceIndexes(slices.get(), wanted.get(), indexes);
 }
 
 }

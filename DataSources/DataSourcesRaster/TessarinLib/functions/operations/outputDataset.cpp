@@ -5,6 +5,7 @@
 #include "paths/Opening.h"
 #include "paths/PathGrammar.h"
 #include "pixelops/noData.h"
+#include "pixelops/pixelTypes.h"
 #include "util/RasterKeyPropertiesHelper.h"
 #include "util/TableNames.h"
 
@@ -160,11 +161,10 @@ HRESULT letOthersWrite(IRasterDataset* dataset, IRasterInfo* info, const Output&
 }
 
 bool isOutside(const Variant& value, rstPixelType type) {  // an integer that pixels of an integer type cannot have
-    constexpr double ranges[][2]{
-        {0, 1}, {0, 3}, {0, 15}, {0, 255}, {-128, 127}, {0, UINT16_MAX}, {-32768, 32767}, {0, UINT32_MAX}, {INT32_MIN, INT32_MAX}};
-    if (!value.IsInteger() || type < 0 || type > rstPixelS32) return false;
+    double smallest = 0, largest = 0;
+    if (!value.IsInteger() || type > rstPixelS32 || FAILED(QueryMinMax(type, &smallest, &largest))) return false;
     const double number(value);
-    return number < ranges[type][0] || number > ranges[type][1];
+    return number < smallest || number > largest;
 }
 
 }

@@ -1,5 +1,6 @@
 #include <chrono>
 #include "functions/operations/BasicOperation.h"
+#include "paths/SmallUtilities.h"
 #include "util/Helpers.h"
 #include "util/ObjectPersistence.h"
 
@@ -8,6 +9,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr HRESULT OPERATION_E_SAVE = HRESULT(0x80048037);
+constexpr int32_t logLevel = 100;
 constexpr const wchar_t *blockEnding = L"dat", *unfinishedEnding = L"part";
 
 String pathOf(IPropertySet* pass) {
@@ -31,15 +33,10 @@ bool holdsOnlyBlocks(const wchar_t* folder) {
 
 }
 
-bool BasicOperation::isLogging() const {
-    if (!m_log) return false;
-    VARIANT_BOOL taken = VARIANT_FALSE;
-    const auto filter = query<ILogFilter>(m_log);
-    return !filter || (SUCCEEDED(filter->WillLog(100, &taken)) && taken == VARIANT_TRUE);
-}
+bool BasicOperation::isLogging() const { return RasterUtil::WillLog(m_log.get(), logLevel); }
 
 void BasicOperation::log(int32_t code, const wchar_t* text, const wchar_t* subject) {
-    if (isLogging()) m_log->Write(100, code, BString(String(text) + subject));
+    if (isLogging()) m_log->Write(logLevel, code, BString(String(text) + subject));
 }
 
 HRESULT BasicOperation::Operate(IPropertySet* pass, int32_t parameter, VARIANT* result) {

@@ -4,6 +4,7 @@
 #include "functions/operations/BasicOperation.h"
 #include "paths/Opening.h"
 #include "pixelops/copying.h"
+#include "pixelops/pixelTypes.h"
 #include "raster/BitMask.h"
 #include "util/Addresses.h"
 
@@ -233,9 +234,6 @@ HRESULT BasicOperation::QueryMinimumMaximum(double* minimum, double* maximum) {
 }
 
 HRESULT BasicOperation::ComputePixelType(double minimum, double maximum, rstPixelType& type) {
-    struct Range { double minimum, maximum; };
-    constexpr Range ranges[]{{0, 1},      {0, 3},          {0, 15},         {0, 255},
-                             {-128, 127}, {0, UINT16_MAX}, {-32768, 32767}, {0, UINT32_MAX}};
     type = rstPixelS32;
     if (!(minimum <= maximum)) {
         rstPixelType own = rstPixelUnknown;
@@ -243,8 +241,10 @@ HRESULT BasicOperation::ComputePixelType(double minimum, double maximum, rstPixe
         if (own >= 0 && own <= rstPixelS32) type = own;
         return S_OK;
     }
-    for (int32_t i = 0; i < int32_t(std::size(ranges)); ++i) {
-        if (ranges[i].minimum > minimum || maximum > ranges[i].maximum) continue;
+    for (int32_t i = rstPixelU1; i <= rstPixelU32; ++i) {
+        double smallest = 0, largest = 0;
+        QueryMinMax(rstPixelType(i), &smallest, &largest);
+        if (smallest > minimum || maximum > largest) continue;
         if (i != rstPixelU32 || maximum > INT32_MAX) type = rstPixelType(i);
         break;
     }

@@ -276,7 +276,7 @@ HRESULT ConvertToPostfix(const wchar_t* infix, BSTR* postfix) {
 }
 
 HRESULT IsOperator(char character, VARIANT_BOOL* isOperator) {
-    return answer(asVariantBool(isOneOf(wchar_t(uint8_t(character)), operators)), isOperator);
+    return answer(isOneOf(wchar_t(uint8_t(character)), operators), isOperator);
 }
 
 }

@@ -10,13 +10,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int32_t longestChain = 100;  // of variables that hold variables
-
 enum class Takes { fields, lists, arithmetic };  // what a variable may be called
-
-ComPtr<IRasterFunctionVariable> plainVariable(IUnknown* object) {  // a reference to a stored template is none
-    return query<IFunctionTemplate>(object) ? nullptr : query<IRasterFunctionVariable>(object);
-}
 
 Variant valueNamed(IRasterFunctionArguments* arguments, const wchar_t* name) {
     Variant value;
@@ -27,7 +21,7 @@ Variant valueNamed(IRasterFunctionArguments* arguments, const wchar_t* name) {
 // The name or alias that passes, of the variable or of one that it holds; empty when none does.
 template <class Test> String findText(IRasterFunctionVariable* variable, Test&& passes) {
     auto current = plainVariable(variable);
-    for (int32_t i = 0; current && i < longestChain; ++i) {
+    for (int32_t i = 0; current && i < longestVariableChain; ++i) {
         BString name;
         ComPtr<IStringArray> aliases;
         int32_t count = 0;

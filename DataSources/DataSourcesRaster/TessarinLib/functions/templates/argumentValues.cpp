@@ -62,8 +62,7 @@ HRESULT GetDereferencedValue(const wchar_t* name, IRasterFunctionArguments* argu
     if (!value) return E_POINTER;
     Variant found;
     if (!find(arguments, name, found)) return S_FALSE;
-    auto variable = query<IRasterFunctionVariable>(found.Object());
-    if (query<IFunctionTemplate>(variable)) variable.reset();
+    const auto variable = plainVariable(found.Object().get());
     if (variable) RETURN_IF_FAILED(variable->get_Value(found.Out()));
     if (const auto reference = query<IObjectReference>(found.Object())) {  // resolved once: the object takes its place
         ComPtr<IUnknown> object;

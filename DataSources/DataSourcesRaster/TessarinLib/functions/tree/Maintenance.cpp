@@ -37,9 +37,7 @@ private:
             dataset->get_Arguments(&arguments);
             return visit(arguments.get());
         }
-        ComPtr<IArray> children = query<IArray>(node);
-        if (const auto arguments = query<IRasterFunctionArguments>(node)) GetObjects(arguments.get(), &children);
-        else if (const auto properties = query<IPropertySet>(node)) GetObjects(properties.get(), &children);
+        const ComPtr<IArray> children = ObjectsIn(node);
         int32_t count = 0;
         if (children) children->get_Count(&count);
         for (int32_t i = 0; i < count; ++i) {  // one that fails does not keep the others from theirs
@@ -129,6 +127,13 @@ HRESULT GetObjects(IPropertySet* properties, IArray** objects) {
     if (!list) return E_OUTOFMEMORY;
     RETURN_IF_FAILED(EachNamedValue(properties, [&](BSTR, const Variant& value) { return addObject(list.get(), value); }));
     return list.copyTo(objects);
+}
+
+ComPtr<IArray> ObjectsIn(IUnknown* node) {
+    ComPtr<IArray> objects = query<IArray>(node);
+    if (const auto arguments = query<IRasterFunctionArguments>(node)) GetObjects(arguments.get(), &objects);
+    else if (const auto properties = query<IPropertySet>(node)) GetObjects(properties.get(), &objects);
+    return objects;
 }
 
 HRESULT PreComputeStatsHistogram(IUnknown* node, int16_t) {

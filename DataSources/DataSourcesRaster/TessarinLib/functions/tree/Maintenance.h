@@ -14,6 +14,7 @@ TESSARIN_API String GetFullPath(IDatasetName* name);
 // The values that are objects, in order.
 TESSARIN_API HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** objects);
 TESSARIN_API HRESULT GetObjects(IPropertySet* properties, IArray** objects);
+ComPtr<IArray> ObjectsIn(IUnknown* node);  // of argument sets and property sets; an array itself; null for anything else
 
 TESSARIN_API HRESULT PreComputeStatsHistogram(IUnknown* node, int16_t flag);  // by the first functions that can; the flag changes nothing
 

@@ -3,7 +3,6 @@
 #include "functions/tree/TemplateRemoval.h"
 #include "functions/tree/WalkPath.h"
 #include "paths/ObjectGraph.h"
-#include "util/RasterInputs.h"
 
 inline namespace tessarin {
 
@@ -33,10 +32,7 @@ protected:
     }
     // Argument sets, property sets and arrays; false for anything else. What happens to one element is no matter of the others.
     bool visitElements(IUnknown* node) {
-        ComPtr<IArray> elements;
-        if (const auto arguments = query<IRasterFunctionArguments>(node)) GetObjects(arguments.get(), &elements);
-        else if (const auto properties = query<IPropertySet>(node)) GetObjects(properties.get(), &elements);
-        else elements = query<IArray>(node);
+        const ComPtr<IArray> elements = ObjectsIn(node);
         if (elements) eachElement(elements.get(), [&](int32_t, IUnknown* element) { visit(element); });
         return bool(elements);
     }

@@ -4,7 +4,6 @@
 #include "objects/property/ValueObject.h"
 #include "paths/Opening.h"
 #include "util/Helpers.h"
-#include "util/RasterInputs.h"
 
 inline namespace tessarin {
 
@@ -72,9 +71,7 @@ private:
             ComPtr<IUnknown> dataset;
             if (OpenDataset(name.get(), &dataset) == S_OK && dataset) return visit(dataset.get());
         }
-        ComPtr<IArray> children = query<IArray>(node);
-        if (const auto arguments = query<IRasterFunctionArguments>(node)) GetObjects(arguments.get(), &children);
-        else if (const auto properties = query<IPropertySet>(node)) GetObjects(properties.get(), &children);
+        const ComPtr<IArray> children = ObjectsIn(node);
         if (!children) return S_FALSE;
         int32_t count = 0;
         children->get_Count(&count);

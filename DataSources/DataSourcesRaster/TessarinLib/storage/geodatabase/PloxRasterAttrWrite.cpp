@@ -41,9 +41,7 @@ void PloxRasterAttr::rasterDropBands(bool dropTiles) {
             const auto ofBand = rowsWhere(L"rasterband_id = %ld", id);
             check(auxiliaryTable->DeleteSearchedRows(ofBand.get()));
             // Tiles are found by their keys; a search by band would read the whole table.
-            if (!dropTiles) continue;
-            const auto itsTiles = rowsWhere(L"block_key BETWEEN '%08X' AND '%08XG'", uint32_t(id), uint32_t(id));
-            check(blockTable->DeleteSearchedRows(itsTiles.get()));
+            if (dropTiles) check(blockTable->DeleteSearchedRows(tilesOf(id).get()));
         }
         check(bandTable->DeleteSearchedRows(ofRaster.get()));
     });
@@ -65,8 +63,7 @@ void PloxRasterAttr::rename(const wchar_t* name) {
 }
 
 void PloxRasterAttr::copyRaster(PloxRasterAttr& source) {
-    const auto sameObject = [](const auto& a, const auto& b) { return query<IUnknown>(a).get() == query<IUnknown>(b).get(); };
-    const bool sameTables = sameObject(source.workspace, workspace) && source.tableName == tableName;
+    const bool sameTables = sameObject(source.workspace.get(), workspace.get()) && source.tableName == tableName;
     if (&source == this || (sameTables && source.rasterId == rasterId)) return;
     const QvRasterBand* records = source.getQvBandArray(false);
     if (!records) throw ComError(E_FAIL);

@@ -218,8 +218,7 @@ void PloxRasterBandIO::copyBlk(ITable* from, ITable* to, int32_t fromBand, int32
     if (!from || !to) throw ComError(E_INVALIDARG);
     Inserter rows(to);
     rows.put(1, toBand);
-    const auto tilesOfBand = rowsWhere(L"block_key BETWEEN '%08X' AND '%08XG'", uint32_t(fromBand), uint32_t(fromBand));
-    forRows(from, tilesOfBand.get(), [&](IRow* tile) {
+    forRows(from, tilesOf(fromBand).get(), [&](IRow* tile) {
         const int32_t level = numberOf<int32_t>(tile, 2), row = numberOf<int32_t>(tile, 3), column = numberOf<int32_t>(tile, 4);
         rows.put(2, level);
         rows.put(3, row);

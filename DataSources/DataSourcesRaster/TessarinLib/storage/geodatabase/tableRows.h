@@ -24,6 +24,11 @@ template <class... Arguments> ComPtr<IQueryFilter> rowsWhere(const wchar_t* clau
     return filter;
 }
 
+// All tiles of a band: "G" sorts behind the hexadecimal digits of their keys.
+inline ComPtr<IQueryFilter> tilesOf(int32_t bandId) {
+    return rowsWhere(L"block_key BETWEEN '%08X' AND '%08XG'", uint32_t(bandId), uint32_t(bandId));
+}
+
 template <class Work> void forRows(ITable* table, IQueryFilter* filter, Work&& work) {
     ComPtr<ICursor> rows;
     check(table->Search(filter, VARIANT_TRUE, &rows));
