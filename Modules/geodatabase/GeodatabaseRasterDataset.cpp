@@ -1,7 +1,6 @@
 #include "Modules/geodatabase/GeodatabaseRasterDataset.h"
 #include <algorithm>
 #include <cmath>
-#include "Modules/raster/Raster.h"
 #include "frame/frame.h"
 #include "storage/geodatabase/tableRows.h"
 #include "util/util.h"

@@ -1,6 +1,5 @@
 #include "paths/CloudRecognition.h"
 #include <cwchar>
-#include "frame/Conversions.h"
 #include "paths/CloudConnections.h"
 #include "paths/PathGrammar.h"
 

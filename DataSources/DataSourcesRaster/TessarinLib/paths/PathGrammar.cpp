@@ -1,6 +1,5 @@
 #include "paths/PathGrammar.h"
 #include <string_view>
-#include "frame/Conversions.h"
 
 inline namespace tessarin {
 

@@ -1,6 +1,5 @@
 #include "paths/PathStrings.h"
 #include <cwchar>
-#include "paths/PathGrammar.h"
 
 inline namespace tessarin {
 

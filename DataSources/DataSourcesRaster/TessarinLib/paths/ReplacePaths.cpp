@@ -1,7 +1,5 @@
 #include "paths/ReplacePaths.h"
-#include <cwchar>
 #include <map>
-#include "paths/CloudRecognition.h"
 #include "paths/ObjectGraph.h"
 #include "paths/Opening.h"
 #include "paths/PathGrammar.h"

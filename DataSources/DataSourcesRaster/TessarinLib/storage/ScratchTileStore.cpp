@@ -1,7 +1,6 @@
 #include "storage/ScratchTileStore.h"
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 #include <random>
 #include <sys/stat.h>
 #include "pixelops/copying.h"

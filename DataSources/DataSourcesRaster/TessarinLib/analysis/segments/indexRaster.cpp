@@ -1,5 +1,4 @@
 // The segments of a whole raster numbered with the memory of a tile.
-#include <cstring>
 #include "analysis/segments/LabelTable.h"
 #include "analysis/segments/SegmentAttributes.h"
 #include "analysis/segments/SegmentPixels.h"

@@ -1,6 +1,5 @@
 #include <bit>
 #include "functions/base/BasicFunction.h"
-#include "functions/templates/RasterValues.h"
 #include "functions/tree/Maintenance.h"
 #include "util/ArrayConversions.h"
 #include "util/RasterInputs.h"

@@ -1,7 +1,6 @@
 #include "functions/multidimensional/JsonDefinitions.h"
 #include "frame/Conversions.h"
 #include "functions/Values.h"
-#include "functions/tree/Maintenance.h"
 #include "paths/ObjectGraph.h"
 #include "paths/Opening.h"
 #include "util/JsonObjects.h"

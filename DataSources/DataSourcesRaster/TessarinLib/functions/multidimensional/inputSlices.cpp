@@ -2,7 +2,6 @@
 #include "functions/Values.h"
 #include "functions/base/BasicFunction.h"
 #include "functions/templates/RasterValues.h"
-#include "paths/ObjectGraph.h"
 #include "paths/Slices.h"
 
 inline namespace tessarin {

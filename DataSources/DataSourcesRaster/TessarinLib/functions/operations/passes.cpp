@@ -2,7 +2,6 @@
 #include "functions/operations/BasicOperation.h"
 #include "paths/SmallUtilities.h"
 #include "util/Helpers.h"
-#include "util/ObjectPersistence.h"
 
 inline namespace tessarin {
 

@@ -1,5 +1,4 @@
 // What a band tells and takes without touching its tables.
-#include <algorithm>
 #include "storage/geodatabase/PloxRasterBandIO.h"
 
 inline namespace tessarin {
