@@ -258,7 +258,7 @@ TEST(SegmentAttributes, BlocksCanBeStacked) {
                  {rstPixelF32, rstPixelU8, 1, E_FAIL, 0},
                  {rstPixelU1, rstPixelU8, 1, E_NOTIMPL, 0}};
     for (const auto& c : cases) {
-        const auto target = makeBlock(1, 1, 1, c.to, {0});
+        const auto target = makeBlock(1, 1, 1, c.to, {0.0});
         ASSERT_EQ(attributes.CopyBand(makeBlock(1, 1, 1, c.from, {c.value}).get(), 0, target.get(), 0), c.result);
         visitElementType(c.to, [&](auto element) { EXPECT_EQ(double(planeOf(target.get(), 0).as<decltype(element)>()[0]), c.expected); });
     }
