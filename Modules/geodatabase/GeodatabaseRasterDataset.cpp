@@ -40,8 +40,8 @@ void describeStorage(_QV_RasterAttrRecord& record, IRasterStorageDef* definition
     }
     quality = std::clamp(quality, 1, 100);
     // JPEG 2000 counts to 255, and 0 loses nothing.
-    record.compressionQuality = int16_t(record.compression != QV_COMPRESSION_JPEG2000 ? quality : quality == 100
-        ? 0 : std::lround(quality * 2.55));
+    if (record.compression == QV_COMPRESSION_JPEG2000) quality = quality == 100 ? 0 : int32_t(std::lround(quality * 2.55));
+    record.compressionQuality = int16_t(quality);
 }
 
 }
@@ -92,10 +92,8 @@ HRESULT GeodatabaseRasterDataset::Open(IWorkspace* owner, BSTR datasetName) {
 }
 
 HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BSTR, IPoint* lowerLeft, int32_t columns, int32_t rows,
-    double cellWidth,
-                                         double cellHeight, int32_t bandNumber, rstPixelType type, ISpatialReference* reference,
-                                             VARIANT_BOOL keep,
-                                         IRasterStorageDef* definition) {
+                                         double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType type,
+                                         ISpatialReference* reference, VARIANT_BOOL keep, IRasterStorageDef* definition) {
     const bool withGrid = columns > 0 && rows > 0;
     if (!owner || !datasetName || !*datasetName || columns < 0 || rows < 0 || bandNumber < 1) return E_INVALIDARG;
     if (withGrid && (!lowerLeft || !(cellWidth > 0) || !(cellHeight > 0))) return E_INVALIDARG;
@@ -121,8 +119,8 @@ HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BS
         clntRasterAttr::setExtent(&record, {left, y + cellHeight / 2, x + (columns - 0.5) * cellWidth, top});
         ComPtr<IPoint> origin;
         double originX, originY;
-        if (withGrid && definition && definition->get_Origin(&origin) == S_OK && origin && SUCCEEDED(origin->QueryCoords(&originX,
-            &originY))) {
+        if (withGrid && definition && definition->get_Origin(&origin) == S_OK && origin
+            && SUCCEEDED(origin->QueryCoords(&originX, &originY))) {
             const double column = std::round((x - originX) / cellWidth), row = std::round((originY - top - cellHeight / 2) / cellHeight);
             const auto isNear = [](double pixel, int32_t side) { return std::fabs(pixel / side) < 0x7FFF; };  // keys of tiles hold no more
             if (isNear(column, record.tileWidth) && isNear(row, record.tileHeight))

@@ -102,15 +102,15 @@ HRESULT GeodatabaseRasterDataset::replacePixels(const Work& work) {
 }
 
 void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows,
-    RasterSource* source) {
+                                         RasterSource* source) {
     StoredParts parts(raster);
     _QV_RasterAttrRecord& record = *static_cast<_QV_RasterAttrRecord*>(raster);
     keepStorage(record, raster);
     const int32_t bands = int32_t(storedBands.size());
     const double cellWidth = (box.xmax - box.xmin) / columns, cellHeight = (box.ymax - box.ymin) / rows;
     clntRasterAttr::setImageSize(&record, columns, rows, bands);
-    clntRasterAttr::setExtent(&record, {box.xmin + cellWidth / 2, box.ymin + cellHeight / 2, box.xmax - cellWidth / 2,
-        box.ymax - cellHeight / 2});
+    clntRasterAttr::setExtent(&record, {box.xmin + cellWidth / 2, box.ymin + cellHeight / 2,
+                                        box.xmax - cellWidth / 2, box.ymax - cellHeight / 2});
     const QvRasterBand& before = raster.getRasterBand(0)->record();
     if (hasGrid && before.bandFlags & QV_BAND_ORIGIN) clntRasterAttr::setBlockOrigin(&record, before.blockOriginX, before.blockOriginY);
     if (parts.isThematic()) record.pyramidInterpolation = QV_INTERPOLATION_NEAREST;
@@ -138,8 +138,9 @@ void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelo
 void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const AskingRaster& grid, double tolerance, RasterSource& source) {
     ComPtr<IGeodataXform> xform;
     get_GeodataXform(&xform);
-    if (!query<IIdentityXform>(xform)) throw ComError(refuse(E_INVALIDARG,
-        L"The raster has a transform to the map: pixels that lie on the map have no place in its grid."));
+    if (!query<IIdentityXform>(xform))
+        throw ComError(refuse(E_INVALIDARG,
+                              L"The raster has a transform to the map: pixels that lie on the map have no place in its grid."));
     ComPtr<ISpatialReference> own, theirs;
     ComPtr<IRasterColormap> colormap, theirColormap;
     get_NativeSpatialReference(&own);
@@ -148,21 +149,21 @@ void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const AskingRaster
         throw ComError(refuse(E_INVALIDARG, L"The source has another spatial reference: its pixels would come to lie in the wrong place."));
     storedBands[0]->get_Colormap(&colormap);
     if (const auto extras = query<IRaster2>(source.Raster())) extras->get_Colormap(&theirColormap);
-    if (!areSameColors(colormap.get(), theirColormap.get())) throw ComError(refuse(E_INVALIDARG,
-        L"The source has other colours for its values."));
+    if (!areSameColors(colormap.get(), theirColormap.get()))
+        throw ComError(refuse(E_INVALIDARG, L"The source has other colours for its values."));
 
     double cellWidth, cellHeight;
     raster.getCellSize(cellWidth, cellHeight);
     const QvRasterBand& band = raster.getRasterBand(0)->record();
     const auto checkCells = [&](double cell, double ownCell, int32_t count) {
         const double drift = std::fabs(cell / ownCell - 1);
-        if (!(drift <= 1e-3) || !(drift * count <= tolerance)) throw ComError(refuse(RASTER_E_CELLSIZE,
-            L"The source has cells of another size."));
+        if (!(drift <= 1e-3) || !(drift * count <= tolerance))
+            throw ComError(refuse(RASTER_E_CELLSIZE, L"The source has cells of another size."));
     };
     checkCells(grid.CellWidth(), cellWidth, grid.columns);
     checkCells(grid.CellHeight(), cellHeight, grid.rows);
-    const double column = (grid.extent.xmin + cellWidth / 2 - band.blockOriginX) / cellWidth, row =
-        (band.blockOriginY - grid.extent.ymax + cellHeight / 2) / cellHeight;
+    const double column = (grid.extent.xmin + cellWidth / 2 - band.blockOriginX) / cellWidth;
+    const double row = (band.blockOriginY - grid.extent.ymax + cellHeight / 2) / cellHeight;
     const auto isNear = [&](double place) { return std::fabs(place) < 1e9 && std::fabs(place - std::round(place)) <= tolerance + 1e-6; };
     if (!isNear(column) || !isNear(row)) throw ComError(refuse(E_INVALIDARG, L"The source's cells lie between those of the raster."));
 
@@ -203,8 +204,7 @@ HRESULT GeodatabaseRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes
     if (!use || !hasGrid) return E_PENDING;
     if (level < -1 || level > PloxRasterAttr::highestLevel) return E_INVALIDARG;
     return answered([&] {
-        const bool isThematic = std::any_of(storedBands.begin(), storedBands.end(), [](StoredRasterBand* band) { return band->IsThematic();
-            });
+        const bool isThematic = std::any_of(storedBands.begin(), storedBands.end(), [](auto* band) { return band->IsThematic(); });
         check(change([&](PloxRasterAttr& raster) {
             for (int32_t i = 0; i < raster.getNumBands(); ++i) {  // whether the raster gets more levels when it grows
                 uint32_t& flags = raster.getRasterBand(i)->record().bandFlags;

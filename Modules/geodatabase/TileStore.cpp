@@ -14,17 +14,6 @@ inline namespace tessarin {
 
 using namespace rasterRows;
 
-// The raster as a finished change left it, with the tiles that were read of it.
-struct TileStore::State {
-    int64_t version = 0;  // 0: an unfinished one, for one read
-    std::vector<RasterBand> bands;
-    ComPtr<ITileRows> rows;
-    int32_t column = 0, row = 0;  // of the dataset's first pixel, counted from the tile grid
-    int32_t levels = 0;
-    bool skipsFirst = false;
-    KeptTiles tiles;
-};
-
 namespace {
 
 int32_t floorDivide(int32_t value, int32_t by) { return value >= 0 ? value / by : -((-value + by - 1) / by); }
@@ -53,7 +42,86 @@ bool contains(const RasterBand& band, int32_t column, int32_t row, const PixelWi
            && row + window.height <= top + band.record().height;
 }
 
+// Copies the part of a decoded tile that lies under the window, which begins at (x, y) of the plane. value: of the interleaved ones.
+void copyPart(const std::vector<uint8_t>& tile, const RasterTile& codec, const QvRasterBand& band, int32_t value, const Overlap& row,
+              const Overlap& column, const PixelPlane& plane, int32_t x, int32_t y) {
+    const size_t planeWidth = size_t(plane.width), tileWidth = size_t(band.tileWidth), count = size_t(column.count);
+    const size_t target = size_t(y + row.at) * planeWidth + size_t(x + column.at);
+    const size_t source = size_t(row.first) * tileWidth + size_t(column.first);
+    const size_t pixelBytes = size_t(codec.pixelBytes()), pixelCount = tileWidth * size_t(band.tileHeight);
+    const int32_t values = quv::isInterleaved(band.bandTypes) ? 3 : 1;
+    const uint8_t* const bytes = tile.data();
+    for (int32_t line = 0; line < row.count; ++line) {
+        const size_t to = target + size_t(line) * planeWidth, at = source + size_t(line) * tileWidth;
+        if (tile.size() > pixelBytes) MaskBits::combine<MaskBits::Copied>(plane.mask, to, bytes + pixelBytes, at, count);
+        else MaskBits::fill(plane.mask, to, count, !tile.empty());
+    }
+    quv::visitPixels(clntRasterBand::getPixelType(&band), bytes, [&](const auto& stored) {
+        using Value = typename std::decay_t<decltype(stored)>::Value;
+        for (int32_t line = 0; line < row.count; ++line) {
+            Value* const to = plane.as<Value>() + target + size_t(line) * planeWidth;
+            const size_t at = source + size_t(line) * tileWidth;
+            if (tile.empty()) std::fill_n(to, count, Value());
+            else if (values == 1 && pixelBytes == pixelCount * sizeof(Value))
+                std::memcpy(to, bytes + at * sizeof(Value), count * sizeof(Value));
+            else for (size_t k = 0; k < count; ++k) to[k] = stored.get(int64_t(at + k) * values + value);
+        }
+    });
 }
+
+}
+
+// The raster as a finished change left it, with the tiles that were read of it.
+struct TileStore::State {
+    int64_t version = 0;  // 0: an unfinished one, for one read
+    std::vector<RasterBand> bands;
+    ComPtr<ITileRows> rows;
+    int32_t column = 0, row = 0;  // of the dataset's first pixel, counted from the tile grid
+    int32_t levels = 0;
+    bool skipsFirst = false;
+    KeptTiles tiles;
+    struct Row;
+};
+
+// The tiles of one band under some columns, a row at a time.
+struct TileStore::State::Row {
+    Row(State& state, int32_t band, int32_t level, const std::vector<Overlap>& columns)
+        : codec(state.bands[size_t(band)]), tiles(columns.size()), state(state), band(band), level(level), columns(columns) {}
+
+    void Fetch(int32_t number) {  // what is not at hand comes from the table; a tile that is not stored is empty
+        int32_t from = INT32_MAX, to = INT32_MIN;  // the tiles that are not at hand
+        for (size_t i = 0; i < columns.size(); ++i) {
+            tiles[i] = state.tiles.Find({band, level, number, columns[i].tile});
+            if (!tiles[i]) from = std::min(from, columns[i].tile), to = std::max(to, columns[i].tile);
+        }
+        if (from > to) return;
+        buffer.resize(size_t(codec.pixelAndMaskBytes()));
+        for (const auto& [start, end] : PloxRasterTile::keyRanges(state.bands[size_t(band)].record().bandId, level, number, from, to)) {
+            check(state.rows->Read(start, end, [&](const TileRow& stored) -> HRESULT {
+                if (stored.column < from || stored.column > to) return E_FAIL;  // the row belies its key
+                std::shared_ptr<KeptTiles::Tile>& tile = tiles[size_t(stored.column - columns[0].tile)];
+                if (tile) return S_OK;
+                const int32_t length = codec.decode(stored.data, stored.length, buffer.data());
+                if (length < codec.pixelBytes()) return E_FAIL;  // a damaged tile is no gap
+                tile = std::make_shared<KeptTiles::Tile>(KeptTiles::Tile{{buffer.begin(), buffer.begin() + length}});
+                return S_OK;
+            }));
+        }
+        for (size_t i = 0; i < columns.size(); ++i) {
+            if (!tiles[i]) tiles[i] = std::make_shared<KeptTiles::Tile>();
+            if (state.version) state.tiles.Keep({band, level, number, columns[i].tile}, tiles[i]);
+        }
+    }
+
+    RasterTile codec;
+    std::vector<std::shared_ptr<KeptTiles::Tile>> tiles;  // a column each
+
+private:
+    State& state;
+    const int32_t band, level;
+    const std::vector<Overlap>& columns;
+    std::vector<uint8_t> buffer;
+};
 
 TileStore::TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place, const std::shared_ptr<tables::TableLock>& use)
     : workspace(workspace), name(name), place(place), use(use) {}
@@ -75,9 +143,8 @@ std::shared_ptr<TileStore::State> TileStore::load(PloxRasterAttr& raster, int64_
     const int32_t count = raster.getNumBands(), type = clntRasterBand::getPixelType(&first);
     const auto isLikeFirst = [&](const QvRasterBand& band) {  // all bands are read with one geometry
         return band.width == first.width && band.height == first.height && band.tileWidth == first.tileWidth
-            && band.tileHeight == first.tileHeight
-               && (band.bandTypes ^ first.bandTypes) >> 16 == 0 && quv::isInterleaved(band.bandTypes)
-                   == quv::isInterleaved(first.bandTypes);
+               && band.tileHeight == first.tileHeight && clntRasterBand::getPixelType(&band) == type
+               && quv::isInterleaved(band.bandTypes) == quv::isInterleaved(first.bandTypes);
     };
     if (!std::all_of(records, records + count, isLikeFirst) || EnginePixelType(PloxRasterBandIO::RasterPixelType(type)) != type
         || (quv::isInterleaved(first.bandTypes) && (count != 3 || type != EnginePixelType(rstPixelU8)))) throw ComError(E_FAIL);
@@ -156,10 +223,10 @@ LevelGrid TileStore::FindGrid(int32_t columns, int32_t rows, int32_t level) cons
     const auto state = anyState();
     if (!state) return LevelGrid::Stretched(columns, rows, level);
     const int64_t cell = int64_t(1) << level, column = state->column, row = state->row;
-    const int64_t left = column >> level, top = row >> level, right = (column + columns + cell - 1) >> level, bottom =
-        (row + rows + cell - 1) >> level;
-    return {int32_t(right - left), int32_t(bottom - top), double(left * cell - column), double(top * cell - row), double(cell),
-        double(cell)};
+    const int64_t left = column >> level, right = (column + columns + cell - 1) >> level;
+    const int64_t top = row >> level, bottom = (row + rows + cell - 1) >> level;
+    const double side = double(cell);
+    return {int32_t(right - left), int32_t(bottom - top), double(left * cell - column), double(top * cell - row), side, side};
 }
 
 HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> planes, int32_t x, int32_t y) {
@@ -172,65 +239,14 @@ HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> pl
         const bool isInterleaved = quv::isInterleaved(first.bandTypes);
         const auto columns = overlaps((state->column >> window.level) + window.x, window.width, first.tileWidth);
         const auto rows = overlaps((state->row >> window.level) + window.y, window.height, first.tileHeight);
-        const size_t pixelCount = size_t(first.tileWidth) * size_t(first.tileHeight);
-        std::vector<std::shared_ptr<KeptTiles::Tile>> tiles(columns.size());
-        std::vector<uint8_t> buffer;
-
         for (const BandPlane& wanted : planes) {
-            const int32_t index = isInterleaved ? 0 : wanted.band, values = isInterleaved ? 3 : 1, value = isInterleaved ? wanted.band : 0;
             if (size_t(wanted.band) >= state->bands.size()) throw ComError(E_INVALIDARG);
-            RasterTile codec(state->bands[size_t(index)]);
-            const int32_t bandId = state->bands[size_t(index)].record().bandId;
+            State::Row stored(*state, isInterleaved ? 0 : wanted.band, window.level, columns);
+            const int32_t value = isInterleaved ? wanted.band : 0;
             for (const Overlap& row : rows) {
-                int32_t from = INT32_MAX, to = INT32_MIN;  // the tiles that are not at hand
-                for (size_t i = 0; i < columns.size(); ++i) {
-                    tiles[i] = state->tiles.Find({index, window.level, row.tile, columns[i].tile});
-                    if (!tiles[i]) from = std::min(from, columns[i].tile), to = std::max(to, columns[i].tile);
-                }
-                if (from <= to) {
-                    buffer.resize(size_t(codec.pixelAndMaskBytes()));
-                    for (const auto& [start, end] : PloxRasterTile::keyRanges(bandId, window.level, row.tile, from, to)) {
-                        check(state->rows->Read(start, end, [&](const TileRow& stored) -> HRESULT {
-                            if (stored.column < from || stored.column > to) return E_FAIL;  // the row belies its key
-                            std::shared_ptr<KeptTiles::Tile>& tile = tiles[size_t(stored.column - columns[0].tile)];
-                            if (tile) return S_OK;
-                            const int32_t length = codec.decode(stored.data, stored.length, buffer.data());
-                            if (length < codec.pixelBytes()) return E_FAIL;  // a damaged tile is no gap
-                            tile = std::make_shared<KeptTiles::Tile>(KeptTiles::Tile{{buffer.begin(), buffer.begin() + length}});
-                            return S_OK;
-                        }));
-                    }
-                    for (size_t i = 0; i < columns.size(); ++i) {
-                        if (!tiles[i]) tiles[i] = std::make_shared<KeptTiles::Tile>();
-                        if (state->version) state->tiles.Keep({index, window.level, row.tile, columns[i].tile}, tiles[i]);
-                    }
-                }
-                const PixelPlane& plane = wanted.plane;
-                for (size_t i = 0; i < columns.size(); ++i) {
-                    const Overlap& column = columns[i];
-                    const uint8_t* const bytes = tiles[i]->bytes.data();
-                    const size_t length = tiles[i]->bytes.size();
-                    const size_t target = size_t(y + row.at) * size_t(plane.width) + size_t(x + column.at);
-                    const size_t source = size_t(row.first) * size_t(first.tileWidth) + size_t(column.first);
-                    const size_t pixelBytes = size_t(codec.pixelBytes());
-                    for (int32_t line = 0; line < row.count; ++line) {
-                        const size_t to = target + size_t(line) * size_t(plane.width), at = source + size_t(line) * size_t(first.tileWidth);
-                        if (length > pixelBytes) MaskBits::combine<MaskBits::Copied>(plane.mask, to, bytes + pixelBytes, at,
-                            size_t(column.count));
-                        else MaskBits::fill(plane.mask, to, size_t(column.count), length > 0);
-                    }
-                    quv::visitPixels(clntRasterBand::getPixelType(&first), bytes, [&](const auto& stored) {
-                        using Value = typename std::decay_t<decltype(stored)>::Value;
-                        for (int32_t line = 0; line < row.count; ++line) {
-                            Value* to = plane.as<Value>() + target + size_t(line) * size_t(plane.width);
-                            const size_t at = source + size_t(line) * size_t(first.tileWidth);
-                            if (length == 0) std::fill_n(to, column.count, Value());
-                            else if (values == 1 && pixelBytes == pixelCount * sizeof(Value)) std::memcpy(to, bytes + at * sizeof(Value),
-                                size_t(column.count) * sizeof(Value));
-                            else for (int32_t k = 0; k < column.count; ++k) to[k] = stored.get((int64_t(at) + k) * values + value);
-                        }
-                    });
-                }
+                stored.Fetch(row.tile);
+                for (size_t i = 0; i < columns.size(); ++i)
+                    copyPart(stored.tiles[i]->bytes, stored.codec, first, value, row, columns[i], wanted.plane, x, y);
             }
         }
         checkUse();  // the raster may have vanished meanwhile

@@ -203,8 +203,8 @@ namespace {
 constexpr BSTR bandPropertiesName = L"BandProperties"_bstr;
 
 struct ExtraNames {
-    BSTR noData = L"StoredNoData"_bstr, representation = L"StoredRepresentation"_bstr, colormap = L"StoredColormap"_bstr, noGrid =
-        L"StoredWithoutGrid"_bstr;
+    BSTR noData = L"StoredNoData"_bstr, representation = L"StoredRepresentation"_bstr, colormap = L"StoredColormap"_bstr;
+    BSTR noGrid = L"StoredWithoutGrid"_bstr;
     BSTR skipFactorX = L"StoredSkipFactorX"_bstr, skipFactorY = L"StoredSkipFactorY"_bstr;
     BSTR cellWidth = L"CellWidth"_bstr, cellHeight = L"CellHeight"_bstr;  // the storage reads these two itself
 };
