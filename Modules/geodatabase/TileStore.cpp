@@ -98,7 +98,7 @@ struct TileStore::State::Row {
         buffer.resize(size_t(codec.pixelAndMaskBytes()));
         for (const auto& [start, end] : PloxRasterTile::keyRanges(state.bands[size_t(band)].record().bandId, level, number, from, to)) {
             check(state.rows->Read(start, end, [&](const TileRow& stored) -> HRESULT {
-                if (stored.column < from || stored.column > to) return E_FAIL;  // the row belies its key
+                if (stored.column < from || stored.column > to) return E_FAIL;  // the row has other numbers than its key
                 std::shared_ptr<KeptTiles::Tile>& tile = tiles[size_t(stored.column - columns[0].tile)];
                 if (tile) return S_OK;
                 const int32_t length = codec.decode(stored.data, stored.length, buffer.data());

@@ -25,7 +25,7 @@ bool isCloudAddress(const String& url) {
     return isInStore(url);
 }
 
-// Nothing in it leads to a store, as in nearly every path that is asked about.
+// True when nothing in the path could lead into a store. That decides nearly every path at once.
 bool isPlainFile(const wchar_t* path) {
     if (*path == L'<' || (*path == L'/' && (wcsncmp(path, L"/vsi", 4) == 0 || LowerCase(path[1]) == L'c'))) return false;
     for (const wchar_t* at = path; *at; ++at)

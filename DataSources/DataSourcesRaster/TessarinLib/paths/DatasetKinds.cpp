@@ -58,7 +58,7 @@ constexpr std::pair<const wchar_t*, Marker> markers[]{{L"_alllayers", layers}, {
 RasterFolder::RasterFolder(const wchar_t* path) : products(productFiles(path)) {}
 
 void RasterFolder::see(const wchar_t* name, bool isFolder) {
-    const wchar_t start = LowerCase(*name);  // tells nearly every name
+    const wchar_t start = LowerCase(*name);  // is enough to pass over nearly every name
     for (const auto& [marker, meaning] : markers)
         if (*marker == start && (meaning != layers || isFolder) && CompareNoCase(name, marker) == 0) found |= meaning;
     for (const String& product : products)

@@ -93,7 +93,7 @@ ImageViewInstaller::ImageViewInstaller(IBasicImageView* view, IMosaicFunction* m
 
 ImageViewInstaller::~ImageViewInstaller() {
     if (!saved) return;
-    ComPtr<IErrorInfo> error;  // the caller's, not ours
+    ComPtr<IErrorInfo> error;  // stays as it was: putting the rule back may change it
     GetErrorInfo(0, &error);
     saved->putBack(mosaic.get());
     SetErrorInfo(0, error.get());

@@ -2,7 +2,7 @@
 
 inline namespace tessarin {
 
-MosaicFunctionPropertyHelper::~MosaicFunctionPropertyHelper() {  // what the caller reports must survive the closing
+MosaicFunctionPropertyHelper::~MosaicFunctionPropertyHelper() {  // keeps the thread's error information, which closing may change
     ComPtr<IErrorInfo> error;
     GetErrorInfo(0, &error);
     Restore();

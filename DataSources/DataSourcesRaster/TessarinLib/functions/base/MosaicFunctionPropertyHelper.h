@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// Holds the catalog of a mosaic dataset while it is worked on, and closes it at the end of the scope; not for a value of 0. Every copy
-// closes too.
+// Keeps the catalog of a mosaic dataset while it is worked on. Restore or the end of the scope closes it, unless the value is 0; each copy
+// does so, too.
 class TESSARIN_API MosaicFunctionPropertyHelper {
 public:
     MosaicFunctionPropertyHelper() = default;

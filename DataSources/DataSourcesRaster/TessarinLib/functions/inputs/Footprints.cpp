@@ -10,10 +10,11 @@ inline namespace tessarin {
 
 namespace {
 
-// The ways from the roots of the walks that are under way. They go on from call to call: functions ask here for their arguments.
+// Where this thread's walks stand, one for footprints and one for transforms. A function that is asked on the way asks here again, about
+// its arguments: that goes on with the same walk.
 thread_local WalkPath *footprintPath = nullptr, *xformPath = nullptr;
 
-// S_FALSE: the walk is inside of the node already
+// S_FALSE: the walk is inside of the node already.
 template <class Search> HRESULT enter(WalkPath*& path, IUnknown* node, Search&& search) {
     WalkPath fromHere;
     const bool isRoot = !path;

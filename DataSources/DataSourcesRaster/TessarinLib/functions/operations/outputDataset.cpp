@@ -30,7 +30,7 @@ ComPtr<IUnknown> opened(IUnknown* nameOrObject) {
     return object;
 }
 
-// A dataset of flow directions in parts shows itself in the place of what is computed from it.
+// Flow directions that are stored in parts are opened as a computed dataset. The stored one behind it; null for all others.
 ComPtr<IDataset> flowPartition(IDataset* dataset) {
     ComPtr<IUnknown> arguments, input;
     Variant type;

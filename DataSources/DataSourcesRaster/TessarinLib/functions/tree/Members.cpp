@@ -112,7 +112,7 @@ private:
         if (const auto computed = query<IFunctionRasterDatasetName>(node)) {
             const auto [function, arguments] = contentOf(computed.get());
             const bool isMember = !function || makesMembers(function) || (leavesAsMembers && query<ILeafFunction>(function));
-            return isMember ? members.Add(node) : visit(arguments.get());  // without a function it only tells a file
+            return isMember ? members.Add(node) : visit(arguments.get());  // without a function the name only leads to a file
         }
         if (visitElements(node)) return S_OK;
         if (query<IRaster2>(node)) {
@@ -166,7 +166,7 @@ private:
         return visit(own.get());
     }
 
-    static bool hasFunction(const ComPtr<IFunctionRasterDatasetName>& name) {  // else it only tells a file
+    static bool hasFunction(const ComPtr<IFunctionRasterDatasetName>& name) {  // without one the name only leads to a file
         ComPtr<IRasterFunction> function;
         if (name) name->get_Function(&function);
         return bool(function);

@@ -61,7 +61,7 @@ void PloxRasterAttr::fetchTileArray(const RasterBand& band, RasterTile& codec, c
     for (int32_t i = 0; i < 4; ++i) array[i].length = 0;
     const IntEnvelope square{tiles.minColumn, tiles.minRow, tiles.minColumn + 1, tiles.minRow + 1};
     visitTiles(tileRows.get(), band.record().bandId, level, square, [&](const TileRow& tile) -> HRESULT {
-        if (!square.contains(tile.column, tile.row)) return E_FAIL;  // the row belies its key
+        if (!square.contains(tile.column, tile.row)) return E_FAIL;  // the row has other numbers than its key
         RasterTileData& entry = array[tile.column - tiles.minColumn + 2 * (tile.row - tiles.minRow)];
         entry.length = codec.decode(tile.data, tile.length, entry.pixels);
         return S_OK;
@@ -185,7 +185,7 @@ void PloxRasterAttr::maskNoData(const RasterBand& band, const RasterTile& codec,
     const rstPixelType type = PloxRasterBandIO::RasterPixelType(int32_t(record.bandTypes >> 16));
     const auto isSame = [&](const QvRasterBand& other) { return other.bandId == record.bandId; };
     const size_t index = size_t(std::find_if(bandArray.begin(), bandArray.end(), isSame) - bandArray.begin());
-    // Pixels below a byte are packed, and a NoData value of theirs is none that they can hold.
+    // Pixels below a byte are packed, and have no NoData value among those that they can hold.
     const bool isPlain = type >= rstPixelU8 && !quv::isInterleaved(record.bandTypes);
     if (data.length < 1 || !isPlain || index >= noData.size() || noData[index].IsEmpty()) return;
     data.mask = data.pixels + codec.pixelBytes();
