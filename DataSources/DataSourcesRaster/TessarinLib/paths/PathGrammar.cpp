@@ -89,7 +89,9 @@ public:
 
 private:
     bool isDrive(size_t colon) const {
-        if (colon == 0 || colon + 2 >= text.size() || !isLetter(text[colon - 1]) || !isSeparator(text[colon + 1]) || isSeparator(text[colon + 2])) return false;
+        if (colon == 0 || colon + 2 >= text.size() || !isLetter(text[colon - 1]) || !isSeparator(text[colon + 1])
+            || isSeparator(text[colon + 2]))
+            return false;
         const size_t field = count ? places[count - 1] + 1 : 0;
         const Text chain = chainOf(text.substr(field));
         if (!chain.empty() && colon == field + chain.size() + 1) return true;
@@ -161,8 +163,9 @@ bool IsDatasetURL(const wchar_t* path) {
     const String file = IsSubDataset(path) ? ExtractFileName(path) : String();
     const Text text = file.IsEmpty() ? Text(path) : Text(file);
     if (text.starts_with(L'<')) return true;
-    for (const Text start : {Text(L"MEM:::ID"), Text(L"/vsi"), Text(L"GDAL:"), Text(L"GDAL_JSON:"), Text(L"ecwp://"), Text(L"jpip://"), Text(L"jpips://"), Text(L"http://"),
-                             Text(L"https://"), Text(L"ywq://"), Text(L"/cloudStores/"), Text(L"/enterpriseDatabases/")})
+    for (const Text start : {Text(L"MEM:::ID"), Text(L"/vsi"), Text(L"GDAL:"), Text(L"GDAL_JSON:"), Text(L"ecwp://"), Text(L"jpip://"),
+                             Text(L"jpips://"), Text(L"http://"), Text(L"https://"), Text(L"ywq://"), Text(L"/cloudStores/"),
+                             Text(L"/enterpriseDatabases/")})
         if (startsNoCase(text, start)) return true;
     size_t connection = findNoCase(text, L".ywq");
     if (connection == text.npos) connection = findNoCase(text, L".wcs");
