@@ -30,7 +30,8 @@ private:
 };
 
 // The path as the system and GDAL get it: UTF-8, '/'. A file missing under its exact name is also looked for with its extension in lower
-// and in upper case, so side-car files are found; names that are no UTF-8 are found by their single bytes, as String816 read them.
+// and in upper case, so side-car files are found; names that are no UTF-8 are found by their single bytes, as String816 read them. New
+// files may lie in folders with such names.
 std::string HostPath(const wchar_t* path);
 class File {  // one local file
 public:

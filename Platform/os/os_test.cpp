@@ -106,6 +106,11 @@ TEST(Files, AreFoundWhateverTheirNames) {
     EXPECT_EQ(file.Read(text, 5), 5);
     EXPECT_STREQ(text, "latin");
     EXPECT_FALSE(File(wide(folder.path())).Open(1, 1, 0, 0, 0));
+
+    std::filesystem::create_directory(folder / "F\xFCr alle");
+    EXPECT_TRUE(CreateDirectoryW(start + L"Für alle\\Höhen"));
+    EXPECT_TRUE(File(start + L"Für alle\\Höhen\\neu.txt").Create(1, 0));
+    EXPECT_TRUE(std::filesystem::exists(folder / "F\xFCr alle/Höhen/neu.txt"));
 }
 
 TEST(Files, ReadWriteCopyAndMove) {

@@ -200,7 +200,7 @@ static std::string hostPath(const wchar_t* text, bool anyLetterCase) {
         const std::wstring name = wide.substr(at, end - at);
         std::string next = String816Helper::convert(name.c_str());
         if (!exists(found + next)) next = entryReadAs(found, name);
-        if (next.empty()) return path;
+        if (next.empty()) return found + String816Helper::convert(wide.c_str() + at);  // the rest is new
         found += next;
         if (end < wide.length()) found += '/';
         at = skipSeparators(wide, end);
