@@ -59,17 +59,21 @@ struct Pair {  // the two states of a record
     int newest = 0;
 };
 
-int32_t errorOf(int code, int32_t otherwise) {
+enum Error : int32_t {
+    writeFailed = -3, readFailed = -2, otherFailure = -1, noFile = 2, noPath = 3, accessDenied = 5, notOpen = 6, seekFailed = 25, inUse = 32,
+    diskFull = 39, fileExists = 80, cannotMake = 82
+};
+
+int32_t errorOf(int code, Error otherwise) {
     switch (code) {
-        case 0: return otherwise;
-        case ENOENT: return 2;
-        case ENOTDIR: return 3;
-        case EACCES: case EPERM: case EROFS: return 5;
-        case EBADF: return 6;
-        case ESPIPE: return 25;
-        case EWOULDBLOCK: return 32;
-        case ENOSPC: case EDQUOT: case EFBIG: return 39;
-        case EEXIST: return 80;
+        case ENOENT: return noFile;
+        case ENOTDIR: return noPath;
+        case EACCES: case EPERM: case EROFS: return accessDenied;
+        case EBADF: return notOpen;
+        case ESPIPE: return seekFailed;
+        case EWOULDBLOCK: return inUse;
+        case ENOSPC: case EDQUOT: case EFBIG: return diskFull;
+        case EEXIST: return fileExists;
         default: return otherwise;
     }
 }
@@ -86,7 +90,7 @@ struct VFileNGInline::State {
     int64_t end = 0;  // where the next record goes
 
     bool isOpen() const { return file >= 0 || remote || stored; }
-    bool fail(int32_t otherwise) { error = errorOf(errno, otherwise); return false; }
+    bool fail(Error otherwise) { error = errorOf(errno, otherwise); return false; }
     int64_t size() const {
         struct stat info{};
         return fstat(file, &info) == 0 ? info.st_size : 0;
@@ -117,7 +121,7 @@ struct VFileNGInline::State {
         for (auto* from = static_cast<const uint8_t*>(buffer); size > 0;) {
             const ssize_t done = pwrite(file, from, size, position);
             if (done < 0 && errno == EINTR) continue;
-            if (done <= 0) return fail(-3);
+            if (done <= 0) return fail(writeFailed);
             from += done; size -= size_t(done); position += done;
         }
         return true;
@@ -125,8 +129,8 @@ struct VFileNGInline::State {
 
     bool make(const std::string& name, int32_t count, int flags) {  // a file of empty records, opened and locked
         file = FileLock(::open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | flags, 0666));
-        if (file < 0) return fail(82);
-        if (!TakeLock(file, LOCK_EX | LOCK_NB)) return fail(32);
+        if (file < 0) return fail(cannotMake);
+        if (!TakeLock(file, LOCK_EX | LOCK_NB)) return fail(inUse);
         uint8_t header[headerBytes] = {};
         memcpy(header, magic, 4);
         put(header + 4, formatVersion, 4);
@@ -134,19 +138,19 @@ struct VFileNGInline::State {
         records = count;
         end = endOfSlots(count);
         mode = 1;
-        return write(header, sizeof header, 0) && (ftruncate(file, end) == 0 || fail(-3));
+        return write(header, sizeof header, 0) && (ftruncate(file, end) == 0 || fail(writeFailed));
     }
 
     bool load() {
         uint8_t header[headerBytes];
         if (!read(header, sizeof header, 0) || memcmp(header, magic, 4) != 0 || get(header + 4, 4) != formatVersion
             || get(header + 8, 4) > uint32_t(mostRecords))
-            return fail(-1);
+            return fail(otherFailure);
         records = int32_t(get(header + 8, 4));
         end = endOfSlots(records);
         if (file < 0) return true;
         errno = 0;
-        if (size() < end) return fail(-1);
+        if (size() < end) return fail(otherFailure);
         end = size();
         return true;
     }
@@ -155,8 +159,8 @@ struct VFileNGInline::State {
         for (;;) {
             errno = 0;
             file = FileLock(::open(name.c_str(), (asked ? O_RDWR : O_RDONLY) | O_CLOEXEC));
-            if (file < 0) return fail(6);
-            if (asked && !TakeLock(file, LOCK_EX | LOCK_NB)) return fail(32);
+            if (file < 0) return fail(notOpen);
+            if (asked && !TakeLock(file, LOCK_EX | LOCK_NB)) return fail(inUse);
             if (!asked || hasName()) return true;
             // compacted between the two calls: what is written there would be lost
         }
@@ -205,7 +209,7 @@ struct VFileNGInline::State {
 
     bool store(int32_t number, const void* bytes, uint32_t length) {
         Pair pair;
-        if (!find(number, pair)) return error = -3, false;
+        if (!find(number, pair)) return error = writeFailed, false;
         const Slot made{uint64_t(end), length, pair.slots[pair.newest].sequence + 1, length ? checksum(bytes, length) : 0};
         uint8_t encoded[slotBytes];
         encode(made, encoded);
@@ -234,7 +238,7 @@ bool VFileNGInline::Create(int32_t, bool, int32_t, bool, int32_t recordCount) {
     state->close();
     state->error = 0;
     errno = 0;
-    if (recordCount < 1 || recordCount > mostRecords) return state->fail(82);
+    if (recordCount < 1 || recordCount > mostRecords) return state->fail(cannotMake);
     if (state->make(HostPath(state->path), recordCount, O_EXCL)) return true;
     const int32_t error = state->error;
     state->close();
@@ -249,9 +253,9 @@ bool VFileNGInline::Open(int32_t mode, bool) {
     const std::string name = HostPath(file.path);
     if (name.rfind("/vsi", 0) == 0) {
         errno = 0;
-        if (mode != 0) return file.error = 5, false;
+        if (mode != 0) return file.error = accessDenied, false;
         file.remote = VSIFOpenL(name.c_str(), "rb");
-        if (!file.remote) return file.fail(2);
+        if (!file.remote) return file.fail(noFile);
     } else {
         if (!file.openLocal(name, mode)) return file.close(), false;
     }
@@ -265,7 +269,7 @@ bool VFileNGInline::Open(ICloudFile* opened) {
     state->close();
     state->error = 0;
     state->mode = 0;
-    if (!opened) return state->error = 6, false;
+    if (!opened) return state->error = notOpen, false;
     state->stored = opened;
     if (state->load()) return true;
     state->close();
@@ -288,8 +292,8 @@ bool VFileNGInline::ReadRecord(int32_t number, void* buffer, int32_t length, int
     if (bytesRead) *bytesRead = 0;
     std::vector<uint8_t> bytes;
     state->error = 0;
-    if (!state->isOpen()) return state->error = 6, false;
-    if (!buffer || length < 0 || !state->readWhole(number, bytes)) return state->error = -2, false;
+    if (!state->isOpen()) return state->error = notOpen, false;
+    if (!buffer || length < 0 || !state->readWhole(number, bytes)) return state->error = readFailed, false;
     const size_t count = std::min(bytes.size(), size_t(length));
     if (count) memcpy(buffer, bytes.data(), count);
     if (bytesRead) *bytesRead = int32_t(count);
@@ -298,17 +302,17 @@ bool VFileNGInline::ReadRecord(int32_t number, void* buffer, int32_t length, int
 
 bool VFileNGInline::UpdateRecord(int32_t number, const void* bytes, int32_t length) {
     state->error = 0;
-    if (!state->isOpen()) return state->error = 6, false;
-    if (state->mode != 1) return state->error = 5, false;
-    if (length < 0 || (length && !bytes)) return state->error = -3, false;
+    if (!state->isOpen()) return state->error = notOpen, false;
+    if (state->mode != 1) return state->error = accessDenied, false;
+    if (length < 0 || (length && !bytes)) return state->error = writeFailed, false;
     return state->store(number, bytes, uint32_t(length));
 }
 
 bool VFileNGInline::CompactFile(bool) {
     State& old = *state;
     old.error = 0;
-    if (!old.isOpen()) return old.error = 6, false;
-    if (old.mode != 1) return old.error = 5, false;
+    if (!old.isOpen()) return old.error = notOpen, false;
+    if (old.mode != 1) return old.error = accessDenied, false;
     const std::string name = HostPath(old.path), beside = name + ".new";
     State compact;
     unlink(beside.c_str());  // a link there would be followed
@@ -316,11 +320,11 @@ bool VFileNGInline::CompactFile(bool) {
     std::vector<uint8_t> bytes;
     for (int32_t number = 1; done && number <= old.records; ++number) {
         if (!old.readWhole(number, bytes)) {  // a damaged record is not thrown away in silence
-            old.error = -2;
+            old.error = readFailed;
             done = false;
         } else if (!bytes.empty()) done = compact.store(number, bytes.data(), uint32_t(bytes.size()));
     }
-    done = done && (fsync(compact.file) == 0 || compact.fail(-3)) && (RenameOver(beside, name) || compact.fail(-3));
+    done = done && (fsync(compact.file) == 0 || compact.fail(writeFailed)) && (RenameOver(beside, name) || compact.fail(writeFailed));
     if (!done) {
         if (!old.error) old.error = compact.error;
         compact.close();
@@ -336,7 +340,7 @@ bool VFileNGInline::CompactFile(bool) {
 bool VFileNGInline::DeleteFileW() {
     state->close();
     state->error = 0;
-    return unlink(HostPath(state->path).c_str()) == 0 || state->fail(-1);
+    return unlink(HostPath(state->path).c_str()) == 0 || state->fail(otherFailure);
 }
 
 int32_t VFileNGInline::openMode() const { return state->mode; }

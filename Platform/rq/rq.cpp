@@ -1,8 +1,8 @@
 #include "rq/rq.h"
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <new>
+#include <string>
 #include "rq/Geoid.h"
 
 inline namespace tessarin {
@@ -13,6 +13,9 @@ struct rq_object {
 };
 
 namespace {
+
+constexpr int32_t bilinear = 110007, naturalSpline = 110084;  // both EGM96
+constexpr int32_t verticalTransformation = 0x80000;
 
 int addGeoid(const rq_object* transformation, double sign, int32_t count, const double* lonLat, double* heights) {
     if (!rq_verttran_p(transformation) || count < 0 || (count > 0 && (!lonLat || !heights))) return 0;
@@ -27,14 +30,14 @@ int addGeoid(const rq_object* transformation, double sign, int32_t count, const 
 }
 
 rq_object* rq_factory_verttran(int32_t code) {
-    return code == 110007 || code == 110084 ? new (std::nothrow) rq_object{code == 110084} : nullptr;
+    return code == bilinear || code == naturalSpline ? new (std::nothrow) rq_object{code == naturalSpline} : nullptr;
 }
 
 rq_object* rq_factory_object_from_string_by_type(int32_t type, const char* code) {
-    if (type != 0x80000 || !code) return nullptr;
-    rq_object* const made = std::strcmp(code, "110007") == 0   ? rq_factory_verttran(110007)
-                            : std::strcmp(code, "110084") == 0 ? rq_factory_verttran(110084)
-                                                               : nullptr;
+    rq_object* made = nullptr;
+    if (type != verticalTransformation || !code) return nullptr;
+    for (const int32_t known : {bilinear, naturalSpline})
+        if (std::to_string(known) == code) made = rq_factory_verttran(known);
     if (made && rq_verttran_load_constants(made, 1)) return made;
     rq_verttran_del(made);
     return nullptr;

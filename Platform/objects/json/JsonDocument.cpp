@@ -76,6 +76,10 @@ bool parse(const wchar_t* text, Value& root) {
     return true;
 }
 
+bool isContainer(const Value& value) {
+    return std::holds_alternative<ComPtr<IJSONObject>>(value.content) || std::holds_alternative<ComPtr<IJSONArray>>(value.content);
+}
+
 // How deep a value goes, 0 for plain ones; more than the deepest allowed when it contains the one that is looked for.
 size_t depthOf(const Value& value, const void* unwanted, size_t level = 0) {
     if (level > deepest) return level;
@@ -84,12 +88,12 @@ size_t depthOf(const Value& value, const void* unwanted, size_t level = 0) {
     if (const auto* object = std::get_if<ComPtr<IJSONObject>>(&value.content)) {
         if (object->get() == unwanted) return deepest + 1;
         depth = level + 1;
-        for (const auto& member : objectOf(*object).members) if (member.value.content.index() >= 5) look(member.value);
+        for (const auto& member : objectOf(*object).members) if (isContainer(member.value)) look(member.value);
     }
     else if (const auto* array = std::get_if<ComPtr<IJSONArray>>(&value.content)) {
         if (array->get() == unwanted) return deepest + 1;
         depth = level + 1;
-        for (const Value& element : arrayOf(*array).elements) if (element.content.index() >= 5) look(element);
+        for (const Value& element : arrayOf(*array).elements) if (isContainer(element)) look(element);
     }
     return depth;
 }

@@ -1,3 +1,4 @@
+#include "com/nesting.h"
 #include "halvex/text.h"
 #include "objects/function/arguments.h"
 #include "objects/function/function.h"
@@ -21,7 +22,7 @@ class Level {   // objects that contain themselves would be written for ever
 public:
     Level() {
         objects = depth == 0 ? 1 : objects + 1;
-        if (depth == 256 || objects > mostObjects) throw ComError(E_FAIL);
+        if (depth == NestingLimit || objects > mostObjects) throw ComError(E_FAIL);
         ++depth;
     }
     ~Level() { --depth; }
