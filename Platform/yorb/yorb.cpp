@@ -29,13 +29,7 @@ ScopedOperation::ScopedOperation(ITrackCancel* tracker) : tracker(tracker), oute
 ScopedOperation::~ScopedOperation() { innermost = outer; }
 ComPtr<ITrackCancel> ScopedOperation::Current() { return innermost ? innermost->tracker : nullptr; }
 
-bool YorbThreading::IsCanceled() {
-    VARIANT_BOOL goOn = VARIANT_TRUE;
-    if (innermost) {
-        if (const auto tracker = ScopedOperation::Current()) tracker->Continue(&goOn);
-    }
-    return !goOn;
-}
+bool YorbThreading::IsCanceled() { return isCancelled(ScopedOperation::Current().get()); }
 
 void EventLog::Write(int32_t type, const wchar_t* message, const wchar_t* category, const wchar_t* event, int32_t code, bool flag) {
     const char* path = std::getenv("NORV_EVENT_LOG");

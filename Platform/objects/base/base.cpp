@@ -34,10 +34,8 @@ public:
     HRESULT PutGuid(const GUID& guid) override { value = guid; return S_OK; }
     HRESULT GetGuid(GUID* guid, int32_t) override { return answer(value, guid); }
     HRESULT Compare(IUID* other, VARIANT_BOOL* equal) override {
-        if (!equal) return E_POINTER;
         GUID guid{};
-        *equal = other && SUCCEEDED(other->GetGuid(&guid, 0)) && guid == value ? VARIANT_TRUE : VARIANT_FALSE;
-        return S_OK;
+        return answer(other && SUCCEEDED(other->GetGuid(&guid, 0)) && guid == value, equal);
     }
 
     HRESULT Clone(IClone** copy) override {

@@ -2,10 +2,10 @@
 #include <memory>
 #include <vector>
 #include <cpl_vsi.h>
+#include "com/answer.h"
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/cloud/CloudPaths.h"
-#include "objects/table/copies.h"
 #include "os/gdalDrivers.h"
 
 inline namespace tessarin {
@@ -17,7 +17,7 @@ class CloudPathClassifier final : public ComObject<CloudPathClassifier, ICloudPa
 public:
     HRESULT Test(BSTR path, VARIANT_BOOL* inCloud) override {
         const bool is = path && isObjectStore(path);
-        if (inCloud) answer(asVariantBool(is), inCloud);
+        if (inCloud) *inCloud = asVariantBool(is);
         return is ? S_OK : S_FALSE;
     }
     // there is no raster store here

@@ -121,11 +121,11 @@ public:
     }
     HRESULT FileExists(BSTR object, VARIANT_BOOL* exists) override {
         VSIStatBufL info;
-        return answer(asVariantBool(SUCCEEDED(stat(object, info)) && !VSI_ISDIR(info.st_mode)), exists);
+        return answer(SUCCEEDED(stat(object, info)) && !VSI_ISDIR(info.st_mode), exists);
     }
     HRESULT FolderExists(BSTR object, VARIANT_BOOL* exists) override {
         VSIStatBufL info;
-        return answer(asVariantBool(SUCCEEDED(stat(object, info)) && VSI_ISDIR(info.st_mode)), exists);
+        return answer(SUCCEEDED(stat(object, info)) && VSI_ISDIR(info.st_mode), exists);
     }
     HRESULT DeleteFile(BSTR object) override {
         return guarded([&]() -> HRESULT {

@@ -36,7 +36,7 @@ HRESULT Envelope::get_Envelope(IEnvelope** copy) {
     return guarded([&] { *copy = makeObject<Envelope>(*this).detach(); return S_OK; });
 }
 
-HRESULT Envelope::get_IsEmpty(VARIANT_BOOL* empty) { return answer(asVariantBool(isEmpty(box)), empty); }
+HRESULT Envelope::get_IsEmpty(VARIANT_BOOL* empty) { return answer(isEmpty(box), empty); }
 
 HRESULT Envelope::QueryCoords(double* xmin, double* ymin, double* xmax, double* ymax) {
     if (!xmin || !ymin || !xmax || !ymax) return E_POINTER;
@@ -133,7 +133,7 @@ HRESULT Envelope::Intersect(IGeometry* other, int32_t dimension, IGeometry** res
     return intersectShapes(this, other, dimension, result);
 }
 
-HRESULT Envelope::get_FilterFlag(VARIANT_BOOL* flag) { return answer(asVariantBool(filterFlag), flag); }
+HRESULT Envelope::get_FilterFlag(VARIANT_BOOL* flag) { return answer(filterFlag, flag); }
 
 HRESULT Envelope::put_FilterFlag(VARIANT_BOOL flag) {
     filterFlag = flag != 0;

@@ -152,7 +152,7 @@ template <class Self, class Kind, class... Others> bool PathShape<Self, Kind, Ot
 }
 
 template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind, Others...>::get_IsKnownSimple(VARIANT_BOOL* known) {
-    return answer(asVariantBool(isKnownSimple()), known);
+    return answer(isKnownSimple(), known);
 }
 
 template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind, Others...>::get_IsSimple(VARIANT_BOOL* simple) {
@@ -357,7 +357,7 @@ HRESULT Polygon::SetRectangle(IEnvelope* box) {
     });
 }
 
-HRESULT Polygon::get_FilterFlag(VARIANT_BOOL* flag) { return answer(asVariantBool(filterFlag), flag); }
+HRESULT Polygon::get_FilterFlag(VARIANT_BOOL* flag) { return answer(filterFlag, flag); }
 HRESULT Polygon::put_FilterFlag(VARIANT_BOOL flag) {
     filterFlag = flag != 0;
     return S_OK;

@@ -19,7 +19,7 @@ HRESULT Point::get_Envelope(IEnvelope** box) {
     return *box ? S_OK : E_OUTOFMEMORY;
 }
 
-HRESULT Point::get_IsEmpty(VARIANT_BOOL* empty) { return answer(asVariantBool(std::isnan(position.x) || std::isnan(position.y)), empty); }
+HRESULT Point::get_IsEmpty(VARIANT_BOOL* empty) { return answer(std::isnan(position.x) || std::isnan(position.y), empty); }
 
 HRESULT Point::QueryCoords(double* x, double* y) {
     if (!x || !y) return E_POINTER;

@@ -43,13 +43,13 @@ public:
         return projectTo(target, transformation, maximumSegment, maximumDeviation, flags);
     }
 
-    HRESULT get_ZAware(VARIANT_BOOL* aware) override { return answer(asVariantBool(zAware), aware); }
+    HRESULT get_ZAware(VARIANT_BOOL* aware) override { return answer(zAware, aware); }
     HRESULT put_ZAware(VARIANT_BOOL aware) override {
         if (!aware) this->self().dropHeights();
         zAware = aware != 0;
         return S_OK;
     }
-    HRESULT get_ZSimple(VARIANT_BOOL* simple) override { return answer(asVariantBool(this->self().allHeightsDefined()), simple); }
+    HRESULT get_ZSimple(VARIANT_BOOL* simple) override { return answer(this->self().allHeightsDefined(), simple); }
     HRESULT DropZs() override {
         this->self().dropHeights();
         return S_OK;

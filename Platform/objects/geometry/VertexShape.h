@@ -16,7 +16,7 @@ public:
         *out = makeEnvelope(box.xmin, box.ymin, box.xmax, box.ymax, this->reference.get()).detach();
         return *out ? S_OK : E_OUTOFMEMORY;
     }
-    HRESULT get_IsEmpty(VARIANT_BOOL* empty) override { return answer(asVariantBool(box().IsEmpty()), empty); }
+    HRESULT get_IsEmpty(VARIANT_BOOL* empty) override { return answer(box().IsEmpty(), empty); }
 
     HRESULT get_PointCount(int32_t* count) override { return answer(pointCount(), count); }
     HRESULT get_Point(int32_t index, IPoint** point) override {

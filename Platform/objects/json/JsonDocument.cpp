@@ -356,7 +356,7 @@ HRESULT Object::GetLong(BSTR name, int32_t* value, VARIANT_BOOL* found) { return
 HRESULT Object::GetDouble(BSTR name, double* value, VARIANT_BOOL* found) { return readDouble(members.find(name), value, found); }
 HRESULT Object::GetObject(BSTR name, IJSONObject** value, VARIANT_BOOL* found) { return readContainer(members.find(name), value, found); }
 HRESULT Object::GetArray(BSTR name, IJSONArray** value, VARIANT_BOOL* found) { return readContainer(members.find(name), value, found); }
-HRESULT Object::Exists(BSTR name, VARIANT_BOOL* exists) { return answer(members.find(name) ? VARIANT_TRUE : VARIANT_FALSE, exists); }
+HRESULT Object::Exists(BSTR name, VARIANT_BOOL* exists) { return answer(members.find(name) != nullptr, exists); }
 HRESULT Object::put(const wchar_t* name, const VARIANT& value) {
     return guarded([&]() -> HRESULT {
         Value converted;

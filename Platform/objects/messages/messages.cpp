@@ -1,4 +1,5 @@
 #include "objects/messages/messages.h"
+#include "com/answer.h"
 
 inline namespace tessarin {
 
@@ -7,11 +8,7 @@ HRESULT Log::Write(int32_t level, int32_t code, BSTR text) {
     entries.push_back({level, code, text});
     return S_OK;
 }
-HRESULT Log::WillLog(int32_t level, VARIANT_BOOL* taken) {
-    if (!taken) return E_POINTER;
-    *taken = level >= lowestLevel ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-}
+HRESULT Log::WillLog(int32_t level, VARIANT_BOOL* taken) { return answer(level >= lowestLevel, taken); }
 HRESULT Log::PutCode(int32_t code) {
     const std::lock_guard lock(mutex);
     codes.push_back(code);

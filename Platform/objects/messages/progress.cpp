@@ -24,8 +24,8 @@ HRESULT StepProgressor::Hide() { shown = false; return S_OK; }
 
 void TrackCancel::Cancel() { cancelled = true; }
 void TrackCancel::Reset() { cancelled = false; }
-HRESULT TrackCancel::Continue(VARIANT_BOOL* goOn) { return answer(cancelled ? VARIANT_FALSE : VARIANT_TRUE, goOn); }
-HRESULT TrackCancel::get_IsCancelled(VARIANT_BOOL* out) { return answer(cancelled ? VARIANT_TRUE : VARIANT_FALSE, out); }
+HRESULT TrackCancel::Continue(VARIANT_BOOL* goOn) { return answer(!cancelled, goOn); }
+HRESULT TrackCancel::get_IsCancelled(VARIANT_BOOL* out) { return answer(cancelled.load(), out); }
 HRESULT TrackCancel::get_Progressor(IUnknown** progressor) {
     const std::lock_guard lock(mutex);
     return held.copyTo(progressor);
@@ -52,9 +52,7 @@ public:
         return S_OK;
     }
     HRESULT Position(int32_t position) override {
-        VARIANT_BOOL goOn = VARIANT_TRUE;
-        Continue(&goOn);
-        if (!goOn) return S_FALSE;
+        if (isCancelled(tracker.get())) return S_FALSE;
         if (const auto shown = progressor()) shown->put_Position(position);
         return S_OK;
     }
@@ -76,8 +74,8 @@ public:
         return S_OK;
     }
 
-    HRESULT get_CountRows(VARIANT_BOOL* count) override { return answer(progressor() ? VARIANT_TRUE : VARIANT_FALSE, count); }
-    HRESULT get_AllowCancel(VARIANT_BOOL* allow) override { return answer(tracker ? VARIANT_TRUE : VARIANT_FALSE, allow); }
+    HRESULT get_CountRows(VARIANT_BOOL* count) override { return answer(bool(progressor()), count); }
+    HRESULT get_AllowCancel(VARIANT_BOOL* allow) override { return answer(bool(tracker), allow); }
 
 private:
     ComPtr<IStepProgressor> progressor() const {
