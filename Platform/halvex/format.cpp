@@ -111,14 +111,11 @@ void writeInsert(const FormatInsert& insert, const FormatArgument& argument, std
                                                                  : double(whole),
                      result);
     }
-    case L'u':
-        return small ? print(insert, "u", uint32_t(whole), result) : print(insert, "llu", static_cast<unsigned long long>(whole), result);
-    case L'x':
-        return small ? print(insert, "x", uint32_t(whole), result) : print(insert, "llx", static_cast<unsigned long long>(whole), result);
-    case L'X':
-        return small ? print(insert, "X", uint32_t(whole), result) : print(insert, "llX", static_cast<unsigned long long>(whole), result);
-    case L'o':
-        return small ? print(insert, "o", uint32_t(whole), result) : print(insert, "llo", static_cast<unsigned long long>(whole), result);
+    case L'u': case L'x': case L'X': case L'o': {
+        const char letters[]{'l', 'l', char(insert.letter), 0};
+        if (small) return print(insert, letters + 2, uint32_t(whole), result);
+        return print(insert, letters, static_cast<unsigned long long>(whole), result);
+    }
     case L'c': case L'C': return pad(insert, std::wstring(1, wchar_t(argument.size == 1 ? whole & 0xFF : whole)), result);
     case L'p': {
         wchar_t digits[17];

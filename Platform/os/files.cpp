@@ -32,6 +32,8 @@ bool isLockHeld(int file) {
     return true;
 }
 
+int64_t ticksOf(const FILETIME& time) { return int64_t(uint64_t(time.dwHighDateTime) << 32 | time.dwLowDateTime); }
+
 // -1 with errno. Neither opens nor empties a lock file that a process holds.
 int openFree(const std::string& path, int flags) {
     const int file = open(path.c_str(), (flags & ~O_TRUNC) | O_CLOEXEC | O_NONBLOCK, 0666);
@@ -70,7 +72,7 @@ bool FileSystemPath::IsDirectory() const {
 }
 int64_t FileSystemPath::GetLastWriteTime() const {
     FILETIME time;
-    return GetFileTime(path, nullptr, nullptr, &time) ? int64_t(uint64_t(time.dwHighDateTime) << 32 | time.dwLowDateTime) : 0;
+    return GetFileTime(path, nullptr, nullptr, &time) ? ticksOf(time) : 0;
 }
 
 File::File(const wchar_t* path) : path(path) {}
@@ -156,7 +158,7 @@ int32_t File::GetMode() const { return access; }
 int64_t File::GetTime(int32_t index) const {
     FILETIME times[3];
     if (index < 0 || index > 2 || !GetFileTime(path, &times[1], &times[0], &times[2])) return 0;
-    return int64_t((uint64_t(times[index].dwHighDateTime) << 32 | times[index].dwLowDateTime) / 10'000'000) - 11'644'473'600;
+    return ticksOf(times[index]) / 10'000'000 - 11'644'473'600;  // from 1601 to 1970
 }
 
 bool File::DeleteDirectory(const wchar_t* path) {

@@ -16,12 +16,6 @@ bool isEmpty(const WKSEnvelope& box) {
     return std::isnan(box.xmin) || std::isnan(box.ymin) || std::isnan(box.xmax) || std::isnan(box.ymax);
 }
 
-HRESULT newPoint(double x, double y, ISpatialReference* reference, IPoint** point) {
-    if (!point) return E_POINTER;
-    *point = makePoint(x, y, reference).detach();
-    return *point ? S_OK : E_OUTOFMEMORY;
-}
-
 }
 
 Envelope::Envelope(const WKSEnvelope& coordinates, ISpatialReference* newReference) {
@@ -55,8 +49,8 @@ HRESULT Envelope::PutCoords(double xmin, double ymin, double xmax, double ymax) 
 
 HRESULT Envelope::QueryWKSEnvelope(WKSEnvelope* coordinates) { return answer(box, coordinates); }
 
-HRESULT Envelope::get_LowerLeft(IPoint** corner) { return newPoint(box.xmin, box.ymin, reference.get(), corner); }
-HRESULT Envelope::get_UpperRight(IPoint** corner) { return newPoint(box.xmax, box.ymax, reference.get(), corner); }
+HRESULT Envelope::get_LowerLeft(IPoint** corner) { return newPoint({box.xmin, box.ymin}, reference.get(), corner); }
+HRESULT Envelope::get_UpperRight(IPoint** corner) { return newPoint({box.xmax, box.ymax}, reference.get(), corner); }
 HRESULT Envelope::put_LowerLeft(IPoint* corner) { return corner ? corner->QueryCoords(&box.xmin, &box.ymin) : E_INVALIDARG; }
 HRESULT Envelope::put_UpperRight(IPoint* corner) { return corner ? corner->QueryCoords(&box.xmax, &box.ymax) : E_INVALIDARG; }
 
@@ -110,7 +104,7 @@ HRESULT Envelope::ProjectOutline(double maximumDeviation, int32_t segmentsPerSid
 HRESULT Envelope::get_Area(double* area) { return answer(isEmpty(box) ? 0 : (box.xmax - box.xmin) * (box.ymax - box.ymin), area); }
 
 HRESULT Envelope::get_Centroid(IPoint** centroid) {
-    return newPoint(box.xmin + (box.xmax - box.xmin) / 2, box.ymin + (box.ymax - box.ymin) / 2, reference.get(), centroid);
+    return newPoint({box.xmin + (box.xmax - box.xmin) / 2, box.ymin + (box.ymax - box.ymin) / 2}, reference.get(), centroid);
 }
 
 HRESULT Envelope::Contains(IGeometry* other, VARIANT_BOOL* contained) {

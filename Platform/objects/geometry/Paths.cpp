@@ -32,12 +32,6 @@ int32_t segmentsOf(const Part& part, bool isRing) {  // a ring without closing p
     return int32_t(part.size()) - (isRing && !part.isClosed() ? 0 : 1);
 }
 
-HRESULT newPoint(const WKSPoint& position, ISpatialReference* reference, IPoint** point) {
-    if (!point) return E_POINTER;
-    *point = makePoint(position.x, position.y, reference).detach();
-    return *point ? S_OK : E_OUTOFMEMORY;
-}
-
 double areaOf(const OGRGeometry& shape) { return OGR_G_Area(OGRGeometry::ToHandle(const_cast<OGRGeometry*>(&shape))); }
 WKSPoint centroidOf(const Parts& rings) {
     OGRPoint centre;

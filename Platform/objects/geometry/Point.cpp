@@ -80,4 +80,10 @@ ComPtr<IPoint> makePoint(double x, double y, ISpatialReference* reference) {
     catch (const std::bad_alloc&) { return nullptr; }
 }
 
+HRESULT newPoint(const WKSPoint& position, ISpatialReference* reference, IPoint** point) {
+    if (!point) return E_POINTER;
+    *point = makePoint(position.x, position.y, reference).detach();
+    return *point ? S_OK : E_OUTOFMEMORY;
+}
+
 }

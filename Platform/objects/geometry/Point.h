@@ -34,4 +34,6 @@ private:
     double z = NAN;
 };
 
+HRESULT newPoint(const WKSPoint& position, ISpatialReference* reference, IPoint** point);
+
 }
