@@ -121,10 +121,6 @@ Parts reachOf(const Projection& projection) {
     return reach;
 }
 
-}
-
-namespace {
-
 WKSEnvelope boxOf(const Parts& parts) {
     WKSEnvelope box;
     for (const Part& part : parts)

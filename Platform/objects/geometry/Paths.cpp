@@ -13,12 +13,12 @@ namespace {
 
 class Segment final : public ComObject<Segment, ISegment> {
 public:
-    Segment(const Part& part, size_t start) : ends{WKSPointZ(part, start), WKSPointZ(part, (start + 1) % part.size())} {}
+    Segment(const Part& part, size_t start) : ends{End(part, start), End(part, (start + 1) % part.size())} {}
     HRESULT QueryStart(IPoint* point) override { return ends[0].copyTo(point); }
     HRESULT QueryEnd(IPoint* point) override { return ends[1].copyTo(point); }
 private:
-    struct WKSPointZ : ::WKSPointZ {
-        WKSPointZ(const Part& part, size_t index) : ::WKSPointZ{part.points[index].x, part.points[index].y, part.height(index)} {}
+    struct End : WKSPointZ {
+        End(const Part& part, size_t index) : WKSPointZ{part.points[index].x, part.points[index].y, part.height(index)} {}
         HRESULT copyTo(IPoint* point) const {
             if (!point) return E_INVALIDARG;
             RETURN_IF_FAILED(point->PutCoords(x, y));

@@ -20,9 +20,8 @@ public:
     Content content;
 
     Value() = default;
-    template <class T>
-    requires std::constructible_from<Content, T&&> &&(!std::same_as<std::remove_cvref_t<T>, Value>)explicit Value(T&& value)
-        : content(std::forward<T>(value)) {}
+    template <class T> requires std::constructible_from<Content, T&&> && (!std::same_as<std::remove_cvref_t<T>, Value>)
+    explicit Value(T&& value) : content(std::forward<T>(value)) {}
     static HRESULT from(const VARIANT& value, Value& result);   // E_INVALIDARG for what JSON cannot hold
 
     Variant toVariant() const;
