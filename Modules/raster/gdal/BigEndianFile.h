@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Reads the numbers of a file whose first byte is the highest. All answer false where the file ends.
+// Reads the numbers of a file whose first byte is the highest. Reads answer false where the file ends.
 class BigEndianFile {
 public:
     explicit BigEndianFile(const char* name) : file(VSIFOpenL(name, "rb"), close) {}

@@ -41,8 +41,9 @@ public:
 
     const char* GetMetadataItem(const char* name, const char* domain) override;
 
-    HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);
-    // Whoever else may change it is kept away by a Lock. The new file takes the old one's place in one step.
+    HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);  // at what is kept there
+    // Only a Lock, which the caller takes before, keeps others from changing it meanwhile. The new file takes the old one's place in one
+    // step.
     HRESULT Change(const std::function<CPLErr(GDALDataset&)>& work);
     // The same for what GDAL writes there when it closes a dataset that was open for update.
     static void Close(GDALDatasetUniquePtr dataset);
@@ -53,7 +54,7 @@ public:
     static bool CompleteStage(GDALDataset& source, GDALDataset& stage);  // the same in a dataset that is open
     // For formats that do not look beside their files: the same dataset with what lies there. Takes it over.
     static GDALDataset* ShowIn(GDALDataset* dataset, const std::string& file);
-    static constexpr const char* histogramItem = "Histogram";  // of such a band: its ends, then the counts
+    static constexpr const char* histogramItem = "Histogram";  // of a band that ShowIn gives: its ends, then the counts
 
 private:
     CPLErr keepParts(const std::string& fresh) const;

@@ -35,22 +35,22 @@ struct ISensorModelArguments : IUnknown {  // of functions that place an image b
     virtual HRESULT get_ConstantZ(double* z) = 0;                      // "ConstantZ"; 0.0 when missing
     virtual HRESULT put_ConstantZ(double z) = 0;
 };
-struct ILeafFunctionArguments : IUnknown {
+struct ILeafFunctionArguments : IUnknown {  // the stored dataset that a leaf function shows
     static constexpr GUID iid = "{43CD7AD2-77FD-4D83-A95B-4F015FCB9E87}"_guid;
     virtual HRESULT get_Input(IUnknown** datasetOrName) = 0;           // "Raster"; a path is handed out as its dataset name
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;            // "RasterInfo", the live object
 };
-struct IConstantFunctionArguments : IUnknown {
+struct IConstantFunctionArguments : IUnknown {  // one value for all pixels of a band
     static constexpr GUID iid = "{0346AD7C-02DA-48D1-BA9A-CE8CDB31E2AB}"_guid;
     virtual HRESULT put_Value(VARIANT value) = 0;                      // "Constant": a number, or an IDoubleArray with one value a band
     virtual HRESULT PutRasterAndValue(IRaster* geometry, VARIANT value) = 0;   // "Raster", which gives the grid, and "Constant"
 };
-struct IQueryFilterFunctionArguments : IUnknown {
+struct IQueryFilterFunctionArguments : IUnknown {  // a raster, and the rows of its attribute table whose pixels stay valid
     static constexpr GUID iid = "{E36DC2E7-0A56-4824-8468-7C0CA449AA09}"_guid;
     virtual HRESULT put_RasterDataset(IRasterDataset* dataset) = 0;    // "Raster"; both are needed
     virtual HRESULT put_QueryFilter(IQueryFilter* filter) = 0;         // "QueryFilter"
 };
-struct ITableToRasterFunctionArguments : IUnknown {
+struct ITableToRasterFunctionArguments : IUnknown {  // a table of shapes, and the grid that they are drawn on
     static constexpr GUID iid = "{E20840EA-3A4C-4E87-B623-3D92A4633529}"_guid;
     virtual HRESULT put_Table(ITable* table) = 0;                      // "Table"
     virtual HRESULT put_RasterInfo(IRasterInfo* info) = 0;             // "RasterInfo"

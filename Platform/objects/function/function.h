@@ -27,7 +27,7 @@ struct IRasterFunction : IUnknown {
 struct IRasterFunction2 : IUnknown {
     static constexpr GUID iid = "{CB7476D9-8621-4A5E-A693-ADBA10F25308}"_guid;
     virtual HRESULT ComputeFootprint(int32_t densification, IGeometry** footprint) = 0;   // E_PENDING while unbound
-    virtual HRESULT RefreshCache() = 0;
+    virtual HRESULT RefreshCache() = 0;                             // a missing attribute table comes from a computed input
     virtual HRESULT ClearCache(IUnknown* arguments) = 0;
     virtual HRESULT GetFiles(IGeometry* area, IStringArray** files) = 0;
     virtual HRESULT get_ProcessingCost(double* cost) = 0;
@@ -65,6 +65,7 @@ struct IBasePathSupport : IUnknown {
 
 struct ILeafFunction : IUnknown {  // a mark: the function shows one stored dataset
     static constexpr GUID iid = "{E280A51B-2DFB-4735-B6AE-EB1CD1961761}"_guid; };
+// Functions and arguments of other makers may have the next four marks. No class here does.
 struct IMemberFunction : IUnknown {  // a mark: the function's dataset is a member itself, in place of those that it reads
     static constexpr GUID iid = "{099AB20B-ED70-4971-8400-FE605C77C620}"_guid; };
 struct IMemberFunction2 : IUnknown {  // the same mark under another identifier
@@ -178,7 +179,7 @@ struct IMosaicFunction : IUnknown {
     virtual HRESULT get_MaximumItems(int32_t* count) = 0;              virtual HRESULT put_MaximumItems(int32_t count) = 0;
     virtual HRESULT get_OverviewsOnly(VARIANT_BOOL* only) = 0;         virtual HRESULT put_OverviewsOnly(VARIANT_BOOL only) = 0;
 };
-struct IMosaicFunction2 : IUnknown {  // filters that come on top
+struct IMosaicFunction2 : IUnknown {  // two more filters of a mosaic; no class here answers it
     static constexpr GUID iid = "{DA068AFC-E225-4CC7-A2A4-48877FF5C678}"_guid;
     virtual HRESULT get_AreaFilter(IUnknown** filter) = 0;             virtual HRESULT put_AreaFilter(IUnknown* filter) = 0;
     virtual HRESULT get_DimensionFilter(IUnknown** filter) = 0;        virtual HRESULT put_DimensionFilter(IUnknown* filter) = 0;

@@ -116,7 +116,7 @@ struct IGeometryCollection : IUnknown {  // the parts of a polygon or polyline; 
     static constexpr GUID iid = "{6E000003-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_GeometryCount(int32_t* count) = 0;
     virtual HRESULT get_Geometry(int32_t index, IGeometry** part) = 0;        // the part itself; rings answer IPointCollection, IArea
-    virtual HRESULT AddGeometry(IGeometry* part) = 0;
+    virtual HRESULT AddGeometry(IGeometry* part) = 0;                         // copies its points
 };
 struct ISegmentCollection : IUnknown {  // the edges of all rings or lines, closing ones included
     static constexpr GUID iid = "{6E000004-1FB0-492E-BAB1-4151B6C88A8C}"_guid;

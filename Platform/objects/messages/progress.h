@@ -22,7 +22,7 @@ struct ICancelTracker : IUnknown {  // the same question the other way round: VA
     static constexpr GUID iid = "{6C00000D-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_IsCancelled(VARIANT_BOOL* cancelled) = 0;
 };
-// Of a command, which only holds it and hands it on.
+// What can cancel a command. No class here answers it: BasicCommand (frame/CommandBases.h) only holds it and hands it on.
 struct IDCTrackCancel : IUnknown { static constexpr GUID iid = "{6C00000E-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid; };
 
 struct IStepProgressor : IUnknown {  // a progress bar that moves in steps

@@ -104,6 +104,7 @@ struct IRasterPyramid4 : IRasterPyramid3 {
 // Builds the pyramids of a saved dataset. Answered by raster datasets on files.
 struct IPyramidBuilder : IUnknown {
     static constexpr GUID iid = "{C310A20F-BA40-4DD6-9DCB-95E969A9B73A}"_guid;
+    // level: -1 for all. The quality counts for the JPEG types of norvRasterCompressionType; with all others the levels lose nothing.
     virtual HRESULT Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality,
                           VARIANT_BOOL reserved, int32_t reserved2) = 0;
 };

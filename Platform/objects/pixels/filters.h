@@ -9,7 +9,7 @@ struct IPixelFilter : IUnknown {
     static constexpr GUID iid = "{90E3DE9D-4FFF-4575-B833-3AD29A57EECA}"_guid;
     // of the kernel; 1 × 1 for filters that look at single pixels
     virtual HRESULT GetSize(int32_t* columns, int32_t* rows) = 0;
-    virtual HRESULT GetCenterPosition(int32_t* column, int32_t* row) = 0;
+    virtual HRESULT GetCenterPosition(int32_t* column, int32_t* row) = 0;      // in the kernel, from 0
     // in place
     virtual HRESULT Filter(IPixelBlock* block) = 0;
 };

@@ -89,11 +89,15 @@ struct IMultidimensionalInfo3 : IMultidimensionalInfo2 {
     virtual HRESULT get_Layout(int32_t* layout) = 0;
     virtual HRESULT put_Layout(int32_t layout) = 0;
     virtual HRESULT GetVariableSlices(BSTR variable, int32_t flag, IArray** slices) = 0;   // flag is 0
-    // Adds the variables and values of the other one, matched by their names.
+    // Keeps the variables that the other one has, too, with the values that both have or, with unionDimension, all of them. Dimensions that
+    // only the other one has come in. A variable without a common dimension or value goes. Without matchVariable the other one's first
+    // variable stands in for those that it lacks.
     virtual HRESULT MergeInfo(IMultidimensionalInfo* other, int16_t matchVariable, int16_t unionDimension) = 0;
     virtual HRESULT IsEmptyInfo(int16_t* empty) = 0;                           // true when no dimension is left
     // Dates become days, others the number that the text says.
     virtual HRESULT ParseDimensionValue(BSTR dimension, BSTR variable, BSTR text, double* value) = 0;
+    // Ranges of this length from start to end, a step in units apart. A length of -1 makes single values, which both lists hold then. end
+    // NaN: the last value that the dimension has. ranges is ignored.
     virtual HRESULT GenerateDimensionValues(BSTR dimension, double start, double end, double length, double step, norvTimeUnits units,
                                             int16_t ranges, IDoubleArray** minimum, IDoubleArray** maximum) = 0;
 };
@@ -112,7 +116,7 @@ struct IMultidimensionalDataset : IUnknown {
     virtual HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) = 0;
     virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;   // null and S_OK for plain data
     virtual HRESULT get_IsMultidimensional(VARIANT_BOOL* is) = 0;
-    virtual HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, BSTR* whereClause) = 0;
+    virtual HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, BSTR* whereClause) = 0;   // E_NOTIMPL here
 };
 // Changes the slices of a dataset. No dataset here can: both interfaces answer E_NOTIMPL.
 struct IMultidimensionalDataset2 : IMultidimensionalDataset {
@@ -188,12 +192,13 @@ struct IMultidimensionalRasterBandEdit : IMultidimensionalRasterBand {
     virtual HRESULT AlterColormap(BSTR variable, IRasterColormap* colormap) = 0;
 };
 
-// How slices are grouped along one dimension, to compute one from many. The class is CLSID_AggregationDefinition (raster/bandCollection.h).
+// How slices are grouped along one dimension, to compute one from many. Programs do that: nothing here goes by it. The class is
+// CLSID_AggregationDefinition (raster/bandCollection.h).
 struct IAggregationDefinition : IUnknown {
     static constexpr GUID iid = "{BE27B2EB-EF83-4553-9969-D87853F3B218}"_guid;
     virtual HRESULT put_Dimension(BSTR dimension) = 0;
-    virtual HRESULT put_RecurrenceValue(double value) = 0;
-    virtual HRESULT put_IntervalValue(double value) = 0;
+    virtual HRESULT put_RecurrenceValue(double value) = 0;                     // NaN, as at birth: groups do not recur
+    virtual HRESULT put_IntervalValue(double value) = 0;                       // the length of a group in these units
     virtual HRESULT put_IntervalUnits(norvTimeUnits units) = 0;
     virtual HRESULT PutRanges(IDoubleArray* minimum, IDoubleArray* maximum) = 0;
     virtual HRESULT get_Dimension(BSTR* dimension) = 0;

@@ -7,8 +7,8 @@ inline namespace tessarin {
 // Decides how pixels of two rasters are merged. No class here answers it: programs hand theirs to Mosaic (pixelops/mosaicking.h).
 struct IMosaicOperator : IUnknown {
     static constexpr GUID iid = "{3F0FA22C-648A-4120-81F8-6B6ADEE7A03A}"_guid;
-    virtual HRESULT put_Band(int32_t band) = 0;  // which band comes next
-    // S_OK takes merged; any other answer keeps the target's pixel.
+    virtual HRESULT put_Band(int32_t band) = 0;  // which band comes next, from 0
+    // column and row count in the target block. S_OK takes merged; any other answer keeps the target's pixel.
     virtual HRESULT Merge(int32_t column, int32_t row, int32_t source, int32_t target, int32_t* merged) = 0;
 };
 

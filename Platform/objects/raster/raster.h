@@ -124,6 +124,7 @@ struct IRasterPrivate : IUnknown {
     virtual HRESULT put_IgnoreXform(VARIANT_BOOL ignore) = 0;                  // S_FALSE when the bands' transforms differ
     virtual HRESULT UpdateDefaultProperties(VARIANT_BOOL takeFirstBand, VARIANT_BOOL squareCells) = 0;
     virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;                    // one that suits all bands
+    // Gives a raster with a sensor model as many cells as its image has on the map. S_FALSE for all others.
     virtual HRESULT AdjustCellsize(IPnt** size) = 0;
     // Leads back from the map to the image, for scenes that are to be placed by tie points. The raster then takes any size, extent and
     // spatial reference. S_FALSE when it had no transform.
@@ -152,7 +153,7 @@ struct IRasterImpl : IUnknown {
     virtual HRESULT put_Extent(IEnvelope* extent) = 0;
     virtual HRESULT get_BandCount(int32_t* count) = 0;
     virtual HRESULT GetRaster(int32_t band, IRaster** raster) = 0;             // one with this band alone
-    virtual HRESULT CopyProperties(IRaster* other) = 0;
+    virtual HRESULT CopyProperties(IRaster* other) = 0;                        // takes those of the other one, but not its bands
 };
 
 // Reading in the background. A raster asks its one dataset. No dataset here can do it: nothing is enabled, and all is up to date.

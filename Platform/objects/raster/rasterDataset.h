@@ -10,7 +10,7 @@ struct IRasterDataset : IUnknown {
     static constexpr GUID iid = "{7ACA3D01-0629-11D2-8D24-0000F8780535}"_guid;
     // "TIFF", "GRID", "Cache/JPEG", …, spelt like this
     virtual HRESULT get_Format(BSTR* format) = 0;
-    virtual HRESULT get_SensorType(BSTR* type) = 0;
+    virtual HRESULT get_SensorType(BSTR* type) = 0;                            // always empty here
     virtual HRESULT get_CompressionType(BSTR* type) = 0;                       // "Unknown" when it does not tell
     virtual HRESULT CreateDefaultRaster(IRaster** raster) = 0;                 // at most the first three bands
     virtual HRESULT CanCopy(VARIANT_BOOL* can) = 0;                            // this and Copy are IDataset's, too
@@ -56,7 +56,7 @@ struct IRasterDataset3 : IRasterDataset2 {
 // What only some datasets can.
 struct IRasterDataset4 : IUnknown {
     static constexpr GUID iid = "{08823C49-2DE4-4E9A-A77E-D90C1C4FDDB2}"_guid;
-    virtual HRESULT RenameTo(IName* name, IDataset** dataset) = 0;             // E_NOTIMPL here
+    virtual HRESULT RenameTo(IName* name, IDataset** dataset) = 0;             // this and the next: E_NOTIMPL here
     virtual HRESULT put_Shared(VARIANT_BOOL shared) = 0;
     virtual HRESULT get_ItemDescription(IPropertySet** description) = 0;       // its metadata as they were at the first call
 };
@@ -83,11 +83,12 @@ struct IRasterDatasetImpl : IUnknown {
     virtual HRESULT BuildAttributeTable(VARIANT_BOOL overwrite) = 0;           // E_NOTIMPL here, as the other three that build tables
     virtual HRESULT BuildAttributeTableFromUVCM(IUnknown* values) = 0;
     virtual HRESULT DeleteSelf() = 0;
-    virtual HRESULT CanResample() = 0;
+    virtual HRESULT CanResample() = 0;                                         // S_OK when it reads on any grid by itself
     virtual HRESULT BuildAttributeTableFromUniqueValues(IUniqueValues* values) = 0;
     virtual HRESULT MergeAttributeTable(ITable* table) = 0;
     virtual HRESULT AlterNoDataValue(VARIANT value) = 0;
-    // Of a dataset that is made of others: item 0 is the raster dataset with its statistics.
+    // Of a dataset that is made of others: item 0 is the raster dataset with its statistics, which a computed one is itself. All others:
+    // E_NOTIMPL.
     virtual HRESULT get_InnerItem(int32_t index, IUnknown** item) = 0;
 };
 
@@ -109,7 +110,8 @@ struct IRasterDatasetPrivate : IUnknown {
 // Changes pixels, colours and attribute table of a stored dataset.
 struct IRasterDatasetEdit : IUnknown {
     static constexpr GUID iid = "{24217915-7F69-4317-B0E0-908400E578C4}"_guid;
-    // Takes all pixels of the source; can be followed and cancelled as a save. tolerance is 0.
+    // Takes all pixels of the source; can be followed and cancelled as a save. In a geodatabase pixels stay where the source has none, the
+    // raster grows as needed, and tolerance tells how far the source's cells may lie off its own, in cells; 0 stands for half a cell.
     virtual HRESULT WriteRaster(IRaster* source, double tolerance) = 0;
     virtual HRESULT AlterColormap(IRasterColormap* colormap) = 0;
     virtual HRESULT AlterAttributeTable(ITable* table) = 0;                    // stores a copy
@@ -119,7 +121,8 @@ struct IRasterDatasetEdit : IUnknown {
 struct IRasterDatasetInfo : IUnknown {
     static constexpr GUID iid = "{DAF2B3D5-B3B6-45A1-90B2-234AB9B4866E}"_guid;
     virtual HRESULT get_StorageDef(IRasterStorageDef** definition) = 0;
-    virtual HRESULT get_FileList(IStringArray** files) = 0;                    // the complete name alone
+    // The complete name alone; of a computed dataset those of the stored ones below it.
+    virtual HRESULT get_FileList(IStringArray** files) = 0;
 };
 
 // All files of a dataset.

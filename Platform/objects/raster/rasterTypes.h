@@ -21,13 +21,13 @@ struct IRasterTypeName : IUnknown {
     virtual HRESULT put_Name(BSTR name) = 0;
 };
 
-// The raster types that are known.
+// The raster types that are known: one for each JSON file in the installation's folder Resources/Raster/Types, and named like it.
 inline constexpr GUID CLSID_RasterTypeEnvironment = "{83948533-756F-47DB-BE41-AA2987C2F40F}"_guid;
 
 struct IRasterTypeEnvironment : IUnknown {
     static constexpr GUID iid = "{8048A07E-A363-4094-8BDB-C30449F0699F}"_guid;
     virtual HRESULT get_RasterTypeNames(IStringArray** names) = 0;
-    // Keywords, with the raster type or band combination that each stands for.
+    // Other names of raster types, with the type that each stands for.
     virtual HRESULT get_KeywordAliases(IPropertySet** aliases) = 0;
 };
 
@@ -39,11 +39,12 @@ struct IScientificRasterTypes : IUnknown {
     virtual HRESULT get_Types(IArray** types) = 0;                             // each an IScientificRasterType
 };
 
+// A type that reads multidimensional data.
 struct IScientificRasterType : IUnknown {
     static constexpr GUID iid = "{9E138068-E454-4002-BD5B-456BD5747043}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_FileFilter(BSTR* filter) = 0;                          // extensions with their dots: ".nc;.nc4"
-    // path: VT_BSTR; S_OK with true when the type reads the dataset
+    // path: VT_BSTR. False, with S_OK, for what is not there, has another extension, or is unknown to every reader.
     virtual HRESULT IsDataSource(VARIANT path, VARIANT_BOOL* is) = 0;
 };
 

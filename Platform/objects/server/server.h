@@ -63,7 +63,7 @@ struct IHttpRequest : IUnknown {
 // Where trained models lie: in the folder that the environment variable NORV_MODELS names.
 struct IDeepLearningSettings : IUnknown {
     static constexpr GUID iid = "{6C00001B-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
-    virtual HRESULT get_ModelsFolder(BSTR* folder) = 0;
+    virtual HRESULT get_ModelsFolder(BSTR* folder) = 0;  // empty while the variable is not set
 };
 inline constexpr GUID CLSID_ServerConnectionManager = "{6C000022-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
                       CLSID_ServerConnectionName = "{6C000024-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,

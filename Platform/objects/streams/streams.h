@@ -43,7 +43,7 @@ struct IBlobExport : IUnknown {
     static constexpr GUID iid = "{68F0AB65-E2B7-40D8-AA3B-3B7764607DD3}"_guid;
     virtual HRESULT Export(VARIANT* bytes) = 0;  // VT_ARRAY | VT_UI1
 };
-// And back from an array.
+// Bytes that can also be taken from an array. Memory blobs answer it.
 struct IBlobBytes : IBlobExport {
     static constexpr GUID iid = "{6C000002-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     using Extends = IBlobExport;

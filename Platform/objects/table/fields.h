@@ -88,7 +88,7 @@ struct IFieldChecker : IUnknown {
     virtual HRESULT get_InvalidStartingCharacters(BSTR* characters) = 0;
     virtual HRESULT put_InvalidStartingCharacters(BSTR characters) = 0;
     virtual HRESULT ValidateTableName(BSTR name, BSTR* valid, int32_t* problem) = 0;  // problem: 0 when the name can stay as it is
-    // As many fields in the same order. errors: null when there are none.
+    // As many fields in the same order. errors: an IStringArray ("old -> new"), null when there are none.
     virtual HRESULT Validate(IFields* fields, IUnknown** errors, IFields** valid) = 0;
 };
 inline constexpr GUID CLSID_FieldChecker = "{DA62B2E5-669E-46B8-A243-38164C585B5F}"_guid;

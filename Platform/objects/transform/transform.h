@@ -30,7 +30,8 @@ struct IGeodataXform2 : IUnknown {
     virtual HRESULT Transform3D(norvTransformDirection direction, int32_t count, WKSPointZ* points) = 0;
     virtual HRESULT Transform3DPoints(norvTransformDirection direction, IPointCollection* points) = 0;
     virtual HRESULT ComputeFootprint(norvTransformDirection direction, IGeometry* geometry, int32_t segments, IGeometry** footprint) = 0;
-    // The height in the model's elevation raster. S_FALSE where there is none: z stays, or is -9999.
+    // The height with which a sensor model places the point: from its elevation raster or, when it has none, the constant Z. S_FALSE where
+    // the raster has no value: z stays, or is -9999.
     virtual HRESULT GetZ(double x, double y, double* z) = 0;
     virtual HRESULT Simplify(IGeodataXform** simpler) = 0;  // the transform itself when there is nothing simpler
 };
@@ -39,10 +40,10 @@ struct IRasterXform : IUnknown {
     static constexpr GUID iid = "{6E000020-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_FullExtent(IEnvelope** extent) = 0;       // both do nothing
     virtual HRESULT put_FullExtent(IEnvelope* extent) = 0;
-    // Cell sizes of 0: those of the elevation raster. option is ignored.
+    // Reads the heights of the area for cells of this size; 0: those of the elevation raster. option is ignored.
     virtual HRESULT Prepare(int32_t option, double cellWidth, double cellHeight, IEnvelope* area) = 0;
     virtual HRESULT Finish() = 0;                                 // lets the heights go
-    // S_FALSE when it says no
+    // S_FALSE and false while heights of the area are still to be read.
     virtual HRESULT Prepared(int32_t option, double cellWidth, double cellHeight, IEnvelope* area, VARIANT_BOOL* prepared) = 0;
     virtual HRESULT get_ApplyDEM(VARIANT_BOOL* apply) = 0;
     virtual HRESULT put_ApplyDEM(VARIANT_BOOL apply) = 0;         // false: heights are the constant Z, exactly
@@ -69,7 +70,9 @@ struct ISensorXform : IUnknown {
     virtual HRESULT get_ZOffset(double* offset) = 0;              virtual HRESULT put_ZOffset(double offset) = 0;
     // null removes it
     virtual HRESULT get_DEM(IRaster** dem) = 0;                   virtual HRESULT putref_DEM(IRaster* dem) = 0;
+    // true: without an elevation raster the transform counts as one that moves nothing; false at birth
     virtual HRESULT get_RequireDEM(VARIANT_BOOL* required) = 0;   virtual HRESULT put_RequireDEM(VARIANT_BOOL required) = 0;
+    // true, as at birth: heights count from the sea, so that the geoid's are added; with ApplyDEM off the constant Z stays as it is
     virtual HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) = 0;  virtual HRESULT put_CorrectGeoid(VARIANT_BOOL correct) = 0;
 };
 // The range of heights, and single points with heights of their own.
@@ -78,15 +81,17 @@ struct ISensorXform2 : ISensorXform {
     using Extends = ISensorXform;
     virtual HRESULT get_MinimumZ(double* z) = 0;   virtual HRESULT put_MinimumZ(double z) = 0;
     virtual HRESULT get_MaximumZ(double* z) = 0;   virtual HRESULT put_MaximumZ(double z) = 0;
+    // Puts both by the elevation raster. S_FALSE when it has no heights in the area. A constant Z of 0, unless it is among them, becomes
+    // their mean.
     virtual HRESULT ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, double cellHeight) = 0;
-    // From the image to the ground at height z. NaN or -9999: the height is looked up.
+    // From the image to the ground at height z. NaN or -9999: the height is looked up. Points that are lost become NaN, and it is S_OK.
     virtual HRESULT ImageToMap(int32_t count, WKSPointZ* points) = 0;
     // From the ground to the image. z becomes the height that was used.
     virtual HRESULT MapToImage(int32_t count, WKSPointZ* points) = 0;
-    virtual HRESULT GetNearestZ(double x, double y, double* z) = 0;
+    virtual HRESULT GetNearestZ(double x, double y, double* z) = 0;               // as GetZ, with a value from nearby where there is none
     virtual HRESULT Resect(IPointCollection* image, IPointCollection* map) = 0;   // E_NOTIMPL
 };
-// The name of a transform. Every class below answers it.
+// The name of a transform. Every transform answers it.
 struct IGeodataXformInfo : IUnknown {
     static constexpr GUID iid = "{6386EE5E-7835-4DB4-9C06-B81D44772C04}"_guid;
     // Empty at birth. "ADJUSTMENT…" in any letter case marks an adjustment, "MS_BAND_ALIGNMENT" the alignment of a band.
@@ -137,7 +142,7 @@ struct IPolynomialXform : IGeodataXform {
     // approximation, and get_Coefficients fits its coefficients.
     virtual HRESULT DefineFromCoefficients(VARIANT forward, VARIANT reverse, int32_t order) = 0;
     virtual HRESULT get_Order(int32_t* order) = 0;  // 1 at birth
-    virtual HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) = 0;
+    virtual HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) = 0;  // in the order that is told below
     // The live collections; either pointer may be null. Null and S_FALSE without control points.
     virtual HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) = 0;
     // Root mean square over the control points, in the units that the direction leads to. S_FALSE without points.

@@ -32,7 +32,8 @@ struct IDataSourceContext : IUnknown {
 inline constexpr GUID CLSID_DataSourceContext = "{F227EA76-E2D7-43C1-A4BD-536CE500E275}"_guid;
 inline constexpr GUID CLSID_DataSourceCache   = "{550BDDC6-6DA2-436A-B3D8-19B16F1819E7}"_guid;
 
-// Where data have moved, for the whole process.
+// Where moved data go, for the whole process, so that what lay in one folder stays together. RasterUtil::GetNewPath (paths/QueryPaths.h)
+// records it. key: the old folder, or the whole path of a dataset in an .mdb file.
 struct IPathMap : IUnknown {
     static constexpr GUID iid = "{C5CA65DB-4F67-47E6-A076-5327E3DBBD77}"_guid;
     virtual HRESULT GetNewPath(BSTR key, BSTR* path) = 0;  // null and S_FALSE when nothing is known

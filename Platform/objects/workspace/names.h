@@ -72,7 +72,7 @@ inline constexpr GUID CLSID_TableName = "{4A1B86A6-2304-44A3-9B4C-C60614B2C547}"
 inline constexpr GUID CLSID_MosaicDatasetName = "{5CD5BB6D-6549-429E-80F4-0DD4731198D1}"_guid;
 // Raster datasets tell their names themselves (IDataset::get_FullName).
 
-// Refers to a dataset by a name, which can be changed.
+// Refers to a dataset by a name, which can be changed. The items of IRasterSources (pixels/access.h) answer it.
 struct INameHolder : IUnknown {
     static constexpr GUID iid = "{8911E302-D22B-42CB-B994-D3774B276460}"_guid;
     virtual HRESULT get_Name(IName** name) = 0;

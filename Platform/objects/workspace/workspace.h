@@ -90,7 +90,7 @@ inline constexpr GUID CLSID_Row = "{A4327EA5-344F-48DA-BB1A-96168B5B0B83}"_guid;
 // A query whose rows have chosen fields, in chosen order.
 struct IQueryDefinition : IUnknown {
     static constexpr GUID iid = "{767F0BD1-A160-44A8-95B4-90D8EC03F068}"_guid;
-    virtual HRESULT put_Tables(BSTR names) = 0;
+    virtual HRESULT put_Tables(BSTR names) = 0;  // the name of one table: nothing is joined
     virtual HRESULT put_SubFields(BSTR names) = 0;  // the order of the fields in each row
     virtual HRESULT put_WhereClause(BSTR clause) = 0;
     virtual HRESULT Evaluate(ICursor** rows) = 0;

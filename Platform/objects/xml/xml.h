@@ -68,7 +68,7 @@ struct IXMLWriter : IUnknown {
 };
 inline constexpr GUID CLSID_XMLWriter = "{E6570C69-BB17-40AB-8D5D-072607945C91}"_guid;
 
-// Where it reads from.
+// Where an IXMLSerializer reads from.
 struct IXMLReader : IUnknown {
     static constexpr GUID iid = "{0CC75D54-5693-4DE5-8996-04361D739DB6}"_guid;
     virtual HRESULT put_Stream(IStream* stream) = 0;                        // from its current position on

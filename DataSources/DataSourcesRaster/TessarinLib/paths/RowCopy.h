@@ -11,6 +11,9 @@ TESSARIN_API HRESULT CopyRecordToRowBuffer(IRecord* record, IFields* fields, IRo
 namespace RasterUtil {
 
 TESSARIN_API HRESULT CopyRows(ICursor* source, ITable* target);
+// By the names of fields. The options, which may be null, hold values for fields that the source lacks, by their names. "Caption" names the
+// field that takes the source's "Caption", "RasterInfo" (IRasterInfo) describes the raster that the shapes belong to: they are projected
+// from there, and a field "IShape" gets their pixel positions as JSON.
 TESSARIN_API HRESULT CopyRows(ICursor* source, IPropertySet* options, ITable* target);
 // fieldMap: for each field of the target the source's, or -1.
 TESSARIN_API HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference, IPropertySet* options,

@@ -6,10 +6,12 @@
 inline namespace tessarin {
 
 // The bands of these names; without names those nearest to the wavelengths, in nanometres; without either those of the combination, such as
-// "NaturalColor". S_FALSE when nothing was asked for.
+// "NaturalColor". S_FALSE when nothing was asked for. With norvMissingBandFail a band that is missing, or further from its wavelength than
+// the tolerance, is a failure; else another one takes its place.
 TESSARIN_API HRESULT ComputeBandIndexes(IRasterBandCollection* bands, IStringArray* names, IDoubleArray* wavelengths,
                                         const wchar_t* combination, double tolerance, norvMissingBandAction action, const wchar_t* reserved,
                                         ILongArray** indexes);
+// By their wavelengths; 0, 1, 2 and E_FAIL when these tell none.
 TESSARIN_API HRESULT ComputeRGBBandIndices(IRasterBandCollection* bands, int32_t* red, int32_t* green, int32_t* blue);
 TESSARIN_API HRESULT IsEmptyExtent(IEnvelope* extent, int16_t* empty);
 

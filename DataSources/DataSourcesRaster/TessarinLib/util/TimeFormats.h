@@ -1,4 +1,4 @@
-// Which form a time text has.
+// Which form a time text has, and one form for all that have slashes.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -6,6 +6,6 @@
 inline namespace tessarin {
 
 TESSARIN_API norvTimeStringFormat GetTimeValueFormat(const wchar_t* text);
-TESSARIN_API String ValidateTimeValue(const wchar_t* text);
+TESSARIN_API String ValidateTimeValue(const wchar_t* text);  // "21/3/7 12:30" becomes "2021/03/07 12:30"
 
 }

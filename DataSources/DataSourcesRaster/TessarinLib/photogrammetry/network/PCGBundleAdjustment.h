@@ -39,8 +39,8 @@ public:
     virtual ~PCGBundleAdjustment() = default;
 
     bool reserve(int maxObservations, int maxImages, int maxCameras, int maxPoints);
-    int run();  // the whole adjustment on reserved storage, which grows when the counts need it: 0 or 2
-    int allocate();  // index and storage for the present counts: 1 or 0
+    int run();  // the whole adjustment on reserved storage, which grows when the counts need it: 0, or 2 when nothing got better
+    int allocate();  // index and storage for the present counts: 1, or 0 when memory is short
     void computeSceneScale();
     void scaleScene();
     void computeFocalScale();

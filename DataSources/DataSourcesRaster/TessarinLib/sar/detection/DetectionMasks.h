@@ -53,7 +53,7 @@ TESSARIN_API Boxes computeIslandBoxes(const TwoDimIntArray& labels);
 // Islands of valid pixels above the threshold, joined across gaps of one pixel and numbered from the brightest down.
 TESSARIN_API void growIslandsAboveThreshold(TwoDimIntArray& labels, Boxes& boxes, const TwoDimDoubleArray& values,
                                             const TwoDimCharArray& mask, signed char validValue, double threshold);
-// Fills a square around every valid pixel that touches another, with `halfWidth` pixels on each side.
+// Fills a square around every valid pixel next to one that is not, with `halfWidth` pixels on each side.
 TESSARIN_API void shrinkValidArea(TwoDimCharArray& mask, int32_t halfWidth, signed char validValue, signed char fillValue);
 // The first channel's flags, without those that another channel with an island at the pixel doesn't share. False when sizes differ.
 TESSARIN_API bool intersectChannelMasks(TwoDimCharArray& result, const std::vector<TwoDimCharArray>& flags,

@@ -1,4 +1,4 @@
-// Surfaces f(x, y) as weighted sums of basis terms: what the tie points of an image are fitted with.
+// Surfaces f(x, y) as weighted sums of basis terms. Programs fit them to the tie points of an image; there is no fit here.
 #pragma once
 #include <vector>
 #include "frame/api.h"
@@ -43,6 +43,7 @@ using FX_1 = PowerX<0>;  using FX_X = PowerX<1>;  using FX_X2 = PowerX<2>;  usin
 
 }
 
+// A surface: its terms, and a coefficient for each.
 class TESSARIN_API FXYSum {
 public:
     using Terms = std::vector<const FXY*>;
@@ -64,13 +65,13 @@ public:
     virtual ~FXYSum() = default;
 
     virtual double Evaluate(double x, double y) const;  // NaN unless every term has its coefficient
-    virtual double GetSecondFitStatistic() const { return fitStatistics.size() > 1 ? fitStatistics[1] : NAN; }  // compared with 0.5
+    virtual double GetSecondFitStatistic() const { return fitStatistics.size() > 1 ? fitStatistics[1] : NAN; }
     virtual int32_t GetDegree() const { return degree; }
-    virtual double GetFirstFitStatistic() const { return fitStatistics.empty() ? NAN : fitStatistics[0]; }  // the smallest wins
+    virtual double GetFirstFitStatistic() const { return fitStatistics.empty() ? NAN : fitStatistics[0]; }
 
     const Terms& GetTerms() const { return *terms; }
 
-    // Filled by the fit, in the order of the terms.
+    // For whoever fits the surface: coefficients in the order of the terms, and what tells how well they fit.
     std::vector<double> coefficients, fitStatistics;
 
 private:
