@@ -82,6 +82,7 @@ HRESULT MemoryRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes meth
 }
 
 HRESULT MemoryRasterDataset::RefreshRasterBlocks() {
+    const FilteredRaster::PixelChange change;
     if (memory && memory->LevelCount()) memory->RefreshLevels(pyramidMethods());
     return S_OK;
 }

@@ -111,6 +111,14 @@ TEST(StoredRasterDataset, WritesWhereTheRasterStands) {
     EXPECT_EQ(pixels(dataset.get()), "0 1 2 3 / 10 91 . 93 / 20 21 22 .");
     putGrid(raster.get(), 0.5, 0, 4.5, 2, 4, 2);  // between the cells
     EXPECT_EQ(edit->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8).get()), E_INVALIDARG);
+
+    const auto other = query<IRaster2>(fullRaster(dataset.get()));
+    Variant value;
+    ASSERT_EQ(other->GetPixelValue(0, 0, 0, value.Out()), S_OK);
+    writePixels(dataset.get(), {.columns = 1, .rows = 1, .values = {9}});
+    ASSERT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
+    ASSERT_EQ(other->GetPixelValue(0, 0, 0, value.Out()), S_OK);
+    EXPECT_EQ(double(value), 9);
 }
 
 TEST(StoredRasterDataset, AnswersWhatADatasetShould) {
