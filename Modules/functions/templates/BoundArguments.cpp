@@ -129,7 +129,7 @@ HRESULT BoundArguments::copyValues(IPropertySet* own, Variant& bound) {
     if (const auto based = query<IBasePathSupport>(copy)) based->put_BasePath(basePath);
     bound = Variant(copy);
     RETURN_IF_FAILED(own->GetAllProperties(names.Out(), values.Out()));
-    if (names.IsEmpty()) return S_OK;
+    if (names.IsEmpty()) return basePath = around, S_OK;
     RETURN_IF_FAILED(takeArray(names, keys));
     size_t index = 0;
     RETURN_IF_FAILED(eachElement(values, [&](const VARIANT& element) -> HRESULT {

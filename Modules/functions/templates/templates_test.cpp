@@ -77,6 +77,19 @@ TEST(RasterFunctionTemplate, ComputesFromWhatItIsBoundTo) {
     EXPECT_EQ(jsonOf(chain), before);
 }
 
+TEST(RasterFunctionTemplate, ReadsRelativePathsFromTheFolderOfTheirArguments) {
+    const TemporaryFolder folder;
+    std::filesystem::create_directory(folder / "other");
+    makeFile(folder / "a.tif", twoBands);
+    makeFile(folder / "other/a.tif", {.columns = 1, .rows = 1});
+    const auto empty = makeArguments({}), arguments = makeArguments({{L"Empty", Variant(empty)},
+                                                                     {L"Raster", Variant(variable(L"Image", Variant(L"a.tif")))}});
+    check(need<IBasePathSupport>(empty)->put_BasePath(BString(String((folder / "other").c_str()))));
+    check(need<IBasePathSupport>(arguments)->put_BasePath(BString(String(folder.path().c_str()))));
+    EXPECT_EQ(computed(makeTemplate(create<IRasterFunction>(CLSID_IdentityFunction), query<IUnknown>(arguments)), nullptr),
+              "0 1 2 | 100 101 102");
+}
+
 TEST(RasterFunctionTemplate, IsNoInputOfAFunction) {
     SetErrorInfo(0, nullptr);
     EXPECT_EQ(create<IRasterFunction>(CLSID_IdentityFunction)->Bind(extract({0}, variable(L"Raster")).get()), RASTER_E_OPEN);
