@@ -1,7 +1,6 @@
 // What a file holds beside its pixels: statistics, colours, key properties, attribute table. It lies in the file or in its .aux.xml, in the
 // items that GDAL's own tools know where there are such.
 #include "Modules/raster/FileRasterDataset.h"
-#include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/gdal/ImageTags.h"
 #include "frame/frame.h"

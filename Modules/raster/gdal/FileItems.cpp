@@ -6,7 +6,6 @@
 #include "Modules/raster/gdal/FilePixels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
-#include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "pixelops/pixelops.h"
 #include "util/RasterDB.h"
@@ -209,6 +208,34 @@ CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const
     return own->GDALPamRasterBand::SetNoDataValue(isFloating || !value ? valueOfNone(band) : *value);
 }
 
+}
+
+bool forgetsItems(GDALDataset& dataset) {
+    return dataset.GetAccess() == GA_Update && !traitsOf(dataset).bringsItemsBack;
+}
+
+std::string saveToText(IUnknown* object) {
+    ComPtr<IMemoryBlobStream> stream;
+    void* data = nullptr;
+    int32_t size = 0;
+    if (!object || FAILED(HxCreateInstance(CLSID_MemoryBlobStream, stream)) || FAILED(SaveObject(object, stream.get(), 0))
+        || FAILED(stream->GetMemory(&data, &size)))
+        return {};
+    char* encoded = CPLBase64Encode(size, static_cast<const GByte*>(data));
+    std::string text = encoded;
+    CPLFree(encoded);
+    return text;
+}
+
+ComPtr<IUnknown> loadFromText(const char* text) {
+    ComPtr<IMemoryBlobStream> stream;
+    ComPtr<IUnknown> object;
+    if (!text || FAILED(HxCreateInstance(CLSID_MemoryBlobStream, stream))) return {};
+    std::string bytes = text;
+    const int size = CPLBase64DecodeInPlace(reinterpret_cast<GByte*>(bytes.data()));
+    if (size > 0 && SUCCEEDED(stream->ImportMemory(bytes.data(), size)))
+        LoadObject(stream.get(), IUnknown::iid, nullptr, reinterpret_cast<void**>(&object));
+    return object;
 }
 
 ComPtr<IRasterStatistics> readStatistics(GDALRasterBand* band) {

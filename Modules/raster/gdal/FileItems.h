@@ -8,6 +8,18 @@
 
 inline namespace tessarin {
 
+constexpr const char* ownDomain = "NORV";  // metadata items of our own
+constexpr const char* noneItem = "none";  // says that there is none, also over one inside the file: empty texts are not read back
+inline bool isNone(const char* item) { return !*item || EQUAL(item, noneItem); }
+// Whether what is taken away from a dataset is gone when the file is opened again. IMAGINE files and the headers of some others keep it,
+// and a side-car hides nothing of its file: there an item must say that there is none.
+bool forgetsItems(GDALDataset& dataset);
+constexpr const char* pyramidMethodItem = "PyramidMethod";  // of a dataset: how its levels were made
+
+// Persistable objects as texts for metadata items.
+std::string saveToText(IUnknown* object);  // empty when it cannot be saved
+ComPtr<IUnknown> loadFromText(const char* text);
+
 // The single items that a file, or its side-car, keeps beside the pixels. Where GDAL's own tools know one, it is written as they do.
 // Empty: there is none.
 ComPtr<IRasterStatistics> readStatistics(GDALRasterBand* band);

@@ -13,7 +13,6 @@
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalHandles.h"
-#include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/GdalVersions.h"
 #include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/gdal/RasterFiles.h"

@@ -10,6 +10,7 @@
 #include <vector>
 #include <gdal_mdreader.h>
 #include <gdal_pam.h>
+#include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalGuards.h"
@@ -387,10 +388,6 @@ CPLErr dropGeoTransform(GDALDataset& dataset) {
 
 }
 
-bool forgetsItems(GDALDataset& dataset) {
-    return dataset.GetAccess() == GA_Update && !traitsOf(dataset).bringsItemsBack;
-}
-
 HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
     place.native = pixelGrid(dataset);
     double geo[6];
@@ -508,30 +505,6 @@ static bool writeWorldFile(const std::string& picture, const GeoTransform& place
 
 bool keepPlace(const std::string& picture, const std::string& driver, const GeoTransform& place) {
     return placeByWorldFile(picture, driver) == place || writeWorldFile(picture, place);
-}
-
-std::string saveToText(IUnknown* object) {
-    ComPtr<IMemoryBlobStream> stream;
-    void* data = nullptr;
-    int32_t size = 0;
-    if (!object || FAILED(HxCreateInstance(CLSID_MemoryBlobStream, stream)) || FAILED(SaveObject(object, stream.get(), 0))
-        || FAILED(stream->GetMemory(&data, &size)))
-        return {};
-    char* encoded = CPLBase64Encode(size, static_cast<const GByte*>(data));
-    std::string text = encoded;
-    CPLFree(encoded);
-    return text;
-}
-
-ComPtr<IUnknown> loadFromText(const char* text) {
-    ComPtr<IMemoryBlobStream> stream;
-    ComPtr<IUnknown> object;
-    if (!text || FAILED(HxCreateInstance(CLSID_MemoryBlobStream, stream))) return {};
-    std::string bytes = text;
-    const int size = CPLBase64DecodeInPlace(reinterpret_cast<GByte*>(bytes.data()));
-    if (size > 0 && SUCCEEDED(stream->ImportMemory(bytes.data(), size)))
-        LoadObject(stream.get(), IUnknown::iid, nullptr, reinterpret_cast<void**>(&object));
-    return object;
 }
 
 }

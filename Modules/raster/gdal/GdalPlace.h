@@ -12,14 +12,6 @@ struct GdalPlace {
     WKSEnvelope native;
 };
 
-constexpr const char* ownDomain = "NORV";  // metadata items of our own
-constexpr const char* noneItem = "none";  // says that there is none, also over one inside the file: empty texts are not read back
-inline bool isNone(const char* item) { return !*item || EQUAL(item, noneItem); }
-// Whether what is taken away from a dataset is gone when the file is opened again. IMAGINE files and the headers of some others keep it,
-// and a side-car hides nothing of its file: there an item must say that there is none.
-bool forgetsItems(GDALDataset& dataset);
-constexpr const char* pyramidMethodItem = "PyramidMethod";
-
 HRESULT readPlace(GDALDataset& dataset, GdalPlace& place);
 
 // A transform other than an identity is kept as XML text in the domain "xml:XFORM", where reading looks first. Other programs are told it
@@ -39,9 +31,5 @@ ComPtr<ISpatialReference> referenceOf(const OGRSpatialReference* reference);  //
 std::string textOf(ISpatialReference* reference);  // WKT; empty for unknown ones
 // Whether files of a driver lose such a reference, or a part of it: they have no words for rare projections, some feet and heights.
 bool changesReference(const std::string& driver, const std::string& text);
-
-// Persistable objects as texts for metadata items.
-std::string saveToText(IUnknown* object);  // empty when it cannot be saved
-ComPtr<IUnknown> loadFromText(const char* text);
 
 }

@@ -10,9 +10,9 @@
 #include <thread>
 #include <unistd.h>
 #include <vector>
+#include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
-#include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/GdalVersions.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "os/fileRights.h"

@@ -4,6 +4,7 @@
 #include <complex>
 #include <functional>
 #include <numeric>
+#include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/GdalCache.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalPlace.h"

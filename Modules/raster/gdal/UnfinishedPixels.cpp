@@ -5,7 +5,6 @@
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
-#include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/MaskFlags.h"
 #include "Modules/raster/gdal/StagedCopy.h"
 #include "pixelops/pixelops.h"
