@@ -4,6 +4,15 @@
 
 inline namespace tessarin {
 
+String uniqueBandName(const String& given, int32_t index, std::set<std::wstring>& taken) {
+    const String number = String().Format(L"%d", index + 1);
+    String name = given;
+    if (given.IsEmpty()) name = L"Band_" + number;
+    else if (taken.contains(static_cast<const wchar_t*>(given))) name = given + L"_" + number;
+    taken.insert(static_cast<const wchar_t*>(name));
+    return name;
+}
+
 HRESULT DatasetBand::get_FullName(IName** fullName) { return answer(nullptr, fullName); }
 HRESULT DatasetBand::get_Category(BSTR* category) { return answer(L"Raster Band", category); }
 HRESULT DatasetBand::CanCopy(VARIANT_BOOL* can) { return answer(VARIANT_TRUE, can); }

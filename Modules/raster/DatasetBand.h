@@ -1,7 +1,13 @@
 #pragma once
+#include <set>
+#include <string>
 #include "raster/BasicRasterBand.h"
 
 inline namespace tessarin {
+
+// What a dataset calls its next band: "Band_" with its number where no name is given, and the name with the number behind it where another
+// band has taken that.
+String uniqueBandName(const String& given, int32_t index, std::set<std::wstring>& taken);
 
 // A band as a part of its dataset, which answers for its format and name. By itself it is copied, but neither deleted nor renamed.
 class DatasetBand : public Implements<BasicRasterBand, IRasterBandEdit> {

@@ -46,6 +46,19 @@ HRESULT AskingRaster::ask() {
     return S_OK;
 }
 
+HRESULT AskingRaster::FindBands(const BaseArray<ComPtr<IRasterBand>>& all, std::vector<int32_t>& indexes) const {
+    indexes.reserve(bands.size());
+    for (const ComPtr<IRasterBand>& wanted : bands) {
+        int32_t index = 0;
+        while (index < all.Count() && all[index].get() != wanted.get()) ++index;
+        for (int32_t i = 0; index == all.Count() && i < all.Count(); ++i)
+            if (sameObject(all[i].get(), wanted.get())) index = i;
+        if (index == all.Count()) return E_INVALIDARG;
+        indexes.push_back(index);
+    }
+    return S_OK;
+}
+
 ComPtr<IMultidimensionalDefinition> AskingRaster::Definition() const {
     ComPtr<IMultidimensionalDefinition> definition;
     if (const auto multidimensional = query<IMultidimensionalRaster>(raster)) multidimensional->get_MultidimensionalDefinition(&definition);

@@ -27,6 +27,8 @@ public:
     std::span<const ComPtr<IRasterBand>> bands;
     const VARIANT& NoData() const { return *noData; }
     ComPtr<IMultidimensionalDefinition> Definition() const;
+    // Where the raster's bands stand among those of a dataset. E_INVALIDARG: one of them is not there, or not any more.
+    HRESULT FindBands(const BaseArray<ComPtr<IRasterBand>>& all, std::vector<int32_t>& indexes) const;
 
     double CellWidth() const { return (extent.xmax - extent.xmin) / columns; }
     double CellHeight() const { return (extent.ymax - extent.ymin) / rows; }

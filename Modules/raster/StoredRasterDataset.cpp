@@ -56,10 +56,7 @@ void StoredRasterDataset::SetBands(const std::vector<BandDescription>& descripti
     std::set<std::wstring> taken;
     for (size_t i = 0; i < descriptions.size(); ++i) {
         BandDescription description = descriptions[i];
-        const String number = String().Format(L"%d", int32_t(i) + 1);
-        if (description.name.IsEmpty()) description.name = String(L"Band_") + number;
-        else if (taken.contains(static_cast<const wchar_t*>(description.name))) description.name = description.name + L"_" + number;
-        taken.insert(static_cast<const wchar_t*>(description.name));
+        description.name = uniqueBandName(description.name, int32_t(i), taken);
         storedBands.push_back(new StoredRasterBand(*this, int32_t(i), description));
         bands.Append(ComPtr<IRasterBand>::adopt(storedBands.back()));
     }

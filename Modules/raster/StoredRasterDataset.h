@@ -160,7 +160,6 @@ private:
         WKSEnvelope extent;
     };
     NativeGrid nativeGrid() const;
-    HRESULT findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const;
     bool isFreeOfNoData(const VARIANT& noData, std::span<const int32_t> bandIndexes, IPixelBlock* block) const;
     HRESULT readStored(const NativeGrid& grid, const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     HRESULT readResampled(const NativeGrid& grid, double column, double row, double cellWidth, double cellHeight, int32_t slice,

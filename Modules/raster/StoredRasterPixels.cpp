@@ -67,20 +67,6 @@ bool isWhole(double value) { return std::fabs(value - std::round(value)) <= 0.05
 
 }
 
-HRESULT StoredRasterDataset::findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const {
-    indexes.reserve(asking.bands.size());
-    for (const ComPtr<IRasterBand>& wanted : asking.bands) {
-        int32_t index = -1;
-        for (int32_t i = 0; i < bands.Count() && index < 0; ++i)
-            if (bands[i].get() == wanted.get()) index = i;
-        for (int32_t i = 0; i < bands.Count() && index < 0; ++i)
-            if (sameObject(bands[i].get(), wanted.get())) index = i;
-        if (index < 0) return E_INVALIDARG;
-        indexes.push_back(index);
-    }
-    return S_OK;
-}
-
 StoredRasterDataset::NativeGrid StoredRasterDataset::nativeGrid() const {
     std::lock_guard guard(lock);
     NativeGrid grid{store, width, height, {}};
@@ -152,7 +138,7 @@ HRESULT StoredRasterDataset::LookAtPixels(const AskingRaster& asking, NativePixe
     const NativeGrid native = nativeGrid();
     if (!native.store) return E_PENDING;
     std::vector<int32_t> indexes;
-    RETURN_IF_FAILED(findBands(asking, indexes));
+    RETURN_IF_FAILED(asking.FindBands(bands, indexes));
     extent = native.extent;
     pixels.width = native.width;
     pixels.height = native.height;
@@ -201,7 +187,7 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPi
         AskingRaster grid;
         std::vector<int32_t> indexes;
         RETURN_IF_FAILED(grid.Look(asking));
-        RETURN_IF_FAILED(findBands(grid, indexes));
+        RETURN_IF_FAILED(grid.FindBands(bands, indexes));
         if (indexes.empty()) return S_OK;
         const WKSEnvelope& box = native.extent;
         double x = 0, y = 0;
@@ -261,7 +247,7 @@ HRESULT StoredRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRas
         AskingRaster grid;
         std::vector<int32_t> indexes;
         RETURN_IF_FAILED(grid.Look(asking));
-        RETURN_IF_FAILED(findBands(grid, indexes));
+        RETURN_IF_FAILED(grid.FindBands(bands, indexes));
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
         return indexes.empty() ? S_OK
@@ -325,7 +311,7 @@ HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, in
         AskingRaster grid;
         std::vector<int32_t> indexes;
         RETURN_IF_FAILED(grid.Look(asking));
-        RETURN_IF_FAILED(findBands(grid, indexes));
+        RETURN_IF_FAILED(grid.FindBands(bands, indexes));
         if (indexes.empty()) return S_OK;
         if (width < 1 || height < 1) RETURN_IF_FAILED(TakeGrid(grid));
         const NativeGrid native = nativeGrid();

@@ -298,10 +298,7 @@ HRESULT FunctionRasterDataset::describeBands(IGeodataXform* place, IEnvelope* bo
     fitBands(bandCount);
     std::set<std::wstring> taken;
     for (int32_t i = 0; i < bandCount; ++i) {
-        String name = nameOfBand(i);
-        if (const String number = String().Format(L"%d", i + 1); name.IsEmpty()) name = L"Band_" + number;
-        else if (taken.contains(static_cast<const wchar_t*>(name))) name = name + L"_" + number;
-        taken.insert(static_cast<const wchar_t*>(name));
+        const String name = uniqueBandName(nameOfBand(i), i, taken);
         Variant own;
         if (!noData.IsEmpty()) RETURN_IF_FAILED(GetNoDataElement(noData, i, own));
         const bool isThematic = table || (colormap && i == 0);

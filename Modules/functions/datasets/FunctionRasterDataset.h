@@ -181,7 +181,6 @@ private:
     ComPtr<IMultidimensionalInfo> slices() const;
     Variant ofFirstVariable(BSTR name) const;  // which is what functions tell of inputs with several; empty: nothing
 
-    HRESULT findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const;
     HRESULT read(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     HRESULT clip(IPnt* topLeft, IRaster* grid, IPixelBlock* block);
     bool masksByValue(const AskingRaster& on, std::span<const int32_t> bandIndexes) const;

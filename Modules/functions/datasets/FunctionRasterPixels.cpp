@@ -102,19 +102,6 @@ void limitToBits(IPixelBlock* block) {
 
 }
 
-HRESULT FunctionRasterDataset::findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const {
-    indexes.reserve(asking.bands.size());
-    for (const ComPtr<IRasterBand>& wanted : asking.bands) {
-        int32_t index = 0;
-        while (index < bands.Count() && bands[index].get() != wanted.get()) ++index;
-        for (int32_t i = 0; index == bands.Count() && i < bands.Count(); ++i)
-            if (sameObject(bands[i].get(), wanted.get())) index = i;
-        if (index == bands.Count()) return E_INVALIDARG;  // also a band that the function does not make any more
-        indexes.push_back(index);
-    }
-    return S_OK;
-}
-
 // Most functions compute all their bands at once. They get the block itself when that is what they make.
 HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
     BlockShape shape = shapeOf(block);
@@ -206,7 +193,7 @@ HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, I
             if (!guard) return E_UNEXPECTED;
             RETURN_IF_FAILED(Ready());
             RETURN_IF_FAILED(on.Look(asking));
-            RETURN_IF_FAILED(findBands(on, indexes));
+            RETURN_IF_FAILED(on.FindBands(bands, indexes));
             if (indexes.empty()) return S_OK;
             const BlockShape shape = shapeOf(block);
             const bool isPlain = shape.type == pixelType && shape.planes == int32_t(indexes.size());
@@ -357,7 +344,7 @@ HRESULT FunctionRasterDataset::LookAtPixels(IRaster* asking, NativePixels& pixel
         AskingRaster on, all;
         std::vector<int32_t> indexes;
         RETURN_IF_FAILED(on.Look(asking));
-        RETURN_IF_FAILED(findBands(on, indexes));
+        RETURN_IF_FAILED(on.FindBands(bands, indexes));
         if (showSource(query<IRaster2>(asking).get()) != S_OK) return S_FALSE;
         RETURN_IF_FAILED(all.Look(source->raster.get()));
         RETURN_IF_FAILED(source->dataset->LookAtPixels(all, pixels, place));
@@ -404,7 +391,7 @@ HRESULT FunctionRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IR
         AskingRaster wanted;
         std::vector<int32_t> indexes;
         RETURN_IF_FAILED(wanted.Look(asking));
-        RETURN_IF_FAILED(findBands(wanted, indexes));
+        RETURN_IF_FAILED(wanted.FindBands(bands, indexes));
         ComPtr<IRaster> on;
         RETURN_IF_FAILED(nativeGrid(level, &on));
         if (const auto cube = slices() ? query<IMultidimensionalRaster>(on) : nullptr)

@@ -136,20 +136,8 @@ HRESULT FunctionRasterDataset::GetAllProperties(IStringArray** names, IVariantAr
 
 // Those of the bands stand in the set too, as a list of sets.
 ComPtr<IPropertySet> FunctionRasterDataset::bandProperties(int32_t band, bool make) {
-    ComPtr<IPropertySet> found;
     if (make && FAILED(content->MakeProperties())) return {};
-    if (!content->properties || RasterKeyPropertiesHelper::GetBandProperties(content->properties.get(), band, &found) == S_OK || !make)
-        return found;
-    const BString key(RasterDB::c_name_BandProperties);
-    Variant held;
-    int32_t count = 0;
-    content->properties->GetProperty(key, held.Out());
-    auto list = query<IArray>(held.Object());
-    if (!list && (FAILED(HxCreateInstance(CLSID_PersistableArray, list)) || FAILED(content->properties->SetProperty(key, Variant(list)))))
-        return {};
-    for (list->get_Count(&count); count <= band; ++count)
-        if (FAILED(HxCreateInstance(CLSID_PropertySet, found)) || FAILED(list->Add(found.get()))) return {};
-    return found;
+    return propertiesOfBand(content->properties.get(), band, make);
 }
 
 HRESULT FunctionRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* value) {
