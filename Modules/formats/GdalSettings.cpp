@@ -2,6 +2,8 @@
 #include <map>
 #include <optional>
 #include <thread>
+#include <gdal_priv.h>
+#include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalGuards.h"
 #include "objects/property/ValueObject.h"
@@ -68,12 +70,12 @@ public:
             static constexpr const char* drivers[] = {"netCDF", nullptr};
             const std::string host = HostPath(path);
             const GuardedFile guarded(host);
-            CPLPushErrorHandler(CPLQuietErrorHandler);   // "no" is an answer here
-            const GDALDatasetH dataset = GDALOpenEx(host.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY, drivers, nullptr, nullptr);
-            CPLPopErrorHandler();
-            if (!dataset) return S_FALSE;
-            GDALClose(dataset);
-            return S_OK;
+            GDALDatasetUniquePtr dataset;
+            {
+                const QuietGdal quiet;   // "no" is an answer here
+                dataset.reset(GDALDataset::Open(host.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY, drivers));
+            }
+            return dataset ? S_OK : S_FALSE;
         });
     }
 };

@@ -123,7 +123,7 @@ struct Sampling {
         // The processor's cache holds a few, and memory of many MB goes back to the system after each window. But a window that cuts many
         // storage blocks has them unpacked again for the next one.
         constexpr double many = 1 << 24, mostBytes = 1 << 24;
-        const double few = std::min(double(1 << 21), mostBytes / (double(targets.size()) * bytesPerPixel(typeOf(targets[0]))));
+        const double few = std::min(double(1 << 21), mostBytes / (double(targets.size()) * bytesPerPixel(pixelTypeOf(targets[0]))));
         largestWindow = isStorageKnown ? std::clamp(4.0 * block.width * block.height, few, many) : many;
         for (const rstResamplingTypes method : methods) {
             marginX = std::max(marginX, samplingMargin(method, cellWidth / grid.cellWidth));
@@ -202,7 +202,8 @@ struct Sampling {
 
     HRESULT fill(const BlockPart& part, const Window& area) {
         ComPtr<IPixelBlock> window;
-        RETURN_IF_FAILED(makeBlock(int32_t(targets.size()), area.right - area.left, area.bottom - area.top, typeOf(targets[0]), window));
+        const rstPixelType type = pixelTypeOf(targets[0]);
+        RETURN_IF_FAILED(makeBlock(int32_t(targets.size()), area.right - area.left, area.bottom - area.top, type, window));
         RETURN_IF_FAILED(source.read(area.left, area.top, level, window.get()));
         std::vector<PixelPlane> planes;
         for (size_t i = 0; i < targets.size(); ++i) {
@@ -235,10 +236,6 @@ struct Sampling {
             const size_t first = size_t(row) * size_t(positions.width) + size_t(part.column);
             for (size_t i = 0; i < targets.size(); ++i) samplePixels(planes[i], methods[i], points, targets[i], first);
         }
-    }
-
-    static rstPixelType typeOf(const PixelPlane& plane) {
-        return plane.values == 1 ? plane.type : rstPixelType(plane.values << 8 | plane.type);
     }
 };
 

@@ -46,6 +46,11 @@ struct IComputedPixels : IUnknown {
     virtual HRESULT LookAtPixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& extent, ComPtr<IGeodataXform>& xform) = 0;
 };
 
+// The pixel type of a plane for making a block like it, which also tells how many values a pixel has.
+inline rstPixelType pixelTypeOf(const PixelPlane& plane) {
+    return plane.values == 1 ? plane.type : rstPixelType(plane.values << 8 | plane.type);
+}
+
 // Fills the block: every pixel, 0 where it is invalid, and every mask bit. cellWidth, cellHeight: size of its cells in native pixels.
 // methods: one for each plane.
 HRESULT sampleBlock(const NativePixels& source, const PositionGrid& positions, double cellWidth, double cellHeight,

@@ -63,7 +63,6 @@ HRESULT ExternalRaster::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
         BandGrid grid;
         if (!target) return E_INVALIDARG;
         RETURN_IF_FAILED(look(bands[i].get(), grid));
-        const rstPixelType type = target.values == 1 ? target.type : rstPixelType(target.values << 8 | target.type);
         const NativePixels source{grid.columns, grid.rows, grid.type, [](int32_t) { return 0; },
                                   [&](int32_t column, int32_t row, int32_t, IPixelBlock* window) {
                                       ComPtr<IPnt> corner;
@@ -77,7 +76,7 @@ HRESULT ExternalRaster::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
         bands[i]->HasColormap(&colors);
         const rstResamplingTypes method = methodFor(resampleMethod, kind == rstRepresentationThematic || colors);
         ComPtr<IPixelBlock> plane;
-        RETURN_IF_FAILED(makeBlock(1, target.width, target.height, type, plane));
+        RETURN_IF_FAILED(makeBlock(1, target.width, target.height, pixelTypeOf(target), plane));
         const auto positions = PositionGrid::Affine(target.width, target.height, grid.left + x * grid.cellWidth,
                                                     grid.top + y * grid.cellHeight, grid.cellWidth, grid.cellHeight);
         RETURN_IF_FAILED(sampleBlock(source, positions, grid.cellWidth, grid.cellHeight, {&method, 1}, plane.get()));
@@ -105,8 +104,7 @@ HRESULT ExternalRaster::Write(IPnt* topLeft, IPixelBlock* block) {
         ComPtr<IPixelBlock> plane;
         ComPtr<IPnt> corner;
         if (!source) return E_INVALIDARG;
-        RETURN_IF_FAILED(makeBlock(1, source.width, source.height,
-                                   source.values == 1 ? source.type : rstPixelType(source.values << 8 | source.type), plane));
+        RETURN_IF_FAILED(makeBlock(1, source.width, source.height, pixelTypeOf(source), plane));
         RETURN_IF_FAILED(CopyPixelBlock(block, int32_t(i), plane.get(), 0));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, corner));
         corner->PutCoords(std::floor(x + 0.05) + std::round(grids[i].left), std::floor(y + 0.05) + std::round(grids[i].top));

@@ -214,9 +214,7 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
             descriptions.push_back(description);
         }
 
-        GDALRasterBand* first = dataset.GetRasterBand(1);
-        first->GetBlockSize(&blockWidth, &blockHeight);
-        if (blockWidth == columns && blockHeight < 128) blockHeight = std::min(rows, (127 / blockHeight + 1) * blockHeight);
+        takeBlockSize(dataset);
         pyramidResamplingMethod = pyramidMethodOf(dataset);
         compression = compressionOf(GDALDataset::ToHandle(&dataset));
         if (CSLConstList radar = dataset.GetMetadata("json:RADAR"); radar && *radar) {
@@ -243,6 +241,14 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
     SetBands(descriptions);
     lookForTable();
     return Place(columns, rows, place.xform.get(), place.native);
+}
+
+// Strips of a few rows are read together.
+void FileRasterDataset::takeBlockSize(GDALDataset& dataset) {
+    constexpr int32_t fewest = 128;
+    dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
+    if (blockWidth == dataset.GetRasterXSize() && blockHeight < fewest)
+        blockHeight = std::min(dataset.GetRasterYSize(), ((fewest - 1) / blockHeight + 1) * blockHeight);
 }
 
 rstResamplingTypes FileRasterDataset::pyramidMethodOf(GDALDataset& dataset) {
@@ -295,8 +301,7 @@ HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR data
         format = target->name;
         canTakeSupportData = true;
         RETURN_IF_FAILED(file->Look([&](GDALDataset& dataset) -> HRESULT {
-            dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
-            if (blockWidth == columns && blockHeight < 128) blockHeight = std::min(rows, (127 / blockHeight + 1) * blockHeight);
+            takeBlockSize(dataset);
             compression = compressionOf(GDALDataset::ToHandle(&dataset));
             return S_OK;
         }));
@@ -446,7 +451,8 @@ HRESULT FileRasterDataset::get_Files(IStringArray** files) {
         for (const std::string& one : file->Files()) RETURN_IF_FAILED(list->Add(BString(String(one.c_str()))));
         for (const String& one : productFiles) {
             RETURN_IF_FAILED(list->Add(BString(one)));
-            for (const std::string& beside : GdalFile::SideCars(one.ToUtf8())) RETURN_IF_FAILED(list->Add(BString(String(beside.c_str()))));
+            for (const std::string& beside : RasterFiles::SideCars(one.ToUtf8()))
+                RETURN_IF_FAILED(list->Add(BString(String(beside.c_str()))));
         }
         takeStored();
         *files = list.detach();

@@ -116,6 +116,7 @@ private:
     HRESULT tellWhyNotWritten(HRESULT result) const;
     HRESULT openFile(const String& path, std::string& reason);
     HRESULT describe(std::string& reason);
+    void takeBlockSize(GDALDataset& dataset);
     void setName(const String& path);
     void lookForTable();
     void tellNoData();

@@ -91,7 +91,6 @@ public:
 
     String Name() const;
     std::vector<std::string> Files();  // main file first
-    static std::vector<std::string> SideCars(const std::string& path) { return RasterFiles::SideCars(path); }  // those that are there
     HRESULT Delete();  // E_PENDING while others use it, here or in another process
     static HRESULT DeleteProduct(const std::vector<String>& files);  // all of them, the first one last; E_PENDING likewise
     bool IsOnDisk() const;  // not an image inside a file, nor a text

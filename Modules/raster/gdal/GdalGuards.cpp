@@ -28,8 +28,6 @@ inline namespace tessarin {
 
 namespace {
 
-using Tree = std::unique_ptr<CPLXMLNode, decltype(&CPLDestroyXMLNode)>;
-
 // Names
 
 bool isText(const std::string& name) {  // "photo<1>.tif" is a file
@@ -116,11 +114,9 @@ std::string textOf(const GDALOpenInfo& info) {  // of the file, or the name itse
     return text;
 }
 
-Tree parse(const std::string& text) {
-    CPLPushErrorHandler(CPLQuietErrorHandler);
-    Tree tree(CPLParseXMLString(text.c_str()), CPLDestroyXMLNode);
-    CPLPopErrorHandler();
-    return tree;
+CPLXMLTreeCloser parse(const std::string& text) {
+    const QuietGdal quiet;
+    return CPLXMLTreeCloser(CPLParseXMLString(text.c_str()));
 }
 
 void eachElement(CPLXMLNode* node, const std::function<void(CPLXMLNode&)>& visit) {
@@ -203,7 +199,7 @@ void addLevels(GDALDataset& mosaic, const std::string& name, CPLXMLNode* text) {
 GDALDataset* openVrt(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
     if (!speaksOf(*info, guard.mark)) return openByName(info, own, guard);
     const std::string name = info->pszFilename;
-    const Tree tree = parse(textOf(*info));
+    const CPLXMLTreeCloser tree = parse(textOf(*info));
     bool isSafe = true;
     eachElement(tree.get(), [&](CPLXMLNode& band) {
         if (!EQUAL(CPLGetXMLValue(&band, "subClass", ""), "VRTRawRasterBand")) return;
@@ -267,7 +263,7 @@ GDALDataset* openHfa(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
 
 // The cache of a web service lies where the user's settings say, under names of GDAL's own.
 GDALDataset* openWms(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
-    const Tree tree = parse(speaksOf(*info, guard.mark) ? textOf(*info) : "");
+    const CPLXMLTreeCloser tree = parse(speaksOf(*info, guard.mark) ? textOf(*info) : "");
     bool isChanged = false;
     eachElement(tree.get(), [&](CPLXMLNode& cache) {
         if (!EQUAL(cache.pszValue, "Cache")) return;
@@ -300,7 +296,7 @@ GDALDataset* openMrf(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
     if (const size_t part = name.find(":MRF:"); !isText(name) && !info->bStatOK && part != std::string::npos) name.resize(part);  // "a.mrf:MRF:L2"
     GDALOpenInfo whole(name.c_str(), GA_ReadOnly);
     if (!speaksOf(whole, guard.mark)) return own(info);
-    const Tree tree = parse(textOf(whole));
+    const CPLXMLTreeCloser tree = parse(textOf(whole));
     bool areCaches = true, areBeside = true, hasSource = false, isForeign = false;
     std::string index = name.substr(0, name.size() - endingOf(name).size()) + "idx";
     eachElement(tree.get(), [&](CPLXMLNode& element) {

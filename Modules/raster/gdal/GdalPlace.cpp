@@ -391,8 +391,7 @@ CPLErr dropGeoTransform(GDALDataset& dataset) {
 HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
     place.native = pixelGrid(dataset);
     double geo[6];
-    const bool none = dataset.GetGeoTransform(geo) != CE_None
-                      || (geo[0] == 0 && geo[1] == 1 && geo[2] == 0 && geo[3] == 0 && geo[4] == 0 && geo[5] == 1);
+    const bool none = dataset.GetGeoTransform(geo) != CE_None || std::ranges::equal(geo, noGeoTransform);
     const bool northUp = !none && geo[2] == 0 && geo[4] == 0 && geo[1] > 0 && geo[5] < 0;
     if (northUp) place.native = {geo[0], geo[3] + geo[5] * dataset.GetRasterYSize(), geo[0] + geo[1] * dataset.GetRasterXSize(), geo[3]};
     if (storedXform(dataset, place.xform) == S_OK && place.xform) {  // begins where the native extent lies

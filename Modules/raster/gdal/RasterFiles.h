@@ -24,7 +24,7 @@ public:
     void LeaveTable();  // the attribute table is none of them from here on
 
     const std::vector<std::string>& Names() const { return names; }  // main file first
-    static std::vector<std::string> SideCars(const std::string& main);
+    static std::vector<std::string> SideCars(const std::string& main);  // those that are there
     // Beside a raster that is called "a", "a.xml" may be any document of the user's, and no metadata.
     static bool IsAnyDocument(const std::string& file);
     // Whether it goes where the raster goes. Those that it only shows do not, nor those that it shares with others: the metadata of a whole
