@@ -58,13 +58,13 @@ std::optional<double> missingValue(GDALRasterBand& band) {
     return value || !isFloating(band) ? value : NAN;
 }
 
-struct Mask final : GDALRasterBand {
+struct MissingMask final : GDALRasterBand {
     GDALRasterBand& pixels;
     const std::optional<double> missing;
     const std::vector<double> others;
     std::vector<double> values;  // of one block
 
-    Mask(GDALRasterBand& pixels, const std::optional<double>& missing)
+    MissingMask(GDALRasterBand& pixels, const std::optional<double>& missing)
         : pixels(pixels), missing(missing), others(readOtherNoData(&pixels)) {
         eDataType = GDT_Byte;
         nRasterXSize = pixels.GetXSize();
@@ -95,9 +95,9 @@ struct Mask final : GDALRasterBand {
 };
 
 // A band with a mask of all that is missing
-class Sound final : public PassingBand {
+class MaskedSource final : public PassingBand {
 public:
-    Sound(GDALRasterBand& pixels, const std::optional<double>& missing) : PassingBand(pixels), mask(pixels, missing) {}
+    MaskedSource(GDALRasterBand& pixels, const std::optional<double>& missing) : PassingBand(pixels), mask(pixels, missing) {}
     // What a pixel becomes that has none to be mixed from. GDAL makes a float of it first; other programs know the file's value and NaN.
     double GetNoDataValue(int* has) override {
         if (has) *has = mask.missing.has_value();
@@ -125,7 +125,7 @@ protected:
     }
 
 private:
-    Mask mask;
+    MissingMask mask;
 };
 
 // Levels of these are made of pixels of the finer one as they are, while GDAL makes 32-bit floats of them.
@@ -160,7 +160,8 @@ template <class Pixel> struct Majority {
 struct CopiedRows { std::vector<uint8_t> pixels, valid, copies; };  // kept for the next: getting new memory takes longer than copying
 
 // Fills some rows of a level with pixels of the finer one. mask: of that one, to take what most of the valid ones are; else the nearest.
-template <class Pixel> CPLErr copyRows(GDALRasterBand& finer, Mask* mask, GDALRasterBand& level, int row, int rows, CopiedRows& work) {
+template <class Pixel>
+CPLErr copyRows(GDALRasterBand& finer, MissingMask* mask, GDALRasterBand& level, int row, int rows, CopiedRows& work) {
     const std::vector<int> x = startsOf(level.GetXSize(), finer.GetXSize(), !mask), y = startsOf(level.GetYSize(), finer.GetYSize(), !mask);
     const auto transfer = [](GDALRWFlag way, GDALRasterBand& band, int top, int end, std::vector<uint8_t>& pixels, GDALDataType type) {
         const int width = band.GetXSize(), height = end - top;
@@ -186,7 +187,7 @@ template <class Pixel> CPLErr copyRows(GDALRasterBand& finer, Mask* mask, GDALRa
     return transfer(GF_Write, level, row, row + rows, work.copies, type);
 }
 
-CPLErr copyRows(GDALRasterBand& finer, Mask* mask, GDALRasterBand& level, int row, int rows, CopiedRows& work) {
+CPLErr copyRows(GDALRasterBand& finer, MissingMask* mask, GDALRasterBand& level, int row, int rows, CopiedRows& work) {
     switch (GDALGetDataTypeSizeBytes(finer.GetRasterDataType())) {
     case 1: return copyRows<uint8_t>(finer, mask, level, row, rows, work);
     case 2: return copyRows<uint16_t>(finer, mask, level, row, rows, work);
@@ -205,8 +206,8 @@ CPLErr storeLevels(std::span<GDALRasterBand* const> levels) {
 }
 
 // The masks are empty where the nearest pixels are wanted.
-CPLErr copyLevel(std::span<GDALRasterBand* const> from, std::span<const std::unique_ptr<Mask>> masks, std::span<GDALRasterBand* const> to,
-                 GDALProgressFunc progress) {
+CPLErr copyLevel(std::span<GDALRasterBand* const> from, std::span<const std::unique_ptr<MissingMask>> masks,
+                 std::span<GDALRasterBand* const> to, GDALProgressFunc progress) {
     int blockWidth = 0, blockHeight = 0;
     to[0]->GetBlockSize(&blockWidth, &blockHeight);
     CopiedRows work;
@@ -351,19 +352,19 @@ bool needOwnLevels(GDALDataset& dataset, const std::string& method) {
 CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,
                   GDALProgressFunc progress) {
     const auto fill = [&](std::vector<GDALRasterBand*> from, std::vector<GDALRasterBand*> to, const auto& missing) {
-        std::vector<std::unique_ptr<Mask>> masks(from.size());
-        for (size_t i = 0; i < from.size() && method == "MODE"; ++i) masks[i] = std::make_unique<Mask>(*from[i], missing(i));
+        std::vector<std::unique_ptr<MissingMask>> masks(from.size());
+        for (size_t i = 0; i < from.size() && method == "MODE"; ++i) masks[i] = std::make_unique<MissingMask>(*from[i], missing(i));
         GDALRasterBand& first = *findLevel(dataset.GetRasterBand(1), factors[0]);
         if (isCopied(method))
             return fillBands(from.size(), arePackedTogether(&dataset), first, [&](size_t i, size_t count) {
                 return copyLevel(std::span(from).subspan(i, count), std::span(masks).subspan(i, count), std::span(to).subspan(i, count),
                                  progress);
             });
-        std::vector<std::unique_ptr<Sound>> sources;
+        std::vector<std::unique_ptr<MaskedSource>> sources;
         std::vector<GDALRasterBand**> targets;
         for (size_t i = 0; i < from.size(); ++i) {
             targets.push_back(&to[i]);
-            from[i] = sources.emplace_back(std::make_unique<Sound>(*from[i], missing(i))).get();
+            from[i] = sources.emplace_back(std::make_unique<MaskedSource>(*from[i], missing(i))).get();
         }
         return fillBands(from.size(), hasRoom, first, [&](size_t i, size_t count) {
             return GDALRegenerateOverviewsMultiBand(int(count), &from[i], 1, &targets[i], method.c_str(), progress, nullptr, nullptr);

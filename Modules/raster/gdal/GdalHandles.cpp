@@ -10,10 +10,10 @@
 #include <thread>
 #include <unistd.h>
 #include "Modules/raster/gdal/GdalSideCar.h"
-#include "Modules/raster/gdal/ListedFolder.h"
 #include "Modules/raster/gdal/OpenFiles.h"
 #include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/gdal/RasterFiles.h"
+#include "Modules/raster/gdal/UnlistedFolder.h"
 
 inline namespace tessarin {
 
@@ -214,7 +214,7 @@ GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
         return nullptr;
     }
     OpenFiles::Get().EndInherited();
-    const ListedFolder folder(name);
+    const UnlistedFolder folder(name);
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
     GDALDatasetUniquePtr dataset;
     // While another process stores something in a TIFF, that has no directory for a moment; other formats have half a header. It may be

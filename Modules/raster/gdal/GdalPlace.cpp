@@ -81,8 +81,8 @@ void joinLongitudes(std::vector<WKSPoint>& ground, ISpatialReference* reference)
         if (point.x <= *leap) point.x += turn;
 }
 
-// Whether each of 5 by 5 fields of the image holds a point. Without that a polynomial of third order runs away between them.
-bool fillImage(const std::vector<WKSPoint>& image, const WKSEnvelope& grid) {
+// Whether each of 5 by 5 fields of the image holds a point. Else a polynomial of third order runs away between them.
+bool areSpreadOut(const std::vector<WKSPoint>& image, const WKSEnvelope& grid) {
     constexpr int fields = 5;
     std::bitset<fields * fields> filled;
     for (const WKSPoint& point : image) {
@@ -123,7 +123,7 @@ HRESULT controlPoints(GDALDataset& dataset, ISpatialReference* reference, ComPtr
     RETURN_IF_FAILED(target->SetPoints(count, ground.data()));
     if (const auto shape = query<IGeometry>(target)) shape->putref_SpatialReference(reference);
     const WKSEnvelope grid = pixelGrid(dataset);
-    const int32_t order = fillImage(image, grid) ? 3 : tellBend(image, grid) ? 2 : 1;
+    const int32_t order = areSpreadOut(image, grid) ? 3 : tellBend(image, grid) ? 2 : 1;
     RETURN_IF_FAILED(polynomial->DefineFromControlPoints(source.get(), target.get(), order));
     WKSPoint there = image[0];  // and back, unless all points fall on one or on a line
     RETURN_IF_FAILED(polynomial->Transform(norvTransformForward, 1, &there));

@@ -20,9 +20,9 @@ constexpr uint16_t firstGeoTag = 34735, lastGeoTag = 34737;  // the directory of
 enum TiffType : uint16_t { Byte = 1, Ascii = 2, Short = 3, Long = 4, Rational = 5 };
 
 // Either layout: the large one has 8 bytes where the classic one has 4.
-class TiffFolder {
+class TiffDirectory {
 public:
-    explicit TiffFolder(const char* path) : file(VSIFOpenL(path, "rb"), [](VSILFILE* opened) { if (opened) VSIFCloseL(opened); }) {}
+    explicit TiffDirectory(const char* path) : file(VSIFOpenL(path, "rb"), [](VSILFILE* opened) { if (opened) VSIFCloseL(opened); }) {}
 
     void addTo(CPLStringList& items) {
         visitEntries([&](const uint8_t* entry) { addEntry(entry, items); });
@@ -47,12 +47,12 @@ private:
         isSwapped = start[0] == 'M';
         isLarge = number(start + 2, 2) == 43;
         if ((std::memcmp(start, "II", 2) != 0 && std::memcmp(start, "MM", 2) != 0) || (!isLarge && number(start + 2, 2) != 42)) return;
-        const uint64_t folder = isLarge ? number(start + 8, 8) : number(start + 4, 4);
+        const uint64_t directory = isLarge ? number(start + 8, 8) : number(start + 4, 4);
         const size_t countSize = isLarge ? 8 : 2, entrySize = isLarge ? 20 : 12;
-        const auto head = read(folder, countSize);
+        const auto head = read(directory, countSize);
         const uint64_t count = head ? number(head->data(), countSize) : 0;
         if (count == 0 || count > UINT16_MAX) return;
-        const auto entries = read(folder + countSize, count * entrySize);
+        const auto entries = read(directory + countSize, count * entrySize);
         if (!entries) return;
         for (size_t i = 0; i < count; ++i) visit(entries->data() + i * entrySize);
     }
@@ -152,7 +152,7 @@ bool areThermalRecordsSafe(const char* path) {
     return true;
 }
 
-std::string readGeoKeys(const char* path) { return TiffFolder(path).geoKeys(); }
+std::string readGeoKeys(const char* path) { return TiffDirectory(path).geoKeys(); }
 
 CPLStringList readImageTags(GDALDataset& dataset, const std::string& domain) {
     CPLStringList items(CSLDuplicate(dataset.GetMetadata(domain.c_str())));
@@ -164,7 +164,7 @@ CPLStringList readImageTags(GDALDataset& dataset, const std::string& domain) {
         if (name && value && STARTS_WITH_CI(name, "EXIF_") && !items.FetchNameValue(name)) items.SetNameValue(name, value);
         CPLFree(name);
     }
-    if (isOfDriver(dataset, "GTiff")) TiffFolder(dataset.GetDescription()).addTo(items);
+    if (isOfDriver(dataset, "GTiff")) TiffDirectory(dataset.GetDescription()).addTo(items);
     return items;
 }
 

@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// The items of a metadata domain. For "EXIF" those that GDAL keeps among the plain ones too, and what only the first folder of a TIFF file
+// The items of a metadata domain. For "EXIF" those that GDAL keeps among the plain ones too, and what only the first directory of a TIFF
 // says about the camera; for "FLIR" the window's transmission and the humidity under their own names.
 CPLStringList readImageTags(GDALDataset& dataset, const std::string& domain);
 

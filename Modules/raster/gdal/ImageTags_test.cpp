@@ -43,7 +43,7 @@ const std::vector<TiffTag> cameraTags{{.tag = 271, .text = "MicaSense"},
 
 }
 
-TEST(ImageTags, ComeFromTheFirstFolderOfATiff) {
+TEST(ImageTags, ComeFromTheFirstDirectoryOfATiff) {
     for (const char* order : {"LITTLE", "BIG"})
         for (const char* large : {"NO", "YES"}) {
             SCOPED_TRACE(std::string(order) + large);
@@ -62,7 +62,7 @@ TEST(ImageTags, ComeFromTheFirstFolderOfATiff) {
         }
 }
 
-// Cut anywhere, and with any byte of the folder changed.
+// Cut anywhere, and with any byte of the directory changed.
 TEST(ImageTags, OfADamagedFileDoNoHarm) {
     const TemporaryFolder folder;
     makeTiff(folder / "band.tif", nullptr);

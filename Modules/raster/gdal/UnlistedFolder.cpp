@@ -1,4 +1,4 @@
-#include "Modules/raster/gdal/ListedFolder.h"
+#include "Modules/raster/gdal/UnlistedFolder.h"
 #include <map>
 #include <mutex>
 #include <cpl_conv.h>
@@ -44,7 +44,7 @@ bool isLarge(const std::string& path) {
 
 }
 
-ListedFolder::ListedFolder(const std::string& file) {
+UnlistedFolder::UnlistedFolder(const std::string& file) {
     if (!file.starts_with('/') || file.starts_with("/vsi")) return;
     const bool seemsEmpty = EQUAL(CPLGetConfigOption("GDAL_DISABLE_READDIR_ON_OPEN", ""), "EMPTY_DIR");
     if (seemsEmpty || isLarge(file.substr(0, file.rfind('/') + 1)))

@@ -8,9 +8,9 @@ inline namespace tessarin {
 // Keeps GDAL from listing a large folder while it opens a file there. It does so to find what lies beside the file, only to ask file by
 // file where there are more than 1000: that list is most of the work of opening a small one. Where the user's settings take every folder
 // for empty, as is usual for object stores, GDAL is made to ask as well: files on a disk have others beside them.
-class ListedFolder {
+class UnlistedFolder {
 public:
-    explicit ListedFolder(const std::string& file);
+    explicit UnlistedFolder(const std::string& file);
 
 private:
     std::optional<GdalOption> unlisted;
