@@ -17,7 +17,6 @@
 #include "paths/CreationOptions.h"
 #include "paths/ObjectGraph.h"
 #include "paths/PathStrings.h"
-#include "paths/UnfinishedFiles.h"
 #include "pixelops/pixelops.h"
 #include "raster/BasicRasterHelpers.h"
 #include "util/RasterDB.h"

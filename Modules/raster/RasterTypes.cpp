@@ -1,6 +1,5 @@
 // Sensor products by name: their bands and how their colours are sharpened. A definition is a JSON file in the folder
 // "Resources/Raster/Types" of the installation, named like the type.
-#include <algorithm>
 #include "objects/property/ValueObject.h"
 #include "platform.h"
 

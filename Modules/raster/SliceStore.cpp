@@ -6,7 +6,6 @@
 #include "Modules/multidimensional/selections.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
-#include "Modules/raster/gdal/GdalGuards.h"
 #include "Modules/raster/TimeAxis.h"
 #include "objects/property/fields.h"
 #include "pixelops/MaskBits.h"

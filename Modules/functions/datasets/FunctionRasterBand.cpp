@@ -1,6 +1,5 @@
 #include "Modules/functions/datasets/FunctionRasterBand.h"
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
-#include "pixelops/masking.h"
 
 inline namespace tessarin {
 

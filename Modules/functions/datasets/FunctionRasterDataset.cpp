@@ -159,8 +159,7 @@ HRESULT FunctionRasterDataset::Ready() {
 
 HRESULT FunctionRasterDataset::bind() {
     const Flag binding(isBinding);
-    if (!claim.take(content->function.get()))
-    {
+    if (!claim.take(content->function.get())) {
         const auto own = copyFunction(content->function.get());
         if (!claim.take(own.get())) return E_NOINTERFACE;  // without a stored form it serves one dataset only
         content->function = own;

@@ -2,7 +2,6 @@
 #include <map>
 #include <set>
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
-#include "functions/templates/RasterValues.h"
 #include "functions/tree/FunctionTree.h"
 #include "objects/property/ValueObject.h"
 #include "paths/ObjectGraph.h"

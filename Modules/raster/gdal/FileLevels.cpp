@@ -1,5 +1,4 @@
 #include "Modules/raster/gdal/FileLevels.h"
-#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <memory>

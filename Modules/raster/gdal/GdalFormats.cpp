@@ -259,6 +259,26 @@ const char* whyNotBands(const GdalFormat& format, int32_t bands) {
     return nullptr;
 }
 
+// A compression must suit the pixels, whatever was asked for: fax takes one band at a time, JPEG four, and LERC several of floats only when
+// none has a NaN. set: changes the options, if the driver knows the one.
+template <class Set>
+static void suitPixels(const GdalFormat& format, rstPixelType type, int32_t bands, const CPLStringList& options, const Set& set) {
+    const GdalPixels pixels = gdalPixels(type);
+    const bool tiff = EQUAL(format.driver, "GTiff"), cog = EQUAL(format.driver, "COG");
+    const std::string method = CPLString(options.FetchNameValueDef("COMPRESS", "NONE")).toupper();
+    const bool areTooMany = (method.starts_with("CCITT") && bands > 1) || (method == "JPEG" && bands > 4);
+    const bool isLerc = method.starts_with("LERC"), isUnknownToLerc = pixels.bits || GDALDataTypeIsComplex(pixels.type);
+    if ((!cog && areTooMany) || (tiff && isLerc && bands > 1 && type >= rstPixelF32)) set("INTERLEAVE", "BAND");
+    if ((cog && areTooMany) || ((tiff || cog) && isLerc && isUnknownToLerc)) set("COMPRESS", "DEFLATE");  // COGs pack bands together always
+    // Pixels that a compression cannot hold are lost without an error in threads, or each thread tells the program. These hold all; JPEG
+    // holds bytes, but for long lines, and WEBP photos.
+    constexpr std::string_view holdAll[] = {"NONE", "DEFLATE", "LZW", "ZSTD", "LZMA"};
+    const bool isPhoto = type == rstPixelU8 && (bands == 3 || bands == 4) && !EQUAL(options.FetchNameValueDef("INTERLEAVE", ""), "BAND");
+    const bool holdsAll = isLerc || std::ranges::find(holdAll, method) != std::end(holdAll) || (method == "JPEG" && type == rstPixelU8)
+                          || (method == "WEBP" && isPhoto);
+    if (isForked() || !holdsAll) set("NUM_THREADS", "1");
+}
+
 CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32_t bands, IRasterStorageDef* definition) {
     const std::string list = metadataItem(format, GDAL_DMD_CREATIONOPTIONLIST);
     const GdalPixels pixels = gdalPixels(type);
@@ -352,19 +372,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     if (format.traits.sizesBlocksByAxis && blockSize && !std::strchr(blockSize, ','))
         set("BLOCKSIZE", CPLSPrintf("%s,%s", blockSize, blockSize));
 
-    // Whatever the caller asked for: fax takes one band at a time, JPEG four, and LERC several of floats only when none has a NaN.
-    const std::string method = CPLString(options.FetchNameValueDef("COMPRESS", "NONE")).toupper();
-    const bool areTooMany = (method.starts_with("CCITT") && bands > 1) || (method == "JPEG" && bands > 4);
-    const bool isLerc = method.starts_with("LERC"), isUnknownToLerc = pixels.bits || GDALDataTypeIsComplex(pixels.type);
-    if ((!cog && areTooMany) || (tiff && isLerc && bands > 1 && type >= rstPixelF32)) set("INTERLEAVE", "BAND");
-    if ((cog && areTooMany) || (tiff | cog && isLerc && isUnknownToLerc)) set("COMPRESS", "DEFLATE");  // COGs pack bands together always
-    // Pixels that a compression cannot hold are lost without an error in threads, or each thread tells the program. These hold all; JPEG
-    // holds bytes, but for long lines, and WEBP photos.
-    constexpr std::string_view holdAll[] = {"NONE", "DEFLATE", "LZW", "ZSTD", "LZMA"};
-    const bool isPhoto = type == rstPixelU8 && (bands == 3 || bands == 4) && !EQUAL(options.FetchNameValueDef("INTERLEAVE", ""), "BAND");
-    const bool holdsAll = isLerc || std::ranges::find(holdAll, method) != std::end(holdAll) || (method == "JPEG" && type == rstPixelU8)
-                          || (method == "WEBP" && isPhoto);
-    if (isForked() || !holdsAll) set("NUM_THREADS", "1");
+    suitPixels(format, type, bands, options, set);
     return options;
 }
 

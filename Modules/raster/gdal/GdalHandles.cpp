@@ -1,7 +1,6 @@
 #include "Modules/raster/gdal/GdalHandles.h"
 #include <algorithm>
 #include <atomic>
-#include <cerrno>
 #include <chrono>
 #include <fcntl.h>
 #include <malloc.h>

@@ -424,24 +424,30 @@ HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
     return place.xform->putref_SpatialReference(reference.get());
 }
 
+// text: WKT, empty for an unknown reference. known: the same for GDAL; null when it is unknown.
+static CPLErr writeReference(GDALDataset& dataset, const std::string& text, const OGRSpatialReference* known) {
+    CPLErr result = CE_None;
+    const bool hasItem = dataset.GetMetadataItem("SpatialReference", ownDomain), isTaken = !known && dataset.GetSpatialRef();
+    const auto needsItem = [&] { return isTaken || hasItem || changesReference(dataset.GetDriver()->GetDescription(), text); };
+    if (dataset.GetAccess() == GA_Update && (forgetsItems(dataset) || !needsItem())) {
+        if (known || dataset.GetSpatialRef()) result = putSpatialReference(dataset, known);
+        if (hasItem) dataset.SetMetadataItem("SpatialReference", nullptr, ownDomain);
+    } else {  // what the driver makes of it is for other programs
+        const QuietGdal quiet;
+        if (known || !traitsOf(dataset).cannotLoseReference) dataset.SetSpatialRef(known);
+        dataset.SetMetadataItem("SpatialReference", text.empty() ? noneItem : text.c_str(), ownDomain);
+    }
+    return result;
+}
+
 CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope& native) {
     ComPtr<ISpatialReference> reference;
     xform->get_SpatialReference(&reference);
     const std::string text = textOf(reference.get());
     OGRSpatialReference spatial;
     spatial.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
-    CPLErr result = CE_None;
-    const bool known = !text.empty() && spatial.importFromWkt(text.c_str()) == OGRERR_NONE;
-    const bool hasItem = dataset.GetMetadataItem("SpatialReference", ownDomain), isTaken = !known && dataset.GetSpatialRef();
-    const auto needsItem = [&] { return isTaken || hasItem || changesReference(dataset.GetDriver()->GetDescription(), text); };
-    if (dataset.GetAccess() == GA_Update && (forgetsItems(dataset) || !needsItem())) {
-        if (known || dataset.GetSpatialRef()) result = putSpatialReference(dataset, known ? &spatial : nullptr);
-        if (hasItem) dataset.SetMetadataItem("SpatialReference", nullptr, ownDomain);
-    } else {  // what the driver makes of it is for other programs
-        const QuietGdal quiet;
-        if (known || !traitsOf(dataset).cannotLoseReference) dataset.SetSpatialRef(known ? &spatial : nullptr);
-        dataset.SetMetadataItem("SpatialReference", text.empty() ? noneItem : text.c_str(), ownDomain);
-    }
+    const OGRSpatialReference* const known = !text.empty() && spatial.importFromWkt(text.c_str()) == OGRERR_NONE ? &spatial : nullptr;
+    CPLErr result = writeReference(dataset, text, known);
     if (dataset.GetGCPCount()) dataset.SetGCPs(0, nullptr, static_cast<const OGRSpatialReference*>(nullptr));
     ComPtr<IGeodataXform> last;  // its polynomials tell others another place
     if (storedXform(dataset, last) == S_OK && query<IRPCXform>(last) && !hasPolynomialsBeside(dataset))
@@ -452,7 +458,7 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
     const bool identity = bool(query<IIdentityXform>(xform));
     const bool affine = !identity && affineOf(xform, places, geo) && putGeoTransform(dataset, geo) == CE_None;
     const bool isTold = putRationalPolynomials(dataset, xform, places)
-                        || putControlPoints(dataset, xform, places, known ? &spatial : nullptr);
+                        || putControlPoints(dataset, xform, places, known);
     if (isTold) result = std::max(result, dropGeoTransform(dataset));
     else if (!affine) {
         places.plainGeoTransform(dataset, geo);

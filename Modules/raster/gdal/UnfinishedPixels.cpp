@@ -3,7 +3,6 @@
 #include <cstring>
 #include <functional>
 #include "Modules/raster/gdal/FileItems.h"
-#include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/MaskFlags.h"
 #include "Modules/raster/gdal/StagedCopy.h"
