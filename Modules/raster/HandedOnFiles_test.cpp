@@ -272,7 +272,7 @@ TEST(HandedOnFiles, LackTheSamePixelsOnAnotherMap) {
             auto dataset = openDataset(folder / name);
             auto heights = bandOf(dataset, areTurned ? 0 : 1), classes = bandOf(dataset, areTurned ? 1 : 0);
             if (areTurned) check(query<IRasterProps>(classes)->put_NoDataValue(Variant(9))), refresh(dataset.get());  // beside the file's 0
-            check(query<IRawPixels>(heights)->Write(makePnt(2, 0).get(), makeBlock(1, 1, 1, rstPixelU16, {0}).get()));
+            check(query<IRawPixels>(heights)->Write(makePnt(2, 0).get(), makeBlock(1, 1, 1, rstPixelU16, {0.0}).get()));
             const auto open = [&] { return GDALDatasetUniquePtr(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER)); };
             open()->SetMetadataItem("Author", "another program");  // while the file is being edited
             dataset = {}, heights = {}, classes = {};
