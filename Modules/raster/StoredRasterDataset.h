@@ -22,11 +22,11 @@ class StoredRasterDataset : public Implements<BasicRasterDataset, IRasterDataset
 public:
     bool answers(const GUID& iid) const;  // ITemporaryDataset only while it is not permanent
 
-    // Native pixels of any level, the corner counted in them. A block over an edge is filled as far as the dataset goes; every mask bit is
-    // written. The block has a plane for each band and may be of any pixel type.
+    // Reads native pixels of any level, in which the corner is counted too. A block over an edge is filled as far as the dataset goes;
+    // every mask bit is written. The block has a plane for each band and may be of any pixel type.
     HRESULT ReadNative(const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block);
-    // The pixels of a raster's bands, and where they lie, as they are at this moment: the dataset may grow while it is read. It outlives
-    // them.
+    // Gives the pixels of a raster's bands and their extent as they are at this moment: the dataset may grow while it is read, and must
+    // outlive them.
     HRESULT LookAtPixels(const AskingRaster& asking, NativePixels& pixels, WKSEnvelope& extent);
     HRESULT WriteNative(int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase, IPixelBlock* block);
 

@@ -10,7 +10,7 @@
 
 inline namespace tessarin {
 
-// By this thread. Pictures may name themselves or each other for their heights.
+// Whether this thread is opening an elevation model. Pictures may name themselves or each other for their heights.
 inline thread_local bool areHeightsOpening = false;
 
 // What the sensor models share beyond their library base: heights for each point, the way between the model's own ground system and the

@@ -52,7 +52,7 @@ public:
     };
     std::optional<Cells> ImageCells();  // empty while image coordinates are off
 
-    // Computed pixels of some bands; native ones by a corner or a block of that level.
+    // Read computed pixels of some bands on the dataset's own cells, or on those of a coarser level: from a corner, or a whole block.
     HRESULT ReadNative(IPnt* topLeft, int32_t level, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     HRESULT ReadNativeBlock(int32_t blockColumn, int32_t blockRow, int32_t level, std::span<const int32_t> bandIndexes, IPixelBlock* block);
 

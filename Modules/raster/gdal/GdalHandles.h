@@ -31,7 +31,7 @@ public:
 
     std::string Name() const;
     bool IsReplaced() const;  // another program has put another file in its place
-    // Parts of a file can share a look at the disk: what `now` has just remembered.
+    // now: another part of the same file. What it has just remembered of the disk saves a look.
     bool IsGone(const GdalHandles* now = nullptr) const;  // replaced or deleted
     bool IsThere() const;  // or one thread is alone with it, who may be replacing it
     bool IsRewritten(const GdalHandles* now = nullptr) const;  // by others, since it was last opened

@@ -42,10 +42,9 @@ public:
     const char* GetMetadataItem(const char* name, const char* domain) override;
 
     HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);  // at what is kept there
-    // Only a Lock, which the caller takes before, keeps others from changing it meanwhile. The new file takes the old one's place in one
-    // step.
+    // Changes what is kept there; the new file takes the old one's place in one step. Take a Lock before, to keep others away.
     HRESULT Change(const std::function<CPLErr(GDALDataset&)>& work);
-    // The same for what GDAL writes there when it closes a dataset that was open for update.
+    // Closes a dataset that was open for update. What GDAL writes beside it then takes the old file's place in one step, too.
     static void Close(GDALDatasetUniquePtr dataset);
     // The same for a raster as GDAL has it open. In memory or on a server GDAL itself writes it, where it stands.
     static HRESULT ChangeThrough(GDALDatasetUniquePtr dataset, const std::string& raster, const std::function<CPLErr(GDALDataset&)>& work);

@@ -15,7 +15,8 @@ constexpr const char* emptyBlocksOption = "@WRITE_EMPTY_TILES_SYNCHRONOUSLY=YES"
 // Completes the options for GDAL's copy of a dataset, and puts into the source what GDAL looks for there, or what goes beside the copy.
 void prepareCopy(const GdalFormat& format, GDALDataset& source, const std::string& file, CPLStringList& options);
 
-// In a file that was written. GDAL leaves out blocks of zeros, and where no value fills them other programs show what was in memory.
+// Puts blocks of complex zeros into a Zarr folder that was written. GDAL leaves them out, no value can fill them, and other programs show
+// what was in memory.
 void keepZeros(const GdalFormat& format, rstPixelType type, const std::string& file);
 
 class StagedCopy {
@@ -29,7 +30,7 @@ public:
     bool KeepsLevels() const;  // those that the stage has
     // Missing pixels get a value that none of the others has in any of these bands. It is their NoData value from then on.
     HRESULT ChooseNoData(const std::vector<MaskedBand>& bands, FilePixels& pixels, const std::string& file);
-    // Into an unfinished file beside `file`, whose name it answers.
+    // Copies the stage into an unfinished file beside `file`, and answers its name.
     HRESULT Write(GDALDataset& stage, FilePixels& pixels, const std::string& file, std::string& unfinished);
 
 private:
