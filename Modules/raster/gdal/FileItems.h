@@ -15,6 +15,7 @@ inline bool isNone(const char* item) { return !*item || EQUAL(item, noneItem); }
 // and a side-car hides nothing of its file: there an item must say that there is none.
 bool forgetsItems(GDALDataset& dataset);
 constexpr const char* pyramidMethodItem = "PyramidMethod";  // of a dataset: how its levels were made
+constexpr const char* photoNoDataItem = "PhotoNoData";  // of a band that is a photo: what its missing pixels were stored as
 
 // Persistable objects as texts for metadata items.
 std::string saveToText(IUnknown* object);  // empty when it cannot be saved

@@ -6,7 +6,6 @@
 #include "Modules/raster/gdal/GdalCache.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
-#include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/MaskFlags.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "pixelops/pixelops.h"

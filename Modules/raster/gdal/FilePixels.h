@@ -9,8 +9,6 @@
 
 inline namespace tessarin {
 
-constexpr const char* photoNoDataItem = "PhotoNoData";  // of a band
-
 struct FilePixels {
     int32_t width = 0, height = 0, bandCount = 0;
     rstPixelType type = rstPixelUnknown;  // the widest of the bands
