@@ -131,7 +131,8 @@ private:
     void adjustNetwork(bool sparse);
     // Adjusts and screens until nothing large is left: the first wrong matches hide smaller ones.
     void settle(const std::function<void()>& adjust);
-    // By slot: joined, and then lost nearly all observations to the screening. The frame around them is bent, or they stand elsewhere.
+    // Marks the slots of images that joined and then lost nearly all observations to the screening. The frame around them is bent, or they
+    // stand elsewhere.
     std::vector<uint8_t> forsaken() const;
     bool hasFocalLengthMoved() const;  // away from that of the list
     // Takes out points that only two images see. A wrong match along their epipolar line shows in no residual, but as a wrong depth: over

@@ -72,7 +72,7 @@ MatchPyramid buildMatchPyramid(const uint8_t* image, int width, int height) {
 
 struct WindowStatistics { double sum, variance; };
 
-// Of every window of `size` pixels square in the block that begins at (left, top): running sums, so that each costs the same.
+// The statistics of every window of `size` pixels square in the block that begins at (left, top). Running sums make each cost the same.
 std::vector<WindowStatistics> getWindowStatistics(const Level& image, int left, int top, int columns, int rows, int size) {
     const int width = columns + size - 1, n = size * size;
     std::vector<int> sums(width), squares(width);

@@ -25,7 +25,7 @@ TESSARIN_API double solveKDistributionShape(double start, double logMoment, doub
                                             double bracketTolerance);
 TESSARIN_API double kDistributionPdf(double x, double mean, double shape, double looks);
 TESSARIN_API double integrateKDistributionPdfStep(double a, double b, double mean, double shape, double looks);
-// From the smaller bound on, until a step adds less than the tolerance's share. Throws when the density is not a number.
+// Adds up steps from the smaller bound on, until one adds less than the tolerance's share. Throws when the density is not a number.
 TESSARIN_API double integrateKDistributionPdf(double a, double b, double mean, double shape, double looks, double relativeTolerance);
 // The intensity that clutter exceeds with a probability of 10^-exponent; the largest double when the distribution is unknown.
 TESSARIN_API double computeKDistributionThreshold(double exponent, double mean, double shape, double looks);

@@ -50,9 +50,10 @@ public:
                                std::vector<ImageTile*>& tiles);
     virtual bool IsValidRequestedCalibrationType(SARSysCnst::RadiometricCalibration calibration) const;
 
-    // Once; both sizes at least 2 and within the image. Tells the numbers of columns and rows of tiles.
+    // Cuts the image into tiles, once, and tells how many columns and rows of them there are. Both sizes are 2 or more and within the
+    // image.
     bool SetTileDimension(uint64_t tileWidth, uint64_t tileHeight, size_t* columns = nullptr, size_t* rows = nullptr);
-    // Once: the band that this one was made of. Its tile size holds here too when it is at least 4096 x 1024 and fits.
+    // Names the band that this one was made of, once. Its tile size holds here too when it is at least 4096 x 1024 and fits.
     bool SetSourceBand(const Band* band);
     const Band* GetSourceBand() const { return sourceBand; }
     bool SetDataType(SARSysCnst::DataType input, SARSysCnst::DataType output);

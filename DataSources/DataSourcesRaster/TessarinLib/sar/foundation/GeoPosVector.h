@@ -26,7 +26,7 @@ public:
     }
     bool IsValid() const { return std::abs(latitude) <= 90 && std::abs(longitude) <= 180; }
 
-    // Into -180..180. Beyond a whole turn the fraction of a degree is dropped.
+    // Brings degrees into -180..180. Beyond a whole turn the fraction of a degree is dropped.
     static double NormalizeLongitude(double longitude) {
         if (std::abs(longitude) > 360) longitude = std::fmod(std::trunc(longitude), 360);
         if (longitude < -180) return longitude + 360;

@@ -17,7 +17,7 @@ public:
     virtual size_t GetNumberOfRows() const = 0;
     virtual bool EllipsoidalToOrthometricHeight(double latitude, double longitude, double height, double* out, const char* geoid) const = 0;
     virtual double GetNoDataValue() const = 0;
-    // Of a raster in degrees whose heights stand on the geoid. A NaN pixel is sea, one with the NoData value has no height.
+    // Needs a raster in degrees whose heights stand on the geoid. A NaN pixel is sea, one with the NoData value has no height.
     virtual bool GetEllipsoidalHeight(int column, int row, double* height) const = 0;
     // out[i][j] for each row index i and column index j: ellipsoidal heights of a raster, or the samples of a window as they
     // are. `allValid` tells whether every cell got a height; the others hold NaN or the NoData value.

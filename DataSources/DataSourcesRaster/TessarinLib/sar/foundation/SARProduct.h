@@ -11,12 +11,12 @@ public:
     SARProduct(Band* source, const SARSysCnst::NoData& noData, SARSysCnst::DataType type, const std::string& operatorName,
                const std::string& productName, const std::string& unit);
 
-    // By the names of products within a name: "Gamma0_HH" is ProductGamma0.
+    // The product whose name stands within this one: "Gamma0_HH" is ProductGamma0.
     static SARSysCnst::SARProductCode GetSARProductCode(const std::string& name);
     static SARSysCnst::SARProductCode GetRequiredSARInputProductCode(SARSysCnst::SARProductCode code);
     static SARSysCnst::RadiometricCalibration GetCalibrationType(SARSysCnst::SARProductCode code);
     static bool IsCalibratedProduct(SARSysCnst::SARProductCode code) { return code == SARSysCnst::ProductBeta0; }
-    // Of the band's name or, when that tells nothing, of its calibration and polarisation.
+    // The product that the band's name tells or, when it tells none, its calibration and polarisation.
     static SARSysCnst::SARProductCode GetSARProductCode(const Band& band);
 
     virtual bool AddValidOutputSARProduct(SARSysCnst::SARProductCode code);  // false for one that is there already

@@ -8,7 +8,7 @@ namespace {
 
 using Names = SARSysCnst;
 
-// By code.
+// In the order of SARSysCnst::Sensor.
 constexpr const char* sensorNames[] = {
     Names::SENSOR_CAPELLA, Names::SENSOR_CAPELLA_RADAR_2, Names::SENSOR_CAPELLA_RADAR_3, Names::SENSOR_CAPELLA_RADAR_4,
     Names::SENSOR_CAPELLA_RADAR_5, Names::SENSOR_CAPELLA_RADAR_6, Names::SENSOR_CAPELLA_RADAR_7, Names::SENSOR_CAPELLA_RADAR_8,

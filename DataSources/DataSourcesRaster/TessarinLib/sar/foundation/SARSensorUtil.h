@@ -28,7 +28,7 @@ public:
     static SARSysCnst::Sensor GetSARSensorCode(const RSDAppParameters& parameters) {
         return GetSARSensorCode(GetSARSensorName(parameters));
     }
-    // By the setting "SensorPlatform", the support data, the input, and at last by the other parameters, which may be null.
+    // Asks the setting "SensorPlatform", the support data, the input, and at last the other parameters, which may be null.
     static SARSysCnst::Sensor GetSARSensorCode(const RSDParameters& parameters, RSDParameters** other);
 
     static std::string GetSARSensorName(SARSysCnst::Sensor sensor);

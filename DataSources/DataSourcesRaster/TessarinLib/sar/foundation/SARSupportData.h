@@ -62,7 +62,7 @@ public:
                                               const char* kind, const Trees* existing);
     static ISARSupportData* NewSARSupportData(const IRasterDataset* dataset, const std::string& name, const char* kind,
                                               const Trees* existing);
-    // With a tree for each band. Active is the named one, or "VV" without a name; the first band's when there is no such band.
+    // Makes a tree for each band. Active is the named one, or "VV" without a name; the first band's when there is no such band.
     static ISARSupportData* NewSARSupportData(const IRasterDataset* dataset, const char* activeName, const char* kind,
                                               const Trees* existing);
     static bool DeleteSARSupportData(ISARSupportData** data) { return SARSupportData::DeleteSARSupportData(data); }

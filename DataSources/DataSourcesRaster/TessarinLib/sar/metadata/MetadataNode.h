@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 namespace MetadataUtil {
 
-// By key; what was read is not in it. The number is 1 when a value was there but of no use, 0 when there was none.
+// What could not be read, by key. The flag is false; the number is 1 when a value was there but of no use, 0 when there was none.
 using MetadataStatus = std::map<std::string, std::pair<bool, int>>;
 
 class TESSARIN_API AbstractMetadata {

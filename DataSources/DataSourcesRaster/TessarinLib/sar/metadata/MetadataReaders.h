@@ -14,7 +14,7 @@ namespace MetadataUtil {
 // `found` is 0 or -1 (VARIANT_BOOL). E_FAIL: there is no such value, and what the caller passed stays. E_INVALIDARG: the value has no such
 // form; `found` is then -1.
 
-// From texts. A double is never refused, and takes "." or ",". Lists are split at each of the separator characters; numbers from a
+// These read texts. A double is never refused, and takes "." or ",". Lists are split at each of the separator characters; numbers from a
 // property are appended to what the list holds, those from an object replace it.
 template <class Source> HRESULT TryGetValueFromString(Source* source, const wchar_t* key, std::string& value, int16_t& found);
 template <class Source> HRESULT TryGetValueFromString(Source* source, const wchar_t* key, bool& value, int16_t& found);
@@ -28,7 +28,7 @@ HRESULT TryGetValueFromString(Source* source, const wchar_t* key, std::vector<in
 template <class Source>
 HRESULT TryGetValueFromString(Source* source, const wchar_t* key, std::vector<std::string>& values, int16_t& found, const char* separators);
 
-// From a value of that type, or else from its text. E_FAIL and 0 for all failures.
+// These read values of their type, or else their texts. E_FAIL and 0 for all failures.
 TESSARIN_API HRESULT TryGetValueAsBoolean(IRadarSupportData* source, const wchar_t* key, bool& value, int16_t& found);
 template <class Source> HRESULT TryGetValueAsDouble(Source* source, const wchar_t* key, double& value, int16_t& found);
 template <class Source> HRESULT TryGetValueAsInteger(Source* source, const wchar_t* key, int64_t& value, int16_t& found);

@@ -111,7 +111,8 @@ class TESSARIN_API RCMPrfInformation : public RCMNode {
     METADATA(std::string, Pole, L"pole", Optional)
 };
 
-// Of one beam in azimuth, or the only one in range, which stands in the properties of the product.
+// The window that weighted the image's spectrum: that of one beam in azimuth, or the only one in range, which the properties of the product
+// hold.
 class TESSARIN_API RCMWindow : public RCMNode {
     METADATA_NODE(RCMWindow, IJSONObjectEx, L"ImageGenerationParameters")
     explicit RCMWindow(IRadarSupportData* properties) : Fields(properties) { endReading(); }

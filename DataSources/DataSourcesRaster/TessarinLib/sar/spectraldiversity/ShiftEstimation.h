@@ -11,10 +11,10 @@ struct CorrelationPeak {
     double azimuth, range;  // lines and samples that the second image has to be followed by
     double height;          // 1: the same image, 0: another one
 };
-// Of the brightness in two windows without carrier. Empty where there is nothing to see.
+// Compares the brightness in two windows without carrier. Empty where there is nothing to see.
 std::optional<CorrelationPeak> findCorrelationPeak(const ComplexPixels& reference, const ComplexPixels& secondary,
                                                    const SpectralDiversitySettings& settings);
-// Of the registration windows in the middle of all bursts; only those that reach the threshold.
+// The peaks of the windows in the middle of all bursts, as far as they reach the settings' threshold.
 std::vector<CorrelationPeak> correlateBursts(const BurstPixels& reference, const BurstPixels& secondary,
                                              const SpectralDiversitySettings& settings);
 
@@ -24,7 +24,7 @@ struct OverlapPhase {
     std::complex<double> direction;  // of length 1
     double turnsPerLine, coherence;
 };
-// After the second image has been moved back by (samples, lines).
+// Moves the second image back by `shift` (samples, lines) first.
 std::vector<OverlapPhase> compareOverlaps(const BurstPixels& reference, const BurstPixels& secondary, cv::Point2d shift,
                                           const SpectralDiversitySettings& settings);
 

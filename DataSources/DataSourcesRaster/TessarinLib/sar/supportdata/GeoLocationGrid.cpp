@@ -27,7 +27,7 @@ bool findNeighbours(const std::vector<size_t>& places, size_t nodes, double spac
     return true;
 }
 
-// Without a jump at 180 degrees, which interpolation would take for a way around the globe.
+// Takes out the jump at 180 degrees, which interpolation would take for a way around the globe.
 RSD::Numbers aroundFirst(RSD::Numbers longitudes) {
     for (double& longitude : longitudes) longitude = longitudes.front() + std::remainder(longitude - longitudes.front(), 360);
     return longitudes;

@@ -67,7 +67,7 @@ void RSDCapella::setMeasurementFiles(const std::string& product) {
     }
 }
 
-// Of the plane that the image was projected on, as in "ExplicitInflatedWGS84(123.5)".
+// The height of the plane that the image was projected on, as in "ExplicitInflatedWGS84(123.5)".
 bool RSDCapella::setAverageHeight(const MetadataUtil::CapellaImage& image) {
     constexpr std::string_view plane = "ExplicitInflatedWGS84";
     const auto found = image.GetTerrainModels().find("reprojection");

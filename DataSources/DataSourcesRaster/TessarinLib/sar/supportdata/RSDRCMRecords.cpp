@@ -29,7 +29,7 @@ template <class List> bool isOneOf(const std::string& text, const List& list) {
 }
 bool isOneOf(const std::string& text, std::initializer_list<const char*> list) { return isOneOf<decltype(list)>(text, list); }
 
-// Of a satellite in the frame that turns with the Earth: the pull of the flattened globe, and the turn.
+// How a satellite speeds up in the frame that turns with the Earth: by the pull of the flattened globe, and by the turn.
 PosVector accelerationOf(const OrbitStateVector& satellite) {
     constexpr double mass = 3.986004418e14, flatness = 1.5 * 1.08263e-3 * 6378137 * 6378137, turn = 7.292115e-5;
     const auto& [x, y, z] = satellite.GetPosition();

@@ -32,7 +32,7 @@ struct FacetSums {
 
 // Shares a facet out by its distance from the four pixels around it. False, and nothing done, without an area.
 TESSARIN_API bool SaveIlluminatedArea(const Scene& scene, const Facet& facet, FacetSums& sums);
-// By the inverse square of the distance, over the 16 pixels around it.
+// Shares an area out over the 16 pixels around a position, by the inverse square of their distance.
 TESSARIN_API bool SaveIlluminatedArea2(double area, double line, double column, const TileWindow& window, Grid<double>& areas);
 
 }

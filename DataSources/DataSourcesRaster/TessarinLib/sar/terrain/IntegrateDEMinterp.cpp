@@ -20,7 +20,7 @@ int32_t oversampling(const Scene& scene, double spacing) {
 
 }
 
-// With what lies around the tile: a ridge outside it may throw its shadow into it.
+// The tile with what lies around it: a ridge outside may throw its shadow into it.
 TileWindow widened(const TileWindow& tile, const OverlapPercentage& margins, const RSD& rsd) {
     const auto edges = [](int32_t first, int32_t count, double before, double after, int64_t size) {
         const double start = std::max(0.0, first - std::trunc(count * before));

@@ -13,7 +13,7 @@ public:
     explicit MapImage(const RSD& rsd);
     explicit MapImage(const std::vector<ComPtr<IUnknown>>& bands);
 
-    // In place: x from columns to longitudes in degrees and back, y from rows to latitudes. NaN for what has no place.
+    // Turn points in place: x from columns to longitudes in degrees and back, y from rows to latitudes. NaN for what has no place.
     void toGround(std::vector<WKSPoint>& points) const;
     void toImage(std::vector<WKSPoint>& points) const;
 

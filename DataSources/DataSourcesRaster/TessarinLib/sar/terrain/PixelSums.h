@@ -75,7 +75,7 @@ TESSARIN_API bool shareOut(const NodeGrid& nodes, const TileWindow& window, cons
 struct ImagePoint { double column, line; };
 // The part of a quadrilateral that lies in one pixel, in pixels.
 TESSARIN_API double ComputeQuadPixelOverlap(int32_t column, int32_t row, const ImagePoint (&corners)[4]);
-// Of the unit square, what lies between a segment and the axis below it. Throws std::runtime_error when the segment runs leftwards.
+// The area between a segment and the axis below it, within the unit square. Throws std::runtime_error when the segment runs leftwards.
 TESSARIN_API double ComputeAreaUnderSegment(double leftX, double leftY, double rightX, double rightY);
 
 // A net over the map: its first point and the way to the next one, southwards and eastwards; degrees.

@@ -65,7 +65,7 @@ public:
                                            const SARGeoCodeingLocalGeometry& geometry, const TileGeoreferencing& georeferencing,
                                            double noData, const double* const* heights, double& local, double& projected, size_t columns,
                                            size_t rows, size_t pointRow, size_t pointColumn, size_t rowOffset, size_t columnOffset);
-    // From a grid of slant range times; true without one.
+    // Told by a grid of slant range times; true without one.
     static bool IsNearRangeOnLeft(size_t samples, const TiePointGrid* grid);
 
 private:

@@ -26,7 +26,7 @@ struct Mesh {
     int64_t rows, columns;  // of nodes
     std::function<void(int64_t row, GroundRow& points)> fill;
 };
-// Over known heights, with `factor` cells on each side of a height's own.
+// The mesh over known heights, with `factor` by `factor` cells for each.
 Mesh meshOf(const HeightGrid& heights, int32_t factor);
 
 // Where an image has a point of the ground: 0 when it has a place there. Else the number of nodes that surely have none either, from this

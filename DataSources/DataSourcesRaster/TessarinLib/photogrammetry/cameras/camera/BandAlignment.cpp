@@ -93,7 +93,7 @@ String textOf(IRasterKeyProperties* properties, const wchar_t* name) {
     return readItem(properties, name, value) && ChangeVariantType(&value, &value, 0, VT_BSTR) >= 0 ? value.Text() : String(L"");
 }
 
-// From pixels (column, -row) to the raster's coordinates.
+// The way from pixels (column, -row) to the raster's coordinates.
 HRESULT pixelsToMap(IRaster* raster, cv::Matx33d& matrix) {
     const auto properties = query<IRasterProps>(raster);
     ComPtr<IEnvelope> extent;

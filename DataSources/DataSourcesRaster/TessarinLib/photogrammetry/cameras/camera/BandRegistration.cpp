@@ -27,7 +27,7 @@ public:
         return own && fresh && own->IsEqual(fresh.get(), &equal) >= 0 && equal;
     }
 
-    // Between pixels (column, row) as the alignment counts them.
+    // The matrix between pixels (column, row), as OpenCV counts them.
     HRESULT warp(cv::Mat& matrix) const {
         Variant stored;
         std::vector<double> c;

@@ -116,7 +116,7 @@ HRESULT setAttitude(IFrameXform* frame, IPropertySet* orientation) {
                                    VARIANT_TRUE);
 }
 
-// Above the level that the ground's height counts from.
+// The camera's height above the level that the ground's height counts from.
 double cameraHeight(const Sources& from, double ground, double flightHeight) {
     double altitude = numberOf(from.orientation.get(), L"alt", NAN);
     if (std::isnan(altitude)) {

@@ -6,7 +6,8 @@ namespace FiducialUtil {
 
 namespace {
 
-// Of the raster behind the arguments: a dataset, its name, or a variable that holds either. Null: it has none. E_FAIL: there is no raster.
+// The transform of the raster in the arguments, which is a dataset, its name, or a variable that holds either. Null when it has none,
+// E_FAIL when there is no raster.
 HRESULT xformOfInput(IGeometricFunctionArguments* arguments, ComPtr<IGeodataXform>& xform) {
     ComPtr<IUnknown> input;
     arguments->get_Raster(&input);

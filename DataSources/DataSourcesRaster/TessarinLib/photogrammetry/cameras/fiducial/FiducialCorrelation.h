@@ -22,7 +22,7 @@ struct PixelBuffer {
 TESSARIN_API PixelBuffer firstBand(IPixelBlock* block);  // empty for a null block and for pixels that are no numbers
 TESSARIN_API PixelBuffer ReduceByHalf(const PixelBuffer& source);  // a blurred half; pixel (0, 0) lies on the source's (1, 1)
 
-// Of the pattern with its corner on a pixel, and with its middle anywhere.
+// The scores of the pattern with its corner on a pixel, and with its middle anywhere.
 TESSARIN_API int32_t WholePixelCorrelationScore(const PixelBuffer& pattern, const PixelBuffer& image, int32_t column, int32_t row);
 TESSARIN_API int32_t SubpixelCorrelationScore(const PixelBuffer& pattern, const PixelBuffer& image, double x, double y);
 

@@ -28,7 +28,7 @@ public:
     int32_t keepConsistent();  // rejects marks that contradict the two that agree best; how many are left
     bool fits(size_t mark) const;  // beside these two
     bool predictMissing();  // from the marks that were found
-    // From image to film by the marks that were surely found; the others get the places that follow. Sigma in pixels.
+    // Fits the way from image to film to the marks that were surely found; the others get the places that follow. Sigma in pixels.
     bool solve(FilmAffine& orientation, double& sigma);
 
 private:

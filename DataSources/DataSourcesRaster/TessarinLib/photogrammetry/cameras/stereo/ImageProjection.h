@@ -6,7 +6,8 @@ inline namespace tessarin {
 
 namespace NORV {
 
-// Between the ground and the pixels of one image: column and row, whole numbers at the pixels' centres. False where there is no way.
+// Leads from the ground to the pixels of one image and back. Pixels are columns and rows, whole numbers at their centres. False where there
+// is no way.
 class ImageProjection {
 public:
     // Ground points are in `groundReference`, whatever the transform's own system is. `raw` is the image over its stored columns and rows.

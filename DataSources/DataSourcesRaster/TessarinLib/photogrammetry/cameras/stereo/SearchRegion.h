@@ -1,4 +1,4 @@
-// Of images that are too large for memory: the part about a point that a search for its height can reach.
+// The part of an image that a search for a point's height can reach. Images too large for memory are read only there.
 #pragma once
 #include "frame/api.h"
 #include "photogrammetry/cameras/stereo/HeightSearch.h"

@@ -64,7 +64,7 @@ public:
     HRESULT QueryAdjustYSeperation(int16_t* adjust);
     HRESULT QueryValidStereoRegion(IEnvelope** region);
 
-    // In place. Points stay as they are while the matrices are not valid. The z of a stereo point is its height on the ground.
+    // Turn points in place; while the matrices are not valid, they stay as they are. The z of a stereo point is its height on the ground.
     HRESULT TransformStereoToGround(int32_t count, WKSPointZ* points, int16_t side);
     HRESULT TransformGroundToStereo(int32_t count, WKSPointZ* points, int16_t side);
 
@@ -122,7 +122,7 @@ private:
     LevelPixels m_leftLevelPixels, m_rightLevelPixels;
     int32_t m_leftLevelWidth[levelCount]{}, m_leftLevelHeight[levelCount]{}, m_rightLevelWidth[levelCount]{},
         m_rightLevelHeight[levelCount]{};
-    // Of each buffer's first pixel in its whole level.
+    // Where each buffer's first pixel lies in its whole level.
     int32_t m_leftLevelOffsetX[levelCount]{}, m_leftLevelOffsetY[levelCount]{}, m_rightLevelOffsetX[levelCount]{},
         m_rightLevelOffsetY[levelCount]{};
     int32_t m_leftWidth = 0, m_leftHeight = 0, m_rightWidth = 0, m_rightHeight = 0;
