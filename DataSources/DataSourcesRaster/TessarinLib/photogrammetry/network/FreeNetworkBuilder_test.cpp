@@ -543,11 +543,11 @@ TEST(FreeNetworkBuilder, LeavesOutTheImageThatATenthOfItsMatchesPutElsewhere) {
     EXPECT_LT(farthestFrom(block.centres, builder), 5);
 }
 
-TEST(FreeNetworkBuilder, PlacesNoPairByThreePercentOfItsObservations) {
+TEST(FreeNetworkBuilder, PlacesNoPairByTwoPercentOfItsObservations) {
     SyntheticBlock block({.strips = 1, .perStrip = 2, .pointSpacing = 300});  // nine points
     RasterStatusHelper status;
     EXPECT_EQ(builderOf(block).BuildNetwork(block.centres, 2, nullptr, status, false), 2);
-    for (int i = 0; i < 600; ++i) {  // that only one of them sees
+    for (int i = 0; i < 900; ++i) {  // that only one of them sees
         block.obs.push_back({float(i), 0});
         block.obsImage.push_back(i % 2);
         block.obsTiePoint.push_back(block.numPoints());

@@ -47,8 +47,10 @@ struct SyntheticBlock {
             for (int k = 0; k < options.perStrip; ++k) {
                 ExteriorOrientation image;
                 double down[9], tilted[9], product[9]{};
-                rotationFromAngles(options.tilt * normal(random), options.ahead + options.tilt * normal(random),
-                                   (s % 2 ? 3.0 : 0.0) + options.tilt * normal(random), tilted);
+                // Drawn one by one: compilers choose the order of arguments, and the block would be another one.
+                const double kappa = (s % 2 ? 3.0 : 0.0) + options.tilt * normal(random);
+                const double phi = options.ahead + options.tilt * normal(random), omega = options.tilt * normal(random);
+                rotationFromAngles(omega, phi, kappa, tilted);
                 const double flip[9]{1, 0, 0, 0, -1, 0, 0, 0, -1};
                 std::copy_n(flip, 9, down);
                 for (int i = 0; i < 3; ++i)

@@ -338,7 +338,7 @@ public:
     static constexpr Text DELIMITER_UNDERSCORE = "_";
     static constexpr Text EARTH_GRAVITATIONAL_MODEL_EGM96 = "EGM96";
     static constexpr Text ELLIPSOID_WGS84 = "WGS84";
-    static inline constinit const std::string EMPTY_STR{};
+    static inline const std::string EMPTY_STR{};
     static constexpr Text FILTER_FIR_WINDOW_HAMMING = "Hamming";
     static constexpr Text INTERPOLATION_METHOD_BILINEAR = "Bilinear Interpolation";
     static constexpr Text INTERPOLATION_METHOD_DEM_DEFAULT = "Bilinear Interpolation";
