@@ -12,8 +12,6 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr HRESULT UnsupportedPixelType = HRESULT(0x80048020);
-
 struct Item { const wchar_t *key, *source; };
 constexpr Item sensorItems[]{{L"BlackLevel", L"EXIF_BlackLevel"},
                              {L"ISOSpeed", L"EXIF_ISOSpeed"},
@@ -80,7 +78,7 @@ HRESULT readForm(IRasterDataset* dataset, ImageForm& form) {
     info->get_Rows(&form.rows);
     info->get_BandCount(&form.bands);
     info->get_PixelType(&form.type);
-    return form.type == rstPixelU16 ? S_OK : UnsupportedPixelType;
+    return form.type == rstPixelU16 ? S_OK : RASTER_E_PIXELTYPE;
 }
 
 String copyBandItems(IRasterKeyProperties* properties, int32_t bands, IPropertySet* target) {  // the last band's name

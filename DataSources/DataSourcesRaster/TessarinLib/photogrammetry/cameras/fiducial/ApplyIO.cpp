@@ -1,4 +1,5 @@
 #include "photogrammetry/cameras/fiducial/ApplyIO.h"
+#include "photogrammetry/cameras/camera/XformKinds.h"
 
 inline namespace tessarin {
 
@@ -36,7 +37,7 @@ HRESULT ApplyIO::Operate(IUnknown* node) {
         ComPtr<IGeodataXform> xform;
         values->GetValue(L"Overwrite"_bstr, &overwrite);
         arguments->get_GeodataXform(&xform);
-        if (!xform || query<IIdentityXform>(xform)) {
+        if (isNoXform(xform.get())) {
             xform.reset();
             if (xformOfInput(arguments.get(), xform) < 0) return E_FAIL;
             overwrite = Variant(true);

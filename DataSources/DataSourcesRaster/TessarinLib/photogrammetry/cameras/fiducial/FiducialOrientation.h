@@ -10,11 +10,13 @@ namespace FiducialUtil {
 // Pixels (column, row) to film micrometres: x = a[0] + a[1] column + a[2] row, y = a[3] + a[4] column + a[5] row.
 using FilmAffine = std::array<double, 6>;
 
-// Set the image, the places of its marks on the film (at most 8), their templates in corners and at side middles, the number of these, and
-// the pixel size in micrometres if that is known; then RunAutoFiduMeasurement finds the marks. Answers are false or null where something is
-// missing or does not fit. One thread at a time.
+// Set the image, the places of its marks on the film, their templates in corners and at side middles, the number of these, and the pixel
+// size in micrometres if that is known; then RunAutoFiduMeasurement finds the marks. Answers are false or null where something is missing
+// or does not fit. One thread at a time.
 class TESSARIN_API AutoFiducialOrientation {
 public:
+    static constexpr int32_t mostMarks = 8;
+
     virtual ~AutoFiducialOrientation() = default;
     AutoFiducialOrientation() = default;
     AutoFiducialOrientation(const AutoFiducialOrientation&) = default;
@@ -46,7 +48,6 @@ public:
     WKSPointZ* GetMeasuredFiducials(int32_t* count, double* sigma);
 
 private:
-    static constexpr int32_t mostMarks = 8;
     enum class PixelSizeSource : int16_t { Unknown, Caller, Templates, FilmLayout };
     enum class OrientationSource : int16_t { Caller, Estimate };
 

@@ -102,6 +102,23 @@ private:
     int32_t location;
 };
 
+// The best find near where the other marks say. It must fit them, as something else may look alike.
+Find findMissing(ScanReader& scan, FilmFrame& frame, size_t index, const Candidates& candidates, int32_t halfWidth, int32_t halfHeight) {
+    FilmMark& mark = frame.marks[index];
+    const Window window = scan.around(mark.image, halfWidth, halfHeight);
+    const WKSPoint expectedPlace = mark.image;
+    Find best;
+    for (FiducialTemplate& pattern : candidates.templates) {
+        if (pattern.location() < 0) continue;
+        const Find next = scan.find(pattern, candidates.turnsOf(pattern), window);
+        if (next.score <= 0) break;
+        mark.image = next.place;
+        if (next.score >= matchingScore && next.score > best.score && frame.fits(index)) best = next;
+    }
+    mark.image = expectedPlace;
+    return best;
+}
+
 }
 
 bool AutoFiducialOrientation::RunAutoFiduMeasurement(double* parameters, tagFCSID direction) {
@@ -168,19 +185,8 @@ bool AutoFiducialOrientation::RunAutoFiduMeasurement(double* parameters, tagFCSI
             for (size_t i = 0; i < frame.marks.size(); ++i) {
                 FilmMark& mark = frame.marks[i];
                 if (mark.isFound()) continue;
-                const Window window = scan.around(mark.image, std::max(close, borderX), std::max(close, borderY));
                 const Candidates candidates(sides, corners, mark.location);
-                const WKSPoint expectedPlace = mark.image;
-                Find best;
-                for (FiducialTemplate& pattern : candidates.templates) {
-                    if (pattern.location() < 0) continue;
-                    const Find next = scan.find(pattern, candidates.turnsOf(pattern), window);
-                    if (next.score <= 0) break;
-                    mark.image = next.place;
-                    if (next.score >= matchingScore && next.score > best.score && frame.fits(i)) best = next;
-                }
-                mark.image = expectedPlace;
-                keep(mark, best);
+                keep(mark, findMissing(scan, frame, i, candidates, std::max(close, borderX), std::max(close, borderY)));
                 found += mark.isFound();
             }
         }

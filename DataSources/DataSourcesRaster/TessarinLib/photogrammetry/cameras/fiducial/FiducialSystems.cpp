@@ -1,4 +1,5 @@
 #include "photogrammetry/cameras/fiducial/FiducialSystems.h"
+#include "photogrammetry/cameras/camera/CameraHelpers.h"
 
 inline namespace tessarin {
 
@@ -119,10 +120,8 @@ ComPtr<IPolynomialXform> interiorOrientation(IFrameXform* frame) {
 }
 
 bool queryPixelCounts(IRasterDataset* dataset, int32_t& columns, int32_t& rows) {
-    ComPtr<IRasterInfo> info;
-    const auto source = query<IRawBlocks>(dataset);
-    return source && source->get_RasterInfo(&info) >= 0 && info && info->get_Columns(&columns) >= 0 && info->get_Rows(&rows) >= 0 &&
-           columns > 0 && rows > 0;
+    queryImageSize(dataset, columns, rows);
+    return columns > 0 && rows > 0;
 }
 
 std::vector<WKSPoint> pointsOf(IPointCollection* points) {

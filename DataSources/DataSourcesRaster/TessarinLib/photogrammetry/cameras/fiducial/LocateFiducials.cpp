@@ -1,6 +1,6 @@
 #include "photogrammetry/cameras/fiducial/LocateFiducials.h"
 #include <algorithm>
-#include "photogrammetry/cameras/fiducial/FiducialOrientation.h"
+#include "photogrammetry/cameras/fiducial/FilmFrame.h"
 #include "util/ArrayConversions.h"
 
 inline namespace tessarin {
@@ -8,8 +8,6 @@ inline namespace tessarin {
 namespace FiducialUtil {
 
 namespace {
-
-constexpr int32_t mostMarks = 8;
 
 struct MeasuredMarks {
     std::vector<WKSPoint> image;
@@ -36,10 +34,10 @@ HRESULT measure(IRaster* scan, const std::vector<WKSPoint>& film, double pixelSi
     const WKSPointZ* measured = search.GetMeasuredFiducials(&count, &marks.sigma);
     if (!measured || count < 1) return E_FAIL;
     for (size_t i = 0; i < film.size(); ++i) {
-        const double score = measured[i].z > 11 ? measured[i].z : 0;
+        const double score = measured[i].z > FilmMark::missing ? measured[i].z : 0;
         marks.image.push_back({measured[i].x, -measured[i].y});
         marks.scores.push_back(score);
-        marks.flags.push_back(score > 58);
+        marks.flags.push_back(score > FilmMark::barely);
     }
     return S_OK;
 }
@@ -69,7 +67,7 @@ HRESULT LocateFiducials(IRasterDataset* dataset, FiducialTemplateCollection* tem
         const bool isMeasured = templates->Count() > 0;
         if (isMeasured) {
             const std::vector<WKSPoint> onFilm = pointsOf(film.get());
-            if (onFilm.size() > mostMarks) return E_FAIL;
+            if (onFilm.size() > AutoFiducialOrientation::mostMarks) return E_FAIL;
             double width = 1, height = 1;
             RETURN_IF_FAILED(interior->TransformCellsize(norvTransformForward, &width, &height, nullptr));
             ComPtr<IRaster> scan;
