@@ -3,6 +3,7 @@
 #include <opencv2/core.hpp>
 #include "photogrammetry/network/FreeNetworkBuilder.h"
 #include "photogrammetry/network/Projection.h"
+#include "photogrammetry/network/Rotation.h"
 
 inline namespace tessarin {
 
@@ -47,17 +48,9 @@ bool FreeNetworkBuilder::absoluteOrientation(std::vector<Point3D> target, std::v
         ++usable;
     }
     if (!usable) return false;
-    cv::Matx31d values;
-    cv::Matx33d u, vt;
-    cv::SVD::compute(covariance, values, u, vt);
-    cv::Matx33d r = vt.t() * u.t();
-    if (cv::determinant(r) < 0) {  // a mirror image: turn the weakest direction round
-        for (int i = 0; i < 3; ++i) vt(2, i) = -vt(2, i);
-        r = vt.t() * u.t();
-    }
+    rotationFromCovariance(covariance.val, rotation);
     scale = ratios / usable;
-    const cv::Vec3d t = targetCentre - scale * (r * sourceCentre);
-    std::copy_n(r.val, 9, rotation);
+    const cv::Vec3d t = targetCentre - scale * (cv::Matx33d(rotation) * sourceCentre);
     std::copy_n(t.val, 3, translation);
     return true;
 }

@@ -6,6 +6,19 @@
 
 inline namespace tessarin {
 
+namespace {
+
+Point3D pointOnRay(const Obs& o, const InteriorOrientation& camera, const ExteriorOrientation& image, double depth) {
+    const double ray[3]{(o.x - camera.principalX) / camera.focalLength * depth, (o.y - camera.principalY) / camera.focalLength * depth,
+                        depth};
+    const Point3D centre = projectionCentre(image);
+    const double* const r = image.rotation;
+    return {centre.x + r[0] * ray[0] + r[3] * ray[1] + r[6] * ray[2], centre.y + r[1] * ray[0] + r[4] * ray[1] + r[7] * ray[2],
+            centre.z + r[2] * ray[0] + r[5] * ray[1] + r[8] * ray[2]};
+}
+
+}
+
 bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rotations, std::vector<int>& tiePoints) {
     if (images != numImages || imageCameraIndex.empty() || images == 0) return false;
     constexpr double rounding = 1e-6;
@@ -74,15 +87,7 @@ bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rota
     for (int t : refused) {
         if (tiePointObs[t].empty()) { points[t] = {}; continue; }
         const int image = tiePointImages[t][0];
-        const InteriorOrientation& camera = imageCameras[image];
-        const ExteriorOrientation& orientation = imageOrientations[image];
-        const Obs& o = obs[tiePointObs[t][0]];
-        const double ray[3]{(o.x - camera.principalX) / camera.focalLength * depth, (o.y - camera.principalY) / camera.focalLength * depth,
-                            depth};
-        const Point3D centre = projectionCentre(orientation);
-        const double* const r = orientation.rotation;
-        points[t] = {centre.x + r[0] * ray[0] + r[3] * ray[1] + r[6] * ray[2], centre.y + r[1] * ray[0] + r[4] * ray[1] + r[7] * ray[2],
-                     centre.z + r[2] * ray[0] + r[5] * ray[1] + r[8] * ray[2]};
+        points[t] = pointOnRay(obs[tiePointObs[t][0]], imageCameras[image], imageOrientations[image], depth);
     }
 
     std::vector<Obs> adjusted;

@@ -130,9 +130,9 @@ int singularValueDecomposition(double* matrix, int n, int p, double* left, doubl
         return true;
     };
     constexpr int sweeps = 60;  // for one value
-    int left60 = sweeps, result = n;
+    int sweepsLeft = sweeps, result = n;
     while (m > 0) {
-        if (left60 == 0) { result = -1; break; }
+        if (sweepsLeft == 0) { result = -1; break; }
         int l = m - 2;
         while (l >= 0 && !negligible(e[l], std::abs(s[l]) + std::abs(s[l + 1]))) --l;
         if (l == m - 2) {  // a value has converged: make it positive and sort it in
@@ -146,7 +146,7 @@ int singularValueDecomposition(double* matrix, int n, int p, double* left, doubl
                 if (l + 1 < p) v.swap(p, l, l + 1);
                 if (l + 1 < n) u.swap(n, l, l + 1);
             }
-            left60 = sweeps;
+            sweepsLeft = sweeps;
             --m;
             continue;
         }
@@ -196,7 +196,7 @@ int singularValueDecomposition(double* matrix, int n, int p, double* left, doubl
                 if (k + 1 < n) u.rotate(n, k, k + 1, c, sine);
             }
             e[m - 2] = f;
-            --left60;
+            --sweepsLeft;
         }
     }
     for (int k = 0; k < std::min(n, p); ++k) {

@@ -94,14 +94,8 @@ void FreeNetworkBuilder::oppositeCamera(std::vector<Obs>&, std::vector<Point3D>&
     cv::Matx33d covariance;
     for (size_t i = 0; i < at.size(); ++i)
         covariance += (cv::Vec3d(at[i].x, at[i].y, at[i].z) - centre) * (mirrored[i] - mirroredCentre).t();
-    cv::Matx31d values;
-    cv::Matx33d u, vt;
-    cv::SVD::compute(covariance, values, u, vt);
-    cv::Matx33d r = vt.t() * u.t();
-    if (cv::determinant(r) < 0) {
-        for (int i = 0; i < 3; ++i) vt(2, i) = -vt(2, i);
-        r = vt.t() * u.t();
-    }
+    cv::Matx33d r;
+    rotationFromCovariance(covariance.val, r.val);
     const cv::Vec3d t = mirroredCentre - r * centre, c = -(r.t() * t);
     const Point3D resectedPlace = projectionCentre(resected), mirroredPlace{c[0], c[1], c[2]};
     double toResected = 0, toMirrored = 0;

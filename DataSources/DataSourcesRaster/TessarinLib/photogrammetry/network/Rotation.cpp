@@ -1,6 +1,7 @@
 #include "photogrammetry/network/Rotation.h"
 #include <algorithm>
 #include <cmath>
+#include <opencv2/core.hpp>
 
 inline namespace tessarin {
 
@@ -87,6 +88,18 @@ bool setRotationFromMatrix(ExteriorOrientation& orientation, const double r[9]) 
     for (int i = 0; i < 3; ++i) orientation.rotationVector[i] = float(vector[i]);
     updateRotationMatrix(orientation, orientation.rotationVector);
     return true;
+}
+
+void rotationFromCovariance(const double covariance[9], double matrix[9]) {
+    cv::Matx31d values;
+    cv::Matx33d u, vt;
+    cv::SVD::compute(cv::Matx33d(covariance), values, u, vt);
+    cv::Matx33d r = vt.t() * u.t();
+    if (cv::determinant(r) < 0) {  // a mirror image: turn the weakest direction round
+        for (int i = 0; i < 3; ++i) vt(2, i) = -vt(2, i);
+        r = vt.t() * u.t();
+    }
+    std::copy_n(r.val, 9, matrix);
 }
 
 void rotationFromAngles(double omega, double phi, double kappa, double matrix[9]) {

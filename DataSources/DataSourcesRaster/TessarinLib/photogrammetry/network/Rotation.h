@@ -13,6 +13,10 @@ TESSARIN_API void rotationMatrixDerivatives(const float vector[3], double deriva
 TESSARIN_API bool setRotationFromMatrix(ExteriorOrientation& orientation, const double matrix[9]);
 TESSARIN_API void clampRotation(double matrix[9]);  // into what setRotationFromMatrix takes: rounding lifts elements just above 1
 
+// The rotation that carries one set of points best onto another. Its covariance adds up each point times the transposed other one, both
+// less their centres.
+void rotationFromCovariance(const double covariance[9], double matrix[9]);
+
 TESSARIN_API void rotationFromAngles(double omega, double phi, double kappa, double matrix[9]);
 TESSARIN_API void rotationDerivativeOmega(double omega, double phi, double kappa, double matrix[9]);
 TESSARIN_API void rotationDerivativePhi(double omega, double phi, double kappa, double matrix[9]);
