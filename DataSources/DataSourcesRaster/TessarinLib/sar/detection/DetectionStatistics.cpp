@@ -1,10 +1,7 @@
 #include "sar/detection/DetectionStatistics.h"
-#include <filesystem>
-#include <fstream>
 #include <iomanip>
 #include <numeric>
 #include <boost/math/special_functions/digamma.hpp>
-#include "frame/RasterRegistry.h"
 #include "sar/detection/DiagnosticLog.h"
 
 inline namespace tessarin {
@@ -52,17 +49,6 @@ double logOfSum(double a, double b) {
     return a == -infinity && b == -infinity ? a : std::max(a, b) + std::log1p(std::exp(-std::abs(a - b)));
 }
 
-}
-
-std::ostream* diagnosticLog() {
-    static std::ofstream* const log = []() -> std::ofstream* {
-        const String path = RasterRegistry(HKEY_LOCAL_MACHINE, L"Raster\\Preferences").GetString(L"diagnosticLogPath", L"");
-        if (path.IsEmpty()) return nullptr;
-        const auto file = new std::ofstream(std::filesystem::path(static_cast<const wchar_t*>(path)));
-        file->imbue(std::locale::classic());
-        return file;
-    }();
-    return log;
 }
 
 std::vector<double> trimSample(std::vector<double> sample, double fraction, double factor) {

@@ -22,7 +22,7 @@ int32_t pixelsIn(double metres, double spacing, int32_t fewest) {
 
 }
 
-ShipDetectionOperator::ShipDetectionOperator() : SAROperator("Ship Detection") {}
+ShipDetectionOperator::ShipDetectionOperator() : SAROperator(SARSysCnst::SAR_OPERATOR_SHIP_DETECTION) {}
 ShipDetectionOperator::~ShipDetectionOperator() = default;
 
 void ShipDetectionOperator::Release::operator()(RSD* data) const { RSDFactory::DeleteRSD(&data); }

@@ -17,7 +17,7 @@ public:
     using Corners = std::vector<std::pair<double, double>>;  // latitudes and longitudes in degrees
 
     struct TESSARIN_API Parameters : RSDParameters {
-        Parameters() : RSDParameters("Ship Detection") {}
+        Parameters() : RSDParameters(SARSysCnst::SAR_OPERATOR_SHIP_DETECTION) {}
     };
 
     ~ShipDetectionOperator() override;

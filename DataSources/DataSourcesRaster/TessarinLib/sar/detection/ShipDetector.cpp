@@ -39,7 +39,8 @@ void findGlobalOutliers(ChannelIslands& channel, const TwoDimCharArray& mask, si
     });
     std::vector<double> sample;
     for (const auto& part : parts) sample.insert(sample.end(), part.begin(), part.end());
-    const KDistribution sea = fitKDistribution(trimSample(std::move(sample), 0.99, 100), 5);
+    constexpr double looksOfScenes = 5;  // whatever the product has
+    const KDistribution sea = fitKDistribution(trimSample(std::move(sample), 0.99, 100), looksOfScenes);
     const std::string& name = channel.name;
     const bool crossPolarised = name.size() > 2 && name[name.size() - 1] != name[name.size() - 2];
     const double threshold = computeKDistributionThreshold(crossPolarised ? 2 : 4, sea.mean, sea.shape, settings.numLooks);

@@ -3,6 +3,7 @@
 #include <string>
 #include "frame/api.h"
 #include "platform.h"
+#include "sar/foundation/SARSysCnst.h"
 
 inline namespace tessarin {
 
@@ -55,7 +56,7 @@ protected:
 
 private:
     double noData = NAN;
-    std::string interpolationMethod = "Bilinear Interpolation", name;
+    std::string interpolationMethod = SARSysCnst::INTERPOLATION_METHOD_BILINEAR, name;
     int32_t verticalDatumFlag = 0;
     ReferenceGeoid geoid = NoReferenceGeoid;
     int32_t type = -1;

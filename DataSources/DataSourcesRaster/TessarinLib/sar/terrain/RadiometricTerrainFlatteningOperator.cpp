@@ -9,8 +9,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr const char* flatteningName = "Radiometric Terrain Flattening";
-constexpr const char* bilinear = "Bilinear Interpolation";
+constexpr const char *flatteningName = SARSysCnst::SAR_OPERATOR_RTF, *bilinear = SARSysCnst::INTERPOLATION_METHOD_BILINEAR;
 constexpr const char* productNames[] = {"ForeshorteningRatio", "Gamma0", "IncidentAngle", "LookAngle", "ShadowMask", "Sigma0",
                                         "SimulatedImage", "TerrainSlope"};
 
