@@ -1,6 +1,7 @@
 #include "sar/foundation/MJD.h"
 #include <algorithm>
 #include <cmath>
+#include "sar/foundation/OrNull.h"
 #include "sar/foundation/SARUtilString.h"
 
 inline namespace tessarin {
@@ -207,12 +208,7 @@ SARSysCnst::MJD::MJD(std::string source) : text(std::move(source)) {
 }
 
 SARSysCnst::MJD* SARSysCnst::MJD::NewMJD(std::string text) {
-    try {
-        return new MJD(std::move(text));
-    }
-    catch (...) {
-        return nullptr;
-    }
+    return orNull([&] { return new MJD(std::move(text)); });
 }
 
 bool SARSysCnst::MJD::DeleteMJD(MJD** date) {

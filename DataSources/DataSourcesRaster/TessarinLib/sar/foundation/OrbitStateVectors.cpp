@@ -4,6 +4,7 @@
 #include <iomanip>
 #include <locale>
 #include <stdexcept>
+#include "sar/foundation/OrNull.h"
 #include "sar/foundation/OrbitExtension.h"
 #include "sar/foundation/SARUtilString.h"
 
@@ -13,14 +14,6 @@ namespace {
 
 constexpr auto invalidArguments = "Invalid input argument(s).";
 constexpr size_t windowLength = 8;
-
-template <class Make> auto orNull(Make make) -> decltype(make()) {
-    try {
-        return make();
-    } catch (const std::exception&) {
-        return nullptr;
-    }
-}
 
 }
 

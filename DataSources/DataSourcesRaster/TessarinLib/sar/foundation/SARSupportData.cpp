@@ -1,4 +1,5 @@
 #include "sar/foundation/SARSupportData.h"
+#include "sar/foundation/OrNull.h"
 #include "sar/foundation/SARSensorUtil.h"
 #include "sar/foundation/SARUtilString.h"
 #include "sar/metadata/CapellaMetadata.h"
@@ -94,12 +95,7 @@ SARSupportData::SARSupportData(const IRasterDataset* dataset, const std::vector<
 
 ISARSupportData* SARSupportData::NewSARSupportData(const IRasterDataset* dataset, const std::vector<std::string>& names,
                                                    const char* activeName, const Trees* existing) {
-    try {
-        return new SARSupportData(dataset, names, activeName, existing);
-    }
-    catch (...) {
-        return nullptr;
-    }
+    return orNull([&] { return new SARSupportData(dataset, names, activeName, existing); });
 }
 
 bool SARSupportData::DeleteSARSupportData(ISARSupportData** data) {

@@ -1,5 +1,6 @@
 #include "sar/supportdata/CplxData.h"
 #include "sar/foundation/Band.h"
+#include "sar/foundation/OrNull.h"
 
 inline namespace tessarin {
 
@@ -12,15 +13,6 @@ void require(bool condition) {
 }
 
 double timeOfDay(double mjd) { return (mjd - std::floor(mjd)) * 86400; }
-
-// Runs a constructor; what it throws becomes null.
-template<typename Make> auto orNull(Make&& make) -> decltype(make()) {
-    try {
-        return make();
-    } catch (...) {
-        return nullptr;
-    }
-}
 
 template<typename Object> bool destroy(Object** object) {
     if (object) delete std::exchange(*object, nullptr);

@@ -1,4 +1,5 @@
 #include "sar/supportdata/CplxRSDS1.h"
+#include "sar/foundation/OrNull.h"
 #include "sar/foundation/SARSupportData.h"
 #include "sar/supportdata/AntennaPatternS1.h"
 #include "sar/supportdata/RSDS1.h"
@@ -141,11 +142,7 @@ CplxRSDS1::CplxRSDS1(const ISARSupportData& supportData, RSD::AppParameters& app
 }
 
 CplxRSD* CplxRSDS1::NewCplxRSDS1(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters) {
-    try {
-        return new CplxRSDS1(supportData, appParameters, parameters);
-    } catch (...) {
-        return nullptr;
-    }
+    return orNull([&] { return new CplxRSDS1(supportData, appParameters, parameters); });
 }
 
 CplxRSDS1::SubswathInfoS1* CplxRSDS1::subswathAt(size_t index) const {

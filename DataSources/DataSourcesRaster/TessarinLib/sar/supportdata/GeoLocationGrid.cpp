@@ -1,6 +1,7 @@
 #include "sar/supportdata/GeoLocationGrid.h"
 #include <algorithm>
 #include <stdexcept>
+#include "sar/foundation/OrNull.h"
 
 inline namespace tessarin {
 
@@ -54,19 +55,11 @@ GeoLocationGridRCM::GeoLocationGridRCM(const RSD::GeographicInformation::GeoLoca
 
 GeoLocationGridRCM* GeoLocationGridRCM::NewGeoLocationGridRCM(const RSD::GeographicInformation::GeoLocationGrid& points, size_t lines,
                                                               size_t samples) {
-    try {
-        return new GeoLocationGridRCM(points, lines, samples);
-    } catch (const std::exception&) {
-        return nullptr;
-    }
+    return orNull([&] { return new GeoLocationGridRCM(points, lines, samples); });
 }
 
 GeoLocationGridS1* GeoLocationGridS1::NewGeoLocationGridS1(size_t lines, size_t samples, const TiePoints& points) {
-    try {
-        return new GeoLocationGridS1(lines, samples, points);
-    } catch (const std::exception&) {
-        return nullptr;
-    }
+    return orNull([&] { return new GeoLocationGridS1(lines, samples, points); });
 }
 
 GeoLocationGridS1::GeoLocationGridS1(size_t sceneLines, size_t sceneSamples, const TiePoints& points)

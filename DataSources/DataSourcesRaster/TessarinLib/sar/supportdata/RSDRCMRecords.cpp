@@ -1,6 +1,7 @@
 // What RCM products say, taken over under the rules of their format.
 #include <algorithm>
 #include <stdexcept>
+#include "sar/foundation/OrNull.h"
 #include "sar/supportdata/RSDRCM.h"
 
 inline namespace tessarin {
@@ -16,12 +17,8 @@ template <class Node> const Node& needed(const Node* node) {
     return *node;
 }
 
-template <class Record, class... Arguments> std::unique_ptr<Record> orNull(const Arguments&... arguments) {
-    try {
-        return std::make_unique<Record>(arguments...);
-    } catch (const std::exception&) {
-        return nullptr;
-    }
+template <class Record, class... Arguments> std::unique_ptr<Record> makeRecord(const Arguments&... arguments) {
+    return orNull([&] { return std::make_unique<Record>(arguments...); });
 }
 
 template <class List> bool isOneOf(const std::string& text, const List& list) {
@@ -140,7 +137,7 @@ RSDRCM::OrbitAndAttitudeRCM::OrbitAndAttitudeRCM(const MetadataUtil::RCMOrbitAnd
 
 std::unique_ptr<RSDRCM::SourceAttributesRCM>
 RSDRCM::SourceAttributesRCM::NewSourceAttributesRCM(const MetadataUtil::RCMSourceAttributes& node, size_t lines) {
-    return orNull<SourceAttributesRCM>(node, lines);
+    return makeRecord<SourceAttributesRCM>(node, lines);
 }
 
 RSDRCM::SourceAttributesRCM::SourceAttributesRCM(const MetadataUtil::RCMSourceAttributes& node, size_t lines)
@@ -227,7 +224,7 @@ Generation::SlantRangeToGroundRangeRCM::SlantRangeToGroundRangeRCM(const Metadat
 }
 
 std::unique_ptr<Generation> Generation::NewImageGenerationParametersRCM(const MetadataUtil::RCMImageGenerationParameters& node) {
-    return orNull<ImageGenerationParametersRCM>(node);
+    return makeRecord<ImageGenerationParametersRCM>(node);
 }
 
 Generation::ImageGenerationParametersRCM(const MetadataUtil::RCMImageGenerationParameters& node) {
@@ -290,7 +287,7 @@ bool RSDRCM::ImageAttributesRCM::ValidatePixelDataStatistics() const {
 
 std::unique_ptr<RSDRCM::SceneAttributesRCM> RSDRCM::SceneAttributesRCM::NewSceneAttributesRCM(const MetadataUtil::RCMSceneAttributes& node,
                                                                                               bool slc) {
-    return orNull<SceneAttributesRCM>(node, slc);
+    return makeRecord<SceneAttributesRCM>(node, slc);
 }
 
 RSDRCM::SceneAttributesRCM::SceneAttributesRCM(const MetadataUtil::RCMSceneAttributes& node, bool slc) {
@@ -324,7 +321,7 @@ RSDRCM::DopplerCentroidEstimateRCM::DopplerCentroidEstimateRCM(const MetadataUti
 
 std::unique_ptr<RSDRCM::DopplerCentroidRCM> RSDRCM::DopplerCentroidRCM::NewDopplerCentroidRCM(const MetadataUtil::RCMDopplerCentroid& node,
                                                                                               const std::string& pole) {
-    return orNull<DopplerCentroidRCM>(node, pole);
+    return makeRecord<DopplerCentroidRCM>(node, pole);
 }
 
 RSDRCM::DopplerCentroidRCM::DopplerCentroidRCM(const MetadataUtil::RCMDopplerCentroid& node, const std::string& pole) {
@@ -348,7 +345,7 @@ RSDRCM::DopplerRateEstimateRCM::DopplerRateEstimateRCM(const MetadataUtil::RCMDo
 RSDRCM::DopplerRateRCM::DopplerRateRCM(const MetadataUtil::RCMDopplerRate& node, const std::string& pole) {
     polarizations = pole;
     for (const auto* from : node.GetDopplerRateEstimates())
-        if (auto estimate = from ? orNull<DopplerRateEstimateRCM>(*from) : nullptr) estimates.push_back(std::move(estimate));
+        if (auto estimate = from ? makeRecord<DopplerRateEstimateRCM>(*from) : nullptr) estimates.push_back(std::move(estimate));
 }
 
 // Geography
@@ -357,12 +354,10 @@ using Geography = RSDRCM::GeographicInformationRCM;
 
 std::unique_ptr<Geography::GeoLocationGridRCM> Geography::GeoLocationGridRCM::NewGeoLocationGridRCM(const Numbers& heights,
     const Numbers& latitudes, const Numbers& longitudes, const Numbers& columns, const Numbers& rows) {
-    try {
+    return orNull([&] {
         std::unique_ptr<GeoLocationGridRCM> grid(new GeoLocationGridRCM(heights, latitudes, longitudes, columns, rows));
         return grid->PopulateImageTiePointsMap() ? std::move(grid) : nullptr;
-    } catch (const std::exception&) {
-        return nullptr;
-    }
+    });
 }
 
 bool Geography::GeoLocationGridRCM::PopulateImageTiePointsMap() {
@@ -450,7 +445,7 @@ RSDRCM::RasterAttributesRCM::RasterAttributesRCM(const MetadataUtil::RCMRasterAt
 std::unique_ptr<RSDRCM::ImageReferenceAttributesRCM>
 RSDRCM::ImageReferenceAttributesRCM::NewImageReferenceAttributesRCM(const MetadataUtil::RCMImageReferenceAttributes& node,
                                                                     const std::string& productType, const std::string& pass) {
-    return orNull<ImageReferenceAttributesRCM>(node, productType, pass);
+    return makeRecord<ImageReferenceAttributesRCM>(node, productType, pass);
 }
 
 RSDRCM::ImageReferenceAttributesRCM::ImageReferenceAttributesRCM(const MetadataUtil::RCMImageReferenceAttributes& node,

@@ -1,20 +1,13 @@
 #include "sar/supportdata/records.h"
 #include <algorithm>
 #include <stdexcept>
+#include "sar/foundation/OrNull.h"
 
 inline namespace tessarin {
 
 namespace {
 
 [[noreturn]] void refuse(const char* reason = "ERROR: Invalid input argument(s).") { throw std::invalid_argument(reason); }
-
-template<typename Make> auto orNull(Make&& make) -> decltype(make()) {
-    try {
-        return make();
-    } catch (const std::exception&) {
-        return nullptr;
-    }
-}
 
 bool isWithin(double value, double limit) { return std::abs(value) <= limit; }
 

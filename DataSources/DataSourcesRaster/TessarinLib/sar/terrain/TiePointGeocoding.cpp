@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <stdexcept>
+#include "sar/foundation/OrNull.h"
 #include "sar/foundation/SARSysCnst.h"
 
 inline namespace tessarin {
@@ -76,11 +77,7 @@ bool TiePointGeocoding::GetPixelPosition(double latitude, double longitude, doub
 }
 
 TiePointGeocoding* NewTiePointGeocoding(const TiePointGrid* latitudes, const TiePointGrid* longitudes) {
-    try {
-        return new TiePointGeocoding(latitudes, longitudes);
-    } catch (const std::exception&) {
-        return nullptr;
-    }
+    return orNull([&] { return new TiePointGeocoding(latitudes, longitudes); });
 }
 
 std::optional<DistanceAndHeading> ComputeDistanceAndHeading(double latitude1, double longitude1, double latitude2, double longitude2) {

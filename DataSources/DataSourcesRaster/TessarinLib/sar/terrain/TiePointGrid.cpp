@@ -4,6 +4,7 @@
 #include <numbers>
 #include <stdexcept>
 #include "sar/foundation/MathUtils.h"
+#include "sar/foundation/OrNull.h"
 
 inline namespace tessarin {
 
@@ -65,12 +66,10 @@ double TiePointGrid::GetValue(double line, double pixel) const {
 TiePointGrid* NewTiePointGrid(double offsetX, double offsetY, double subsamplingX, double subsamplingY, uint32_t mode, size_t rows,
                               size_t columns, size_t sceneLines, size_t sceneSamples, const std::string& name, const std::string& unit,
                               const std::vector<double>& values) {
-    try {
+    return orNull([&] {
         return new TiePointGrid(offsetX, offsetY, subsamplingX, subsamplingY, mode, rows, columns, sceneLines, sceneSamples, name, unit,
                                 values);
-    } catch (const std::exception&) {
-        return nullptr;
-    }
+    });
 }
 
 TiePointGrid* NewTiePointGrid(double offsetX, double offsetY, double subsamplingX, double subsamplingY, size_t rows, size_t columns,
