@@ -1,7 +1,9 @@
 #include "sar/foundation/MJD.h"
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include "sar/foundation/OrNull.h"
+#include "sar/foundation/SARUtil.h"
 #include "sar/foundation/SARUtilString.h"
 
 inline namespace tessarin {
@@ -21,11 +23,6 @@ struct DateTime {
     int64_t nanosecondsOfDay() const { return (hour * 3600LL + minute * 60LL + second) * nanosecondsOfSecond + nanoseconds; }
 };
 
-std::string textWithoutBlanks(const char* text) {
-    std::string result = text ? text : "";
-    return !result.empty() && (result.front() == ' ' || result.back() == ' ') ? SARUtilString::Trim(result) : result;
-}
-
 bool readInteger(const std::string& text, size_t start, size_t length, int& number) {
     return SARUtilString::ToInteger(text.substr(start, length).c_str(), number);
 }
@@ -43,7 +40,7 @@ bool readSeconds(std::string text, DateTime& time) {
 }
 
 bool readDateTime(const char* source, DateTime& result) {
-    const std::string text = textWithoutBlanks(source);
+    const std::string text = SARUtilString::TrimOuterBlanks(source ? source : "");
     if (text.size() < 19 || text[4] != '-' || text[7] != '-' || text[13] != ':' || text[16] != ':') return false;
     if (text[10] != 'T' && text[10] != ' ') return false;
     DateTime time;
@@ -60,6 +57,10 @@ int64_t dayNumberOf(int64_t day, int64_t month, int64_t year) {
     return day - 32075 + 1461 * (year + 4800 + a) / 4 + 367 * (month - 2 - 12 * a) / 12 - 3 * ((year + 4900 + a) / 100) / 4;
 }
 int64_t dayNumberOf(const DateTime& time) { return dayNumberOf(time.day, time.month, time.year); }
+
+void set(int* part, int value) {
+    if (part) *part = value;
+}
 
 double julianDateOf(const DateTime& time) {
     return (time.hour - 12.0) * 0.041666666666666664 + time.minute * 0.0006944444444444445
@@ -88,7 +89,7 @@ bool SARSysCnst::MJD::DecomposeISO8601DateTimeFormat(const char* text, int& day,
 
 bool SARSysCnst::MJD::DecomposeYMDString(const char* source, std::string& dayText, std::string& monthText, std::string& yearText,
                                          int* day, int* month, int* year) {
-    const std::string text = textWithoutBlanks(source);
+    const std::string text = SARUtilString::TrimOuterBlanks(source ? source : "");
     DateTime date;
     if (text.size() < 10 || text[4] != '-' || text[7] != '-' || !readInteger(text, 8, 2, date.day) || !readInteger(text, 5, 2, date.month)
         || !readInteger(text, 0, 4, date.year) || !IsValidGregorianDateTime(0, date.day, 0, 0, date.month, date.year)) return false;
@@ -236,6 +237,35 @@ bool SARSysCnst::MJD::IsEqual(const MJD& a, const MJD& b, bool exactly, double t
     if (exactly) return a.julianDays == b.julianDays && a.julianNanoseconds == b.julianNanoseconds;
     const double days = double(a.julianDays - b.julianDays), nanoseconds = double(a.julianNanoseconds - b.julianNanoseconds);
     return std::abs(days + nanoseconds * TIME_CONV_DAY_PER_NANOSEC) <= tolerance;
+}
+
+std::string SARUtil::ModifiedJulianDateToGregorianYMD(int64_t date, int* day, int* month, int* year) {
+    constexpr int64_t endOf9999 = 2'973'483;
+    set(day, -1), set(month, -1), set(year, -1);
+    if (date < 0 || date > endOf9999) return {};
+    const std::chrono::year_month_day found = std::chrono::sys_days(std::chrono::days(date + dayNumberOfMJD - dayNumberOf1970));
+    const int dayOfMonth = int(unsigned(found.day())), monthOfYear = int(unsigned(found.month())), fullYear = int(found.year());
+    set(day, dayOfMonth), set(month, monthOfYear), set(year, fullYear);
+    char text[40];
+    snprintf(text, sizeof text, "%04d-%02d-%02d", fullYear, monthOfYear, dayOfMonth);
+    return text;
+}
+
+std::string SARUtil::ModifiedJulianDateToGregorianYMDHMS(double date, double* seconds, int* day, int* hour, int* minute, int* month,
+                                                         int* year) {
+    set(hour, -1), set(minute, -1);
+    if (seconds) *seconds = -1;
+    int64_t days = date >= 0 && date < INT32_MAX ? int64_t(date) : -1;
+    int64_t secondOfDay = days < 0 ? 0 : std::llround((date - double(days)) * SARSysCnst::SECONDS_IN_DAY);
+    if (secondOfDay == 86'400) ++days, secondOfDay = 0;
+    const std::string dateText = ModifiedJulianDateToGregorianYMD(days, day, month, year);
+    if (dateText.empty()) return {};
+    const int h = int(secondOfDay / 3600), m = int(secondOfDay / 60 % 60), s = int(secondOfDay % 60);
+    set(hour, h), set(minute, m);
+    if (seconds) *seconds = s;
+    char text[40];
+    snprintf(text, sizeof text, "T%02d:%02d:%02d", h, m, s);
+    return dateText + text;
 }
 
 }

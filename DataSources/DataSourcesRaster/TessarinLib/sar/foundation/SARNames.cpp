@@ -187,8 +187,7 @@ bool SARUtil::DecomposeLevel1SentinelProductNamingConvention(const char* name, s
     std::string& processingLevel, std::string& productClass, std::string&, std::string& productType, std::string& productId,
     std::string& resolutionClass) {
     if (!name) return false;
-    std::string text = name;
-    if (text.starts_with(' ') || text.ends_with(' ')) text = SARUtilString::Trim(text);
+    const std::string text = SARUtilString::TrimOuterBlanks(name);
     if (text.size() < 67) return false;
     for (const size_t separator : {3, 6, 11, 16, 32, 48, 55, 62})
         if (text[separator] != '_') return false;

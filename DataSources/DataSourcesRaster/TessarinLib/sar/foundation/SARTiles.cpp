@@ -1,5 +1,4 @@
 #include <charconv>
-#include <cmath>
 #include <unordered_map>
 #include <unordered_set>
 #include "functions/tree/Members.h"
@@ -40,10 +39,6 @@ bool isNamedAfter(const BString& shownName, IUnknown* source) {
     BString name;
     if (const auto dataset = query<IDataset>(source)) dataset->get_Name(&name);
     return !shownName.IsEmpty() && String(name).Find(shownName) >= 0;
-}
-
-void set(int* part, int value) {
-    if (part) *part = value;
 }
 
 }
@@ -132,43 +127,6 @@ bool SARUtil::IsNetworkConnected(const std::vector<std::pair<int64_t, int64_t>>&
     catch (...) {
         return false;
     }
-}
-
-// After Fliegel and Van Flandern.
-std::string SARUtil::ModifiedJulianDateToGregorianYMD(int64_t date, int* day, int* month, int* year) {
-    constexpr int64_t endOf9999 = 2'973'483;
-    set(day, -1), set(month, -1), set(year, -1);
-    if (date < 0 || date > endOf9999) return {};
-    int64_t l = date + 2'468'570;
-    const int64_t n = 4 * l / 146'097;
-    l -= (146'097 * n + 3) / 4;
-    const int64_t i = 4000 * (l + 1) / 1'461'001;
-    l += 31 - 1461 * i / 4;
-    const int64_t j = 80 * l / 2447;
-    const int dayOfMonth = int(l - 2447 * j / 80);
-    l = j / 11;
-    const int monthOfYear = int(j + 2 - 12 * l), fullYear = int(100 * (n - 49) + i + l);
-    set(day, dayOfMonth), set(month, monthOfYear), set(year, fullYear);
-    char text[40];
-    snprintf(text, sizeof text, "%04d-%02d-%02d", fullYear, monthOfYear, dayOfMonth);
-    return text;
-}
-
-std::string SARUtil::ModifiedJulianDateToGregorianYMDHMS(double date, double* seconds, int* day, int* hour, int* minute, int* month,
-                                                         int* year) {
-    set(hour, -1), set(minute, -1);
-    if (seconds) *seconds = -1;
-    int64_t days = date >= 0 && date < INT32_MAX ? int64_t(date) : -1;
-    int64_t secondOfDay = days < 0 ? 0 : std::llround((date - double(days)) * SARSysCnst::SECONDS_IN_DAY);
-    if (secondOfDay == 86'400) ++days, secondOfDay = 0;
-    const std::string dateText = ModifiedJulianDateToGregorianYMD(days, day, month, year);
-    if (dateText.empty()) return {};
-    const int h = int(secondOfDay / 3600), m = int(secondOfDay / 60 % 60), s = int(secondOfDay % 60);
-    set(hour, h), set(minute, m);
-    if (seconds) *seconds = s;
-    char text[40];
-    snprintf(text, sizeof text, "T%02d:%02d:%02d", h, m, s);
-    return dateText + text;
 }
 
 }

@@ -116,7 +116,7 @@ public:
     // Whether the links join the given number of nodes into one network.
     static bool IsNetworkConnected(const std::vector<std::pair<int64_t, int64_t>>& links, size_t nodeCount);
 
-    // Calendar (SARTiles.cpp). "2021-03-04" and "2021-03-04T05:06:07", to the nearest second; empty, and the parts -1, outside the
+    // Calendar (MJD.cpp). "2021-03-04" and "2021-03-04T05:06:07", to the nearest second; empty, and the parts -1, outside the
     // years up to 9999. Every part may be null.
     static std::string ModifiedJulianDateToGregorianYMD(int64_t date, int* day, int* month, int* year);
     static std::string ModifiedJulianDateToGregorianYMDHMS(double date, double* seconds, int* day, int* hour, int* minute, int* month,

@@ -212,6 +212,7 @@ std::string SARUtilString::Trim(const char* text) { return trimmed(text); }
 std::string SARUtilString::Trim(const std::string& text) { return trimmed(text.c_str()); }
 std::wstring SARUtilString::Trim(const wchar_t* text) { return trimmed(text); }
 std::wstring SARUtilString::Trim(const std::wstring& text) { return trimmed(text.c_str()); }
+std::string SARUtilString::TrimOuterBlanks(const std::string& text) { return hasOuterBlank<char>(text) ? Trim(text) : text; }
 const char* SARUtilString::Trim(const char* text, size_t& count, bool left, bool right) {
     return trimInPlace(text, count, left, right);
 }

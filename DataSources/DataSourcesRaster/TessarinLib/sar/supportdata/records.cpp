@@ -24,7 +24,7 @@ bool RSDRecords::holdsNoNaN(const Numbers& values) {
 }
 
 std::string RSDRecords::trimmed(const std::string& value) {
-    return !value.empty() && (value.front() == ' ' || value.back() == ' ') ? SARUtilString::Trim(value) : value;
+    return SARUtilString::TrimOuterBlanks(value);
 }
 
 bool RSDRecords::UTCTime::Set(const std::string& utc) {
