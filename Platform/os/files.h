@@ -115,8 +115,7 @@ String GetTempName(const wchar_t* prefix, const wchar_t* extension);  // Generat
 // and stays as it is.
 String GenerateFileName(const wchar_t* folder, const wchar_t* prefix, const wchar_t* extension);
 String GetLocalAppDataPath();  // NORV_HOME, else XDG_DATA_HOME, else ~/.local/share; made when missing
-// holds "Resources/Raster/Functions" and "Resources/Raster/Types": NORV_INSTALL, else "../share/norv" from the
-// program
+// Holds "Resources/Raster/Functions" and "Resources/Raster/Types": NORV_INSTALL, else "../share/norv" from the program.
 String GetInstallationPath();
 String ExpandEnvironmentStringsW(const wchar_t* text);  // "%TEMP%"; unknown ones stay; TEMP and TMP always have a value
 

@@ -39,7 +39,7 @@ inline constexpr GUID CLSID_BellmanBlock = "{770E2A22-B480-4F21-9960-441F69F08B8
 struct IOperationHelper : IUnknown {  // how operations cut their output
     static constexpr GUID iid = "{0D509846-C6D0-489B-A440-AAB19343ED7E}"_guid;
     virtual HRESULT get_DefaultBlockSize(int32_t* cells) = 0;          // tile edge of outputs: 512
-    // tiles: how many along each side of a block, which takes 64 MB at most.
+    // tiles: how many along each side of a block. It takes 64 MB at most, unless a single tile is larger.
     virtual HRESULT ComputePacketSize(rstPixelType type, int32_t bands, int32_t columns, int32_t rows, int32_t blockSize,
                                       int32_t* tiles) = 0;
     virtual HRESULT get_TemporaryFolder(BSTR* folder) = 0;             // used when the pass names no session folder
