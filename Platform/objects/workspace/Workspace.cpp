@@ -10,7 +10,10 @@ inline namespace tessarin {
 namespace workspaces {
 
 HRESULT Workspace::get_PathName(BSTR* name) { return guarded([&] { return answer(place.Path(), name); }); }
-HRESULT Workspace::get_Type(norvWorkspaceType* type) { return answer(findKind(factory)->type, type); }
+HRESULT Workspace::get_Type(norvWorkspaceType* type) {
+    const WorkspaceKind* const kind = findKind(factory);  // none for those that other programs derive
+    return answer(kind ? kind->type : norvWorkspaceLocalDatabase, type);
+}
 HRESULT Workspace::get_WorkspaceFactory(IWorkspaceFactory** result) {
     return result ? HxCreateInstance(factory, IWorkspaceFactory::iid, reinterpret_cast<void**>(result)) : E_POINTER;
 }
