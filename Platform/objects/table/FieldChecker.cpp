@@ -1,7 +1,7 @@
 #include <algorithm>
-#include "objects/base/base.h"
 #include "com/factory.h"
 #include "halvex/text.h"
+#include "objects/base/base.h"
 #include "objects/property/arrays.h"
 #include "objects/table/FieldInfo.h"
 #include "objects/table/table.h"

@@ -1,6 +1,6 @@
-#include "objects/base/base.h"
 #include "com/factory.h"
 #include "halvex/text.h"
+#include "objects/base/base.h"
 #include "objects/property/propertySet.h"
 #include "objects/table/Database.h"
 #include "objects/workspace/WorkspaceKinds.h"

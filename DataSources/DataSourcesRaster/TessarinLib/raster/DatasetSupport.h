@@ -1,4 +1,4 @@
-// What datasets and bands answer alike.
+// What datasets, bands and rasters answer alike.
 #pragma once
 #include "raster/BasicRasterHelpers.h"
 
@@ -23,10 +23,10 @@ inline void copyXform(IGeodataXform* xform, IUnknown* target) {
     if (const auto edit = query<IGeoDatasetSchemaEdit2>(target); edit && xform) edit->AlterGeodataXform(xform);
 }
 
-inline HRESULT describe(IUnknown* datasetOrBand, IRasterInfo** info) {
+inline HRESULT describe(IUnknown* datasetBandOrRaster, IRasterInfo** info) {
     ComPtr<IRasterInfoBuilder> builder;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFunctionHelper, builder));
-    RETURN_IF_FAILED(builder->Describe(datasetOrBand));
+    RETURN_IF_FAILED(builder->Describe(datasetBandOrRaster));
     RETURN_IF_FAILED(builder->get_RasterInfo(info));
     return *info ? S_OK : E_FAIL;
 }
