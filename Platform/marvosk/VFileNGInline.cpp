@@ -60,8 +60,8 @@ struct Pair {  // the two states of a record
 };
 
 enum Error : int32_t {
-    writeFailed = -3, readFailed = -2, otherFailure = -1, noFile = 2, noPath = 3, accessDenied = 5, notOpen = 6, seekFailed = 25, inUse = 32,
-    diskFull = 39, fileExists = 80, cannotMake = 82
+    writeFailed = -3, readFailed = -2, otherFailure = -1,
+    noFile = 2, noPath = 3, accessDenied = 5, notOpen = 6, seekFailed = 25, inUse = 32, diskFull = 39, fileExists = 80, cannotMake = 82
 };
 
 int32_t errorOf(int code, Error otherwise) {

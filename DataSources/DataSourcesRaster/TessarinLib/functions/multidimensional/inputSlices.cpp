@@ -8,7 +8,6 @@ inline namespace tessarin {
 
 namespace {
 
-
 int32_t countOf(IStringArray* names) {
     int32_t count = 0;
     return names && names->get_Count(&count) == S_OK ? count : 0;
