@@ -194,16 +194,16 @@ static std::string hostPath(const wchar_t* text, bool anyLetterCase) {
     }
     const bool mayBeBytes = std::any_of(wide.begin(), wide.end(), [](wchar_t c) { return c >= 0x80 && c <= 0xFF; });
     if (!mayBeBytes) return path;
-    std::string found = isSeparator(wide[0]) ? "/" : "";
-    for (size_t at = skipSeparators(wide, 0); at < wide.length();) {
-        const size_t end = endOfComponent(wide, at);
-        const std::wstring name = wide.substr(at, end - at);
+    std::string found;
+    for (size_t at = 0; at < wide.length();) {
+        const size_t start = skipSeparators(wide, at), end = endOfComponent(wide, start);
+        const std::wstring name = wide.substr(start, end - start);
         std::string next = String816Helper::convert(name.c_str());
+        found.append(start - at, '/');
         if (!exists(found + next)) next = entryReadAs(found, name);
-        if (next.empty()) return found + String816Helper::convert(wide.c_str() + at);  // the rest is new
+        if (next.empty()) return found + String816Helper::convert(wide.c_str() + start);  // the rest is new
         found += next;
-        if (end < wide.length()) found += '/';
-        at = skipSeparators(wide, end);
+        at = end;
     }
     return found;
 }
