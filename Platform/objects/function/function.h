@@ -18,7 +18,7 @@ struct IRasterFunction : IUnknown {
     virtual HRESULT get_Valid(VARIANT_BOOL* valid) = 0;
     virtual HRESULT Update() = 0;                                   // arguments or inputs changed
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;
-    // Fills the block with the grid's pixels from topLeft on. It comes without a valid one, so masks are set, too.
+    // Fills the block with the grid's pixels from topLeft on, masks included.
     virtual HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) = 0;
 };
 
@@ -38,14 +38,14 @@ struct IRasterFunction2 : IUnknown {
     virtual HRESULT put_InvalidDatasetProperties(int32_t properties) = 0;
 };
 
-// Statistics that a function computes for its output. PreComputeStatsHistogram ends at the first function that answers this: BasicFunction
-// does, and computes nothing; PixelFunction does not.
+// Statistics that a function computes for its output. PreComputeStatsHistogram (functions/tree/Maintenance.h) asks for them, and looks no
+// further below such a function. BasicFunction answers this, and computes nothing; PixelFunction does not.
 struct IRasterFunctionImpl : IUnknown {
     static constexpr GUID iid = "{A596DD8E-A081-4F44-A0A1-29F9ED4055F2}"_guid;
     virtual HRESULT get_Resampling(VARIANT_BOOL* resampling) = 0;
     virtual HRESULT put_Resampling(VARIANT_BOOL resampling) = 0;    // S_FALSE, nothing changed: the flag is locked
     virtual HRESULT ComputeStatsHistogram() = 0;                    // statistics and histograms of every output band
-    virtual HRESULT get_WorkingBlockSize(IPnt** size) = 0;            // E_NOTIMPL: no function here has one
+    virtual HRESULT get_WorkingBlockSize(IPnt** size) = 0;          // E_NOTIMPL: no function here has one
 };
 
 // Of a function that places an image: its cell size and extent in the image's own space, and the transform to the map.
@@ -66,7 +66,8 @@ struct IBasePathSupport : IUnknown {
 struct ILeafFunction : IUnknown {  // a mark: the function shows one stored dataset
     static constexpr GUID iid = "{E280A51B-2DFB-4735-B6AE-EB1CD1961761}"_guid; };
 // Functions and arguments of other makers may have the next four marks. No class here does.
-struct IMemberFunction : IUnknown {  // a mark: the function's dataset is a member itself, in place of those that it reads
+// A mark: QueryMemberDatasets (functions/tree/Members.h) lists the function's own dataset in place of those that it reads.
+struct IMemberFunction : IUnknown {
     static constexpr GUID iid = "{099AB20B-ED70-4971-8400-FE605C77C620}"_guid; };
 struct IMemberFunction2 : IUnknown {  // the same mark under another identifier
     static constexpr GUID iid = "{CB711FE1-954F-4D31-B161-4E8D125AD063}"_guid; };

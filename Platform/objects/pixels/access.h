@@ -91,13 +91,13 @@ struct IRasterPyramid2 : IRasterPyramid {
 struct IRasterPyramid3 : IRasterPyramid2 {
     static constexpr GUID iid = "{BBC6E5D4-8E8C-4A38-9BC3-D9BE366A511E}"_guid;
     using Extends = IRasterPyramid2;
-    virtual HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) = 0;   // -1: all levels
+    virtual HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) = 0;   // how many levels; -1: all, 0: none are left
 };
 struct IRasterPyramid4 : IRasterPyramid3 {
     static constexpr GUID iid = "{4EC12891-0FA4-4C34-ABCF-BF63FBF18CB4}"_guid;
     using Extends = IRasterPyramid3;
     using IRasterPyramid3::BuildPyramid;
-    virtual HRESULT BuildPyramid(IPropertySet* options) = 0;
+    virtual HRESULT BuildPyramid(IPropertySet* options) = 0;                   // all levels; options are ignored
     virtual HRESULT DeletePyramid() = 0;
 };
 
@@ -114,7 +114,7 @@ struct IHelperPyramidBuilder : IUnknown {
     virtual HRESULT BuildFrom(IGenerateRasterHelper* helper) = 0;
 };
 
-// Which pyramid level serves a size between two.
+// Which pyramid level serves a raster whose cells lie between those of two.
 struct IRasterResamplingControl : IUnknown {
     static constexpr GUID iid = "{FD82D310-EC7D-495D-91A0-F166D3D4B985}"_guid;
     virtual HRESULT get_ResamplingHint(norvRasterResamplingHint* hint) = 0;
@@ -135,7 +135,8 @@ struct IPixelConversion : IUnknown {
 struct IRasterSources : IUnknown {
     static constexpr GUID iid = "{6917D0FC-9228-4F9E-AB2D-20A9D406FB82}"_guid;
     virtual HRESULT get_Sources(IArray** sources) = 0;
-    // Put the list back after its names were changed: the bands then come from the new datasets. S_FALSE when no name was.
+    // Put the list back after its names were changed: the bands then come from the new datasets, on the grid that the raster has. S_FALSE
+    // when no name was; E_INVALIDARG when a new dataset has fewer bands.
     virtual HRESULT put_Sources(IArray* sources) = 0;
 };
 

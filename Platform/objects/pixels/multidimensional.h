@@ -162,9 +162,9 @@ struct IMultidimensionalRaster2 : IMultidimensionalRaster {
     using Extends = IMultidimensionalRaster;
     // Of what is selected. S_FALSE for data that are not multidimensional.
     virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;
-    virtual HRESULT get_Rasters(IEnumRaster** rasters) = 0;
-    virtual HRESULT CreateRasters(IArray** rasters) = 0;                       // one a slice
-    virtual HRESULT get_RasterCount(int32_t* count) = 0;
+    virtual HRESULT get_Rasters(IEnumRaster** rasters) = 0;                    // one a slice, each made when it is asked for
+    virtual HRESULT CreateRasters(IArray** rasters) = 0;                       // the same all at once; null and S_FALSE for plain data
+    virtual HRESULT get_RasterCount(int32_t* count) = 0;                       // 0 and S_FALSE for plain data
     virtual HRESULT get_Layout(int32_t* layout) = 0;
     // values: how many a pixel has; below 1: as many as there are slices
     virtual HRESULT CreatePixelBlock(int32_t width, int32_t height, int32_t values, IPixelBlock** block) = 0;

@@ -13,7 +13,7 @@ struct IRaster : IUnknown {
     virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
     // With all bands, of the raster's pixel type. E_PENDING without bands.
     virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) = 0;
-    virtual HRESULT CreateCursor(IRasterCursor** cursor) = 0;
+    virtual HRESULT CreateCursor(IRasterCursor** cursor) = 0;                  // walks over the raster in blocks of 2048 × 512
     virtual HRESULT get_ResampleMethod(rstResamplingTypes* method) = 0;
     virtual HRESULT put_ResampleMethod(rstResamplingTypes method) = 0;
 };
@@ -21,11 +21,13 @@ struct IRaster : IUnknown {
 // The raster's transform and datum transformations, its colours and attribute table, and single pixels. It does not extend IRaster.
 struct IRaster2 : IUnknown {
     static constexpr GUID iid = "{0D668D08-92C1-4999-9A77-490790821969}"_guid;
+    // From the pixels of the bands to the map. The live object, which others share: change a clone.
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
     // null keeps the one that it has
     virtual HRESULT put_GeodataXform(IGeodataXform* xform) = 0;
     virtual HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* set) = 0;
     virtual HRESULT get_GeoTransformations(IGeoTransformationOperationSet** set) = 0;
+    // Table and colours are those of the first band, or null, until others are put on the raster. More than two bands have no table.
     virtual HRESULT get_AttributeTable(ITable** table) = 0;
     virtual HRESULT putref_AttributeTable(ITable* table) = 0;
     virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;
@@ -42,16 +44,18 @@ struct IRaster2 : IUnknown {
     virtual HRESULT ToPixelRow(double y, int32_t* row) = 0;
     virtual HRESULT ToMapX(int32_t column, double* x) = 0;
     virtual HRESULT ToMapY(int32_t row, double* y) = 0;
-    virtual HRESULT GetPixelValue(int32_t band, int32_t column, int32_t row, VARIANT* value) = 0;   // without the pixel filter
+    // Without the pixel filter. VT_EMPTY for a pixel that is invalid or lies outside.
+    virtual HRESULT GetPixelValue(int32_t band, int32_t column, int32_t row, VARIANT* value) = 0;
 };
 
 // Single values that are read again and again, and the statistics of all bands.
 struct IRaster3 : IUnknown {
     static constexpr GUID iid = "{B4012048-A03D-4DDC-8094-0F277B04F0B3}"_guid;
-    // window: an area that is read at once and kept for later calls; may be null.
+    // As GetPixelValue. window: an area in map units that is read at once and kept for later calls; may be null.
     virtual HRESULT Sample(int32_t band, int32_t column, int32_t row, IEnvelope* window, VARIANT* value) = 0;
     virtual HRESULT get_Statistics(IRasterStatisticsArray** statistics) = 0;   // one element a band
     virtual HRESULT get_Histograms(IRasterHistogramArray** histograms) = 0;
+    // These three change the bands, and with them the dataset.
     virtual HRESULT AlterStatistics(IRasterStatisticsArray* statistics) = 0;
     virtual HRESULT AlterHistograms(IRasterHistogramArray* histograms) = 0;
     virtual HRESULT AlterColormap(IRasterColormap* colormap) = 0;              // of the first band only
@@ -77,7 +81,8 @@ struct IRasterProps : IUnknown {
     virtual HRESULT MeanCellSize(IPnt** size) = 0;
     virtual HRESULT get_IsInteger(VARIANT_BOOL* integer) = 0;
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
-    // reads then project; null: E_FAIL
+    // Reads then project. Where the old or the new one is unknown, the pixels only get the new label. Null: E_FAIL. E_INVALIDARG when the
+    // raster lies beyond what the reference can show.
     virtual HRESULT put_SpatialReference(ISpatialReference* reference) = 0;
     virtual HRESULT get_Extent(IEnvelope** extent) = 0;
     // In any spatial reference. Columns and rows stay, so the cells change; CLSID_ClipFunction cuts whole cells. Null or empty:
@@ -85,15 +90,15 @@ struct IRasterProps : IUnknown {
     virtual HRESULT put_Extent(IEnvelope* extent) = 0;
 };
 
-// The grid that the bands suggest, whatever was put on the raster.
+// What the bands suggest as grid, whatever was put on the raster. Without bands: E_UNEXPECTED.
 struct IRasterDefaultProps : IUnknown {
     static constexpr GUID iid = "{E3AFBEE0-2DAD-11D3-A3F6-0004AC1B1D86}"_guid;
-    virtual HRESULT get_DefaultPixelWidth(double* width) = 0;
+    virtual HRESULT get_DefaultPixelWidth(double* width) = 0;                  // both of the first band
     virtual HRESULT get_DefaultPixelHeight(double* height) = 0;
     virtual HRESULT get_DefaultUnionExtent(IEnvelope** extent) = 0;
     virtual HRESULT get_DefaultIntersectExtent(IEnvelope** extent) = 0;
     virtual HRESULT get_DefaultSpatialReference(ISpatialReference** reference) = 0;
-    // The raster takes this grid again, whatever was put on it. Needed after its bands have changed.
+    // Forgets the grid, transform and spatial reference that were put on the raster, and takes them from the bands, with square cells.
     virtual HRESULT ResetToDefault() = 0;
 };
 
@@ -106,7 +111,7 @@ struct IRasterAnalysisProps : IUnknown {
     virtual HRESULT get_PixelHeight(double* height) = 0;
     // the live object
     virtual HRESULT get_AnalysisExtent(IEnvelope** extent) = 0;
-    virtual HRESULT putref_AnalysisExtent(IEnvelope* extent) = 0;
+    virtual HRESULT putref_AnalysisExtent(IEnvelope* extent) = 0;              // keeps a copy, grown to whole cells
     virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;           // as IRaster2's
     virtual HRESULT MakePermanent() = 0;                                       // does nothing
 };
@@ -114,21 +119,25 @@ struct IRasterAnalysisProps : IUnknown {
 // Switches for code that makes rasters of its own.
 struct IRasterPrivate : IUnknown {
     static constexpr GUID iid = "{31C6C1D4-A295-11D3-ABB8-0008C73FCA1C}"_guid;
-    virtual HRESULT put_Update(VARIANT_BOOL update) = 0;                       // false: nothing is taken from bands that are added
+    // false: bands that are added leave the grid, the transform and the spatial reference as they are
+    virtual HRESULT put_Update(VARIANT_BOOL update) = 0;
     virtual HRESULT get_IsPixelToMapTransSimple(VARIANT_BOOL* simple) = 0;     // always true
     virtual HRESULT get_InnerRaster(IRaster** raster) = 0;                     // the raster itself
     // false: the dataset reads on any grid by itself
     virtual HRESULT put_Resampling(VARIANT_BOOL resampling) = 0;
     virtual HRESULT get_Resampling(VARIANT_BOOL* resampling) = 0;
     virtual HRESULT get_IgnoreXform(VARIANT_BOOL* ignore) = 0;
-    virtual HRESULT put_IgnoreXform(VARIANT_BOOL ignore) = 0;                  // S_FALSE when the bands' transforms differ
+    // true: bands of several datasets lie where the raster's transform leads them, not each dataset's own. S_FALSE when these differ.
+    virtual HRESULT put_IgnoreXform(VARIANT_BOOL ignore) = 0;
+    // Takes from the bands what was not put. takeFirstBand: puts size and extent of the first one's own image. S_FALSE without bands.
     virtual HRESULT UpdateDefaultProperties(VARIANT_BOOL takeFirstBand, VARIANT_BOOL squareCells) = 0;
-    virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;                    // one that suits all bands
+    virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;                    // an array: each band's own, or one that suits its pixels
     // Gives a raster with a sensor model as many cells as its image has on the map. S_FALSE for all others.
     virtual HRESULT AdjustCellsize(IPnt** size) = 0;
     // Leads back from the map to the image, for scenes that are to be placed by tie points. The raster then takes any size, extent and
     // spatial reference. S_FALSE when it had no transform.
     virtual HRESULT RemoveGeodataXform() = 0;
+    // Whose cells count when those of the bands differ: the largest, unless put.
     virtual HRESULT get_CellsizeType(norvCellsizeType* type) = 0;
     virtual HRESULT put_CellsizeType(norvCellsizeType type) = 0;
     // "ApproximationTolerance" (VT_R8) and "PixelResampler" (VT_UNKNOWN). S_FALSE before the first read through a transform.

@@ -37,13 +37,14 @@ struct IRasterDataset3 : IRasterDataset2 {
     using Extends = IRasterDataset2;
     virtual HRESULT get_BlockWidth(int32_t* width) = 0;
     virtual HRESULT get_BlockHeight(int32_t* height) = 0;
+    // The levels that can be read, built or not: here 1 to 30. IRasterPyramid2 tells which are built.
     virtual HRESULT get_MaximumPyramidLevel(int32_t* level) = 0;
     virtual HRESULT get_FirstPyramidLevel(int32_t* level) = 0;
     virtual HRESULT get_LODInfos(IRasterLODInfos** infos) = 0;                 // null: each level is half as large as the one before
     virtual HRESULT get_IsEditable(VARIANT_BOOL* editable) = 0;
     // The corner counts pixels of the asking raster, whose extent, cell size and bands count. The pixel type is the block's.
     virtual HRESULT ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) = 0;
-    // mode: 1 writes pixels and masks, 2 erases
+    // mode: 1 writes pixels and masks, 2 erases all pixels below the block
     virtual HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) = 0;
     // Stores all that waits. Later reads see it, and new arguments and key properties of functions. Forked processes see only what is
     // stored.
@@ -71,6 +72,7 @@ struct IRasterLODInfos : IUnknown {
 // What the library asks of a dataset beyond IRasterDataset.
 struct IRasterDatasetImpl : IUnknown {
     static constexpr GUID iid = "{38D0C7E1-18CB-49B2-B197-03E4F069EA10}"_guid;
+    // Writes pixels, place, attribute table, metadata and statistics into the target.
     virtual HRESULT CopyRasterDataset(IRasterDataset* target) = 0;
     // S_FALSE and false for a picture without a place on the map; the pointer may be null
     virtual HRESULT get_IsGeoreferenced(VARIANT_BOOL* georeferenced) = 0;
@@ -78,15 +80,19 @@ struct IRasterDatasetImpl : IUnknown {
     virtual HRESULT CreateAttributeTableName(BSTR* name, IWorkspace** workspace) = 0;
     virtual HRESULT get_AttributeTable(ITable** table) = 0;
     virtual HRESULT CanProject(ISpatialReference* target) = 0;                 // S_OK when the dataset projects by itself
+    // Copies into the folder, which is made when it is missing. A raster that is there under the name already is the answer, unchanged.
+    // asFunction: the new copy comes as a computed dataset.
     virtual HRESULT CopyTo(BSTR folder, int16_t asFunction, IDataset** dataset) = 0;
+    // The same here, without regard to asFunction and uri.
     virtual HRESULT CopyToWithURI(BSTR folder, int16_t asFunction, VARIANT uri, IDataset** dataset) = 0;
     virtual HRESULT BuildAttributeTable(VARIANT_BOOL overwrite) = 0;           // E_NOTIMPL here, as the other three that build tables
     virtual HRESULT BuildAttributeTableFromUVCM(IUnknown* values) = 0;
+    // Deletes the files of a dataset on files. All others stay as they are, and it is S_OK.
     virtual HRESULT DeleteSelf() = 0;
     virtual HRESULT CanResample() = 0;                                         // S_OK when it reads on any grid by itself
     virtual HRESULT BuildAttributeTableFromUniqueValues(IUniqueValues* values) = 0;
     virtual HRESULT MergeAttributeTable(ITable* table) = 0;
-    virtual HRESULT AlterNoDataValue(VARIANT value) = 0;
+    virtual HRESULT AlterNoDataValue(VARIANT value) = 0;                       // stores it at once; computed datasets: E_NOTIMPL
     // Of a dataset that is made of others: item 0 is the raster dataset with its statistics, which a computed one is itself. All others:
     // E_NOTIMPL.
     virtual HRESULT get_InnerItem(int32_t index, IUnknown** item) = 0;
@@ -113,8 +119,8 @@ struct IRasterDatasetEdit : IUnknown {
     // Takes all pixels of the source; can be followed and cancelled as a save. In a geodatabase pixels stay where the source has none, the
     // raster grows as needed, and tolerance tells how far the source's cells may lie off its own, in cells; 0 stands for half a cell.
     virtual HRESULT WriteRaster(IRaster* source, double tolerance) = 0;
-    virtual HRESULT AlterColormap(IRasterColormap* colormap) = 0;
-    virtual HRESULT AlterAttributeTable(ITable* table) = 0;                    // stores a copy
+    virtual HRESULT AlterColormap(IRasterColormap* colormap) = 0;              // of the first band, which becomes thematic; null: none
+    virtual HRESULT AlterAttributeTable(ITable* table) = 0;                    // stores a copy, in memory the table itself; null: none
 };
 
 // How a dataset is stored.

@@ -4,7 +4,8 @@
 
 inline namespace tessarin {
 
-// Saves as a new dataset: of a raster what it shows, of a dataset its pixels.
+// Saves as a new dataset: of a raster what it shows, of a dataset its pixels. A file of that name is replaced, unless this process has it
+// open; then, and for a name that a geodatabase has already: DATASET_E_EXISTS. format: a name of the format catalogue, such as "TIFF".
 struct ISaveAs : IUnknown {
     static constexpr GUID iid = "{C7A92E97-597E-4A69-A872-29CB60B5E0DB}"_guid;
     // Exactly S_OK when all is saved. With a workspace a folder in the name is dropped; without one the name brings the folder, or the
@@ -12,6 +13,7 @@ struct ISaveAs : IUnknown {
     virtual HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;
 };
 
+// The same with options of the new dataset, such as its compression. The definition may not be null.
 struct ISaveAs2 : ISaveAs {
     static constexpr GUID iid = "{BA3968E7-A18B-416D-8140-E4A06068CF1B}"_guid;
     using Extends = ISaveAs;

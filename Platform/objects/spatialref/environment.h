@@ -66,7 +66,7 @@ struct ITransformation : IUnknown {
     virtual HRESULT TransformPointsIF(norvTransformDirection direction, int32_t count, int32_t* in, double* out) = 0;
     virtual HRESULT TransformPointsII(norvTransformDirection direction, int32_t count, int32_t* in, int32_t* out) = 0;
 };
-// Leads from one geographic system to another. Points are degrees.
+// Leads from one geographic system to another. Points are degrees; what has no place there becomes NaN, and it is S_OK.
 struct IGeoTransformation : ITransformation {
     static constexpr GUID iid = "{9273BB60-C611-11D2-BD08-0000F875BCCE}"_guid;
     using Extends = ITransformation;

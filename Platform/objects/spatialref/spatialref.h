@@ -172,7 +172,8 @@ struct IProjectionFileText : IUnknown {
     virtual HRESULT ExportGridPrj(BSTR* text) = 0;  // of a grid's prj.ywk: the same line
 };
 
-// The space of an image that has a way to the map. IImageCoordinateSystemHelper (transform/rasterXformer.h) shows datasets in it.
+// The space of an image that has a way to the map. IImageCoordinateSystemHelper (transform/rasterXformer.h) shows datasets in it. Before
+// Define all is E_PENDING.
 struct IImageCoordinateSystem : IUnknown {
     static constexpr GUID iid = "{550C91C6-6815-4BDA-BCCF-9CBF1B558C20}"_guid;
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;  // forward: image to map

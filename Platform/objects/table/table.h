@@ -19,14 +19,17 @@ struct ITable : IUnknown {
     virtual HRESULT CreateRowBuffer(IRowBuffer** buffer) = 0;
     virtual HRESULT GetRow(int64_t id, IRow** row) = 0;  // DATASET_E_MISSING when there is none
     virtual HRESULT RowCount(IQueryFilter* filter, int64_t* rows) = 0;
-    // A null filter means all rows. With recycling the cursor hands out one row object again and again.
+    // A null filter means all rows. With recycling the cursor hands out one row object again and again. Update also lets the cursor change
+    // and delete rows. All three: TABLE_E_LOCKED while another process stands in the way.
     virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows) = 0;
     virtual HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows) = 0;
-    virtual HRESULT Insert(VARIANT_BOOL buffering, ICursor** rows) = 0;
+    virtual HRESULT Insert(VARIANT_BOOL buffering, ICursor** rows) = 0;  // buffering is ignored
     virtual HRESULT DeleteSearchedRows(IQueryFilter* filter) = 0;  // S_OK also when no row matches
 };
 
-// Walks over rows, and changes them.
+// Walks over rows, or changes them; what it was not opened for is E_NOTIMPL. Changes are committed when the workspace's last cursor of
+// Update and Insert is released, or with the caller's transaction (ITransactions). Should that fail, put_LoadOnlyMode(VARIANT_FALSE) tells
+// it, else the next cursor that is opened.
 struct ICursor : IUnknown {
     static constexpr GUID iid = "{E6D922A2-DF18-468F-BDA3-FCB653970978}"_guid;
     virtual HRESULT get_Fields(IFields** fields) = 0;

@@ -14,6 +14,8 @@ struct IGeodataXform : IUnknown {
     // Where the transform holds. Null and S_OK: everywhere.
     virtual HRESULT get_Domains(IGeometryCollection** domains) = 0;
     virtual HRESULT get_IsIdentity(VARIANT_BOOL* identity) = 0;  // true: a read may leave it out
+    // In place. Points without a place on the other side become NaN. Where a projection or sensor model places none of them, it is E_FAIL,
+    // and all stay as they were.
     virtual HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) = 0;
     // The size of a cell after the transform, in the middle of the extent, which may be null. 0 and 0 when that can be told nowhere; always
     // S_OK.

@@ -18,14 +18,15 @@ struct IWorkspace : IUnknown {
     virtual HRESULT ExecuteSQL(BSTR statement) = 0;  // databases; folders: E_NOTIMPL
 };
 
-// Opens rasters by their names.
+// Opens rasters by their names. Answered by folders and memory; geodatabases answer IGeodatabaseRasterWorkspace instead.
 struct IRasterWorkspace : IUnknown {
     static constexpr GUID iid = "{AAE25031-35FB-11D2-B1F2-00C04F8EDEFF}"_guid;
     virtual HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) = 0;  // a missing one is a failure
 };
 
-// Makes raster datasets; one of that name is replaced. name: a file name or a full path. format: of the raster format catalogue; "MEM" and
-// memory workspaces make datasets without a file. origin: the lower left corner.
+// Makes raster datasets; one of that name is replaced, but for a file that this process has open: DATASET_E_EXISTS. name: a file name or a
+// full path. format: of the raster format catalogue; "MEM" and memory workspaces make datasets without a file. origin: the lower left
+// corner.
 struct IFileRasterWorkspace : IRasterWorkspace {
     static constexpr GUID iid = "{9FD9A370-1D1B-11D4-ABDA-0008C73FCA1C}"_guid;
     using Extends = IRasterWorkspace;
@@ -42,10 +43,11 @@ struct IExtendedRasterWorkspace : IUnknown {
                                         VARIANT_BOOL permanent, IRasterStorageDef* storage, BSTR keyword, IRasterDataset** dataset) = 0;
 };
 
-// Makes rasters in a geodatabase. They cannot hold complex or raw pixels: RASTER_E_PIXELTYPE. The definition, which may be null, brings the
-// spatial reference; keyword and geometry are ignored.
+// Opens and makes rasters in a geodatabase. They cannot hold complex or raw pixels: RASTER_E_PIXELTYPE. The definition, which may be null,
+// brings the spatial reference; keyword and geometry are ignored.
 struct IGeodatabaseRasterWorkspace : IUnknown {
     static constexpr GUID iid = "{C8778A65-0E27-4CB5-9A50-A7471B398EA7}"_guid;
+    // An empty one: it takes size and cells of the first raster that is written into it.
     virtual HRESULT CreateRasterDataset(BSTR name, int32_t bands, rstPixelType pixelType, IRasterStorageDef* storage, BSTR keyword,
                                         IRasterDef* definition, IGeometryDef* geometry, IRasterDataset** dataset) = 0;
     virtual HRESULT SaveRasterDataset(BSTR name, IRaster* raster, IRasterStorageDef* storage, BSTR keyword,
@@ -67,7 +69,7 @@ struct IDatasetDeletion : IUnknown {
     virtual HRESULT Delete(IDataset* dataset) = 0;
 };
 
-// Whether there is a raster dataset of a name.
+// Whether there is a raster dataset of a name. Answered by geodatabases.
 struct INameExistence : IUnknown {
     static constexpr GUID iid = "{1409899B-E516-463A-B103-0B32F0EE0051}"_guid;
     // false for all types but norvDatasetTypeRaster
@@ -91,9 +93,9 @@ inline constexpr GUID CLSID_Row = "{A4327EA5-344F-48DA-BB1A-96168B5B0B83}"_guid;
 struct IQueryDefinition : IUnknown {
     static constexpr GUID iid = "{767F0BD1-A160-44A8-95B4-90D8EC03F068}"_guid;
     virtual HRESULT put_Tables(BSTR names) = 0;  // the name of one table: nothing is joined
-    virtual HRESULT put_SubFields(BSTR names) = 0;  // the order of the fields in each row
+    virtual HRESULT put_SubFields(BSTR names) = 0;  // with commas, in the order that they have in each row; empty or "*": all
     virtual HRESULT put_WhereClause(BSTR clause) = 0;
-    virtual HRESULT Evaluate(ICursor** rows) = 0;
+    virtual HRESULT Evaluate(ICursor** rows) = 0;  // rows change by their own Store and Delete, not through the cursor
 };
 
 // How names and values are written in SQL. Every workspace with tables answers it.

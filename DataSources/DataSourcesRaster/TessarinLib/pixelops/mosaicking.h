@@ -1,14 +1,16 @@
-// Merges a block into another: where both are valid an operator decides, elsewhere the valid pixel counts. The source must lie inside
-// the target, with its corner at (x, y).
+// Merges a block into another: where both are valid an operator decides, elsewhere the valid pixel counts. The source must lie inside the
+// target, with its corner at (x, y).
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// rule: the caller's object, needed for mean, blend and custom; may be null for the others.
+// rule: the caller's object, needed for mean, blend and custom; may be null for the others. Different pixel types: E_INVALIDARG. When the
+// source reaches over the target, or a rule is missing, the target stays as it is, and it is S_OK.
 TESSARIN_API HRESULT Mosaic(int32_t x, int32_t y, rstMosaicOperatorType type, IMosaicOperator* rule, IPixelBlock* source,
                             IPixelBlock* target);
+// One plane, by its arrays; a mask may be null: all valid. These answer E_INVALIDARG when the source reaches over the target.
 TESSARIN_API HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight,
                             rstPixelType pixelType, rstMosaicOperatorType type, void* sourcePixels, void* sourceMask, void* targetPixels,
                             void* targetMask);
