@@ -7,12 +7,13 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
+// resolved: the path within the store; of a local file the path itself.
 TESSARIN_API bool FileExistsHelper(const wchar_t* path, String* resolved = nullptr);
 TESSARIN_API bool FolderExistsHelper(const wchar_t* path, String* resolved = nullptr);
 TESSARIN_API bool CopyFileHelper(const wchar_t* source, const wchar_t* destination, bool failIfExists);
 TESSARIN_API bool MoveFileHelper(const wchar_t* source, const wchar_t* destination);
 TESSARIN_API bool DeleteFileHelper(const wchar_t* path);
-TESSARIN_API HRESULT DownloadCloudFileToTemp(const wchar_t* path, BSTR* localPath);
+TESSARIN_API HRESULT DownloadCloudFileToTemp(const wchar_t* path, BSTR* localPath);  // E_FAIL for local paths
 
 }
 

@@ -12,7 +12,7 @@ TESSARIN_API void* CloudIOOpen(const wchar_t* path);  // the caller's: delete st
 TESSARIN_API bool CloudIOSeek(void* handle, int64_t offset, int32_t origin);
 TESSARIN_API int64_t CloudIOTell(void* handle);
 TESSARIN_API int32_t CloudIORead(void* buffer, int32_t count, void* handle);
-TESSARIN_API int64_t CloudIOGetLength(const wchar_t** path);
+TESSARIN_API int64_t CloudIOGetLength(const wchar_t** path);  // 0 when it cannot be opened
 }
 
 namespace RasterUtil {
@@ -26,7 +26,7 @@ public:
 
     // read 0: for writing. Files in stores are written anew, whatever `update` and `append` say.
     bool Open(int32_t read, int32_t share = 0, int32_t update = 0, int32_t append = 0, int32_t deleteOnClose = 0);
-    bool Create(int32_t createAllowed, int32_t deleteOnClose = 0);
+    bool Create(int32_t createAllowed, int32_t deleteOnClose = 0);  // false when it is there already
     int32_t Read(void* buffer, int32_t count);  // bytes transferred
     int32_t Write(const void* buffer, int32_t count);
     bool Seek(int64_t offset, int32_t origin);
@@ -48,6 +48,8 @@ private:
     ComPtr<IUnknown> handle;
 };
 
+// The text up to its first zero character. Wide streams take UTF-16 files. size: one more than the characters that are wanted; 0 or none:
+// all.
 TESSARIN_API HRESULT GetTextBuffer(const wchar_t* path, std::istringstream& stream);
 TESSARIN_API HRESULT GetTextBuffer(const wchar_t* path, std::wistringstream& stream);
 TESSARIN_API HRESULT GetTextBuffer(const wchar_t* path, uint32_t size, std::istringstream& stream);

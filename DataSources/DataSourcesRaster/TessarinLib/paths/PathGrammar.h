@@ -5,11 +5,14 @@
 
 inline namespace tessarin {
 
-TESSARIN_API bool IsSubDataset(const wchar_t* path);
+TESSARIN_API bool IsSubDataset(const wchar_t* path);  // an image inside a file: NETCDF:"/a.nc":v
 TESSARIN_API bool IsChainedDataset(const wchar_t* path);  // a file inside an archive
 TESSARIN_API String ExtractFileName(const wchar_t* path);  // of NETCDF:"/a.nc":v "/a.nc", of /vsizip//a.zip/b "/a.zip/b"
+// Whatever is opened by its text, and not as a file of a folder: web addresses, paths in stores and below /vsi, MRF datasets as XML.
 TESSARIN_API bool IsDatasetURL(const wchar_t* path);
 TESSARIN_API bool IsSubDatasetURL(const wchar_t* path);
+// Of HDF, GPKG and JPEG texts what follows the last colon; of all others what follows the first, which is the file. GetVariableName gives
+// the variable: of NETCDF:"/a.nc":v it is "v".
 TESSARIN_API String GetSubDatasetName(const wchar_t* path);
 TESSARIN_API String GetVariableName(const wchar_t* path);
 TESSARIN_API String ExtractSourceFromMRF(const wchar_t* text);

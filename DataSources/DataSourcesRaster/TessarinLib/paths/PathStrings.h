@@ -14,7 +14,7 @@ template <class Char> std::basic_string<Char> cutUnfinished(const std::basic_str
     return {path.begin(), std::search(path.begin() + ptrdiff_t(path.rfind(Char('/')) + 1), path.end(), mark.begin(), mark.end())};
 }
 
-TESSARIN_API HRESULT FindTrailingSlash(const wchar_t* path, wchar_t* separator);
+TESSARIN_API HRESULT FindTrailingSlash(const wchar_t* path, wchar_t* separator);  // the path's own separator, wherever it stands
 TESSARIN_API HRESULT CheckTrailingSlash(String& path, wchar_t* separator);  // makes the path end in its separator
 TESSARIN_API HRESULT CheckLeadingSlash(String& path, wchar_t* separator);  // a path that begins with another character loses it
 TESSARIN_API HRESULT RemoveTrailingSlash(String& path);
@@ -22,7 +22,7 @@ TESSARIN_API HRESULT SplitPath(const wchar_t* path, String& folder, String& name
 TESSARIN_API String GetFolderPath(const wchar_t* path);
 TESSARIN_API String AppendFile(const wchar_t* folder, const wchar_t* file);
 TESSARIN_API String ParseFile(const wchar_t* path);  // the last component
-TESSARIN_API String EnescapePath(const wchar_t* path);
+TESSARIN_API String EnescapePath(const wchar_t* path);  // "\@n" and "\@t" lose their "@"
 TESSARIN_API String GetSecurePath(const wchar_t* path);  // shortened, for messages
 TESSARIN_API String ReplaceString(String text, String search, String replacement, int16_t ignoreCase = 0);
 
@@ -30,7 +30,9 @@ namespace RasterUtil {
 
 TESSARIN_API String __String_Replace(String text, String search, String replacement, int16_t ignoreCase = 0);
 TESSARIN_API HRESULT __BSTR_Replace(const wchar_t* text, const wchar_t* search, const wchar_t* replacement, BSTR* result);
+// Where no workspace ends in the path, the last part is a band when there is no such file: "/data/a.tif/Band_1". Missing parts are empty.
 TESSARIN_API HRESULT ParseRasterDatasetPath(const wchar_t* path, BSTR* workspace, BSTR* dataset, BSTR* band);
+// base: a folder. Null: GetAbsolutePath takes the current one, GetRelativePath leaves the path as it is.
 TESSARIN_API String GetRelativePath(const wchar_t* path, const wchar_t* base);
 TESSARIN_API String GetAbsolutePath(const wchar_t* path, const wchar_t* base);
 TESSARIN_API String URLEncode(const wchar_t* text);

@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-TESSARIN_API bool CanMemoize(IUnknown* object);
+TESSARIN_API bool CanMemoize(IUnknown* object);  // unless its key property "Memoization" is 0
 
 class TESSARIN_API ScopedDataSourceMemoization {  // opened datasets are remembered for the thread
 public:
@@ -20,6 +20,7 @@ private:
     bool installed = false;
 };
 
+// The current folder of the whole process.
 class TESSARIN_API ScopedWorkingDirectory {
 public:
     explicit ScopedWorkingDirectory(const wchar_t* folder);
@@ -53,6 +54,7 @@ public:
     FileSystemPath path;
 };
 
+// Makes full rasters. With imageSpace the dataset stands in the coordinates of its image, if it has any, until this object goes.
 class TESSARIN_API CreateRasterHelper {
 public:
     CreateRasterHelper() = default;

@@ -5,16 +5,22 @@
 
 inline namespace tessarin {
 
+// Between the path of a folder and its name. E_INVALIDARG for names of other workspaces.
 TESSARIN_API HRESULT ConvertCacheLocationToPath(IName* location, String& path);
 TESSARIN_API HRESULT ConvertCachePathToLocation(String path, IName** location);
+// The next two open nothing. What kind of workspace it is, its ending tells.
 TESSARIN_API HRESULT ConstructWorkspaceName(const wchar_t* path, IWorkspaceName** name);
-TESSARIN_API HRESULT ConstructMosaicDatasetName(const wchar_t* path, IName** name);
+TESSARIN_API HRESULT ConstructMosaicDatasetName(const wchar_t* path, IName** name);  // "scenes.jov/all"
 TESSARIN_API HRESULT OpenMosaicDataset(const wchar_t* path, IMosaicDataset** mosaic);
 TESSARIN_API bool IsSameWorkspaceType(IWorkspace* workspace, IUID* factoryClass);
 TESSARIN_API HRESULT UserIsOwner(IDataset* dataset);  // S_OK or S_FALSE
 TESSARIN_API bool IsMosaicDatasetFromAnOlderVersion(IMosaicDataset* mosaic);
+// Of the folder with the metadata file of the product, which its property "CatalogPath" names. S_FALSE when there is none.
 TESSARIN_API HRESULT GetSensorMetFileWorkspaceName(IFunctionRasterDataset* product, IName** workspace);
+// Saves the functions and arguments, not the pixels, as "<browse name>.wvfx" in the folder; such a file is replaced. E_INVALIDARG when the
+// browse name cannot be a file name.
 TESSARIN_API HRESULT SaveProductAsWVFX(IFunctionRasterDataset* product, const wchar_t* folder);
+// Name and wavelengths of a band, as the raster type defines it. An empty set for an unknown band.
 TESSARIN_API HRESULT GetRasterTypeBandProperties(const wchar_t* rasterType, const wchar_t* band, IPropertySet** properties);
 
 }

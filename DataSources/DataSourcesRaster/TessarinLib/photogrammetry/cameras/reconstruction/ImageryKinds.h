@@ -5,6 +5,7 @@
 
 inline namespace tessarin {
 
+// Texts that are handed out are BSTR, and the caller's.
 namespace SRUtil {
 
 // The kind of the first image: "SATELLITE", "AERIAL_DIGITAL", "AERIAL_SCANNED", "UAV_CONVENTIONAL", "UAV_MULTISPECTRAL", "UAV_THERMAL" or
