@@ -105,6 +105,9 @@ struct IRasterInfoBuilder : IUnknown {
 // Answers IRasterFunctionHelper and IRasterInfoBuilder.
 inline constexpr GUID CLSID_RasterFunctionHelper = "{B55F1F83-3745-4C88-BBE1-4FC7A0273409}"_guid;
 
+// The functions follow. The names in quotes are those of arguments, and "Raster" is the input: CreateFunctionDataset (functionDataset.h)
+// takes them, and gives a dataset to read or save.
+
 // Pixels and description unchanged. In JSON documents "None" stands for it, too.
 inline constexpr GUID CLSID_IdentityFunction = "{DC71D132-E02E-4DFF-852B-7E1F10024D9B}"_guid;
 
@@ -126,8 +129,8 @@ inline constexpr GUID CLSID_GrayscaleFunction = "{164E3ABC-4BE1-47BA-99AA-5E6A8E
 // Pixels from the first to the second value of "NoDataRange" (IDoubleArray, both ends included) become invalid, band by band.
 inline constexpr GUID CLSID_MaskFunction = "{EF91C6BD-1CEA-4987-9346-86F79891DA7C}"_guid;
 
-// The whole cells that "Extent" (IEnvelope) touches. "ClippingType" 1: pixels whose centre lies outside "ClippingGeometry" (IGeometry, any
-// spatial reference) become invalid; 2: those inside.
+// The whole cells that "Extent" (IEnvelope, always needed) touches. "ClippingType" 1: pixels whose centre lies outside "ClippingGeometry"
+// (IGeometry, any spatial reference) become invalid; 2: those inside.
 inline constexpr GUID CLSID_ClipFunction = "{2FDFB192-B82C-4520-BD38-381FAC548E1F}"_guid;
 
 // The input in "SpatialReference" (ISpatialReference, its vertical coordinate system included), with square cells.

@@ -12,7 +12,7 @@ struct IFunctionRasterDataset : IUnknown {
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;            // of the bound function; E_PENDING without one
     virtual HRESULT Init(IRasterFunction* function, IUnknown* arguments) = 0;       // binds at once
     virtual HRESULT get_Function(IRasterFunction** function) = 0;      // may be a template
-    virtual HRESULT put_Function(IRasterFunction* function) = 0;
+    virtual HRESULT put_Function(IRasterFunction* function) = 0;       // this and put_Arguments: the next question binds
     virtual HRESULT get_Arguments(IUnknown** arguments) = 0;
     virtual HRESULT put_Arguments(IUnknown* arguments) = 0;
     // The set itself; "CatalogPath" (text), "DataType" and others; null when none.

@@ -69,7 +69,7 @@ struct IRasterStatusCancel : IUnknown {  // shows a text, and tells whether the 
     virtual HRESULT Message(BSTR text) = 0;
     virtual HRESULT Continue(VARIANT_BOOL* goOn) = 0;  // VARIANT_FALSE: cancelled
 };
-struct IRasterStatusOptions : IUnknown {  // tells whether progress is shown, and whether the work can be cancelled
+struct IRasterStatusOptions : IUnknown {  // what an IRasterStatus wants of the work that it shows
     static constexpr GUID iid = "{51C81935-7511-4038-8B20-0C6651F58482}"_guid;
     virtual HRESULT get_CountRows(VARIANT_BOOL* count) = 0;  // whether a start over a table counts its rows first
     virtual HRESULT get_AllowCancel(VARIANT_BOOL* allow) = 0;

@@ -84,8 +84,7 @@ struct IRasterHistogramArray : IUnknown {                                      /
 inline constexpr GUID CLSID_RasterStatisticsArray = "{2F5E98E2-87B5-4BDC-AA0B-A38E21B70372}"_guid;
 inline constexpr GUID CLSID_RasterHistogramArray  = "{C6173BE6-8C5D-4C9C-97AE-72F337BB3CE4}"_guid;
 
-// Stores statistics with a band. The base of bands lacks the interface: each class that has it hands both calls to the virtual
-// AlterStatistics and AlterHistogram.
+// Puts other statistics on a band; null takes them away. The dataset stores them when it is refreshed (IRasterDataset3) or closed.
 struct IRasterBandEdit : IUnknown {
     static constexpr GUID iid = "{0AB74C4D-7574-440E-B45A-2A36F22C57C8}"_guid;
     virtual HRESULT AlterStatistics(IRasterStatistics* statistics) = 0;
@@ -134,7 +133,7 @@ struct IRasterStatsCalculator : IUnknown {
     static constexpr GUID iid = "{04DDBB5F-DBA3-4ACC-8641-43E22E8DE599}"_guid;
     virtual HRESULT Compute(IRaster* raster, int32_t band, IStatsHistogram* result) = 0;
 };
-// A whole band at native size.
+// A whole band at native size. ignoredValues: a number, an array of numbers, or VT_EMPTY.
 struct IRasterBandStatsCalculator : IUnknown {
     static constexpr GUID iid = "{FE12D180-42D3-470B-B6D6-CC1D575CAE04}"_guid;
     virtual HRESULT Compute(IRasterBand* band, VARIANT ignoredValues, int32_t reserved, IStatsHistogram* result) = 0;   // reserved: ignored

@@ -24,7 +24,7 @@ struct ITime : IUnknown {
     // Takes most common forms. offset (may be null): the minutes east of UTC that the text names, or 0.
     virtual HRESULT Parse(BSTR text, int32_t* offset) = 0;
     virtual HRESULT ParseFormat(BSTR text, norvTimeStringFormat format) = 0;
-    virtual HRESULT ParsePicture(BSTR text, BSTR picture) = 0;
+    virtual HRESULT ParsePicture(BSTR text, BSTR picture) = 0;              // "2021-7-14 3:15" by "yyyy-M-dd h:mm"
     virtual HRESULT ToText(int32_t form, BSTR* text) = 0;                   // norvTimeStringFormat; 0: "2021-07-04T13:05:06.5"
     virtual HRESULT ShiftMinutes(int32_t minutes) = 0;
 };

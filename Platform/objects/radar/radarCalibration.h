@@ -4,11 +4,12 @@
 
 inline namespace tessarin {
 
+// By which area the returned power is divided.
 enum norvRadarCalibration : int32_t {
-    norvRadarBetaNought  = 0,
-    norvRadarSigmaNought = 1,
-    norvRadarGammaNought = 2,
-    norvRadarNone        = 3
+    norvRadarBetaNought  = 0,  // in the slant plane
+    norvRadarSigmaNought = 1,  // on the ground
+    norvRadarGammaNought = 2,  // across the line of sight
+    norvRadarNone        = 3   // none: the product's pixels as they are
 };
 
 // What the radar calibration function takes. IRasterFunctionArguments holds the same values as "CalibrationType" (VT_I4) and "Raster".
@@ -20,6 +21,8 @@ struct IRadarCalibrationFunctionArguments : IUnknown {
     virtual HRESULT put_Raster(IRaster* raster) = 0;
 };
 
+// Gives the pixels of Sentinel-1, RCM, ICEYE and Capella products as calibrated intensities. Bind fails for a raster without the metadata
+// of such a product, and for a quantity that these do not lead to.
 inline constexpr GUID CLSID_RadarCalibrationFunction          = "{6AB7AC5A-48E6-401F-905C-8A2F7E6B6847}"_guid;
 inline constexpr GUID CLSID_RadarCalibrationFunctionArguments = "{999DF70D-F5C5-488D-B5C8-3426B83ED02F}"_guid;
 

@@ -144,19 +144,20 @@ struct IPolynomialXform : IGeodataXform {
     // approximation, and get_Coefficients fits its coefficients.
     virtual HRESULT DefineFromCoefficients(VARIANT forward, VARIANT reverse, int32_t order) = 0;
     virtual HRESULT get_Order(int32_t* order) = 0;  // 1 at birth
-    virtual HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) = 0;  // in the order that is told below
+    virtual HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) = 0;  // in the order of the terms above
     // The live collections; either pointer may be null. Null and S_FALSE without control points.
     virtual HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) = 0;
     // Root mean square over the control points, in the units that the direction leads to. S_FALSE without points.
     virtual HRESULT get_FitError(norvTransformDirection direction, double* error) = 0;
 };
-// A projective map of one plane to another, fitted to control points. References and directions without a solution are as above.
+// A projective map of one plane to another, fitted to control points. It takes over a reference, and fails without a solution, as an
+// IPolynomialXform does.
 struct IProjectiveXform : IGeodataXform {
     static constexpr GUID iid = "{6E000030-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     using Extends = IGeodataXform;
     // least squares; at least 4 pairs
     virtual HRESULT DefineFromControlPoints(IPointCollection* source, IPointCollection* target) = 0;
-    virtual HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) = 0;  // as above
+    virtual HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) = 0;  // as there
     // 8 numbers h0 to h7 in one dimension: x' = (h0 x + h1 y + h2) / (h6 x + h7 y + 1), y' = (h3 x + h4 y + h5) / (h6 x + h7 y + 1).
     virtual HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) = 0;
     virtual HRESULT put_Coefficients(norvTransformDirection direction, VARIANT coefficients) = 0;

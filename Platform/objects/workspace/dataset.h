@@ -9,18 +9,21 @@ struct IWorkspace; struct IEnumDataset;
 struct IDataset : IUnknown {
     static constexpr GUID iid = "{2D04C042-7766-11D0-B77D-00805F7CED21}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;
-    virtual HRESULT get_FullName(IName** name) = 0;  // a new name on every call, which can be stored; may be null
+    // Can be stored, and opens the dataset again; may be null. A new name on every call, but for a computed dataset: there it is the live
+    // one, and what is put on it changes the dataset.
+    virtual HRESULT get_FullName(IName** name) = 0;
     virtual HRESULT get_BrowseName(BSTR* name) = 0;  // for display
     virtual HRESULT put_BrowseName(BSTR name) = 0;
     virtual HRESULT get_Type(norvDatasetType* type) = 0;
     virtual HRESULT get_Category(BSTR* category) = 0;
     virtual HRESULT get_Subsets(IEnumDataset** subsets) = 0;  // of a raster dataset the bands
-    virtual HRESULT get_Workspace(IWorkspace** workspace) = 0;
+    virtual HRESULT get_Workspace(IWorkspace** workspace) = 0;  // null and a failure when it lies in none
     virtual HRESULT get_PropertySet(IPropertySet** properties) = 0;
     virtual HRESULT CanCopy(VARIANT_BOOL* can) = 0;
+    // Unlike ISaveAs the copy of a raster file replaces none: DATASET_E_EXISTS.
     virtual HRESULT Copy(BSTR name, IWorkspace* workspace, IDataset** copy) = 0;
     virtual HRESULT CanDelete(VARIANT_BOOL* can) = 0;
-    virtual HRESULT Delete() = 0;
+    virtual HRESULT Delete() = 0;  // with all its files; E_PENDING while another object has a raster file open
     virtual HRESULT CanRename(VARIANT_BOOL* can) = 0;
     virtual HRESULT Rename(BSTR name) = 0;
 };
