@@ -22,7 +22,7 @@ struct IRasterBand : IUnknown {
     virtual HRESULT get_RepresentationType(rstRepresentationType* type) = 0;
     virtual HRESULT put_RepresentationType(rstRepresentationType type) = 0;
     virtual HRESULT get_Bandname(BSTR* name) = 0;
-    virtual HRESULT put_DirectlyOpened(VARIANT_BOOL direct) = 0;
+    virtual HRESULT put_DirectlyOpened(VARIANT_BOOL direct) = 0;               // kept for programs; nothing here asks for it
     virtual HRESULT get_DirectlyOpened(VARIANT_BOOL* direct) = 0;
 };
 
@@ -30,16 +30,17 @@ struct IRasterBand : IUnknown {
 struct IRasterBandImpl : IUnknown {
     static constexpr GUID iid = "{C86BCE16-FAB5-429D-AFC8-6B706804577E}"_guid;
     virtual HRESULT HasHistogram(VARIANT_BOOL* has) = 0;
-    virtual HRESULT Refresh() = 0;
+    virtual HRESULT Refresh() = 0;                                             // does nothing here: refresh the dataset
     virtual HRESULT CreateStatistics(IRasterStatistics** statistics) = 0;      // a new, empty object; the band does not keep it
     virtual HRESULT get_DisplayName(BSTR* name) = 0;
     virtual HRESULT put_DisplayName(BSTR name) = 0;
     virtual HRESULT HasUniqueValues(VARIANT_BOOL* has) = 0;
+    // Counts them by the attribute table, or all pixels where there is none.
     virtual HRESULT ComputeUniqueValues(IUniqueValues** values) = 0;
     virtual HRESULT get_BandIndex(int32_t* index) = 0;
     virtual HRESULT get_StatsHistogram(IStatsHistogram** estimate) = 0;        // an estimate, kept beside the band's own statistics
     virtual HRESULT putref_StatsHistogram(IUnknown* estimate) = 0;
-    virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;
+    virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;                    // its own, else one that suits its pixels
     virtual HRESULT get_AnalysisStatsHistogram(IStatsHistogram** estimate) = 0;   // kept for programs; nothing here asks for it
     virtual HRESULT putref_AnalysisStatsHistogram(IUnknown* estimate) = 0;
 };

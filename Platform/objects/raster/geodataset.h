@@ -11,7 +11,8 @@ inline namespace tessarin {
 struct IGeoDataset : IUnknown {
     static constexpr GUID iid = "{34C20004-4D3C-11D0-92D8-00805F7C28B0}"_guid;
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;   // may be null
-    // a copy, to the edges of the cells; null or E_PENDING when there is none
+    // To the edges of the cells; null or E_PENDING when there is none. A copy, but for a band the live object: clone it before you change
+    // it.
     virtual HRESULT get_Extent(IEnvelope** extent) = 0;
 };
 

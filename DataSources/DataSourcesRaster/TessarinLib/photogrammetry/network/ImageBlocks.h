@@ -5,7 +5,7 @@
 inline namespace tessarin {
 
 // Divides an image set into overlapping blocks that grow from the strongest pairs, and answers how many images lie in one or more of them.
-// tiePointState lends one int a tie point and holds -1 everywhere at the end.
+// An image joins by minimumCommon tie points of the block. tiePointState lends one int a tie point and holds -1 everywhere at the end.
 int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTiePoints, int maxImageObsCount,
                      const std::vector<std::vector<std::pair<int, int>>>& imagePairs, int* tiePointState, const int* obsTiePoint,
                      const std::vector<std::vector<int>>& tiePointImages, const std::vector<std::vector<int>>& imageObs,
