@@ -23,7 +23,7 @@ struct IDocumentVersionSupportGEN : IUnknown {  // the same questions, asked of 
     virtual HRESULT ConvertToSupportedObject(norvVeltisVersion version, IUnknown** object) = 0;
 };
 
-// Copies and compares objects by value. Only a raster's clone shows the same bands, and a raster equals none but itself.
+// Copies and compares objects by value. But a raster's clone shows the same bands, and a raster equals none but itself.
 struct IClone : IUnknown {
     static constexpr GUID iid = "{9BFF8AEB-E415-11D0-943C-080009EEBECB}"_guid;
     virtual HRESULT Clone(IClone** copy) = 0;  // deep; a success always comes with an object

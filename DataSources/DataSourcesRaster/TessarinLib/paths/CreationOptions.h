@@ -18,8 +18,8 @@ TESSARIN_API int32_t GetOption(const wchar_t* options, const wchar_t* name, int3
 // Copies a dataset as a cloud-optimised GeoTIFF, with its attribute table. E_FAIL for one above 512 × 512 pixels without pyramids.
 TESSARIN_API HRESULT GenerateCOGDataset(const wchar_t* output, IRasterDataset* source, IRasterStorageDef* definition, IWorkspace* workspace,
                                         IRasterDataset** result);
-// How wide the tiles of a tile cache should be, and how many of its files (bundles) the raster fills then. count: of slices; dimension: the
-// wish, or 0.
+// How wide the tiles of a tile cache should be, and how many of its files (bundles) the raster fills then. dimension comes in as the wish,
+// or 0. count: of slices.
 TESSARIN_API HRESULT EstimateBundleSizes(IRasterStorageDef* definition, rstPixelType type, int32_t bands, int32_t width, int32_t height,
                                          int32_t count, int32_t& dimension, int32_t& estimate);
 // The same number by the tile width of the definition.

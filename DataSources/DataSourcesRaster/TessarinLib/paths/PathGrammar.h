@@ -11,8 +11,8 @@ TESSARIN_API String ExtractFileName(const wchar_t* path);  // of NETCDF:"/a.nc":
 // Whatever is opened by its text, and not as a file of a folder: web addresses, paths in stores and below /vsi, MRF datasets as XML.
 TESSARIN_API bool IsDatasetURL(const wchar_t* path);
 TESSARIN_API bool IsSubDatasetURL(const wchar_t* path);
-// Of HDF, GPKG and JPEG texts what follows the last colon; of all others what follows the first, which is the file. GetVariableName gives
-// the variable: of NETCDF:"/a.nc":v it is "v".
+// Of HDF, GPKG and JPEG texts what follows the last colon; of all others the part behind the first: of GTIFF_DIR:2:/a.tif "2", but of
+// NETCDF:"/a.nc":v the file. GetVariableName gives the variable: "v".
 TESSARIN_API String GetSubDatasetName(const wchar_t* path);
 TESSARIN_API String GetVariableName(const wchar_t* path);
 TESSARIN_API String ExtractSourceFromMRF(const wchar_t* text);
