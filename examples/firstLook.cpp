@@ -1,199 +1,122 @@
-// A first look at a raster: what it is, its statistics, a copy in another spatial reference, and a picture.
+// A first look at a raster: what it is, its statistics, a copy on the map that web pages show, and a picture. Ctrl-C ends it.
 //     firstLook [path [folder]]     without a path: a small sample scene; what is saved goes to the folder, else to the current one
-#include <cmath>
 #include <csignal>
-#include <cstdio>
-#include <filesystem>
 #include <unistd.h>
+#include "paths/SmallUtilities.h"
 #include "pixelops/statistics.h"
-#include "program.h"
-#include "yorb/yorb.h"
+#include "sample.h"
 
-namespace {
+// Long calls ask this whether to go on.
+const ComPtr<TrackCancel> tracker = makeObject<TrackCancel>();
 
-namespace fs = std::filesystem;
-
-// Ctrl-C ends the running step; its progress is drawn on one line.
-volatile std::sig_atomic_t interrupted = 0;
-
-class Tracker final : public ComObject<Tracker, ITrackCancel, IStepProgressor> {
+class Progress final : public ComObject<Progress, IStepProgressor> {  // and tell this how far they are
 public:
-    HRESULT Continue(VARIANT_BOOL* goOn) override { *goOn = interrupted ? VARIANT_FALSE : VARIANT_TRUE; return S_OK; }
-    HRESULT get_Progressor(IUnknown** progressor) override {
-        return ComPtr<IUnknown>(static_cast<IStepProgressor*>(this)).copyTo(progressor);
-    }
-    HRESULT put_Progressor(IUnknown*) override { return S_OK; }
-
     HRESULT put_Message(BSTR) override { return S_OK; }
     HRESULT put_MinRange(int32_t value) override { low = value; return S_OK; }
     HRESULT put_MaxRange(int32_t value) override { high = value; return S_OK; }
     HRESULT put_StepValue(int32_t) override { return S_OK; }
     HRESULT put_Position(int32_t value) override {
-        const int32_t percent = high > low ? int32_t(100.0 * (value - low) / (high - low)) : 0;
-        if (isatty(STDERR_FILENO) && percent != shown && value > low) std::fprintf(stderr, "\r%3d %%", shown = percent);
+        if (high > low) std::fprintf(stderr, "\r%3.0f %%", 100.0 * (value - low) / (high - low));
         return S_OK;
     }
     HRESULT Show() override { return S_OK; }
-    HRESULT Hide() override {
-        if (std::exchange(shown, -1) >= 0) std::fputs("\r     \r", stderr);
-        return S_OK;
-    }
+    HRESULT Hide() override { std::fputs("\r     \r", stderr); return S_OK; }
 
 private:
-    int32_t low = 0, high = 100, shown = -1;
+    int32_t low = 0, high = 100;
 };
 
-ComPtr<IWorkspace> openFolder(const fs::path& folder) {
-    ComPtr<IWorkspace> workspace;
-    check(RasterUtil::OpenRasterWorkspace(String(folder.c_str()), &workspace));
-    return workspace;
-}
-
-ComPtr<IPixelBlock> createBlock(IRaster* raster, int32_t columns, int32_t rows) {
-    const auto size = create<IPnt>(CLSID_Pnt);
-    size->PutCoords(columns, rows);
-    ComPtr<IPixelBlock> block;
-    check(raster->CreatePixelBlock(size.get(), &block));
-    return block;
-}
-
-// Hills with their heights in metres, in UTM zone 33 north.
-fs::path makeSampleScene(const fs::path& folder) {
-    constexpr int32_t columns = 600, rows = 400;
-    ComPtr<ISpatialReference> reference;
-    check(create<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment)->CreateSpatialReference(32633, &reference));
-    const auto origin = makePoint(500000, 5200000);
-    ComPtr<IRasterDataset> dataset;
-    check(query<IFileRasterWorkspace>(openFolder(folder))
-              ->CreateRasterDataset(L"sample.tif"_bstr, L"TIFF"_bstr, origin.get(), columns, rows, 30, 30, 1, rstPixelS16, reference.get(),
-                                    VARIANT_TRUE, &dataset));
-    ComPtr<IRaster> raster;
-    check(query<IRasterDataset2>(dataset)->CreateFullRaster(&raster));
-    const auto block = createBlock(raster.get(), columns, rows);
-    const PixelPlane heights = planeOf(block.get(), 0);
-    for (int32_t row = 0; row < rows; ++row)
-        for (int32_t column = 0; column < columns; ++column)
-            heights.as<int16_t>()[row * columns + column] = int16_t(900 + 500 * std::sin(column / 47.0) * std::cos(row / 39.0)
-                                                                    + 120 * std::sin((column + 2 * row) / 13.0));
-    check(query<IRasterEdit>(raster)->Write(create<IPnt>(CLSID_Pnt).get(), block.get()));
-    check(query<IRasterEdit>(raster)->Refresh());
-    return folder / "sample.tif";
-}
-
-void describe(IRaster* raster) {
-    const auto properties = query<IRasterProps>(raster);
-    int32_t columns = 0, rows = 0, bands = 0;
+void describe(const ComPtr<IRaster>& raster) {
+    const auto properties = need<IRasterProps>(raster);
+    const auto bands = need<IRasterBandCollection>(raster);
+    const auto [columns, rows] = sizeOf(raster);
+    int32_t count = 0;
     rstPixelType type = rstPixelUnknown;
     ComPtr<IEnvelope> extent;
-    ComPtr<ISpatialReference> reference;
-    check(properties->get_Width(&columns));
-    check(properties->get_Height(&rows));
+    double left, bottom, right, top;
+    check(bands->get_Count(&count));
     check(properties->get_PixelType(&type));
     check(properties->get_Extent(&extent));
-    properties->get_SpatialReference(&reference);
-    const auto collection = query<IRasterBandCollection>(raster);
-    check(collection->get_Count(&bands));
-    double left, bottom, right, top;
     check(extent->QueryCoords(&left, &bottom, &right, &top));
-    BString name;
-    if (reference) reference->get_Name(&name);
-    constexpr const char* types[] = {"1-bit",         "2-bit",           "4-bit",         "8-bit unsigned",
-                                     "8-bit signed",  "16-bit unsigned", "16-bit signed", "32-bit unsigned",
-                                     "32-bit signed", "32-bit float",    "64-bit float"};
-    std::printf("size       %d x %d, %d band%s, %s\n", columns, rows, bands, bands == 1 ? "" : "s",
-                type >= 0 && size_t(type) < std::size(types) ? types[type] : "other pixels");
-    std::printf("extent     %.10g %.10g  %.10g %.10g\nreference  %s\n", left, bottom, right, top,
-                name.IsEmpty() ? "unknown" : String(name).ToUtf8().c_str());
+    std::printf("size       %d x %d, %d band%s, %s\n", columns, rows, count, count == 1 ? "" : "s",
+                String(RasterUtil::ConvertPixelType(type)).ToUtf8().c_str());
+    std::printf("extent     %.10g to %.10g, %.10g to %.10g\n", left, right, bottom, top);
 
-    for (int32_t i = 0; i < bands; ++i) {
+    for (int32_t i = 0; i < count; ++i) {
         ComPtr<IRasterBand> band;
-        check(collection->Item(i, &band));
+        double minimum, maximum, mean, deviation;
         const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
+        check(bands->Item(i, &band));
         const HRESULT result = ComputeStatistics(band.get(), statistics.get());
-        if (FAILED(result) && !interrupted) {  // no pixel is valid, for one
+        if (FAILED(result) && !isCancelled(tracker.get())) {  // no pixel is valid, for one
             std::printf("band %-5d %s\n", i + 1, CallFailed(result).what());
             continue;
         }
         check(result);
-        double minimum, maximum, mean, deviation;
-        statistics->get_Minimum(&minimum);
-        statistics->get_Maximum(&maximum);
-        statistics->get_Mean(&mean);
-        statistics->get_StandardDeviation(&deviation);
+        check(statistics->get_Minimum(&minimum));
+        check(statistics->get_Maximum(&maximum));
+        check(statistics->get_Mean(&mean));
+        check(statistics->get_StandardDeviation(&deviation));
         std::printf("band %-5d %g to %g, mean %.6g, deviation %.6g\n", i + 1, minimum, maximum, mean, deviation);
     }
 }
 
-void save(IRaster* raster, const fs::path& folder, const std::string& name, const wchar_t* format) {
-    ComPtr<IDataset> dataset;
-    check(query<ISaveAs>(raster)->SaveAs(BString(String(name.c_str())), openFolder(folder).get(), BString(format), &dataset));
-    std::printf("saved      %s\n", (folder / name).c_str());
-}
-
 // At most 1000 pixels wide, each band from its smallest to its largest value. Missing pixels are black.
-void savePicture(IRaster* raster, const fs::path& folder, const std::string& name) {
-    const auto properties = query<IRasterProps>(raster);
-    const auto bands = query<IRasterBandCollection>(raster);
-    int32_t columns = 0, rows = 0, count = 0;
-    check(properties->get_Width(&columns));
-    check(properties->get_Height(&rows));
+void savePicture(const ComPtr<IRaster>& raster, const fs::path& path) {
+    const auto bands = need<IRasterBandCollection>(raster);
+    const auto [columns, rows] = sizeOf(raster);
+    const double shrink = std::max(1.0, std::max(columns, rows) / 1000.0);
+    int32_t count = 0;
     check(bands->get_Count(&count));
     while (count == 2 || count > 3) check(bands->Remove(--count));  // a picture has one or three
-    const double shrink = std::max(1.0, std::max(columns, rows) / 1000.0);
-    check(properties->put_Width(std::max(1, int32_t(columns / shrink))));
-    check(properties->put_Height(std::max(1, int32_t(rows / shrink))));
+    check(need<IRasterProps>(raster)->put_Width(std::max(1, int32_t(columns / shrink))));
+    check(need<IRasterProps>(raster)->put_Height(std::max(1, int32_t(rows / shrink))));
 
     ComPtr<IWorkspace> memory;
     ComPtr<IDataset> small;  // its own range counts: with that of all pixels radar scenes are nearly black
     check(RasterUtil::OpenRasterWorkspace(L"in_memory", &memory));
-    check(query<ISaveAs>(raster)->SaveAs(L"picture"_bstr, memory.get(), L"MEM"_bstr, &small));
-    ComPtr<IRasterFunctionArguments> arguments;
-    check(CreateFunctionArguments({{L"Raster", Variant(small)}, {L"OutputMinimum", Variant(1)}}, &arguments));
-    const auto stretch = create<IRasterFunction>(CLSID_StretchFunction);
-    const auto stretched = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
-    check(stretch->put_PixelType(rstPixelU8));
-    check(stretched->Init(stretch.get(), arguments.get()));
-    ComPtr<IRaster> picture;
-    check(query<IRasterDataset2>(stretched)->CreateFullRaster(&picture));
-    check(query<IRasterProps>(picture)->put_NoDataValue(Variant(0)));
-    save(picture.get(), folder, name, L"PNG");
-}
-
-void run(const fs::path& given, const fs::path& folder) {
-    const ComPtr<Tracker> tracker = makeObject<Tracker>();
-    const ScopedOperation operation(tracker.get());
-    const fs::path path = given.empty() ? makeSampleScene(folder) : (fs::absolute(given) / "").parent_path();  // shells end folders in "/"
-
-    ComPtr<IRasterDataset> dataset;
-    check(RasterUtil::OpenRasterDataset(String(path.c_str()), &dataset));
-    ComPtr<IRaster> raster;
-    check(query<IRasterDataset2>(dataset)->CreateFullRaster(&raster));
-    std::printf("raster     %s\n", path.c_str());
-    describe(raster.get());
-
-    ComPtr<ISpatialReference> reference, webMercator;
-    query<IRasterProps>(raster)->get_SpatialReference(&reference);
-    if (reference && !query<IUnknownSpatialReference>(reference)) {
-        check(create<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment)->CreateSpatialReference(3857, &webMercator));
-        check(query<IRasterProps>(raster)->put_SpatialReference(webMercator.get()));
-    }
-    const std::string name = path.stem().string();
-    save(raster.get(), folder, name + (webMercator ? ".mercator.tif" : ".copy.tif"), L"COG");
-    savePicture(raster.get(), folder, name + ".png");
-}
-
+    check(need<ISaveAs>(raster)->SaveAs(L"picture"_bstr, memory.get(), L"MEM"_bstr, &small));
+    const auto picture = fullRaster(computed(CLSID_StretchFunction, {{L"Raster", Variant(small)}, {L"OutputMinimum", Variant(1)}}));
+    check(need<IRasterProps>(picture)->put_PixelType(rstPixelU8));
+    check(need<IRasterProps>(picture)->put_NoDataValue(Variant(0)));
+    save(picture, path, L"PNG");
 }
 
 int main(int count, char** arguments) {
-    if (count > 1 && arguments[1] == std::string("--help")) return std::puts("firstLook [path [folder]]"), 0;
-    std::signal(SIGINT, [](int) { interrupted = 1; });
     try {
         const fs::path folder = count > 2 ? arguments[2] : ".";
-        fs::create_directories(folder);
-        run(count > 1 ? arguments[1] : "", fs::canonical(folder));
+        fs::path path = count > 1 ? arguments[1] : "";
+        if (path.empty())
+            makeScene(path = folder / "sample.tif", {.columns = 600, .rows = 400, .type = rstPixelS16, .cellSize = 30},
+                      [](int32_t column, int32_t row, int32_t) {  // hills, in metres
+                          return 900 + 500 * std::sin(column / 47.0) * std::cos(row / 39.0) + 120 * std::sin((column + 2 * row) / 13.0);
+                      });
+        if (!path.has_filename()) path = path.parent_path();  // shells end the names of folders in "/"
+        const std::string saved = folder / path.stem();
+
+        std::signal(SIGINT, [](int) { tracker->Cancel(); });
+        if (isatty(STDERR_FILENO)) check(tracker->put_Progressor(makeObject<Progress>().get()));
+        const ScopedOperation operation(tracker.get());  // all calls of this thread now go by the tracker
+        auto dataset = openRaster(path);
+        std::printf("raster     %s\n", path.c_str());
+        describe(fullRaster(dataset));
+
+        ComPtr<ISpatialReference> reference;
+        check(need<IGeoDataset>(dataset)->get_SpatialReference(&reference));
+        if (reference && !query<IUnknownSpatialReference>(reference)) {  // photographs have none
+            BString name;
+            check(reference->get_Name(&name));
+            std::printf("reference  %s\n", String(name).ToUtf8().c_str());
+            const auto mercator = computed(CLSID_ReprojectFunction,
+                                           {{L"Raster", Variant(dataset)}, {L"SpatialReference", Variant(referenceOf(3857))}});
+            dataset = save(mercator, saved + ".mercator.tif", L"COG");
+            std::printf("saved      %s.mercator.tif\n", saved.c_str());
+        }
+        savePicture(fullRaster(dataset), saved + ".png");
+        std::printf("saved      %s.png\n", saved.c_str());
         return 0;
     } catch (const std::exception& error) {
-        std::fprintf(stderr, "firstLook: %s\n", interrupted ? "cancelled" : error.what());
+        std::fprintf(stderr, "firstLook: %s\n", isCancelled(tracker.get()) ? "cancelled" : error.what());
         return 1;
     }
 }
