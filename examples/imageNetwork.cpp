@@ -1,5 +1,6 @@
 // Photographs without positions: what several of them show tells where each camera stood, and how the ground lies in space.
-//     imageNetwork [focal-length photograph...]     as for 35 mm film, which cameras write; a strip in which each overlaps the next by 60 %
+//     imageNetwork [focal-length photograph...]     at least three in a strip, each with 60 % of the one before. Cameras write the focal
+//     length into their photographs as FocalLengthIn35mmFilm
 #include <fstream>
 #include <map>
 #include "photogrammetry/network/Projection.h"
@@ -69,8 +70,10 @@ std::vector<fs::path> makeSampleFlight() {
 
 int main(int count, char** arguments) {
     try {
+        const bool isSample = count == 1;
+        if (!isSample && count < 5) throw std::runtime_error("a focal length and three photographs are needed");
         std::vector<ComPtr<IRaster>> photographs;
-        for (const fs::path& path : count < 4 ? makeSampleFlight() : std::vector<fs::path>(arguments + 2, arguments + count)) {
+        for (const fs::path& path : isSample ? makeSampleFlight() : std::vector<fs::path>(arguments + 2, arguments + count)) {
             const auto photograph = photographs.emplace_back(fullRaster(openRaster(path)));
             const auto [columns, rows] = sizeOf(photograph);
             check(need<IRasterProps>(photograph)->put_Width(width));
@@ -80,10 +83,13 @@ int main(int count, char** arguments) {
         for (int i = 0; i < int(photographs.size()); ++i) findTiePoints(photographs, i, found);
 
         InteriorOrientation camera;
-        camera.focalLength = float((count < 4 ? 36 : std::stod(arguments[1])) / 36 * width);  // in pixels: the film is 36 mm wide
+        camera.focalLength = float((isSample ? 36 : std::stod(arguments[1])) / 36 * width);  // in pixels: the film is 36 mm wide
+        ConfigIncrementalBuilder rules;
+        rules.distortionPrior = rules.distortionWeight = 1;  // a few photographs cannot tell a bent lens from bent ground: keep it straight
+        const std::vector<int> cameraOfEach(photographs.size());  // the first of the list
+        constexpr int mostPhotographs = 4000;
         FreeNetworkBuilder builder(int(photographs.size()), found.count, int(found.places.size()), found.places.data(),
-                                   found.photographs.data(), found.points.data(), std::vector<int>(photographs.size()), true, {camera},
-                                   4000, {});
+                                   found.photographs.data(), found.points.data(), cameraOfEach, true, {camera}, mostPhotographs, rules);
         RasterStatusHelper status;
         if (builder.BuildNetwork(nullptr, status, false) < 2) throw std::runtime_error("the photographs have too little in common");
 
