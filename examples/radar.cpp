@@ -1,5 +1,6 @@
 // A radar scene on the map, in which hills are no longer brighter on the side that faces the satellite.
-//     radar product heights [polarisation]     Sentinel-1 ground range: its .SAFE folder; a height model that covers it; VV without a third
+//     radar product heights [polarisation]     the folder of a Sentinel-1 or RCM product in ground range; a height model that covers it; VV
+//     without a third
 #include "pixelops/statistics.h"
 #include "sample.h"
 #include "sar/terrain/RadiometricTerrainFlatteningOperator.h"

@@ -65,7 +65,8 @@ std::vector<fs::path> makeSampleScenes() {  // two neighbours in detail, and the
 
 int main(int count, char** arguments) {
     try {
-        const bool isSample = count < 5;
+        const bool isSample = count == 1;
+        if (!isSample && count < 5) throw std::runtime_error("a place, the largest cell and scenes are needed");
         const auto geodatabase = makeGeodatabase("sceneCatalogue.jov");
         const auto about = makeTable(geodatabase);
         for (const fs::path& scene : isSample ? makeSampleScenes() : std::vector<fs::path>(arguments + 4, arguments + count))

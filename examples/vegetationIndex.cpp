@@ -9,7 +9,7 @@ constexpr GUID CLSID_VegetationIndex = "{6F0B2D5E-3C1A-4E0B-9D53-0C9C6B1E7A24}"_
 
 class VegetationIndex final : public ComObject<VegetationIndex, BasicFunction> {
 public:
-    VegetationIndex() : ComObject(norvVeltisVersion(4)) { m_invalidKeyProperties.insert(L"BandName"); }  // the input's says nothing here
+    VegetationIndex() : ComObject(norvVeltisVersionOldest) { m_invalidKeyProperties.insert(L"BandName"); }  // the input's says nothing here
     HRESULT GetClassID(GUID* id) override { return answer(CLSID_VegetationIndex, id); }
     HRESULT Serialize(IXMLSerializeData* data) override { return BasicFunction::Serialize(data, L"VegetationIndex"_bstr); }
 
@@ -70,8 +70,10 @@ int main(int count, char** arguments) {
         check(SaveProductAsWVFX(index.get(), String(fs::current_path().c_str())));
 
         Variant value;
-        check(need<IRaster2>(fullRaster(openRaster("vegetation.wvfx")))->GetPixelValue(0, 20, 20, value.Out()));
-        std::printf("vegetation.tif and vegetation.wvfx lie in %s; pixel (20, 20) is %s\n", fs::current_path().c_str(),
+        const auto anew = fullRaster(openRaster("vegetation.wvfx"));
+        const auto [columns, rows] = sizeOf(anew);
+        check(need<IRaster2>(anew)->GetPixelValue(0, columns / 2, rows / 2, value.Out()));
+        std::printf("vegetation.tif and vegetation.wvfx lie in %s; the pixel in the middle is %s\n", fs::current_path().c_str(),
                     value.IsEmpty() ? "missing" : value.Text().ToUtf8().c_str());
         return 0;
     } catch (const std::exception& error) {
