@@ -1,4 +1,4 @@
-// A cube of days: the values at a place, the mean of all its Julys as a map, and these Julys as a file that other programs read.
+// A cube of days: the values at a place (series.csv), the mean of all its Julys (month.tif), and these days for other programs (month.nc).
 //     climate [cube variable x y]     cube: a NetCDF file or a Zarr folder; without one: two years of temperatures that it makes
 #include <fstream>
 #include "sample.h"
@@ -11,13 +11,13 @@ std::vector<double> timesOf(const ComPtr<IRaster>& cube, const BString& variable
     const double* values = nullptr;
     int32_t count = 0;
     check(need<IMultidimensionalRaster2>(cube)->get_MultidimensionalInfo(&info));
-    if (info) check(info->GetDimensionValues(L"StdTime"_bstr, variable, &times, nullptr));
-    if (!times) throw std::runtime_error("there is no such variable, or it has no times");
+    if (info) check(info->GetDimensionValues(L"StdTime"_bstr, variable, &times, nullptr));  // the time is called so in every file
+    if (!times) throw std::runtime_error("there is no such variable, or it has no times; gdalmdiminfo tells what the file has");
     check(times->GetData(&values, &count));
     return {values, values + count};
 }
 
-// From now on the raster saves these slices, and shows the first of them.
+// From now on the raster saves the slices of these times, and shows the first of them.
 void select(const ComPtr<IRaster>& cube, const BString& variable, const std::vector<double>& times) {
     const auto list = create<IDoubleArray>(CLSID_DoubleArray);
     const auto wanted = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
@@ -53,7 +53,7 @@ void saveMean(const ComPtr<IRaster>& cube, const BString& variable, const std::v
         for (size_t pixel = 0; pixel < sums.size(); ++pixel)
             if (day.isValid(pixel)) sums[pixel] += day.as<float>()[pixel], ++counts[pixel];
     }
-    setPixels(fullRaster(save(cube, "july.tif")), [&](int32_t column, int32_t row, int32_t) {  // over those of the last day
+    setPixels(fullRaster(save(cube, "month.tif")), [&](int32_t column, int32_t row, int32_t) {  // the means replace the last day
         const size_t pixel = size_t(row) * size_t(size.columns) + size_t(column);
         return counts[pixel] > 0 ? sums[pixel] / counts[pixel] : NAN;
     });
@@ -62,34 +62,36 @@ void saveMean(const ComPtr<IRaster>& cube, const BString& variable, const std::v
 void saveSlices(const ComPtr<IRaster>& cube) {
     const auto options = create<IPropertySet>(CLSID_PropertySet);
     ComPtr<IRasterDataset> saved;
-    fs::remove("july.nc");  // a file with slices is not replaced
+    fs::remove("month.nc");  // a file with slices is not replaced
     check(options->SetProperty(L"ProcessAsMultidimensional"_bstr, Variant(true)));
-    check(need<ISaveAsImpl>(cube)->SaveAsRasterDatasetEx(L"july.nc"_bstr, openFolder(".").get(), L"NetCDF"_bstr,
+    check(need<ISaveAsImpl>(cube)->SaveAsRasterDatasetEx(L"month.nc"_bstr, openFolder(".").get(), L"NetCDF"_bstr,
                                                          create<IRasterStorageDef>(CLSID_RasterStorageDef).get(), options.get(), &saved));
 }
 
 // In a Zarr folder an array is a folder with two texts that describe it, and its numbers.
-void writeArray(const char* name, const std::string& sizes, const char* dimensions, const char* unit, int count, float (*numberAt)(int)) {
+void writeArray(const char* name, std::string_view sizes, const char* dimensions, const char* unit, const std::vector<float>& numbers) {
     const fs::path folder = fs::path("cube.zarr") / name;
     fs::create_directories(folder);
     std::ofstream(folder / ".zarray") << R"({"zarr_format": 2, "dtype": "<f4", "order": "C", "fill_value": "NaN", "compressor": null, )"
                                       << R"("filters": null, "shape": [)" << sizes << R"(], "chunks": [)" << sizes << "]}";
     std::ofstream(folder / ".zattrs") << R"({"_ARRAY_DIMENSIONS": [)" << dimensions << R"(], "units": ")" << unit << "\"}";
-    std::ofstream numbers(folder / (sizes.find(',') == sizes.npos ? "0" : "0.0.0"), std::ios::binary);
-    for (int i = 0; i < count; ++i) {
-        const float number = numberAt(i);
-        numbers.write(reinterpret_cast<const char*>(&number), sizeof number);
-    }
+    std::ofstream(folder / (sizes.find(',') == sizes.npos ? "0" : "0.0.0"), std::ios::binary)
+        .write(reinterpret_cast<const char*>(numbers.data()), std::streamsize(numbers.size() * sizeof(float)));
 }
 
-// 730 days of 20 rows and 30 columns: warm in July, and colder towards the north. The sea in the west has no values.
+// Two years: warm in July, and colder towards the north. The sea in the west has no values.
 void makeSampleCube() {
-    writeArray("time", "730", R"("time")", "days since 2021-01-01", 730, [](int day) { return float(day); });
-    writeArray("lat", "20", R"("lat")", "degrees_north", 20, [](int row) { return 54.5f - float(row); });
-    writeArray("lon", "30", R"("lon")", "degrees_east", 30, [](int column) { return 0.5f + float(column); });
-    writeArray("temperature", "730, 20, 30", R"("time", "lat", "lon")", "degC", 730 * 20 * 30, [](int i) {
-        return i % 30 < 5 ? NAN : 8 + float(i / 30 % 20) / 2 - 10 * std::cos(float(i / 600 - 15) / 58.1f);
-    });
+    std::vector<float> days, north, east, warmth;
+    for (float day = 0; day < 730; ++day) days.push_back(day);
+    for (float y = 54.5f; y > 35; --y) north.push_back(y);
+    for (float x = 0.5f; x < 30; ++x) east.push_back(x);
+    for (const float day : days)
+        for (const float y : north)
+            for (const float x : east) warmth.push_back(x < 5 ? NAN : 35.25f - y / 2 - 10 * std::cos((day - 15) / 58.1f));
+    writeArray("time", "730", R"("time")", "days since 2021-01-01", days);
+    writeArray("lat", "20", R"("lat")", "degrees_north", north);
+    writeArray("lon", "30", R"("lon")", "degrees_east", east);
+    writeArray("temperature", "730, 20, 30", R"("time", "lat", "lon")", "degC", warmth);
     std::ofstream("cube.zarr/.zgroup") << R"({"zarr_format": 2})";
 }
 
@@ -100,20 +102,20 @@ int main(int count, char** arguments) {
         else if (count < 5) throw std::runtime_error("which variable, and which place?");
         const auto cube = fullRaster(openRaster(isSample ? "cube.zarr" : arguments[1]));
         const BString variable(String(isSample ? "temperature" : arguments[2]));
-        const double x = isSample ? 12.5 : std::stod(arguments[3]), y = isSample ? 47.5 : std::stod(arguments[4]);
+        const double x = isSample ? 12.5 : numberOf(arguments[3]), y = isSample ? 47.5 : numberOf(arguments[4]);
         std::vector<double> times = timesOf(cube, variable);
         std::ofstream series("series.csv");
         for (const double time : times) {
             select(cube, variable, {time});
             series << TimeToString(time).ToUtf8() << ',' << valueAt(cube, x, y) << '\n';
         }
-        std::erase_if(times, [](double time) { return !InTimeRange(norvTimeUnitsMonths, time, 7); });
+        std::erase_if(times, [](double time) { return !InTimeRange(norvTimeUnitsMonths, time, 7); });  // 7: July
         if (times.empty()) throw std::runtime_error("there is no July");
         select(cube, variable, times);
         saveSlices(cube);
         saveMean(cube, variable, times);
-        std::printf("series.csv, july.nc and july.tif lie in %s; the mean there is %.2f\n", fs::current_path().c_str(),
-                    valueAt(fullRaster(openRaster("july.tif")), x, y));
+        std::printf("the mean there is %.2f; the results lie in %s\n", valueAt(fullRaster(openRaster("month.tif")), x, y),
+                    fs::current_path().c_str());
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "climate: %s\n", error.what());

@@ -19,16 +19,17 @@ ComPtr<IRaster> makeGround(const fs::path& points, double cell) {
     fs::copy_file(points, "classified.las", fs::copy_options::overwrite_existing);
     const auto cloud = create<IPointCloud>(CLSID_PointCloud);
     check(cloud->Open(L"classified.las"_bstr, 0, nullptr));
-    constexpr double grass = 0.5;  // what rises higher above the bare ground is no part of it
-    constexpr int32_t method = 0;  // 2 where steep hills would lose their tops
-    check(need<IGroundDetection>(cloud)->DetectGround(nullptr, nullptr, 0, method, VARIANT_FALSE, grass, VARIANT_FALSE, nullptr));
+    constexpr double tolerance = 0.5;  // metres above the bare ground: what rises higher is a tree or a house
+    constexpr int32_t method = 0;      // 2 where steep hills would lose their tops
+    check(need<IGroundDetection>(cloud)->DetectGround(nullptr, nullptr, 0, method, VARIANT_FALSE, tolerance, VARIANT_FALSE, nullptr));
 
+    // The whole extent gets heights, also where no point lies. What is zero or null here is reserved.
     ComPtr<IUnknown> ground;
     const auto options = create<IPropertySet>(CLSID_PropertySet);
     check(options->SetProperty(L"path"_bstr, Variant(L"classified.las")));
     check(create<IPointCloudToRaster>(CLSID_PointCloudToRaster)
-              ->Run(L"ground.tif"_bstr, nullptr, options.get(), cell, cell, 0, 0, 5, extentOf(points, cell).get(), 0, VARIANT_TRUE,
-                    L"NATURAL_NEIGHBOR"_bstr, 23, nullptr, &ground));
+              ->Run(L"ground.tif"_bstr, nullptr, options.get(), cell, cell, 0, 0, 0, extentOf(points, cell).get(), 0, VARIANT_FALSE,
+                    L"NATURAL_NEIGHBOR"_bstr, 0, nullptr, &ground));
     return fullRaster(ground);
 }
 
@@ -78,7 +79,7 @@ fs::path makeSampleCloud() {
 
 int main(int count, char** arguments) {
     try {
-        const double cell = count > 2 ? std::stod(arguments[2]) : 1;
+        const double cell = count > 2 ? numberOf(arguments[2]) : 1;
         shade(makeGround(count > 1 ? fs::path(arguments[1]) : makeSampleCloud(), cell), cell);
         std::printf("ground.tif and shaded.tif lie in %s\n", fs::current_path().c_str());
         return 0;

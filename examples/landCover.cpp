@@ -1,5 +1,5 @@
 // Land cover with names and colours that maps show, and how high each class lies: the mean of one raster in the classes of another.
-//     landCover [classes heights]     without paths: two small rasters that it makes. The result is landCover.tif in the current folder
+//     landCover [classes heights]     classes: one band of whole numbers; without paths: two small rasters that it makes
 #include <map>
 #include "pixelops/ArrayElements.h"
 #include "sample.h"
@@ -59,7 +59,7 @@ ComPtr<ITable> makeTable(const std::map<int32_t, Zone>& zones) {
     check(need<ITableWorkspace>(memory)->CreateTable(L"classes"_bstr, fields.get(), nullptr, nullptr, L""_bstr, &table));
     check(table->Insert(VARIANT_TRUE, &rows));
     check(table->CreateRowBuffer(&row));
-    for (const auto& [value, zone] : zones) {  // dBase tables have a field of their own before these: FindField tells the positions there
+    for (const auto& [value, zone] : zones) {  // the fields in their order above; a dBase file has one more before them
         check(row->put_Value(0, Variant(value)));
         check(row->put_Value(1, Variant(zone.pixels)));
         check(row->put_Value(2, Variant(legend.contains(value) ? legend.at(value).name : L"")));
@@ -70,7 +70,7 @@ ComPtr<ITable> makeTable(const std::map<int32_t, Zone>& zones) {
 }
 
 ComPtr<IRasterColormap> makeColormap() {
-    std::vector<int32_t> colors(256);  // by cell value
+    std::vector<int32_t> colors(256);  // by cell value; red is the lowest byte
     for (const auto& [value, known] : legend)
         colors[size_t(value)] = int32_t(0xFF000000 | known.blue << 16 | known.green << 8 | known.red);
     Variant list;

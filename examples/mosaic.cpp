@@ -1,4 +1,4 @@
-// Overlapping scenes as one raster, in the cells of the first one. Where several have a pixel, that of the first of them counts.
+// Overlapping scenes as one raster, with the cells and the pixel type of the first. Where several have a pixel, that of the first counts.
 //     mosaic [scene scene...]     without paths: three scenes that it makes. The result is mosaic.tif in the current folder
 #include "pixelops/mosaicking.h"
 #include "pixelops/statistics.h"
@@ -20,13 +20,14 @@ void makeRoom(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRaster>>& 
     check(grid->get_SpatialReference(&reference));
     WKSEnvelope box = boxOf(first);
     const double width = (box.xmax - box.xmin) / columns, height = (box.ymax - box.ymin) / rows;
+    const auto roomFor = [](double missing, double cell) { return missing > cell / 1000 ? std::ceil(missing / cell) * cell : 0; };
     for (const auto& raster : others) {
         check(need<IRasterProps>(raster)->put_SpatialReference(reference.get()));
         const WKSEnvelope other = boxOf(raster);
-        box.xmin -= width * std::max(0.0, std::ceil((box.xmin - other.xmin) / width));
-        box.ymin -= height * std::max(0.0, std::ceil((box.ymin - other.ymin) / height));
-        box.xmax += width * std::max(0.0, std::ceil((other.xmax - box.xmax) / width));
-        box.ymax += height * std::max(0.0, std::ceil((other.ymax - box.ymax) / height));
+        box.xmin -= roomFor(box.xmin - other.xmin, width);
+        box.ymin -= roomFor(box.ymin - other.ymin, height);
+        box.xmax += roomFor(other.xmax - box.xmax, width);
+        box.ymax += roomFor(other.ymax - box.ymax, height);
     }
     check(grid->put_Extent(makeEnvelope(box.xmin, box.ymin, box.xmax, box.ymax, reference.get()).get()));
     check(grid->put_Width(int32_t(std::lround((box.xmax - box.xmin) / width))));
@@ -48,7 +49,7 @@ void add(const ComPtr<IRaster>& scene, const ComPtr<IRaster>& mosaic) {
         for (int32_t column = left; column <= right; column += side) {
             const int32_t columns = std::min(side, right + 1 - column), rows = std::min(side, bottom + 1 - row);
             const auto own = readBlock(scene, column, row, columns, rows), all = readBlock(mosaic, column, row, columns, rows);
-            check(Mosaic(0, 0, rstMosaicFirst, nullptr, own.get(), all.get()));
+            check(Mosaic(0, 0, rstMosaicFirst, nullptr, own.get(), all.get()));  // or Last, Minimum, Maximum, Sum
             check(need<IRasterEdit>(mosaic)->Write(pixelPoint(column, row).get(), all.get()));
         }
 }
@@ -74,18 +75,26 @@ int main(int count, char** arguments) {
         const auto first = scenes.front();
         scenes.erase(scenes.begin());
         makeRoom(first, scenes);
+        const auto [columns, rows] = sizeOf(first);
+        std::printf("mosaic.tif gets %d columns and %d rows\n", columns, rows);  // many, where the scenes lie far from each other
         const auto mosaic = fullRaster(save(first, "mosaic.tif"));
         for (const auto& scene : scenes) add(scene, mosaic);
         check(need<IRasterEdit>(mosaic)->Refresh());  // now all of it is in the file
 
-        // Maps choose the contrast by statistics that the file has.
-        ComPtr<IRasterBand> band;
-        double mean = 0;
-        const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
-        check(need<IRasterBandCollection>(mosaic)->Item(0, &band));
-        check(ComputeStatistics(band.get(), statistics.get()));
-        check(statistics->get_Mean(&mean));
-        std::printf("mosaic.tif lies in %s; the mean of its first band is %.2f\n", fs::current_path().c_str(), mean);
+        // Maps choose the contrast by the statistics of each band, which the file keeps.
+        const auto bands = need<IRasterBandCollection>(mosaic);
+        int32_t bandCount = 0;
+        check(bands->get_Count(&bandCount));
+        for (int32_t i = 0; i < bandCount; ++i) {
+            ComPtr<IRasterBand> band;
+            double mean = 0;
+            const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
+            check(bands->Item(i, &band));
+            check(ComputeStatistics(band.get(), statistics.get()));
+            check(statistics->get_Mean(&mean));
+            std::printf("band %d: mean %.2f\n", i + 1, mean);
+        }
+        std::printf("mosaic.tif lies in %s\n", fs::current_path().c_str());
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "mosaic: %s\n", error.what());

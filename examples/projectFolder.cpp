@@ -44,7 +44,8 @@ fs::path makeSampleFolder() {  // three neighbours, each on another map
 int main(int count, char** arguments) {
     try {
         const fs::path folder = count > 1 ? fs::path(arguments[1]) : makeSampleFolder(), results = count > 3 ? arguments[3] : "projected";
-        const int32_t code = count > 2 ? std::stoi(arguments[2]) : 3857;
+        const int32_t code = count > 2 ? int32_t(numberOf(arguments[2])) : 3857;
+        referenceOf(code);  // a code that no map has ends it here, not at every raster
         const std::vector<std::string> names = rastersIn(folder);
         std::atomic<size_t> done = 0, failed = 0;
         check(runWorkers(int64_t(names.size()), usefulWorkers(), [&](int64_t item, int32_t) {

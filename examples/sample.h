@@ -6,6 +6,13 @@
 
 namespace fs = std::filesystem;
 
+inline double numberOf(const char* text) {
+    char* end = nullptr;
+    const double number = std::strtod(text, &end);
+    if (end == text || *end) throw std::runtime_error(std::string(text) + " is no number");
+    return number;
+}
+
 inline ComPtr<ISpatialReference> referenceOf(int32_t code) {  // 4326: longitude and latitude; 32633: metres in UTM zone 33 north
     ComPtr<ISpatialReference> reference;
     check(create<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment)->CreateSpatialReference(code, &reference));
