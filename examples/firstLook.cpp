@@ -83,6 +83,7 @@ void savePicture(const ComPtr<IRaster>& raster, const fs::path& path) {
 }
 
 int main(int count, char** arguments) {
+    if (count > 1 && arguments[1] == std::string("--help")) return std::puts("firstLook [path [folder]]"), 0;
     try {
         const fs::path folder = count > 2 ? arguments[2] : ".";
         fs::path path = count > 1 ? arguments[1] : "";

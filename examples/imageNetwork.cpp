@@ -83,7 +83,7 @@ int main(int count, char** arguments) {
         for (int i = 0; i < int(photographs.size()); ++i) findTiePoints(photographs, i, found);
 
         InteriorOrientation camera;
-        camera.focalLength = float((isSample ? 36 : std::stod(arguments[1])) / 36 * width);  // in pixels: the film is 36 mm wide
+        camera.focalLength = float((isSample ? 36 : numberOf(arguments[1])) / 36 * width);  // in pixels: the film is 36 mm wide
         ConfigIncrementalBuilder rules;
         rules.distortionPrior = rules.distortionWeight = 1;  // a few photographs cannot tell a bent lens from bent ground: keep it straight
         const std::vector<int> cameraOfEach(photographs.size());  // the first of the list

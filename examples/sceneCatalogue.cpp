@@ -72,11 +72,11 @@ int main(int count, char** arguments) {
         for (const fs::path& scene : isSample ? makeSampleScenes() : std::vector<fs::path>(arguments + 4, arguments + count))
             add(geodatabase, about, scene);
 
-        const auto place = isSample ? makePoint(15.06, 46.96) : makePoint(std::stod(arguments[1]), std::stod(arguments[2]));
+        const auto place = isSample ? makePoint(15.06, 46.96) : makePoint(numberOf(arguments[1]), numberOf(arguments[2]));
         check(place->putref_SpatialReference(referenceOf(4326).get()));
         const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
         check(filter->putref_Geometry(place.get()));
-        check(filter->put_WhereClause(BString(String().Format(L"CellSize <= %g", isSample ? 10.0 : std::stod(arguments[3])))));
+        check(filter->put_WhereClause(BString(String().Format(L"CellSize <= %g", isSample ? 10.0 : numberOf(arguments[3])))));
         ComPtr<ICursor> rows;
         check(about->Search(filter.get(), VARIANT_TRUE, &rows));
         for (ComPtr<IRow> row; rows->NextRow(&row) == S_OK;) {

@@ -59,8 +59,8 @@ int main(int count, char** arguments) {
     try {
         const auto scene = count > 1 ? openRaster(arguments[1]) : makeSampleScene();
         const auto bands = create<ILongArray>(CLSID_LongArray);
-        check(bands->Add(count > 3 ? std::stoi(arguments[2]) - 1 : 2));
-        check(bands->Add(count > 3 ? std::stoi(arguments[3]) - 1 : 3));
+        check(bands->Add(count > 3 ? int32_t(numberOf(arguments[2])) - 1 : 2));
+        check(bands->Add(count > 3 ? int32_t(numberOf(arguments[3])) - 1 : 3));
         const auto chosen = computed(CLSID_ExtractBandFunction, {{L"Raster", Variant(scene)}, {L"Bands", Variant(bands)}});
         const auto index = computed(CLSID_VegetationIndex, {{L"Raster", Variant(chosen)}});
         save(index, "vegetation.tif", L"COG");
