@@ -1,5 +1,5 @@
 #pragma once
-#include <exception>
+#include <cxxabi.h>
 
 inline namespace tessarin {
 
@@ -7,7 +7,9 @@ inline namespace tessarin {
 template <class Make> auto orNull(Make&& make) -> decltype(make()) {
     try {
         return make();
-    } catch (const std::exception&) {
+    } catch (const abi::__forced_unwind&) {
+        throw;  // ends a cancelled thread
+    } catch (...) {
         return nullptr;
     }
 }

@@ -49,7 +49,7 @@ public:
     static std::string Trim(const std::string& text);
     static std::wstring Trim(const wchar_t* text);
     static std::wstring Trim(const std::wstring& text);
-    static std::string TrimOuterBlanks(const std::string& text);  // as it is unless it begins or ends with a blank
+    static std::string TrimOuterBlanks(const std::string& text);  // as Trim, but only when the text begins or ends with a blank
     // Where the text without its white space begins, and how long it is.
     static const char* Trim(const char* text, size_t& count, bool left, bool right);
     static const wchar_t* Trim(const wchar_t* text, size_t& count, bool left, bool right);
