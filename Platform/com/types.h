@@ -37,7 +37,7 @@ inline constexpr HRESULT
 
 // Codes of the family that several areas answer. The library's table or SystemMessage has a text for each.
 inline constexpr HRESULT
-    RASTER_E_OUTPUT          = HRESULT(0x80040334),  // a reallocation failed
+    RASTER_E_OUTPUT          = HRESULT(0x80040334),  // an output could not be made; nothing here answers it
     OBJECT_E_FILE            = HRESULT(0x80040353),  // a document or stream of objects cannot be opened
     TABLE_E_LOCKED           = HRESULT(0x8004021B),  // rows are locked by another process: try again a little later
     TABLE_E_SCHEMA_LOCKED    = HRESULT(0x8004022D),  // another process changes the table itself: the same

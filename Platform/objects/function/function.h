@@ -39,7 +39,7 @@ struct IRasterFunction2 : IUnknown {
 };
 
 // Statistics that a function computes for its output. PreComputeStatsHistogram (functions/tree/Maintenance.h) asks for them, and looks no
-// further below such a function. BasicFunction answers this, and computes nothing; PixelFunction does not.
+// further below such a function. BasicFunction answers this, and computes nothing; none of the functions of this header does.
 struct IRasterFunctionImpl : IUnknown {
     static constexpr GUID iid = "{A596DD8E-A081-4F44-A0A1-29F9ED4055F2}"_guid;
     virtual HRESULT get_Resampling(VARIANT_BOOL* resampling) = 0;
@@ -133,7 +133,8 @@ inline constexpr GUID CLSID_MaskFunction = "{EF91C6BD-1CEA-4987-9346-86F79891DA7
 // (IGeometry, any spatial reference) become invalid; 2: those inside.
 inline constexpr GUID CLSID_ClipFunction = "{2FDFB192-B82C-4520-BD38-381FAC548E1F}"_guid;
 
-// The input in "SpatialReference" (ISpatialReference, its vertical coordinate system included), with square cells.
+// The input in "SpatialReference" (ISpatialReference, its vertical coordinate system included). On another map its cells become square; on
+// its own one, and where either is unknown, they stay as they are.
 inline constexpr GUID CLSID_ReprojectFunction = "{46B5E53D-F4B5-4E93-9ABF-DB5B812364E8}"_guid;
 
 // Puts the input where "GeodataXform" leads it. Adds IGeodataXformFunction. Arguments: CLSID_GeometricFunctionArguments.

@@ -4,12 +4,12 @@
 
 inline namespace tessarin {
 
-// A LAS file of points. Writes LAS 1.2, point format 0, in steps of 1 mm (degrees: 1e-7); reads LAS 1.0 to 1.4, point formats 0 to 5, not
-// compressed.
+// A LAS file of points. Writes LAS 1.2, point format 0, in steps of 1 mm (degrees: 1e-7); reads LAS 1.0 to 1.4, point formats 0 to 5. Other
+// formats and compressed files (.laz) are refused with E_NOTIMPL.
 struct IPointCloud : IUnknown {
     static constexpr GUID iid = "{0D3542D5-63E0-466B-982B-5C84C539C352}"_guid;
-    // mode 0 opens a file, 1 creates one. The options, all for new files: "Srs" (text of the coordinate system), "Overwrite" (VT_BOOL),
-    // "XOffset", "YOffset".
+    // mode 0 opens a file, 1 creates one. The options, all for new files: "Srs" (the coordinate system as WKT, not as a code),
+    // "Overwrite" (VT_BOOL), "XOffset", "YOffset".
     virtual HRESULT Open(BSTR path, int32_t mode, IPropertySet* options) = 0;
     // Appends points of three doubles each.
     virtual HRESULT Write(int32_t count, const double* xyz, void* reserved1, void* reserved2, void* reserved3) = 0;
@@ -27,8 +27,9 @@ inline constexpr GUID CLSID_PointCloud = "{E32C818B-4F41-45AB-9645-EE94D9214DEF}
 // Makes an elevation raster from the ground points of a LAS file; E_FAIL when it has none (IGroundDetection).
 struct IPointCloudToRaster : IUnknown {
     static constexpr GUID iid = "{BC767A64-FDE2-4A61-89AD-10A55B55859C}"_guid;
-    // Covers the extent with cells of this size. The ending of output chooses the format. The option "path" is the LAS file. interpolation
-    // is null or "NATURAL_NEIGHBOR". What is reserved is ignored.
+    // Covers the extent with cells of this size. Each gets a height, however far the next point lies: between ground points by the
+    // triangles that they form, around them that of the nearest one. The ending of output chooses the format. The option "path" is the LAS
+    // file. interpolation is null or "NATURAL_NEIGHBOR". What is reserved is ignored.
     virtual HRESULT Run(BSTR output, IUnknown* reserved1, IPropertySet* options, double cellWidth, double cellHeight, int32_t reserved2,
                         int32_t reserved3, double reserved4, IEnvelope* extent, int32_t reserved5, VARIANT_BOOL reserved6,
                         BSTR interpolation, int32_t reserved7, ITrackCancel* tracker, IUnknown** result) = 0;

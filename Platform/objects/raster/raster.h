@@ -34,7 +34,7 @@ struct IRaster2 : IUnknown {
     virtual HRESULT putref_Colormap(IRasterColormap* colormap) = 0;
     // the one dataset of all bands; null and S_OK when they differ
     virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;
-    // null or a size of 0: the dataset's blocks, else full width by 128 rows
+    // null or a size of 0: the dataset's blocks, else full width by 128 rows; the given point then gets that size
     virtual HRESULT CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) = 0;
     virtual HRESULT get_RasterXformer(IRasterXformer** xformer) = 0;
     // The cell that holds the place. Outside the raster its indexes lie outside, too.

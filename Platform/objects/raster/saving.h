@@ -6,6 +6,9 @@ inline namespace tessarin {
 
 // Saves as a new dataset: of a raster what it shows, of a dataset its pixels. A file of that name is replaced, unless this process has it
 // open; then, and for a name that a geodatabase has already: DATASET_E_EXISTS. format: a name of the format catalogue, such as "TIFF".
+//
+// Missing pixels get the NoData value. Without one a mask tells them in a TIFF, unless its pixels are floating-point: there they are NaN,
+// and the file declares no NoData value for it. Put one on the raster (IRasterProps) where other programs need it.
 struct ISaveAs : IUnknown {
     static constexpr GUID iid = "{C7A92E97-597E-4A69-A872-29CB60B5E0DB}"_guid;
     // Exactly S_OK when all is saved. With a workspace a folder in the name is dropped; without one the name brings the folder, or the

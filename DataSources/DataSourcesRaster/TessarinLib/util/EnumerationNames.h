@@ -1,4 +1,5 @@
-// Enumerations as texts of XML and JSON documents, and back.
+// Enumerations as texts of XML and JSON documents, and back. An unknown text gives the usual kind: no compression, the nearest pixel,
+// generic data, the maximum, plus, the first raster.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -18,7 +19,7 @@ TESSARIN_API norvRasterDataType ConvertXMLStringToDataType(String name);
 TESSARIN_API norvArgStatisticsType StringToArgStatisticsType(String name);
 TESSARIN_API norvRasterArithmeticOperation StringToRasterArithmeticOperation(String name);
 TESSARIN_API rstMosaicOperatorType StringToMosaicOperatorType(String name);
-TESSARIN_API BString AsJSONName(const wchar_t* name);
+TESSARIN_API BString AsJSONName(const wchar_t* name);  // "PixelType" as "pixelType"; "ID" stays
 TESSARIN_API String GetImageServiceIsNotForAnalysisErrMsg(const wchar_t* service);
 
 }

@@ -5,19 +5,24 @@
 
 inline namespace tessarin {
 
+// Take the usual forms, such as "2021-07-14 3:15". toUtc: a text without an offset is a local time.
 TESSARIN_API HRESULT StringToTime(const wchar_t* text, int16_t toUtc, ITime** time);
 TESSARIN_API HRESULT StringToTime(const wchar_t* text, ITime** time);
 TESSARIN_API HRESULT StringToTime(const wchar_t* text, double* date);
-TESSARIN_API String TimeToString(double date);
+TESSARIN_API String TimeToString(double date);  // "2021-07-04T13:05:06.5"; empty when no date has this number
 TESSARIN_API String TimeToString(FILETIME* time);
+// A literal for the workspace's SQL; null: "date '...'". offset: days that are added.
 TESSARIN_API String TimeToSqlString(double date, double offset, IWorkspace* workspace);
-TESSARIN_API double EncodeRecurringTime(int32_t day);
+TESSARIN_API double EncodeRecurringTime(int32_t day);  // of the year
 TESSARIN_API int32_t DecodeRecurringTime(double date);
 TESSARIN_API bool RECURRING(double date);
-TESSARIN_API bool RECURRING(double first, double second);
+TESSARIN_API bool RECURRING(double first, double second);  // whether both are days of a year, 1 to 366
+// Whether the date lies in this month, week, quarter or the like of its year, counted from 1.
 TESSARIN_API bool InTimeRange(norvTimeUnits units, double date, int32_t period);
+// A month has 31 days here, and a year 365. S_FALSE for an unknown unit: days is the amount.
 TESSARIN_API HRESULT ConvertTimeInterval(norvTimeUnits units, double amount, double& days);
+// When the file was changed last; latest: or created, if that is later. Without a file the current time. All in UTC.
 TESSARIN_API HRESULT GetTimeStamp(const wchar_t* file, int16_t latest, double* date);
-TESSARIN_API String GetFormattedTime(int16_t extended);  // the current local time
+TESSARIN_API String GetFormattedTime(int16_t extended);  // the current local time; extended: with separators
 
 }

@@ -7,16 +7,19 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
+// The live object; null and S_OK when there is none.
 TESSARIN_API HRESULT GetVCS(ISpatialReference* reference, IVerticalCoordinateSystem** vertical);
 TESSARIN_API bool HasVCS(ISpatialReference* reference);
+// Both put a copy, or take the system away where there is none to put. E_FAIL when it does not fit (IsVCSCompatible).
 TESSARIN_API HRESULT SetVCS(ISpatialReference* reference, IVerticalCoordinateSystem* vertical);
 TESSARIN_API HRESULT CopyVCS(ISpatialReference* from, ISpatialReference* to);
 TESSARIN_API HRESULT GetGCS(ISpatialReference* reference, IGeographicCoordinateSystem** geographic);
 TESSARIN_API bool IsVCSSame(ISpatialReference* first, ISpatialReference* second);
+// Heights above an ellipsoid fit only a reference on the same datum, all others any.
 TESSARIN_API bool IsVCSCompatible(ISpatialReference* reference, IVerticalCoordinateSystem* vertical);
 TESSARIN_API HRESULT ParseSRS(VARIANT value, ISpatialReference** reference);  // a code, two as "32633;5773", a file or a text
 TESSARIN_API HRESULT ParseVCS(VARIANT value, IVerticalCoordinateSystem** vertical);
-TESSARIN_API String GetSRSBrowseName(ISpatialReference* reference);
+TESSARIN_API String GetSRSBrowseName(ISpatialReference* reference);  // to show: its name, and that of the vertical system
 
 }
 

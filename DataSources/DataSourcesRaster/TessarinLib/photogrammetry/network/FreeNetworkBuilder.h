@@ -33,16 +33,19 @@ public:
     FreeNetworkBuilder& operator=(const FreeNetworkBuilder& other) = default;
     virtual ~FreeNetworkBuilder() = default;
 
-    // All answer how many images they oriented; -1 when there is no pair to start from, E_ABORT when cancelled. Without showProgress they
-    // report nothing and can't be cancelled. At known positions, images without a camera index need a list of one camera: with several,
-    // nothing is oriented.
-    int BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);  // one growing network
+    // All answer how many images they oriented, or E_ABORT when cancelled. Without showProgress they report nothing and can't be cancelled.
+    // At known positions, images without a camera index need a list of one camera: with several, nothing is oriented.
+    //
+    // One growing network. It needs three images or more, and 8 tie points that each shares with those before it. -1 when no first few fit
+    // together, and always for two.
+    int BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);
     int BuildNetwork(int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);  // seed networks, merged
     int BuildNetwork(std::vector<Point3D> positions, int largestSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);
     int BuildNetworkBlockMode(std::vector<Point3D> positions, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status,
                               bool showProgress);
 
-    // Wrong matches, before and after the images are oriented (TiePointFilter.cpp, BlunderDetection.cpp). Tie points are appended.
+    // Wrong matches, before and after the images are oriented (TiePointFilter.cpp, BlunderDetection.cpp). Tie points are appended; those of
+    // two images that share 20 or fewer are all taken for wrong by RANSACFilter.
     int32_t RANSACFilter(double threshold, std::vector<int>& rejectedTiePoints, ITrackCancel* tracker, RasterStatusHelper& status);
     static void FundementalRansac(std::vector<Obs> first, std::vector<Obs> second, bool* inlierFlags, double threshold);
     bool DetectBlunder(int images, double* centres, double* rotations, std::vector<int>& tiePoints);
@@ -50,14 +53,18 @@ public:
     // The similarity that carries source onto target; outputs untouched on false.
     bool absoluteOrientation(std::vector<Point3D> target, std::vector<Point3D> source, double& scale, double* rotation,
                              double* translation);
-    bool StraightLine(std::vector<Point3D> points);
+    bool StraightLine(std::vector<Point3D> points);  // whether they lie on one, or nearly so
 
     void SetImageInNetwork(const std::vector<int>& images) { imageInNetwork = images; }
     void SetImages(const std::vector<ExteriorOrientation>& orientations) { imageOrientations = orientations; }
+    // The oriented images, in the order of joining. Orientations and cameras go in step with them, and may be followed by elements that
+    // mean nothing. Cameras and points are those of one growing network; other builds leave what belongs to their last part.
     std::vector<int> returnImageInNetwork() { return imageInNetwork; }
     std::vector<ExteriorOrientation> returnImages() { return imageOrientations; }
     std::vector<InteriorOrientation> returnCameras() { return imageCameras; }
     std::vector<Point3D> returnPoints() { return points; }
+    // How BuildNetwork got on at known positions, where it orients one part of the images after another. An element for each part: its
+    // figures, and the cameras, indices and orientations of its images. A further build appends to them.
     const std::vector<BlockStatistics>& returnBlockStatistics() const { return blockStatistics; }
     const std::vector<std::vector<InteriorOrientation>>& returnBlockAdjustCamera() const { return blockAdjustCamera; }
     const std::vector<std::vector<int>>& returnblockAdjustIndex() const { return blockAdjustIndex; }

@@ -1,6 +1,7 @@
 // Takes the brightness of hills out of radar images. A slope that faces the satellite shows it more ground in a pixel, so each pixel is
-// divided by that area. Below, `heights` lies on the map, and `beta` is a raster of one band: RemoveGeodataXform has led the product's
-// raster back to the image, and then it was calibrated to beta nought.
+// divided by that area. Below, `beta` is a raster of one band: RemoveGeodataXform has led the product's raster back to the image, and then
+// it was calibrated to beta nought. `heights` is a raster in degrees on WGS 1984 (code 4326; others are refused), and covers the scene:
+// pixels without a height are missing in the products.
 //     RadiometricTerrainFlatteningOperator::Parameters parameters;
 //     RadiometricTerrainFlatteningOperator::SetRTFGenericParameters(parameters);
 //     parameters.supportData = SARSupportDataFactory::NewSARSupportData(product.get(), "VV", nullptr, nullptr);

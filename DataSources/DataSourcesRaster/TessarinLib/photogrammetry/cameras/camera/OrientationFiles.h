@@ -9,6 +9,11 @@ namespace CameraUtil {
 
 // Reads such a table into a set with an entry for each image name: a set with "lat", "lon" and "alt", unless they are empty, and, where the
 // table has them, "roll", "pitch", "yaw", "omega", "phi", "kappa" and "cameraid". Pitch 0 looks straight down; drones write -90 for that.
+//
+// Angles count as a whole: "roll", "pitch" and "yaw", or "omega", "phi" and "kappa". A table without "roll" and "omega" gives none, and
+// CreateFrameXform then takes the camera to look straight down, with the top of the picture to the north. So it does where "roll" lacks
+// "pitch" or "yaw".
+//
 // `header` names the columns, with commas between; null: the file's own header does. E_INVALIDARG when nothing names those of image,
 // latitude and longitude. In tables with blanks between the fields, a line that seems to lack a value is left out: those behind would take
 // its place.
