@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 TESSARIN_API String ToString(const wchar_t* format, double value);
 TESSARIN_API String ToString(double value);  // sixteen significant digits
-TESSARIN_API double ToDouble(String text);  // takes either decimal separator
+TESSARIN_API double ToDouble(String text);  // takes either decimal separator; 0 for a text without a number
 TESSARIN_API double ToDouble(const VARIANT& value, double fallback);
 TESSARIN_API HRESULT VariantToText(VARIANT* text, const VARIANT* value);  // "<?>" for dates outside the years 100 to 9999
 TESSARIN_API String FormatString(const wchar_t* format, ...);

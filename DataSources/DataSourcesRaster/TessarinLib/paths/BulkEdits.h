@@ -20,9 +20,12 @@ private:
 
 namespace RasterUtil {
 
+// expression: what stands behind SET, as SQL: "Level = 2, Name = 'north'". It runs as it is: never build it of texts that others give.
 TESSARIN_API HRESULT BulkUpdateTable(ITable* table, IFIDSet* identifiers, const wchar_t* expression, ITrackCancel* tracker);
+// condition, also SQL: only those that meet it, too; may be null.
 TESSARIN_API HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace, const wchar_t* table, const wchar_t* identifierField,
                                     const wchar_t* condition);
+// S_OK also where one is open already, and where the workspace has none.
 TESSARIN_API HRESULT BeginTransaction(IWorkspace* workspace, int32_t autoCommitInterval);
 TESSARIN_API HRESULT CommitTransaction(IWorkspace* workspace);
 // The function's result, where a row has this value; else `value` stays as it was. Of a table in memory the smallest and the largest value,

@@ -13,7 +13,8 @@ TESSARIN_API bool FolderExistsHelper(const wchar_t* path, String* resolved = nul
 TESSARIN_API bool CopyFileHelper(const wchar_t* source, const wchar_t* destination, bool failIfExists);
 TESSARIN_API bool MoveFileHelper(const wchar_t* source, const wchar_t* destination);
 TESSARIN_API bool DeleteFileHelper(const wchar_t* path);
-TESSARIN_API HRESULT DownloadCloudFileToTemp(const wchar_t* path, BSTR* localPath);  // E_FAIL for local paths
+// E_FAIL for local paths. Each object has one copy, which stays until somebody deletes it.
+TESSARIN_API HRESULT DownloadCloudFileToTemp(const wchar_t* path, BSTR* localPath);
 
 }
 

@@ -7,6 +7,7 @@
 
 inline namespace tessarin {
 
+// filter: for the names of files, as of a RegexFilter; null takes all. Folders always come.
 class TESSARIN_API VSIDirectoryCursor {
 public:
     VSIDirectoryCursor(const wchar_t* path, const wchar_t* filter);
@@ -34,6 +35,7 @@ TESSARIN_API HRESULT CrawlCloudStorage(const wchar_t* folder, std::function<bool
 
 namespace RasterUtil {
 
+// Adds the names of all rasters in the folder and those below it; with a filter the files whose names match.
 TESSARIN_API HRESULT QueryDatasets(const wchar_t* folder, const wchar_t* filter, IArray* datasets);
 
 }

@@ -6,6 +6,7 @@
 
 inline namespace tessarin {
 
+// "*.tif;scene_??.img", or "REGEX:" and a regular expression.
 class TESSARIN_API RegexFilter {
 public:
     explicit RegexFilter(const wchar_t* pattern);

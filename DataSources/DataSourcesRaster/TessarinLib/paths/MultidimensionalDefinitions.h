@@ -5,21 +5,26 @@
 
 inline namespace tessarin {
 
+// Of the dimension "StdTime" a date as text, of others a number.
 TESSARIN_API HRESULT StringToDimensionValue(const wchar_t* dimension, const wchar_t* text, double& value);
+// Whether a slice from lower to upper lies in the range; overlap: or reaches into it. Times may recur every year (util/TimeValues.h).
 TESSARIN_API bool InDimensionRange(const wchar_t* dimension, double lower, double upper, double rangeLower, double rangeUpper,
                                    bool overlap);
 
 namespace RasterUtil {
 
+// The first slice of every dimension; of depths below 0 the last, which lies at the surface. S_FALSE: there is no dimension.
 TESSARIN_API HRESULT ConstructDefaultDefinition(IMultidimensionalInfo* info, IMultidimensionalDefinition** definition);
+// What is chosen of one dimension, and all the rest. The choice of variables belongs to the rest.
 TESSARIN_API HRESULT SplitByDimensionDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension,
                                                 IMultidimensionalDefinition** selected, IMultidimensionalDefinition** remaining);
+// Puts another range on the dimension, or adds it for this variable.
 TESSARIN_API HRESULT UpdateDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension, const wchar_t* variable,
                                       double lower, double upper);
 // What both select. Where both name only one dimension, and no value in common, the result is empty: that selects everything.
 TESSARIN_API HRESULT IntersectDefinition(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second,
                                          IMultidimensionalDefinition** result);
-TESSARIN_API HRESULT GetDefinitionVariable(IMultidimensionalDefinition* definition, BSTR* variable);
+TESSARIN_API HRESULT GetDefinitionVariable(IMultidimensionalDefinition* definition, BSTR* variable);  // of its first element
 // S_FALSE: they differ.
 TESSARIN_API HRESULT CompareMdimDefns(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second);
 // These three write a text for the debugger.

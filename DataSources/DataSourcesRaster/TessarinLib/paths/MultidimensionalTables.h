@@ -14,9 +14,12 @@ TESSARIN_API HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* fi
 TESSARIN_API HRESULT AggregateMultidimensionalInfo(IRowBuffer* row, const wchar_t* variableField, const wchar_t* dimension,
                                                    int32_t variableIndex, int32_t minimumIndex, int32_t maximumIndex,
                                                    IMultidimensionalInfo* info);
+// A field for each dimension, and "<name>_Max" where slices are ranges.
 TESSARIN_API HRESULT AddFields(IMultidimensionalInfo* info, IFields* fields);
+// Of the condition on the rasters themselves, which a filter may carry. S_FALSE: it has none.
 TESSARIN_API HRESULT CreateRasterQueryParser(IQueryFilter* filter, IRasterQueryParser** parser);
 TESSARIN_API bool IsMultidimensionalRaster(IUnknown* object);
+// Of a raster only what is selected on it. E_INVALIDARG for what isn't multidimensional.
 TESSARIN_API HRESULT GetMultidimensionalInfo(IUnknown* object, IMultidimensionalInfo** info);
 
 }

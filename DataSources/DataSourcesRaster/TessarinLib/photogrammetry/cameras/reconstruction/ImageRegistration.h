@@ -9,6 +9,7 @@ inline namespace tessarin {
 class FEATUREPOINTS;
 class MATCHPOINTS;
 
+// An image that a program lends to an engine.
 class TESSARIN_API NORVImage {
 public:
     NORVImage() = default;
@@ -21,6 +22,7 @@ public:
     virtual bool Read(int32_t band, int32_t column, int32_t row, int32_t columns, int32_t rows, uint8_t* pixels) = 0;
 };
 
+// Settings by name. Which names there are is up to the engine; getters answer false or null for others.
 class TESSARIN_API NORVParameters {
 public:
     NORVParameters() = default;
@@ -35,6 +37,7 @@ public:
     virtual bool SetText(const wchar_t* name, const wchar_t* value) = 0;
 };
 
+// An engine: finds points that stand out in images, and those that show the same place.
 class TESSARIN_API NORVImageRegistration {
 public:
     NORVImageRegistration() = default;
@@ -60,7 +63,7 @@ struct TESSARIN_API NORVFeaturePoint {
     bool operator<(const NORVFeaturePoint& other) const;  // the strongest first; std::out_of_range for a point without data
 };
 
-struct TESSARIN_API NORVMatchPoint {
+struct TESSARIN_API NORVMatchPoint {  // the same place in two images
     NORVFeaturePoint m_first, m_second;
     double m_score = 0;
 };
