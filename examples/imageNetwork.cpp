@@ -95,16 +95,17 @@ int main(int count, char** arguments) {
 
         // The network has a frame and a scale of its own: here the first camera stands at 0, and the second 1 away from it. Known positions
         // of some cameras would lead to the map (absoluteOrientation).
+        const std::vector<int> joined = builder.returnImageInNetwork();  // those that share too little with the others are left out
+        const std::vector<ExteriorOrientation> orientations = builder.returnImages();
         std::vector<Point3D> cameras;
-        for (const ExteriorOrientation& orientation : builder.returnImages()) cameras.push_back(projectionCentre(orientation));
+        for (size_t i = 0; i < joined.size(); ++i) cameras.push_back(projectionCentre(orientations[i]));
         const Point3D origin = cameras[0];
         const double unit = std::hypot(cameras[1].x - origin.x, cameras[1].y - origin.y, cameras[1].z - origin.z);
         const auto textOf = [&](const Point3D& place) {
             const double x = (place.x - origin.x) / unit, y = (place.y - origin.y) / unit, z = (place.z - origin.z) / unit;
             return String().Format(L"%.3f %.3f %.3f", x, y, z).ToUtf8();
         };
-        for (size_t i = 0; i < cameras.size(); ++i)
-            std::printf("photograph %d from %s\n", builder.returnImageInNetwork()[i], textOf(cameras[i]).c_str());
+        for (size_t i = 0; i < cameras.size(); ++i) std::printf("photograph %d from %s\n", joined[i], textOf(cameras[i]).c_str());
         std::ofstream points("points.xyz");
         for (const Point3D& point : builder.returnPoints()) points << textOf(point) << '\n';
         std::printf("%zu points of the ground in %s\n", builder.returnPoints().size(), fs::absolute("points.xyz").c_str());
