@@ -16,7 +16,7 @@ public:
     AutoLock(const AutoLock&) = delete;
     AutoLock& operator=(const AutoLock&) = delete;
 
-    HRESULT Lock(const wchar_t* path);
+    HRESULT Lock(const wchar_t* path);  // E_FAIL: another holder has the lock, or the folder takes no file; S_FALSE: an address needs none
     // With the path of the lock file itself, and times in milliseconds. S_FALSE: another holder's lock has gone, and nothing is locked yet.
     HRESULT Lock(const wchar_t* lockPath, ITrackCancel* tracker, int32_t interval, int32_t timeout);
     bool IsRefused(const wchar_t* path);  // locks; true when another holder has the lock. A folder that takes no new files has none.

@@ -18,8 +18,8 @@ public:
     String GetValue(const wchar_t* opening) const;  // of the attribute that opens so: L" nm=\""
     bool Active() const;
     String Name() const;
-    String Template() const;
-    String Extension() const;
+    String Template() const;  // the extensions: "*.tif;*.tiff"
+    String Extension() const;  // this and the next read attributes that no valid entry has
     uint32_t Attributes() const;
 
     void SetActive(bool active);
@@ -38,7 +38,8 @@ private:
 
 TESSARIN_API uint32_t ComputeWideStringCrc32(const wchar_t* text);  // over 16-bit characters
 TESSARIN_API void GetRasterExtensions(BSTR* extensions);  // "<info>|<dir>|xml|tif|..."
-TESSARIN_API int32_t CheckExt(const wchar_t* extension, int32_t length);  // 1 when a format claims it; length below 0: the whole text
+// 1 when a format claims the extension, which stands in lower case; never for aux, rrd, xml and xyz. length below 0: the whole text.
+TESSARIN_API int32_t CheckExt(const wchar_t* extension, int32_t length);
 TESSARIN_API int32_t CompareTitles(const wchar_t* title);  // 1 when there is such a format
 TESSARIN_API int32_t GetRasterFormatCount();
 TESSARIN_API void SetExtChecking(bool on);  // whether extensions decide, or the files' content

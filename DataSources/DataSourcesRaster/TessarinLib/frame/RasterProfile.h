@@ -24,7 +24,8 @@ private:
     static std::atomic<State> state;  // of the process; read from the configuration on first use
 };
 
-// Times the scope and, at the end of the outermost one, writes the thread's report.
+// Times the scope and, at the end of the outermost one, writes the thread's report: a file in RasterPerformance, a folder beside
+// RasterProfile.cfg. The describer gives the scope's title there.
 class TESSARIN_API RasterProfile {
 public:
     enum : int { Node = 1, OnlyAsChild = 2 };  // without Node: nothing inside the scope is timed
@@ -37,7 +38,7 @@ public:
     RasterProfile(const RasterProfile&) = delete;
     RasterProfile& operator=(const RasterProfile&) = delete;
 
-    std::chrono::nanoseconds end();
+    std::chrono::nanoseconds end();  // ahead of the scope; answers its time, 0 when none is taken
     static std::chrono::steady_clock::time_point now();
     static double ms(const std::chrono::nanoseconds& time);
 

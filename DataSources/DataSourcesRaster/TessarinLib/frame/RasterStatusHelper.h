@@ -18,12 +18,13 @@ public:
     HRESULT get_Position(int32_t* position);  // -1 before any
 
     HRESULT FireStart(int32_t low, int32_t high);
-    HRESULT FireStart(ITable* table, IQueryFilter* filter);  // over the rows that the filter selects
-    HRESULT FireSteps(int32_t steps);  // adds to the steps so far and reports the position reached
+    HRESULT FireStart(ITable* table, IQueryFilter* filter);  // over the rows that the filter selects; S_FALSE: none, or an unknown number
+    // Adds to the steps so far and reports the position reached. Like the next two it answers S_FALSE when the user has cancelled.
+    HRESULT FireSteps(int32_t steps);
     HRESULT FirePosition(int32_t position);
     HRESULT FireStep(int32_t position) { return FirePosition(position); }
     HRESULT FireMessage(const wchar_t* text);
-    HRESULT FireContinue(VARIANT_BOOL* answer);
+    HRESULT FireContinue(VARIANT_BOOL* answer);  // VARIANT_FALSE: cancelled
     HRESULT Reset();
     HRESULT FiredStart();  // S_OK or S_FALSE
     bool IsCancelled();

@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Says that a tool runs, and keeps its environment object for everybody.
+// Says that a tool runs, and keeps its environment object for everybody. The end of an inner scope ends it for the outer one, too.
 class TESSARIN_API ScopedEnableInGPTContext {
 public:
     explicit ScopedEnableInGPTContext(bool enable = true, IUnknown* environment = nullptr);
@@ -16,7 +16,7 @@ public:
     static bool IsEnabled();
     static ComPtr<IUnknown> GetEnvironment();
     static ComPtr<IUnknown> GetLyrAnalysisProps();
-    static void PutLyrAnalysisProps(IUnknown* properties);
+    static void PutLyrAnalysisProps(IUnknown* properties);  // stay until null is put
     static void Suspend();  // no tool seems to run until Resume
     static void Resume();
 

@@ -7,7 +7,7 @@
 
 inline namespace tessarin {
 
-// filter: for the names of files, as of a RegexFilter; null takes all. Folders always come.
+// filter: for the names of files, as of a RegexFilter; null takes all. Folders always come. Texts are good until the next call.
 class TESSARIN_API VSIDirectoryCursor {
 public:
     VSIDirectoryCursor(const wchar_t* path, const wchar_t* filter);
@@ -35,7 +35,7 @@ TESSARIN_API HRESULT CrawlCloudStorage(const wchar_t* folder, std::function<bool
 
 namespace RasterUtil {
 
-// Adds the names of all rasters in the folder and those below it; with a filter the files whose names match.
+// Adds the names of all rasters in the folder and those below it; with a filter an IFileObject for each file whose name matches.
 TESSARIN_API HRESULT QueryDatasets(const wchar_t* folder, const wchar_t* filter, IArray* datasets);
 
 }

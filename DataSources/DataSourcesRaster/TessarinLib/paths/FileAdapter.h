@@ -8,7 +8,8 @@
 inline namespace tessarin {
 
 extern "C" {
-TESSARIN_API void* CloudIOOpen(const wchar_t* path);  // the caller's: delete static_cast<RasterUtil::FileAdapter*>(handle)
+// To read; null when it does not open. The caller's: delete static_cast<RasterUtil::FileAdapter*>(handle).
+TESSARIN_API void* CloudIOOpen(const wchar_t* path);
 TESSARIN_API bool CloudIOSeek(void* handle, int64_t offset, int32_t origin);
 TESSARIN_API int64_t CloudIOTell(void* handle);
 TESSARIN_API int32_t CloudIORead(void* buffer, int32_t count, void* handle);
@@ -33,7 +34,8 @@ public:
     int64_t Tell();
     int64_t GetLength();
     bool Stat(_stat64& status);
-    String Sync(int32_t flag);  // a local path with the same content, or empty; what is changed there goes back with Close
+    // A local path with the same content, or empty; what is changed there goes back with Close. flag: 0, or files in stores give none.
+    String Sync(int32_t flag);
     void Discard();  // the local copy of Sync goes, and nothing of it goes back
     bool Close();  // false: something that was written did not reach the file or the store
     bool Delete();
@@ -54,7 +56,7 @@ TESSARIN_API HRESULT GetTextBuffer(const wchar_t* path, std::istringstream& stre
 TESSARIN_API HRESULT GetTextBuffer(const wchar_t* path, std::wistringstream& stream);
 TESSARIN_API HRESULT GetTextBuffer(const wchar_t* path, uint32_t size, std::istringstream& stream);
 TESSARIN_API HRESULT GetTextBuffer(const wchar_t* path, uint32_t size, std::wistringstream& stream);
-TESSARIN_API HRESULT ReadTextFileContents(const wchar_t* path, int64_t count, IMemoryBlobStream** stream);  // -1: the whole file
+TESSARIN_API HRESULT ReadTextFileContents(const wchar_t* path, int64_t count, IMemoryBlobStream** stream);  // local; -1: all of it
 
 }
 

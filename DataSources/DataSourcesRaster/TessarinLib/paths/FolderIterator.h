@@ -1,4 +1,4 @@
-// Walks folders for rasters, with filters on names.
+// Walks over folders for rasters, and filters for names.
 #pragma once
 #include <memory>
 #include "frame/api.h"
@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-// "*.tif;scene_??.img", or "REGEX:" and a regular expression.
+// "*.tif;scene_??.img", or "REGEX:" and a regular expression, in any letter case. An empty pattern matches nothing.
 class TESSARIN_API RegexFilter {
 public:
     explicit RegexFilter(const wchar_t* pattern);
@@ -24,11 +24,12 @@ public:
     FolderIterator(const FolderIterator&) = delete;
     FolderIterator& operator=(const FolderIterator&) = delete;
 
+    // places: folders, and files themselves. With a sort all that lies there comes, in its order, whatever rastersOnly says.
     HRESULT Reset(IStringArray* places, IFolderSort* sort = nullptr, bool recursive = false, bool timeStamps = false,
                   bool rastersOnly = true);
     HRESULT Next(String& path);  // S_FALSE at the end
     bool IsFolder(const String& path);
-    double GetTimeStamp(const String& path);  // -1.0 when unknown
+    double GetTimeStamp(const String& path);  // of a walk with timeStamps; -1.0 when unknown
 
 protected:
     HRESULT TerminatePrefetchThread();

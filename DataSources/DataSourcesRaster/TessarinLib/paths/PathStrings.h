@@ -23,7 +23,7 @@ TESSARIN_API String GetFolderPath(const wchar_t* path);
 TESSARIN_API String AppendFile(const wchar_t* folder, const wchar_t* file);
 TESSARIN_API String ParseFile(const wchar_t* path);  // the last component
 TESSARIN_API String EnescapePath(const wchar_t* path);  // "\@n" and "\@t" lose their "@"
-TESSARIN_API String GetSecurePath(const wchar_t* path);  // shortened, for messages
+TESSARIN_API String GetSecurePath(const wchar_t* path);  // for messages: ".\folder\name"
 TESSARIN_API String ReplaceString(String text, String search, String replacement, int16_t ignoreCase = 0);
 
 namespace RasterUtil {

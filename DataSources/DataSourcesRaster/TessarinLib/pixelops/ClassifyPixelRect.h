@@ -28,7 +28,7 @@ public:
     int32_t Init(double* bounds, int32_t boundCount, int32_t* classes, rstPixelType type, double* noData, double* background);
 
     // Single values: element i stands for the pixel keys[i], or i without keys. Its class is that of fieldValues[i] among the bounds, else
-    // classes[i], else i; all three arrays and the bounds may be null.
+    // classes[i], else i. Any of the arrays may be null, but bounds need classes, and fieldValues bounds.
     int32_t Init(double* bounds, int32_t boundCount, int32_t* classes, rstPixelType type, double* keys, double* fieldValues, int32_t count,
                  double* noData);
 

@@ -5,7 +5,8 @@
 
 inline namespace tessarin {
 
-// full: an entry for every value of the type, 0 to 255; else one for each value from low to high, inside that range. curve: 1 to 6.
+// full: an entry for every value of a type of 8 or 16 bits, 0 to 255; else one for each value from low to high, inside that range.
+// curve: 1 to 6; coefficients: four, the constant one first.
 TESSARIN_API HRESULT ComputeSigmoidLUT(rstPixelType type, int32_t curve, int32_t low, int32_t high, int32_t full, ILongArray** table);
 TESSARIN_API HRESULT ComputeSigmoidLUT1(rstPixelType type, double* coefficients, int32_t low, int32_t high, int32_t full,
                                         ILongArray** table);
@@ -14,10 +15,10 @@ TESSARIN_API HRESULT ComputeSigmoidLUT1(rstPixelType type, double* coefficients,
 class TESSARIN_API SigmoidStretch {
 public:
     HRESULT ComputeSigmoidLUTFromHist(rstPixelType type, int32_t bandCount, int32_t curve, IArray* statsHistograms);  // curve: 0 to 5
-    HRESULT GetValueMinMax(double* minimum, double* maximum);
-    HRESULT GetHistMinMax(double* minimum, double* maximum);
+    HRESULT GetValueMinMax(double* minimum, double* maximum);  // what the curve spreads
+    HRESULT GetHistMinMax(double* minimum, double* maximum);  // what the histograms cover
     HRESULT GetLUT(ILongArray** table);  // a copy
-    HRESULT GetSigParam(int32_t curve, double* coefficients);  // four
+    HRESULT GetSigParam(int32_t curve, double* coefficients);  // curve: 0 to 5
 
 private:
     rstPixelType type = rstPixelUnknown;

@@ -1,5 +1,6 @@
 // How water leaves a cell of an elevation grid. Neighbours count clockwise from the east: 0 east, 1 southeast, … 7 northeast; the code of
-// neighbour k is 1 << k. A neighbourhood is 17 numbers: drop and distance of each neighbour, then the code of the cell's own direction.
+// neighbour k is 1 << k. A neighbourhood is 17 numbers: drop and distance of each neighbour, then the code of the cell's own direction. The
+// slope to a neighbour is 0.02 * drop / distance.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -11,7 +12,8 @@ public:
     explicit FlowPartitionHelper(norvFlowPartitionType type = norvFlowSlopeExponent);
     double Partition(double slope) const;  // exponent of the slope: the larger, the more the steepest neighbour gets
 
-    // Shares of the eight neighbours in 1/200 of the flow.
+    // Shares of the eight neighbours in 1/200 of the flow. Eight drops alone count over a distance of 200; without any, the shares stay as
+    // they were. The answer is always 0.
     int32_t ComputePartitions(const uint16_t* neighbourhood, uint8_t* shares) const;
     int32_t ComputePartitions(const uint8_t* drops, uint8_t* shares) const;
 
@@ -20,10 +22,11 @@ private:
     norvFlowPartitionType type;
 };
 
-// Of the steepest descent: its angle in degrees, counter-clockwise from the east, or its slope.
+// Of the steepest descent, else of the cell's own direction: the angle in degrees, counter-clockwise from the east, or the slope. -1 and 0
+// when there is neither.
 TESSARIN_API float ComputeDinfinity(const uint16_t* neighbourhood, norvFlowDirectionType type);
-TESSARIN_API bool CanFlow(float angle, int32_t neighbour);
-TESSARIN_API float FlowProportion(float angle, int32_t neighbour);
+TESSARIN_API bool CanFlow(float angle, int32_t neighbour);  // whether water at this angle reaches the neighbour
+TESSARIN_API float FlowProportion(float angle, int32_t neighbour);  // how much of it, 0 to 1
 
 TESSARIN_API double Drop(const uint16_t* values, int32_t r, int32_t c);   // of pair c + 9 × r: first divided by second
 TESSARIN_API double DropU(const uint16_t* values, int32_t r, int32_t c);  // second

@@ -12,7 +12,8 @@ TESSARIN_API HRESULT ComputeGamma(IArray* statsHistograms, rstPixelType type, ID
 // be told.
 TESSARIN_API double ComputeGamma(IRasterBandCollection* bands, ILongArray* indexes, int32_t existing);
 
-// A bell of count bins that sums up to 1; centre and spreads as shares of the whole width.
+// A bell of count bins that sums up to 1; cumulative: its running sums. Centre and spreads are shares of the whole width. Answers 1, or 0
+// without bins.
 TESSARIN_API int32_t GetGaussianHistogram(int32_t count, double centre, double lowSpread, double highSpread, int32_t cumulative,
                                           double* histogram);
 

@@ -6,8 +6,9 @@
 inline namespace tessarin {
 
 // Pixels, NoData, colormap, attribute table, pyramids where buildPyramids is not 0, and statistics unless the option "ComputeStats" is
-// false. maskPath: file for the validity mask, empty for none. blockSize: of the blocks copied at a time, null for a default. a to d change
-// nothing. RASTER_E_CANCELLED when the user stops it, E_PENDING while another process writes the dataset.
+// false, the format is GRID or there is a mask file. maskPath: file for the validity mask, empty for none. blockSize: of the blocks copied
+// at a time, null for a default. a to d change nothing. RASTER_E_CANCELLED when the user stops it, E_PENDING while another process writes
+// the dataset.
 TESSARIN_API HRESULT SaveAs(IRaster* source, IRasterDataset* target, const wchar_t* message, IPropertySet* options, int32_t buildPyramids,
                             String maskPath, IPnt* blockSize, int32_t a, int32_t b, int32_t c, int32_t d);
 

@@ -16,9 +16,12 @@ struct StretchCurve {  // for drawing the stretch; no gaps between the fields
 #pragma pack(pop)
 
 // Each makes a classifier for blocks of the given type, which the caller deletes, or answers null when the band has no statistics to go by.
-//     summary      3 numbers: minimum and maximum of the band around a middle value
-//     breaks       257 numbers, may be null: where each output level begins, then the upper end
-//     noData, background, range (2 numbers), curve of the default stretch: may be null
+//     summary      gets 3 numbers: minimum of the band, the value where level 128 begins (0 unless equalized), maximum. For integers
+//                  CreateStretchNone tells the range of the type
+//     range        2 numbers, may be null: the values to spread; of the percent stretch only for a band without a histogram
+//     curveTable   gets 256 levels
+//     breaks       gets 257 numbers, may be null: where each output level begins, then the upper end
+//     noData, background, curve of the default stretch: may be null
 extern "C" {
 TESSARIN_API ClassifyPixelRect* CreateStretchDefault(rstPixelType type, void* unused, StretchCurve* curve, void* unused2, void* unused3,
                                                      double* noData, double* background);
@@ -36,7 +39,8 @@ TESSARIN_API ClassifyPixelRect* CreateStretchHistogramEqualize(rstPixelType type
                                                                IRasterBand* band, double* noData, double* background, double* breaks);
 }
 
-// Display masks, whose rows of rowPixels bits take whole 32-bit words. Both null masks and any columns are fine.
+// Display masks, whose rows of rowPixels bits take whole 32-bit words; null ones are fine. The first clears whole rows, the second their
+// first columns, of which there may be no more than rowPixels.
 TESSARIN_API void ClearMask(uint8_t* mask, int32_t columns, int32_t rows, int32_t rowPixels);
 TESSARIN_API void ClearMaskNoDataBkValue(uint8_t* noDataMask, uint8_t* backgroundMask, int32_t columns, int32_t rows, int32_t rowPixels);
 

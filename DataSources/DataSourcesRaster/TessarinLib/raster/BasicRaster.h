@@ -219,7 +219,7 @@ protected:
     // There are two, where the cells cross the longitude at which the band begins.
     HRESULT FindCornersOnBand(int32_t band, int32_t column, int32_t row, int32_t columns, int32_t rows, std::vector<WKSPoint>& corners);
     HRESULT CreatePixelBlock(int32_t width, int32_t height, rstPixelType type, IPixelBlock** block);  // a plane for each band
-    HRESULT PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane);
+    HRESULT PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane);  // the block itself unless it has more planes, else a new one
     // Converts the pixels; E_INVALIDARG when the sizes differ.
     HRESULT CopyPixelBlock(IPixelBlock* from, int32_t fromPlane, IPixelBlock* to, int32_t toPlane);
 

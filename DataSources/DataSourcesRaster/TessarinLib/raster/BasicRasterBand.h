@@ -165,7 +165,7 @@ protected:
     // Bits of flags: the part was loaded; shifted left by 8, it is the band's own, which goes before a variable's.
     enum Part : uint32_t { statisticsPart = 1, histogramPart = 2, colormapPart = 4 };
 
-    static double Round(double value);
+    static double Round(double value);  // half up
     void SetNoData(double value);
     // A block of the band's own type: the given one when it fits, else a new one of its size.
     HRESULT PreparePixelBlock(IPixelBlock* block, rstPixelType* type, IPixelBlock** prepared);

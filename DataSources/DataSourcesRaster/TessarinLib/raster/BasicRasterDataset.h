@@ -25,7 +25,7 @@ public:
     virtual HRESULT put_Workspace(IWorkspace* workspace);  // E_NOTIMPL
     virtual HRESULT GetVAT(ITable** table);
     virtual HRESULT PopulateProperties(IXmlPropertySet* document);  // the end of a synchronisation
-    virtual HRESULT Delete(bool really);
+    virtual HRESULT Delete(bool really);  // false: does nothing
 
     bool IsEmpty() const { return width < 2 && height < 2; }
     bool CanVAT() const { return bandCount == 1 && pixelType < rstPixelF32; }

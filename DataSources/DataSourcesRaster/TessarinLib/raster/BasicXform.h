@@ -104,7 +104,7 @@ protected:
     virtual double get_Z();  // where every height lookup starts: the constant Z
     // True for a model that lacks the elevation model it needs: it is left out.
     VARIANT_BOOL IsIdentity() const { return requireDEM && !dem ? VARIANT_TRUE : VARIANT_FALSE; }
-    HRESULT Equals(IClone* other, VARIANT_BOOL* equal, bool store);
+    HRESULT Equals(IClone* other, VARIANT_BOOL* equal, bool store);  // store false: only the object itself is equal
     HRESULT TransformCellsize(norvTransformDirection direction, double x, double y, double& cellWidth, double& cellHeight);  // at one place
     // With another transform, which changes heights, too, where it can.
     HRESULT Transform3D(IGeodataXform* xform, norvTransformDirection direction, int32_t count, WKSPointZ* points);
@@ -112,7 +112,7 @@ protected:
     // Heights at map positions. search: the nearest cell with a value, where there is none at the position itself.
     HRESULT GetZ(double x, double y, bool search, double* z);  // S_FALSE without a height
     double GetZ(double x, double y, bool search);  // in the prepared grid, as stored; -9999.0 when there is none
-    // The next valid height around a cell; without a raster in the prepared grid.
+    // The next valid height around a cell, up to 80 cells away, else that of get_Z; without a raster in the prepared grid.
     double FindValidElevation(IRaster2* raster, int32_t column, int32_t row, int32_t columns, int32_t rows);
     void InitGeoid();
 

@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Walks a raster, or the raw pixels of a band, block by block through one pixel block.
+// Walks a raster, or the raw pixels of a band, block by block through one pixel block. Each object walks once.
 class TESSARIN_API PixelBlockCursorImpl {
 public:
     PixelBlockCursorImpl() { scan.SetMode(norvScanRows); }
@@ -18,7 +18,7 @@ public:
     SIZE* GetBlockSize() { return scan.GetBlockSize(); }
     // The block gets the region, and tells a value after each read; largestValue grows to the highest of them.
     void SetDraftRgn(IBGLPath* region, double* largestValue);
-    void SetHorizonClipping(int16_t clip) { horizonClipping = clip; }
+    void SetHorizonClipping(int16_t clip) { horizonClipping = clip; }  // kept by the block for those who read into it
 
     HRESULT Create(IRawPixels* pixels, SIZE blockSize);
     HRESULT Create(IRaster* source, const SIZE* blockSize = nullptr);  // without a size: one that suits the raster

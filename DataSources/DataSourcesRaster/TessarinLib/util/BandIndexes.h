@@ -13,6 +13,7 @@ TESSARIN_API HRESULT ComputeBandIndexes(IRasterBandCollection* bands, IStringArr
                                         ILongArray** indexes);
 // By their wavelengths; 0, 1, 2 and E_FAIL when these tell none.
 TESSARIN_API HRESULT ComputeRGBBandIndices(IRasterBandCollection* bands, int32_t* red, int32_t* green, int32_t* blue);
+// S_OK for an empty extent and for one that only stands for "none" (IPlaceholderTest), else S_FALSE. *empty is true for the latter alone.
 TESSARIN_API HRESULT IsEmptyExtent(IEnvelope* extent, int16_t* empty);
 
 }

@@ -7,14 +7,15 @@ inline namespace tessarin {
 
 class TESSARIN_API DistanceUtil {
 public:
-    // Positions are longitude and latitude in radians. The distance comes in the unit of the axis, the azimuth in radians.
+    // Positions are longitude and latitude in radians. The distance comes in the unit of the axis, the azimuth in radians,
+    // clockwise from north.
     static double AndoyerDistance(double semiMajorAxis, double flattening, const WKSPoint& first, const WKSPoint& second);
     static double BesselAzimuth(double semiMajorAxis, double flattening, const double* first, const double* second);
 };
 
 class TESSARIN_API MercatorUtil {
 public:
-    static void LookupScaleFactor(double distance, double* scale);  // metres from the equator
+    static void LookupScaleFactor(double distance, double* scale);  // metres from the equator, on the map
 };
 
 }

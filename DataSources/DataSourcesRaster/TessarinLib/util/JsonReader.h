@@ -21,7 +21,7 @@ public:
     double getDouble(std::wstring_view key, double fallback) const;
     std::wstring getString(std::wstring_view key, std::wstring fallback);
     String getBString(std::wstring_view key, const String& fallback);
-    void getDoubleList(std::wstring_view key, std::vector<double>& values, size_t position) const;  // grows the vector as needed
+    void getDoubleList(std::wstring_view key, std::vector<double>& values, size_t position) const;  // from position on; the vector grows
 private:
     bool valid = false;
     ComPtr<IJSONObject> object;

@@ -44,7 +44,8 @@ enum _norvPropertySetMergeOptions : int32_t { norvMergeEmptyValues = 1, norvMerg
 // A name becomes prefix.name.suffix, without the text `remove` wherever that stands in it.
 TESSARIN_API HRESULT MergePropertySets(IPropertySet* source, IPropertySet* target, _norvPropertySetMergeOptions options,
                                        const wchar_t* prefix, const wchar_t* suffix, const wchar_t* remove);
+// names: with commas between them.
 TESSARIN_API HRESULT CopyProperties(IPropertySet* source, IPropertySet* target, const wchar_t* names, bool overwrite);
-TESSARIN_API bool IsPropEnabled(IPropertySet* properties, const wchar_t* name);
+TESSARIN_API bool IsPropEnabled(IPropertySet* properties, const wchar_t* name);  // whether it is the text "true"
 
 }

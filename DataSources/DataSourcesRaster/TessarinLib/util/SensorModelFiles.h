@@ -5,8 +5,9 @@
 
 inline namespace tessarin {
 
-TESSARIN_API bool ReadAsciiRPC(const wchar_t* path, double* values);  // 90 values
-TESSARIN_API bool ReadAsciiGCP(const wchar_t* path, double* values);  // 12 values
+// path: of the image. The numbers keep the order of the file beside it; false when it has fewer, or there is none.
+TESSARIN_API bool ReadAsciiRPC(const wchar_t* path, double* values);  // 90, of a.rpb or a_rpc.txt
+TESSARIN_API bool ReadAsciiGCP(const wchar_t* path, double* values);  // 12, of the last band in a.imd
 TESSARIN_API HRESULT CreateCoefficients(int32_t count, VARIANT* coefficients);  // count x 2: element [i][0] for x, [i][1] for y
 // x = c0 + c1 u + c2 v and y = c3 + c4 u + c5 v, from columns and rows to the map or, in reverse, from the map to them. These rows count
 // downwards; the image space of the transform counts upwards.

@@ -21,7 +21,7 @@ TESSARIN_API bool RECURRING(double first, double second);  // whether both are d
 TESSARIN_API bool InTimeRange(norvTimeUnits units, double date, int32_t period);
 // A month has 31 days here, and a year 365. S_FALSE for an unknown unit: days is the amount.
 TESSARIN_API HRESULT ConvertTimeInterval(norvTimeUnits units, double amount, double& days);
-// When the file was changed last; latest: or created, if that is later. Without a file the current time. All in UTC.
+// When the file was changed last; latest: or created, if that is later. For null or an empty name the current time. All in UTC.
 TESSARIN_API HRESULT GetTimeStamp(const wchar_t* file, int16_t latest, double* date);
 TESSARIN_API String GetFormattedTime(int16_t extended);  // the current local time; extended: with separators
 

@@ -8,8 +8,9 @@ inline namespace tessarin {
 // For "a.tif" ".tfw"; for a name without an ending "wld".
 TESSARIN_API String CreateWorldFileExtension(const FileSystemPath& raster);
 TESSARIN_API bool FavorWorldFile();  // a setting of the machine; false unless it is made
-// An "x" follows its ending (".tfwx") when extended is true or its six numbers had to be fitted, unless world files are favoured. S_FALSE
-// when the dataset has no place on the map, or the file cannot be written.
+// Beside the dataset. xform goes on from the dataset's place on the map, or from its image when it has none. An "x" follows the ending
+// (".tfwx") when extended is true or the six numbers had to be fitted, unless world files are favoured. S_FALSE when neither tells a place
+// on the map, or the file cannot be written.
 TESSARIN_API HRESULT CreateWorldFile(IRasterDataset* dataset, IGeodataXform* xform, bool extended);
 
 }

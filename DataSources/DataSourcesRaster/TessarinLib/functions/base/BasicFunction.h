@@ -84,6 +84,7 @@ protected:
     // The input's pixels with a margin around them; the block has room for it. The raster gets its place back afterwards.
     HRESULT Read(IPnt* topLeft, int32_t marginColumns, int32_t marginRows, IRaster* grid, IPixelBlock* block);
     HRESULT PutResampling(int16_t flag);
+    // Which cell of the information the block at topLeft of the raster begins on. E_UNEXPECTED: their cells differ in size.
     static HRESULT ComputePixelBlockOffset(IPnt* topLeft, IRaster* raster, IRasterInfo* info, int32_t* column, int32_t* row);
     static void IntersectMask(uint8_t* target, const uint8_t* source, int32_t byteCount);
     static void UnionMask(uint8_t* target, const uint8_t* source, int32_t byteCount);
@@ -102,7 +103,7 @@ protected:
     HRESULT Open(IName* name, IUnknown** object);
     // A raster that has the value everywhere, on the grid of a raster or raster information.
     HRESULT Open(IUnknown* value, IUnknown* grid, IRaster** raster);
-    HRESULT OpenNC(IName* name, IRaster** raster);
+    HRESULT OpenNC(IName* name, IRaster** raster);  // of NetCDF and Zarr alone
     HRESULT OpenRaster(IUnknown* input, bool plain, IRaster** raster);  // plain false: in image space where the dataset has one
     HRESULT OpenRasters(IUnknown* input, IArray** rasters);
     HRESULT OpenRasters(IUnknown* input, IEnumRaster** rasters);

@@ -26,6 +26,7 @@ TESSARIN_API int32_t CanResolve(IRasterFunctionArguments* arguments, const wchar
 TESSARIN_API int32_t CanResolve(VARIANT value, IRow* row, int32_t mode, IRasterFunctionVariable** variable, BSTR* text);
 TESSARIN_API int32_t CanResolve(IRasterFunctionVariable* variable, IRow* row, int32_t mode, BSTR* text);
 
+// The value goes into the variable, the variable into the arguments, and the value into values under the reference. Each may be null.
 TESSARIN_API void UpdateValue(IRasterFunctionArguments* arguments, const wchar_t* name, IRasterFunctionVariable* variable,
                               IPropertySet* values, const wchar_t* reference, VARIANT value);
 

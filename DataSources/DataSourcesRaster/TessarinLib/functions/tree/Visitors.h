@@ -70,7 +70,7 @@ public:
     ComPtr<IWorkspaceEvents> sink;
     bool connect;
 };
-class TESSARIN_API QuickOpenEnabler final : public ForeachOperator {
+class TESSARIN_API QuickOpenEnabler final : public ForeachOperator {  // puts the argument "AllowQuickOpen", which no function here reads
 public:
     explicit QuickOpenEnabler(int16_t allowQuickOpen = -1) : allowQuickOpen(allowQuickOpen) {}
     HRESULT Operate(IUnknown* node) override;
