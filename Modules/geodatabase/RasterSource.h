@@ -9,7 +9,7 @@ inline namespace tessarin {
 class RasterSource {
 public:
     RasterSource(IRaster* raster, rstPixelType storedType, int32_t width, int32_t height);
-    // as the reader of a raster to be written; the source must outlive the writing
+    // Makes it the reader of a raster to be written. The source must outlive the writing.
     void Describe(_QV_RasterAttrRecord& record, int32_t bands);
     IRaster* Raster() const { return raster.get(); }
     // Its NoData value is not stored: JPEG would change it, and turn other pixels into it. The tiles miss what all bands lack.

@@ -15,6 +15,7 @@ public:
 
     std::vector<cv::Point2f> Corners(int32_t count) const;  // spread over the image, clear of its border and of invalid pixels
     // Where the surroundings of a point lie in another image of this size: the best place within the radius, between the pixels.
+    // Empty unless they are that similar; 1: alike.
     std::optional<cv::Point2f> Find(cv::Point2f point, const GradientImage& other, int32_t radius, double similarity) const;
 
 private:

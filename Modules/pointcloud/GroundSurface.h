@@ -23,7 +23,7 @@ private:
     double xOf(int32_t column) const { return (column + 0.5) * cellWidth - width / 2; }
     double yOf(int32_t row) const { return height / 2 - (row + 0.5) * cellHeight; }
     void takeRimsOfGaps();
-    // work(x, y, height) for each cell without a height whose centre lies in the box
+    // Calls work(x, y, height) for each cell without a height whose centre lies in the box.
     template <class Work> HRESULT forGaps(const WKSEnvelope& box, ITrackCancel* tracker, Work&& work);
     HRESULT fillSmallGaps(ITrackCancel* tracker);  // leaves those sites that the other gaps need
 

@@ -14,9 +14,9 @@ enum class RadarMission : int32_t { None, Sentinel1, RCM, ICEYE, Capella };
 // One image of a product: all polarisations of one swath.
 struct RadarImage {
     RadarMission mission = RadarMission::None;
-    String source;                              // GDAL opens this in place of the name: a VRT text over the image files, one band a
-                                                // polarisation, named by it; the files' own georeference, else the
-                                                // tie points as ground control points
+    // GDAL opens this in place of the name: a VRT text over the image files, one band a polarisation, named by it. It has the files' own
+    // georeference, else the tie points as ground control points.
+    String source;
     String swath, productType, unit;            // the three key properties; empty: the property is missing
     ComPtr<IRadarSupportData> supportData;
     std::vector<String> files{};                // that were read, and the images; the opened one first
@@ -34,7 +34,7 @@ HRESULT ReadCapellaProduct(const String& name, RadarImage& image);
 // Builds the JSON text of list and record properties. Members keep their order.
 class RadarRecord {
 public:
-    RadarRecord& Text(const char* name, std::string_view value);                     // white space as in SetText
+    RadarRecord& Text(const char* name, std::string_view value);                     // white space becomes single blanks
     RadarRecord& Integer(const char* name, int64_t value);
     RadarRecord& Number(const char* name, double value);                             // 17 digits, always with a point or an exponent
     RadarRecord& Numbers(const char* name, std::span<const double> values);          // a JSON array of such numbers

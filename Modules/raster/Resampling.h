@@ -9,7 +9,7 @@ struct SamplePoints {
     const double* x = nullptr;
     const double* y = nullptr;
     int32_t count = 0;
-    // of a target cell in source pixels: the area that majority, average, minimum and maximum look at
+    // The size of a target cell in source pixels: the area that majority, average, minimum and maximum look at.
     double cellWidth = 1, cellHeight = 1;
 };
 

@@ -13,7 +13,7 @@ public:
     WrensTempRasterDs(const WrensTempRasterDs&) = delete;  // two owners would delete each other's tiles
     WrensTempRasterDs& operator=(const WrensTempRasterDs&) = delete;
 
-    // Tiles from 2 pixels a side; drops what the store held.
+    // Tiles from 2 pixels a side; drops what the store held. The folder's name begins with the prefix, which must not be empty.
     HRESULT Init(const String& prefix, int32_t width, int32_t height, int32_t tileSize);
     HRESULT Write(IPnt* origin, IPixelBlock* block);
     HRESULT Read(IPnt* origin, IPixelBlock* block);

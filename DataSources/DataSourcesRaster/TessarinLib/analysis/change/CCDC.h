@@ -30,6 +30,7 @@ TESSARIN_API HRESULT CheckChangePoints(const std::vector<double>& dates, const B
 TESSARIN_API HRESULT CheckChangePointsLookBack(const std::vector<double>& dates, const BandSeries& bands, int32_t consecutiveAnomalies,
                                                double threshold, const Coefficients& coefficients, int32_t position,
                                                std::vector<double> rmse, int16_t& changed);
+// Appends a segment. Each band needs all 8 coefficients.
 TESSARIN_API HRESULT PopulateOutput(const Coefficients& coefficients, std::vector<double> rmse, int32_t first, int32_t last,
                                     std::vector<ModelSegment>& segments);
 }

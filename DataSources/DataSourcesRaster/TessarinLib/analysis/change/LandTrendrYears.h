@@ -12,7 +12,7 @@ namespace RasterUtil {
 using Observations = std::vector<std::pair<double, std::vector<double>>>;  // time and a value a band, ascending in time
 
 // Times are days since 30 December 1899. The information must be of one variable: narrow it first where a dataset has several, since each
-// has slices of its own.
+// has slices of its own. Gives the middle of each slice. E_INVALIDARG when all lie in one year.
 TESSARIN_API HRESULT GetLandTrendrYearRange(IMultidimensionalInfo* info, int32_t& startYear, int32_t& endYear,
                                             std::vector<double>& sliceTimes, const wchar_t* dimension);
 
@@ -22,7 +22,7 @@ TESSARIN_API HRESULT GetLandTrendrYearValues(IRaster* raster, IMultidimensionalI
                                              std::vector<double>& sliceTimes, IDoubleArray** dimensionValues, const wchar_t* dimension);
 
 // Of each year the observation nearest to the composite date, under the time and the number of the year's slice. Years without either are
-// left out.
+// left out. E_INVALIDARG when a year before the last one has two slices.
 TESSARIN_API HRESULT PopulateYearlyData(const Observations& observations, int32_t startYear, int32_t endYear,
                                         const std::vector<double>& sliceTimes, const wchar_t* compositeDate,
                                         std::vector<std::vector<double>>& yearlyValues, std::vector<double>& yearlyTimes,

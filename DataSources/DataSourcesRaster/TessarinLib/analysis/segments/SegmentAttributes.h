@@ -50,6 +50,7 @@ public:
     // The same without the pixels that the inter-index block numbers; they become invalid in the segmented block.
     HRESULT CreateIntraIndexBlockFromSegmentBlock(IPixelBlock* interIndex, IPixelBlock* segmented, IPixelBlock* index, int32_t& count,
                                                   double& largest) const;
+    // Numbers the valid pixels from 0, row by row; the others get -1. S_FALSE: there are none.
     HRESULT SetupMapperVec(const BitMask& mask, std::vector<int32_t>& pixelToIndex, std::vector<int32_t>& indexToPixel) const;
     // Both rasters lie on one grid, the index raster can be edited. Inter-only: numbers just the segments that reach a neighbouring tile,
     // the pixels of others become -1.

@@ -26,6 +26,8 @@ public:
     };
 
     FreeNetworkBuilder() = default;
+    // Each observation has the index of its image and that of its tie point, each image the index of its camera in the list. With
+    // useCameraList the focal lengths are held near those of the list.
     FreeNetworkBuilder(int numImages, int numTiePoints, int numObs, const Obs* obs, const int* obsImage, const int* obsTiePoint,
                        const std::vector<int>& imageCameraIndex, bool useCameraList, const std::vector<InteriorOrientation>& cameras,
                        int maxNetworkImages, const ConfigIncrementalBuilder& config);
@@ -34,23 +36,25 @@ public:
     virtual ~FreeNetworkBuilder() = default;
 
     // All answer how many images they oriented, or E_ABORT when cancelled. Without showProgress they report nothing and can't be cancelled.
-    // At known positions, images without a camera index need a list of one camera: with several, nothing is oriented.
+    // At known positions nothing is oriented when an image has none, nor when the list has several cameras and an image no camera index.
     //
     // One growing network. It needs three images or more, and 8 tie points that each shares with those before it. -1 when no first few fit
     // together, and always for two.
     int BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);
     int BuildNetwork(int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);  // seed networks, merged
+    // Images that are in the network keep their orientations: call SetImageInNetwork({}) after a build without positions.
     int BuildNetwork(std::vector<Point3D> positions, int largestSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);
     int BuildNetworkBlockMode(std::vector<Point3D> positions, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status,
                               bool showProgress);
 
     // Wrong matches, before and after the images are oriented (TiePointFilter.cpp, BlunderDetection.cpp). Tie points are appended; those of
-    // two images that share 20 or fewer are all taken for wrong by RANSACFilter.
+    // two images that share 20 or fewer are all taken for wrong by RANSACFilter, which answers S_OK or E_ABORT. Thresholds are pixels
+    // beside an epipolar line. DetectBlunder takes the centre and the rotation (row by row) of every image; false when it can't tell.
     int32_t RANSACFilter(double threshold, std::vector<int>& rejectedTiePoints, ITrackCancel* tracker, RasterStatusHelper& status);
     static void FundementalRansac(std::vector<Obs> first, std::vector<Obs> second, bool* inlierFlags, double threshold);
     bool DetectBlunder(int images, double* centres, double* rotations, std::vector<int>& tiePoints);
 
-    // The similarity that carries source onto target; outputs untouched on false.
+    // The similarity that carries source onto target: scale * rotation * source + translation. Outputs untouched on false.
     bool absoluteOrientation(std::vector<Point3D> target, std::vector<Point3D> source, double& scale, double* rotation,
                              double* translation);
     bool StraightLine(std::vector<Point3D> points);  // whether they lie on one, or nearly so

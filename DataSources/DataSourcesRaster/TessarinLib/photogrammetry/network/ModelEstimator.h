@@ -6,8 +6,9 @@
 inline namespace tessarin {
 
 // Finds the model that most pairs of an image observation and a T agree on, though others are wrong (RANSAC). The random engine is borrowed
-// and moves on with every draw. Masks hold 1 for an inlier and 0 for an outlier, models modelSize doubles. The network builders do without
-// fitModel and optimizeLocally.
+// and moves on with every draw. Masks hold 1 for an inlier and 0 for an outlier, models modelSize doubles. Numbers that are answered
+// count inliers; those of fitModel and computeModel are 0 when there is no model. The network builders do without fitModel and
+// optimizeLocally.
 template <class T> class ModelEstimator {
 public:
     ModelEstimator(std::mt19937_64* randomEngine, int sampleSize, int modelSize, bool checkEachDraw)

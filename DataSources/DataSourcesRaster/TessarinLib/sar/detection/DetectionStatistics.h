@@ -45,6 +45,7 @@ struct Histogram {
     std::vector<int32_t> counts;
 };
 TESSARIN_API Histogram computeHistogram(const std::vector<double>& values, int32_t bins, double minimum, double maximum);
+// The centres are logarithms. All values must be above 0; the second function leaves out the others.
 TESSARIN_API Histogram computeLog10Histogram(const std::vector<double>& values, int32_t bins);
 TESSARIN_API Histogram computePositiveLog10Histogram(const std::vector<double>& values, int32_t bins);
 // The first valley below the highest bin that holds `fraction` of all counts; -1 without one. Of a run of equal lowest bins, the middle. No

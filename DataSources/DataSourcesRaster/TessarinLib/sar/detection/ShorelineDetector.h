@@ -16,8 +16,8 @@ public:
     int32_t histogramBins = 100;
     double tinyValue = 1e-9;           // equal intensities up to it are no measurement
     double leastMeasured = 1e-5;       // the removal of noise leaves intensities up to it: no statistics count them
-    double histogramFraction = 1e-5;   // of all pixels: what a bin must hold for the search of a valley to start there; 0.001 is safer for
-                                       // scenes below some four million pixels
+    // Of all pixels: what a bin must hold for the search of a valley to start there. 0.001 is safer for scenes below some four million.
+    double histogramFraction = 1e-5;
     double maxValidValue = 0.1;
     double minSolidity = 0.9;          // of a region that isn't porous
 

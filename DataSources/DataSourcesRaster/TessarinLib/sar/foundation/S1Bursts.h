@@ -19,7 +19,7 @@ public:
     explicit S1Bursts(IUnknown* dataset);
     HRESULT Initialize(IUnknown* dataset);
 
-    // Lines of the file at a time: one, or two in an overlap. S_FALSE between bursts.
+    // Appends the lines of the file at a time: one, or two in an overlap. S_FALSE between bursts.
     HRESULT Lines(double time, int32_t& burst, std::vector<double>& lines) const;
     HRESULT Line(double time, int32_t burst, double& line) const;  // S_FALSE when the burst does not reach there
     // Lines of the even grid.

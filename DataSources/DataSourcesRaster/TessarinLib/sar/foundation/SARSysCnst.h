@@ -210,7 +210,7 @@ public:
     // Products and operators.
     static constexpr Text CALIBRATION_NONE = "None";
     static constexpr DataType DEFAULT_SAR_OUTPUT_DATA_TYPE = DataTypeFloat32;
-    static constexpr int32_t DEFAULT_SAR_OUTPUT_PIXEL_TYPE = 9;
+    static constexpr int32_t DEFAULT_SAR_OUTPUT_PIXEL_TYPE = 9;  // rstPixelF32
     static constexpr Text PIXEL_VALUE_COMPLEX = "Complex";
     static constexpr Text PIXEL_VALUE_DETECTED = "Detected";
     static constexpr DataType PRODUCT_DEFAULT_DT_BETA0 = DataTypeFloat32;
@@ -412,12 +412,12 @@ public:
     static constexpr double ONE_MILLION = 1000000;
     static constexpr double ONE_MILLIONTH = 1e-06;
     static constexpr double RAD_TO_DEG = 57.29577951308232;
-    static constexpr double S1_LOCAL_TIME_AT_ASCENDING_NODE = 18;
-    static constexpr int32_t S1_ORBITAL_CYCLE = 12;
-    static constexpr double S1_ORBITAL_PERIOD = 98.6;
+    static constexpr double S1_LOCAL_TIME_AT_ASCENDING_NODE = 18;  // hours
+    static constexpr int32_t S1_ORBITAL_CYCLE = 12;  // days
+    static constexpr double S1_ORBITAL_PERIOD = 98.6;  // minutes
     static constexpr double S1_ORBITAL_REVOLUTIONS_PER_DAY = 14.583333333333334;
     static constexpr double S1_ORBIT_INCLINATION_ANGLE = 98.18;
-    static constexpr double SEC_PER_DEG = 60;
+    static constexpr double SEC_PER_DEG = 60;  // in a minute of arc, whatever the name says
     static constexpr double TEN_MILLION = 10000000;
     static constexpr double TOLERANCE = 1e-06;
 

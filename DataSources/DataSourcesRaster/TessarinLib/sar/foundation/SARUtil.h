@@ -41,7 +41,8 @@ public:
                                      double& z);
     static double PrimeVerticalRadius(double e2, double latitudeRadians, double a);
 
-    // Where a product's image shows a place, and from where it was seen (SARImaging.cpp). Indexes count from 0 and may be fractions.
+    // Where a product's image shows a place, and from where it was seen (SARImaging.cpp). Indexes count from 0 and may be fractions,
+    // the time is a Modified Julian Date.
     struct PositionData {
         double azimuthIndex = NAN, rangeIndex = NAN, slantRange = NAN;
         PosVector target, sensor;

@@ -1,4 +1,4 @@
-// Slant range and ground range of an image at one azimuth time, each as a polynomial of the other. Metres.
+// Slant range and ground range of an image at one azimuth time, each as a polynomial of the other. Metres and seconds.
 #pragma once
 #include <string>
 #include <vector>
@@ -29,7 +29,7 @@ public:
     virtual bool SetAzimuthTime(std::string time);  // a UTC text
     virtual bool SetGroundRangeOrigin(double origin);
     virtual bool SetSlantRangeOrigin(double origin);
-    virtual bool SetSlantRangeTime(double time);  // above 0
+    virtual bool SetSlantRangeTime(double time);  // two ways, to the first sample; above 0
 
 protected:
     double groundRangeOrigin = NAN, slantRangeOrigin = NAN, slantRangeTime = NAN, azimuthTimeMJD = NAN;

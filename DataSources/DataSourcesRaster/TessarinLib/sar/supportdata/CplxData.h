@@ -46,7 +46,7 @@ public:
         bool AreCoefficientsValid() const { return !std::isnan(a0) && !std::isnan(a1) && !std::isnan(a2); }
         bool IsValid() const { return isConstant ? !std::isnan(frequency) : AreCoefficientsValid(); }
 
-        // In hertz; NaN for what is not known. Twice the range sampling rate, as everywhere here, is in hertz too.
+        // In hertz; NaN for what is not known. The first pixel is 1. Twice the range sampling rate, as everywhere here, is in hertz too.
         static double PixelToDopplerCentroidFrequency(double twiceSamplingRate, double a0, double a1, double a2, double pixel);
         static double ActualDopplerChange(const Window& window, double twiceSamplingRate, double a0, double a1, double a2);
         static double MaximumDopplerChange(double azimuthBandwidth, double prf);  // that a constant one may stand for

@@ -15,9 +15,9 @@ namespace MetadataUtil {
 class StateVectorNode;
 }
 
-// Made by RSDFactory. Times are UTC texts and Modified Julian Dates in days, lengths metres and angles degrees. What is not known is NaN,
-// -1, null or an empty text. Setters answer whether they took the value; what they refuse changes nothing unless they say so.
-// Pointers handed out stay with the support data.
+// Made by RSDFactory. Times are UTC texts and Modified Julian Dates in days, lengths metres, angles degrees and frequencies hertz, unless
+// told otherwise. What is not known is NaN, -1, null or an empty text. Setters answer whether they took the value; what they refuse changes
+// nothing unless they say so. Pointers handed out stay with the support data.
 class TESSARIN_API RSD : public RSDRecords {
 public:
     using AppParameters = RSDAppParameters;
@@ -229,7 +229,7 @@ public:
     virtual TiePointGrid* GetTiePointGridIncidenceAngle() const { return nullptr; }
     virtual TiePointGrid* GetTiePointGridLatitude() const { return nullptr; }
     virtual TiePointGrid* GetTiePointGridLongitude() const { return nullptr; }
-    virtual TiePointGrid* GetTiePointGridSlantRangeTime() const { return nullptr; }
+    virtual TiePointGrid* GetTiePointGridSlantRangeTime() const { return nullptr; }  // nanoseconds
 
     // Slant and ground range, in the order of azimuth time.
     const std::vector<CoordinateConversion*>& GetCoordinateConversionList() const { return coordinateConversions; }

@@ -3,6 +3,7 @@
 
 inline namespace tessarin {
 
+// The key properties of a stored raster, as they are kept with its first band.
 class TESSARIN_API PloxRasterKeyProperties : public StoredObject {
 public:
     PloxRasterKeyProperties() = default;

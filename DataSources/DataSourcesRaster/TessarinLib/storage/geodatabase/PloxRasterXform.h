@@ -3,6 +3,7 @@
 
 inline namespace tessarin {
 
+// The transform that leads a stored band to the map, as it is kept with the band.
 class TESSARIN_API PloxRasterXform : public StoredObject {
 public:
     PloxRasterXform() = default;

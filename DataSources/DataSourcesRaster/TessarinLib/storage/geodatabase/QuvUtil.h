@@ -11,6 +11,7 @@ public:
     // What the engine says about a code, with the connection's own words in brackets. connection: may be null. isDatabaseError: the
     // connection names code -51.
     static String GetErrorText(quv::Connection* connection, int32_t engineCode, bool* isDatabaseError = nullptr);
+    // The same from what is known of the failure. extra: comes last, in brackets; may be null.
     static BString FormatErrorMessage(int32_t engineCode, const quv::QV_EXT_ERROR& extended, const wchar_t* extra);
     // Adds the failure to the thread's error information and to both logs; answers its HRESULT. iid: of the operation that failed.
     static HRESULT ChainQuvError(quv::Connection* connection, int32_t engineCode, const GUID& iid);

@@ -10,7 +10,7 @@ class TESSARIN_API QuvUtilities {
 public:
     enum enumQuvRasterStorage : int32_t { RasterBlob = 0, StRaster = 1, Blob = 2, Binary = 3, GeoRaster = 4 };
 
-    // Sets one column of the rows that `where` selects to a number.
+    // Sets one column of the rows that `where` selects to a number. `where` is SQL and not checked: keep texts of others out.
     static HRESULT Update(IWorkspace* workspace, wchar_t* table, wchar_t* column, wchar_t* where, VARIANT value);
     // How the configuration keyword stores rasters; null or empty: "DEFAULTS". Left unchanged, with S_OK, where the workspace cannot tell.
     static HRESULT GetRasterStorage(IWorkspace* workspace, wchar_t* keyword, enumQuvRasterStorage* storage);

@@ -15,7 +15,8 @@ using CameraWarning = std::function<void(const wchar_t* text)>;  // the text is 
 // camera. Without a centre the camera stands over the middle of the dataset. The flight height serves where no altitude is known.
 //
 // Altitudes and ground count from one level: the sea, as cameras write them. Where an image has heights above the ellipsoid,
-// put_CorrectGeoid turns the transform's correction on.
+// put_CorrectGeoid turns the transform's correction on. With "IsAltitudeFlightHeight" in the orientation its altitude counts from the
+// ground, and a camera lower than "MinimumFlightHeight" above that is refused: E_FAIL.
 TESSARIN_API HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHeight, IPropertySet* cameras,
                                       IPropertySet* orientation, IGeodataXform** xform, const CameraWarning& warn = {});
 

@@ -12,7 +12,7 @@ using FilmAffine = std::array<double, 6>;
 
 // Set the image, the places of its marks on the film, their templates in corners and at side middles, the number of these, and the pixel
 // size in micrometres if that is known; then RunAutoFiduMeasurement finds the marks. Answers are false or null where something is missing
-// or does not fit. One thread at a time.
+// or does not fit. Orientations are six numbers, as in FilmAffine; the reverse ones lead from the film to pixels. One thread at a time.
 class TESSARIN_API AutoFiducialOrientation {
 public:
     static constexpr int32_t mostMarks = 8;
@@ -30,7 +30,7 @@ public:
     void SetFiduTemplateNumber(int32_t number) { templateNumber = number; }
     bool SetFiduTemplateSide(FiducialTemplateCollection* templates) { return take(templates, sides); }
     bool SetFiduTemplateCorner(FiducialTemplateCollection* templates) { return take(templates, corners); }
-    bool GetFiduTemplateSide(FiducialTemplate* side) const { return side != nullptr; }
+    bool GetFiduTemplateSide(FiducialTemplate* side) const { return side != nullptr; }  // gives nothing
     void SetFiduAxisDirection(tagFCSID direction);
 
     // The final orientation, and the initial one as soon as that is known.

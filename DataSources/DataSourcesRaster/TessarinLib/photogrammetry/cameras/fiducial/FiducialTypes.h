@@ -79,7 +79,7 @@ public:
     HRESULT SetTemplateLocaID(int32_t newLocation);  // others than 0 to 7 change nothing
     HRESULT SetTemplateFCS(int32_t newFcs);  // others than 0 to 4 change nothing
     HRESULT SetCameraID(const wchar_t* id);
-    HRESULT GetCameraID(wchar_t** id) const;  // a new text, null when unset; so below
+    HRESULT GetCameraID(wchar_t** id) const;  // a new BSTR, null when unset; so below
     HRESULT SetFiducialPosition(const wchar_t* code);
     HRESULT GetFiducialPosition(wchar_t** code) const;
     void SetPixelSizeInMicron(double size) { pixelSize = size; }

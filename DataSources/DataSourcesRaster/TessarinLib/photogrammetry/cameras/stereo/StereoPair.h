@@ -47,22 +47,23 @@ public:
     StereoPair& operator=(const StereoPair&) = default;
     virtual ~StereoPair() = default;
 
-    HRESULT Create(IRaster* left, IRaster* right, ISpatialReference* reference);
+    HRESULT Create(IRaster* left, IRaster* right, ISpatialReference* reference);  // the reference is not used
     // New rasters over one plane, in which a ground point has the same y in both. With an elevation raster the model keeps it, and heights
-    // count from its zero. The images stay as they are.
+    // count from its zero. The images stay as they are. reference: of the ground; null takes the left image's.
     HRESULT GenerateStereoRasterPair(IRaster** left, IRaster** right, ISpatialReference* reference, IRaster* elevation);
 
     HRESULT QueryEpipolarXform(IGeodataXform** left, IGeodataXform** right);
     HRESULT QueryGroundToStereoMatrices(double* left, double* right);  // 12 numbers each
-    HRESULT QueryInitialPosition(WKSPointZ* position);
-    // Answers S_FALSE: both heights are only the middle of the range.
+    HRESULT QueryInitialPosition(WKSPointZ* position);  // the middle of the overlap, on the ground
+    // Answers S_FALSE: no range is known, and all four are the height of that position.
     HRESULT QueryFlightHeightAndZRange(double* flightHeight, double* meanHeight, double* minimumZ, double* maximumZ);
-    HRESULT QueryDeltaScaleXYZ(double* scales);  // 3 numbers
-    HRESULT QueryTransformationMatrixStatus(int16_t* status);
+    HRESULT QueryDeltaScaleXYZ(double* scales);  // a pixel's size on the ground, twice, and the height that moves the images by one
+    HRESULT QueryTransformationMatrixStatus(int16_t* status);  // -1 while the matrices are valid, else 0
+    // By the sensor of the left image, -1 or 0: whether it is such a one, and for QueryAdjustYSeperation whether it is no frame camera.
     HRESULT QueryIsADS(int16_t* is);
     HRESULT QueryIsRPC(int16_t* is);
     HRESULT QueryAdjustYSeperation(int16_t* adjust);
-    HRESULT QueryValidStereoRegion(IEnvelope** region);
+    HRESULT QueryValidStereoRegion(IEnvelope** region);  // that both rasters cover
 
     // Turn points in place; while the matrices are not valid, they stay as they are. The z of a stereo point is its height on the ground.
     HRESULT TransformStereoToGround(int32_t count, WKSPointZ* points, int16_t side);
