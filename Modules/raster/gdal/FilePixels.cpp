@@ -271,6 +271,11 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
     const auto together = dataset.GetAccess() == GA_Update ? withNeighbors(sources) : std::vector<GDALRasterBand*>();
     int blockWidth = 0, blockHeight = 0;
     sources[0]->GetBlockSize(&blockWidth, &blockHeight);
+    const auto forget = [&](const PixelWindow& read) {
+        for (const PixelWindow& one : partsOf(*sources[0], read, 1))
+            for (GDALRasterBand* band : sources) band->FlushBlock(one.x / blockWidth, one.y / blockHeight, false);
+    };
+    PixelWindow last;  // goes when the next one has come: else the system takes the memory back, and clears it anew
     for (const PixelWindow& part : isDirect ? std::vector<PixelWindow>() : partsOf(*sources[0], window, blocks)) {
         HeldBlock held;
         if (!held.Prepare(together, part.x / blockWidth, part.y / blockHeight)) return E_FAIL;
@@ -278,12 +283,9 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
             if (transfer(GF_Read, *sources[i], part, bands[i].plane, x + part.x - window.x, y + part.y - window.y, gdalPixels(type).type)
                 != CE_None)
                 return E_FAIL;
-        if (!passesCache || bands.size() < size_t(bandCount)) continue;
-        std::vector<PixelWindow> done = partsOf(*sources[0], part, 1);
-        done.pop_back();  // else the system takes back their memory, and clears it for the next ones
-        for (const PixelWindow& one : done)
-            for (GDALRasterBand* band : sources) band->FlushBlock(one.x / blockWidth, one.y / blockHeight, false);
+        if (passesCache && bands.size() >= size_t(bandCount)) forget(std::exchange(last, part));
     }
+    forget(last);  // none stays: it would stand among new ones once another process has edited the file
     std::vector<uint8_t> flags;
     for (size_t i = 0; i < bands.size(); ++i) {
         const PixelPlane& plane = bands[i].plane;

@@ -5,7 +5,7 @@
 #include <thread>
 #include <unistd.h>
 #include <gdal_priv.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 
 inline namespace tessarin {
@@ -176,6 +176,19 @@ TEST(FilePixels, AreTheNewestOnesWhateverOtherThreadsStillStore) {
     }
     isDone = true;
     EXPECT_EQ(old, 0);
+}
+
+// A storage block that stayed in the cache would stand among new ones.
+TEST(FilePixels, AreOfOneAgeOnceAnotherProgramHasEditedAll) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 5000, .rows = 3, .bands = 2});  // each row is a storage block
+    const auto dataset = openDataset(folder / "a.tif");
+    readPixels(fullRaster(dataset.get()).get());
+    {
+        const GDALDatasetUniquePtr other(GDALDataset::Open((folder / "a.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+        for (GDALRasterBand* band : other->GetBands()) ASSERT_EQ(band->Fill(9), CE_None);
+    }
+    EXPECT_THAT(readPixels(fullRaster(dataset.get()).get()), testing::Each(9));
 }
 
 // GDAL takes narrow windows past its cache there, but not past other threads that store what it holds.
