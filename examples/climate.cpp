@@ -1,6 +1,5 @@
 // A cube of days: the values at a place (series.csv), the mean of all its Julys (month.tif), and these days for other programs (month.nc).
 //     climate [cube variable x y]     cube: a NetCDF file or a Zarr folder; without one: two years of temperatures that it makes
-#include <fstream>
 #include "sample.h"
 #include "util/TimeValues.h"
 
@@ -68,39 +67,16 @@ void saveSlices(const ComPtr<IRaster>& cube) {
                                                          create<IRasterStorageDef>(CLSID_RasterStorageDef).get(), options.get(), &saved));
 }
 
-// In a Zarr folder an array is a folder with two texts that describe it, and its numbers.
-void writeArray(const char* name, std::string_view sizes, const char* dimensions, const char* unit, const std::vector<float>& numbers) {
-    const fs::path folder = fs::path("cube.zarr") / name;
-    fs::create_directories(folder);
-    std::ofstream(folder / ".zarray") << R"({"zarr_format": 2, "dtype": "<f4", "order": "C", "fill_value": "NaN", "compressor": null, )"
-                                      << R"("filters": null, "shape": [)" << sizes << R"(], "chunks": [)" << sizes << "]}";
-    std::ofstream(folder / ".zattrs") << R"({"_ARRAY_DIMENSIONS": [)" << dimensions << R"(], "units": ")" << unit << "\"}";
-    std::ofstream(folder / (sizes.find(',') == sizes.npos ? "0" : "0.0.0"), std::ios::binary)
-        .write(reinterpret_cast<const char*>(numbers.data()), std::streamsize(numbers.size() * sizeof(float)));
-}
-
-// Two years: warm in July, and colder towards the north. The sea in the west has no values.
-void makeSampleCube() {
-    std::vector<float> days, north, east, warmth;
-    for (float day = 0; day < 730; ++day) days.push_back(day);
-    for (float y = 54.5f; y > 35; --y) north.push_back(y);
-    for (float x = 0.5f; x < 30; ++x) east.push_back(x);
-    for (const float day : days)
-        for (const float y : north)
-            for (const float x : east) warmth.push_back(x < 5 ? NAN : 35.25f - y / 2 - 10 * std::cos((day - 15) / 58.1f));
-    writeArray("time", "730", R"("time")", "days since 2021-01-01", days);
-    writeArray("lat", "20", R"("lat")", "degrees_north", north);
-    writeArray("lon", "30", R"("lon")", "degrees_east", east);
-    writeArray("temperature", "730, 20, 30", R"("time", "lat", "lon")", "degC", warmth);
-    std::ofstream("cube.zarr/.zgroup") << R"({"zarr_format": 2})";
+// In the sample: warm in July, and colder towards the north. The sea in the west has no values.
+float temperatureAt(float day, float longitude, float latitude) {
+    return longitude < 5 ? NAN : 35.25f - latitude / 2 - 10 * std::cos((day - 15) / 58.1f);
 }
 
 int main(int count, char** arguments) {
     try {
         const bool isSample = count == 1;
-        if (isSample) makeSampleCube();
-        else if (count < 5) throw std::runtime_error("which variable, and which place?");
-        const auto cube = fullRaster(openRaster(isSample ? "cube.zarr" : arguments[1]));
+        if (!isSample && count < 5) throw std::runtime_error("which variable, and which place?");
+        const auto cube = fullRaster(isSample ? makeCube("cube.zarr", temperatureAt) : openRaster(arguments[1]));
         const BString variable(String(isSample ? "temperature" : arguments[2]));
         const double x = isSample ? 12.5 : numberOf(arguments[3]), y = isSample ? 47.5 : numberOf(arguments[4]);
         std::vector<double> times = timesOf(cube, variable);

@@ -3,7 +3,6 @@
 #include <csignal>
 #include <unistd.h>
 #include "paths/SmallUtilities.h"
-#include "pixelops/statistics.h"
 #include "sample.h"
 
 // Long calls ask this whether to go on.
@@ -27,55 +26,35 @@ private:
 };
 
 void describe(const ComPtr<IRaster>& raster) {
-    const auto properties = need<IRasterProps>(raster);
-    const auto bands = need<IRasterBandCollection>(raster);
     const auto [columns, rows] = sizeOf(raster);
-    int32_t count = 0;
+    const int32_t count = bandCountOf(raster);
+    const WKSEnvelope box = boxOf(raster);
     rstPixelType type = rstPixelUnknown;
-    ComPtr<IEnvelope> extent;
-    double left, bottom, right, top;
-    check(bands->get_Count(&count));
-    check(properties->get_PixelType(&type));
-    check(properties->get_Extent(&extent));
-    check(extent->QueryCoords(&left, &bottom, &right, &top));
+    check(need<IRasterProps>(raster)->get_PixelType(&type));
     std::printf("size       %d x %d, %d band%s, %s\n", columns, rows, count, count == 1 ? "" : "s",
                 String(RasterUtil::ConvertPixelType(type)).ToUtf8().c_str());
-    std::printf("extent     %.10g to %.10g, %.10g to %.10g\n", left, right, bottom, top);
-
+    std::printf("extent     %.10g to %.10g, %.10g to %.10g\n", box.xmin, box.xmax, box.ymin, box.ymax);
     for (int32_t i = 0; i < count; ++i) {
-        ComPtr<IRasterBand> band;
-        double minimum, maximum, mean, deviation;
-        const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
-        check(bands->Item(i, &band));
-        const HRESULT result = ComputeStatistics(band.get(), statistics.get());
-        if (FAILED(result) && !isCancelled(tracker.get())) {  // no pixel is valid, for one
-            std::printf("band %-5d %s\n", i + 1, CallFailed(result).what());
-            continue;
+        try {
+            const auto [minimum, maximum, mean, deviation] = statisticsOf(raster, i);
+            std::printf("band %-5d %g to %g, mean %.6g, deviation %.6g\n", i + 1, minimum, maximum, mean, deviation);
+        } catch (const CallFailed& failure) {  // no pixel is valid, for one: the other bands follow
+            if (isCancelled(tracker.get())) throw;
+            std::printf("band %-5d %s\n", i + 1, failure.what());
         }
-        check(result);
-        check(statistics->get_Minimum(&minimum));
-        check(statistics->get_Maximum(&maximum));
-        check(statistics->get_Mean(&mean));
-        check(statistics->get_StandardDeviation(&deviation));
-        std::printf("band %-5d %g to %g, mean %.6g, deviation %.6g\n", i + 1, minimum, maximum, mean, deviation);
     }
 }
 
 // At most 1000 pixels wide, each band from its smallest to its largest value. Missing pixels are black.
 void savePicture(const ComPtr<IRaster>& raster, const fs::path& path) {
-    const auto bands = need<IRasterBandCollection>(raster);
     const auto [columns, rows] = sizeOf(raster);
     const double shrink = std::max(1.0, std::max(columns, rows) / 1000.0);
-    int32_t count = 0;
-    check(bands->get_Count(&count));
-    while (count == 2 || count > 3) check(bands->Remove(--count));  // a picture has one or three
-    check(need<IRasterProps>(raster)->put_Width(std::max(1, int32_t(columns / shrink))));
-    check(need<IRasterProps>(raster)->put_Height(std::max(1, int32_t(rows / shrink))));
+    int32_t count = bandCountOf(raster);
+    while (count == 2 || count > 3) check(need<IRasterBandCollection>(raster)->Remove(--count));  // a picture has one or three
+    setSize(raster, std::max(1, int32_t(columns / shrink)), std::max(1, int32_t(rows / shrink)));
 
-    ComPtr<IWorkspace> memory;
     ComPtr<IDataset> small;  // its own range counts: with that of all pixels radar scenes are nearly black
-    check(RasterUtil::OpenRasterWorkspace(L"in_memory", &memory));
-    check(need<ISaveAs>(raster)->SaveAs(L"picture"_bstr, memory.get(), L"MEM"_bstr, &small));
+    check(need<ISaveAs>(raster)->SaveAs(L"picture"_bstr, openMemory().get(), L"MEM"_bstr, &small));
     const auto picture = fullRaster(computed(CLSID_StretchFunction, {{L"Raster", Variant(small)}, {L"OutputMinimum", Variant(1)}}));
     check(need<IRasterProps>(picture)->put_PixelType(rstPixelU8));
     check(need<IRasterProps>(picture)->put_NoDataValue(Variant(0)));
@@ -102,15 +81,11 @@ int main(int count, char** arguments) {
         std::printf("raster     %s\n", path.c_str());
         describe(fullRaster(dataset));
 
-        ComPtr<ISpatialReference> reference;
-        check(need<IGeoDataset>(dataset)->get_SpatialReference(&reference));
-        if (reference && !query<IUnknownSpatialReference>(reference)) {  // photographs have none
+        if (isOnMap(dataset)) {
             BString name;
-            check(reference->get_Name(&name));
+            check(referenceOf(dataset)->get_Name(&name));
             std::printf("reference  %s\n", String(name).ToUtf8().c_str());
-            const auto mercator = computed(CLSID_ReprojectFunction,
-                                           {{L"Raster", Variant(dataset)}, {L"SpatialReference", Variant(referenceOf(3857))}});
-            dataset = save(mercator, saved + ".mercator.tif", L"COG");
+            dataset = save(projected(dataset, referenceOf(3857)), saved + ".mercator.tif", L"COG");
             std::printf("saved      %s.mercator.tif\n", saved.c_str());
         }
         savePicture(fullRaster(dataset), saved + ".png");

@@ -1,7 +1,6 @@
 // A cloud of laser points: the ground below trees and houses as a height model, and a shaded picture of it.
 //     groundHeights [points.las [cell size]]     LAS, not compressed; without a path: a wooded hill that it makes
 #include <algorithm>
-#include <fstream>
 #include <random>
 #include "sample.h"
 

@@ -1,8 +1,8 @@
 // Photographs without positions: what several of them show tells where each camera stood, and how the ground lies in space.
 //     imageNetwork [focal-length photograph...]     at least three in a strip, each with 60 % of the one before. Cameras write the focal
 //     length into their photographs as FocalLengthIn35mmFilm
-#include <fstream>
 #include <map>
+#include "paths/ObjectGraph.h"
 #include "photogrammetry/network/Projection.h"
 #include "photogrammetry/network/network.h"
 #include "sample.h"
@@ -32,21 +32,17 @@ void findTiePoints(const std::vector<ComPtr<IRaster>>& photographs, int middle, 
     for (const int other : {middle - 1, middle + 1}) {
         if (other < 0 || other >= int(photographs.size())) continue;
         ComPtr<IArray> pairs;
-        int32_t count = 0;
         check(matcher->Match(photographs[size_t(middle)].get(), photographs[size_t(other)].get(), &pairs));
-        check(pairs->get_Count(&count));
-        for (int32_t i = 0; i < count; ++i) {
-            ComPtr<IUnknown> pair;
+        eachElement(pairs.get(), [&](int32_t, IUnknown* pair) {
             ComPtr<IPoint> corner, match;
             std::pair<double, double> key;
-            check(pairs->get_Element(i, &pair));
             check(need<ITiePoint>(pair)->get_BandPoint(&corner));
             check(need<ITiePoint>(pair)->get_ReferencePoint(&match));
             check(corner->QueryCoords(&key.first, &key.second));
             const auto [entry, isNew] = known.try_emplace(key, found.count);
             if (isNew) add(middle, corner, found.count++);
             add(other, match, entry->second);
-        }
+        });
     }
 }
 
@@ -54,8 +50,7 @@ void findTiePoints(const std::vector<ComPtr<IRaster>>& photographs, int middle, 
 std::vector<fs::path> makeSampleFlight() {
     std::vector<fs::path> paths;
     for (const int i : {0, 1, 2})
-        makeScene(paths.emplace_back("photograph" + std::to_string(i) + ".tif"),
-                  {.columns = width, .rows = 200, .type = rstPixelU8, .left = -0.5, .bottom = -199.5, .cellSize = 1, .reference = 0},
+        makeScene(paths.emplace_back("photograph" + std::to_string(i) + ".tif"), photographGrid(width, 200),
                   [&](int32_t column, int32_t row, int32_t) {
                       double x = 0, y = 0, height = 0;
                       for (int step = 0; step < 5; ++step) {  // down the ray of the pixel to the ground
@@ -76,16 +71,14 @@ int main(int count, char** arguments) {
         for (const fs::path& path : isSample ? makeSampleFlight() : std::vector<fs::path>(arguments + 2, arguments + count)) {
             const auto photograph = photographs.emplace_back(fullRaster(openRaster(path)));
             const auto [columns, rows] = sizeOf(photograph);
-            check(need<IRasterProps>(photograph)->put_Width(width));
-            check(need<IRasterProps>(photograph)->put_Height(int32_t(std::lround(double(rows) * width / columns))));
+            setSize(photograph, width, int32_t(std::lround(double(rows) * width / columns)));
         }
         TiePoints found;
         for (int i = 0; i < int(photographs.size()); ++i) findTiePoints(photographs, i, found);
 
-        InteriorOrientation camera;
-        camera.focalLength = float((isSample ? 36 : numberOf(arguments[1])) / 36 * width);  // in pixels: the film is 36 mm wide
-        ConfigIncrementalBuilder rules;
-        rules.distortionPrior = rules.distortionWeight = 1;  // a few photographs cannot tell a bent lens from bent ground: keep it straight
+        // The film is 36 mm wide. A few photographs cannot tell a bent lens from bent ground: keep it straight.
+        const InteriorOrientation camera{.focalLength = float((isSample ? 36 : numberOf(arguments[1])) / 36 * width)};  // in pixels
+        const ConfigIncrementalBuilder rules{.distortionWeight = 1, .distortionPrior = 1};
         const std::vector<int> cameraOfEach(photographs.size());  // the first of the list
         constexpr int mostPhotographs = 4000;
         FreeNetworkBuilder builder(int(photographs.size()), found.count, int(found.places.size()), found.places.data(),
@@ -97,15 +90,14 @@ int main(int count, char** arguments) {
         // of some cameras would lead to the map (absoluteOrientation).
         const std::vector<int> joined = builder.returnImageInNetwork();  // those that share too little with the others are left out
         const std::vector<ExteriorOrientation> orientations = builder.returnImages();
-        std::vector<Point3D> cameras;
-        for (size_t i = 0; i < joined.size(); ++i) cameras.push_back(projectionCentre(orientations[i]));
-        const Point3D origin = cameras[0];
-        const double unit = std::hypot(cameras[1].x - origin.x, cameras[1].y - origin.y, cameras[1].z - origin.z);
+        const Point3D origin = projectionCentre(orientations[0]), second = projectionCentre(orientations[1]);
+        const double unit = std::hypot(second.x - origin.x, second.y - origin.y, second.z - origin.z);
         const auto textOf = [&](const Point3D& place) {
             const double x = (place.x - origin.x) / unit, y = (place.y - origin.y) / unit, z = (place.z - origin.z) / unit;
             return String().Format(L"%.3f %.3f %.3f", x, y, z).ToUtf8();
         };
-        for (size_t i = 0; i < cameras.size(); ++i) std::printf("photograph %d from %s\n", joined[i], textOf(cameras[i]).c_str());
+        for (size_t i = 0; i < joined.size(); ++i)
+            std::printf("photograph %d from %s\n", joined[i], textOf(projectionCentre(orientations[i])).c_str());
         std::ofstream points("points.xyz");
         for (const Point3D& point : builder.returnPoints()) points << textOf(point) << '\n';
         std::printf("%zu points of the ground in %s\n", builder.returnPoints().size(), fs::absolute("points.xyz").c_str());

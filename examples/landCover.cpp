@@ -41,30 +41,14 @@ std::map<int32_t, Zone> measure(const ComPtr<IRaster>& classes, const ComPtr<IRa
 }
 
 // A row a class. Maps find it by "Value"; all but "Value" and "Count" are fields of your own.
-ComPtr<ITable> makeTable(const std::map<int32_t, Zone>& zones) {
-    const auto fields = create<IFieldsEdit>(CLSID_Fields);
-    for (const auto& [name, type] :
-         {std::pair(L"Value", norvFieldInteger), {L"Count", norvFieldDouble}, {L"Class", norvFieldText}, {L"Height", norvFieldDouble}}) {
-        const auto field = create<IFieldEdit>(CLSID_Field);
-        check(field->put_Name(BString(name)));
-        check(field->put_Type(type));
-        check(field->put_Length(50));  // of texts; numbers ignore it
-        check(fields->AddField(field.get()));
-    }
-    ComPtr<IWorkspace> memory;
-    ComPtr<ITable> table;
-    ComPtr<ICursor> rows;
-    ComPtr<IRowBuffer> row;
-    check(RasterUtil::OpenRasterWorkspace(L"in_memory", &memory));
-    check(need<ITableWorkspace>(memory)->CreateTable(L"classes"_bstr, fields.get(), nullptr, nullptr, L""_bstr, &table));
-    check(table->Insert(VARIANT_TRUE, &rows));
-    check(table->CreateRowBuffer(&row));
-    for (const auto& [value, zone] : zones) {  // the fields in their order above; a dBase file has one more before them
-        check(row->put_Value(0, Variant(value)));
-        check(row->put_Value(1, Variant(zone.pixels)));
-        check(row->put_Value(2, Variant(legend.contains(value) ? legend.at(value).name : L"")));
-        check(row->put_Value(3, zone.measured > 0 ? Variant(zone.mean()) : Variant()));
-        check(rows->InsertRow(row.get(), nullptr));
+ComPtr<ITable> describe(const std::map<int32_t, Zone>& zones) {
+    const auto table = makeTable(openMemory(), L"classes", {{L"Value", norvFieldInteger},
+                                                            {L"Count", norvFieldDouble},
+                                                            {L"Class", norvFieldText},
+                                                            {L"Height", norvFieldDouble}});
+    for (const auto& [value, zone] : zones) {
+        const Variant name(legend.contains(value) ? legend.at(value).name : L"");
+        addRow(table, {Variant(value), Variant(zone.pixels), name, zone.measured > 0 ? Variant(zone.mean()) : Variant()});
     }
     return table;
 }
@@ -100,7 +84,7 @@ int main(int count, char** arguments) {
         const auto zones = measure(fullRaster(classes), fullRaster(openRaster(isSample ? "heights.tif" : arguments[2])));
         const auto result = save(classes, "landCover.tif");
         check(need<IRasterDatasetEdit>(result)->AlterColormap(makeColormap().get()));
-        check(need<IRasterDatasetEdit>(result)->AlterAttributeTable(makeTable(zones).get()));
+        check(need<IRasterDatasetEdit>(result)->AlterAttributeTable(describe(zones).get()));
 
         for (const auto& [value, zone] : zones) std::printf("class %d: %.0f pixels, mean height %.1f\n", value, zone.pixels, zone.mean());
         std::printf("landCover.tif lies in %s\n", fs::current_path().c_str());

@@ -1,16 +1,7 @@
 // Overlapping scenes as one raster, with the cells and the pixel type of the first. Where several have a pixel, that of the first counts.
 //     mosaic [scene scene...]     without paths: three scenes that it makes. The result is mosaic.tif in the current folder
 #include "pixelops/mosaicking.h"
-#include "pixelops/statistics.h"
 #include "sample.h"
-
-WKSEnvelope boxOf(const ComPtr<IRaster>& raster) {
-    ComPtr<IEnvelope> extent;
-    WKSEnvelope box;
-    check(need<IRasterProps>(raster)->get_Extent(&extent));
-    check(extent->QueryWKSEnvelope(&box));
-    return box;
-}
 
 // Gives the first scene room for all, on its own map. Whole cells are added to its own, so that its pixels stay as they are.
 void makeRoom(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRaster>>& others) {
@@ -30,8 +21,7 @@ void makeRoom(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRaster>>& 
         box.ymax += roomFor(other.ymax - box.ymax, height);
     }
     check(grid->put_Extent(makeEnvelope(box.xmin, box.ymin, box.xmax, box.ymax, reference.get()).get()));
-    check(grid->put_Width(int32_t(std::lround((box.xmax - box.xmin) / width))));
-    check(grid->put_Height(int32_t(std::lround((box.ymax - box.ymin) / height))));
+    setSize(first, int32_t(std::lround((box.xmax - box.xmin) / width)), int32_t(std::lround((box.ymax - box.ymin) / height)));
 }
 
 // Fills what is still missing where the scene lies, in blocks: the mosaic may be larger than the memory.
@@ -82,18 +72,7 @@ int main(int count, char** arguments) {
         check(need<IRasterEdit>(mosaic)->Refresh());  // now all of it is in the file
 
         // Maps choose the contrast by the statistics of each band, which the file keeps.
-        const auto bands = need<IRasterBandCollection>(mosaic);
-        int32_t bandCount = 0;
-        check(bands->get_Count(&bandCount));
-        for (int32_t i = 0; i < bandCount; ++i) {
-            ComPtr<IRasterBand> band;
-            double mean = 0;
-            const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
-            check(bands->Item(i, &band));
-            check(ComputeStatistics(band.get(), statistics.get()));
-            check(statistics->get_Mean(&mean));
-            std::printf("band %d: mean %.2f\n", i + 1, mean);
-        }
+        for (int32_t i = 0; i < bandCountOf(mosaic); ++i) std::printf("band %d: mean %.2f\n", i + 1, statisticsOf(mosaic, i).mean);
         std::printf("mosaic.tif lies in %s\n", fs::current_path().c_str());
         return 0;
     } catch (const std::exception& error) {

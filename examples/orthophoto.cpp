@@ -1,7 +1,6 @@
 // A photograph from the air on the map: each pixel where its ground lies, which needs the heights of the terrain.
 //     orthophoto [photograph heights [positions [cameras]]]     drones write position and camera into the photograph; for others two
 //     tables tell them, with the columns of makeSampleFlight
-#include <fstream>
 #include "photogrammetry/cameras/cameras.h"
 #include "sample.h"
 
@@ -12,13 +11,11 @@ std::vector<fs::path> makeSampleFlight() {
     std::ofstream("cameras.csv") << "cameraid,pixelsize,focallength\nsample,0.01,5\n";  // millimetres
     makeScene("heights.tif", {.columns = 100, .rows = 100, .left = east - 500, .bottom = north - 500, .cellSize = 10},
               [&](int32_t column, int32_t, int32_t) { return 600 + rise * (10 * column - 495); });
-    makeScene("photograph.tif",
-              {.columns = 600, .rows = 400, .type = rstPixelU8, .left = -0.5, .bottom = -399.5, .cellSize = 1, .reference = 0},
-              [&](int32_t column, int32_t row, int32_t) {
-                  const double right = (column - 299.5) / 500, up = (199.5 - row) / 500;  // where the ray of the pixel leads
-                  const double x = right * 500 / (1 + rise * right), y = up * (500 - rise * x);
-                  return 60 + 40 * (int32_t(std::floor(x / 50) + 2 * std::floor(y / 50)) & 3);
-              });
+    makeScene("photograph.tif", photographGrid(600, 400), [&](int32_t column, int32_t row, int32_t) {
+        const double right = (column - 299.5) / 500, up = (199.5 - row) / 500;  // where the ray of the pixel leads
+        const double x = right * 500 / (1 + rise * right), y = up * (500 - rise * x);
+        return 60 + 40 * (int32_t(std::floor(x / 50) + 2 * std::floor(y / 50)) & 3);
+    });
     return {"photograph.tif", "heights.tif", "positions.csv", "cameras.csv"};
 }
 
@@ -54,24 +51,17 @@ int main(int count, char** arguments) {
         }
         if (paths.size() > 3) check(CameraUtil::LoadCameraInfo(String(paths[3].c_str()), &cameras));
 
-        // The map becomes that of the heights.
-        ComPtr<ISpatialReference> map;
+        const auto map = referenceOf(heights);  // that of the photograph, too, from now on
         ComPtr<IGeodataXform> camera;
-        check(need<IRasterProps>(heights)->get_SpatialReference(&map));
         constexpr double flightHeight = 0;  // above the ground, where no altitude is known
         check(CameraUtil::CreateFrameXform(photograph.get(), map.get(), flightHeight, cameras.get(), position.get(),
                                            need<IElevation>(heights).get(), &camera));
         check(need<ISensorXform>(camera)->putref_DEM(heights.get()));  // so far it knows the height below the camera alone
 
         const auto placed = computed(CLSID_GeometricFunction, {{L"Raster", Variant(photograph)}, {L"GeodataXform", Variant(camera)}});
-        const auto orthophoto = computed(CLSID_ReprojectFunction, {{L"Raster", Variant(placed)}, {L"SpatialReference", Variant(map)}});
-        const auto saved = fullRaster(save(orthophoto, "orthophoto.tif"));
-
-        ComPtr<IEnvelope> extent;
-        double left, bottom, right, top;
-        check(need<IRasterProps>(saved)->get_Extent(&extent));
-        check(extent->QueryCoords(&left, &bottom, &right, &top));
-        std::printf("%s shows %.8g to %.8g east, %.8g to %.8g north\n", fs::absolute("orthophoto.tif").c_str(), left, right, bottom, top);
+        const WKSEnvelope box = boxOf(fullRaster(save(projected(placed, map), "orthophoto.tif")));
+        std::printf("%s shows %.8g to %.8g east, %.8g to %.8g north\n", fs::absolute("orthophoto.tif").c_str(),
+                    box.xmin, box.xmax, box.ymin, box.ymax);
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "orthophoto: %s\n", error.what());

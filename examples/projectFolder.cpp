@@ -19,12 +19,9 @@ std::vector<std::string> rastersIn(const fs::path& folder) {
 // How large the cells of the result are.
 double project(const fs::path& path, int32_t code, const fs::path& result) {
     const auto raster = fullRaster(openRaster(path));
-    ComPtr<ISpatialReference> own;
-    check(need<IRasterProps>(raster)->get_SpatialReference(&own));
-    if (!own || query<IUnknownSpatialReference>(own)) throw std::runtime_error("it does not tell where it lies");
-    const auto projected =
-        computed(CLSID_ReprojectFunction, {{L"Raster", Variant(raster)}, {L"SpatialReference", Variant(referenceOf(code))}});
-    const auto saved = fullRaster(save(projected, result, L"COG"));  // cloud-optimised GeoTIFFs have the pyramid inside
+    if (!isOnMap(raster)) throw std::runtime_error("it does not tell where it lies");
+    // Cloud-optimised GeoTIFFs have the pyramid inside.
+    const auto saved = fullRaster(save(projected(raster, referenceOf(code)), result, L"COG"));
 
     ComPtr<IPnt> size;
     double width = 0;

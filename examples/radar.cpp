@@ -1,7 +1,6 @@
 // A radar scene on the map, in which hills are no longer brighter on the side that faces the satellite.
 //     radar product heights [polarisation]     the folder of a Sentinel-1 or RCM product in ground range; a height model that covers it; VV
 //     without a third
-#include "pixelops/statistics.h"
 #include "sample.h"
 #include "sar/terrain/RadiometricTerrainFlatteningOperator.h"
 
@@ -40,25 +39,13 @@ int main(int count, char** arguments) {
     if (count < 3) return std::fprintf(stderr, "radar product heights [polarisation]\n"), 1;
     try {
         const auto terrain = openRaster(arguments[2]);
-        ComPtr<ISpatialReference> map;
-        check(need<IGeoDataset>(terrain)->get_SpatialReference(&map));
-        const auto heights = fullRaster(computed(CLSID_ReprojectFunction,  // the flattening takes heights in degrees alone
-                                                 {{L"Raster", Variant(terrain)}, {L"SpatialReference", Variant(referenceOf(4326))}}));
+        const auto heights = fullRaster(projected(terrain, referenceOf(4326)));  // the flattening takes heights in degrees alone
         flatten(openRaster(arguments[1]), count > 3 ? arguments[3] : "VV", heights, "flattened.tif");
 
         // The flattened image still has the radar's rows and columns, and the way to the map beside them. That way knows no hills: their
         // tops lie a little towards the satellite.
-        const auto placed = computed(CLSID_ReprojectFunction,
-                                     {{L"Raster", Variant(openRaster("flattened.tif"))}, {L"SpatialReference", Variant(map)}});
-        const auto saved = save(placed, "radar.tif", L"COG");
-
-        ComPtr<IRasterBand> band;
-        double mean = 0;
-        const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
-        check(need<IRasterBandCollection>(saved)->Item(0, &band));
-        check(ComputeStatistics(band.get(), statistics.get()));
-        check(statistics->get_Mean(&mean));
-        std::printf("%s has a mean backscatter (gamma nought) of %.3f\n", fs::absolute("radar.tif").c_str(), mean);
+        const auto saved = fullRaster(save(projected(openRaster("flattened.tif"), referenceOf(terrain)), "radar.tif", L"COG"));
+        std::printf("%s has a mean backscatter (gamma nought) of %.3f\n", fs::absolute("radar.tif").c_str(), statisticsOf(saved, 0).mean);
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "radar: %s\n", error.what());

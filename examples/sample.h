@@ -1,15 +1,17 @@
 // What the examples share: rasters opened, made and saved in a line each. Take from here what your program needs.
 #pragma once
 #include <cmath>
+#include <fstream>
 #include <functional>
+#include "pixelops/statistics.h"
 #include "program.h"
 
 namespace fs = std::filesystem;
 
-inline double numberOf(const char* text) {
+inline double numberOf(const std::string& text) {
     char* end = nullptr;
-    const double number = std::strtod(text, &end);
-    if (end == text || *end) throw std::runtime_error(std::string(text) + " is no number");
+    const double number = std::strtod(text.c_str(), &end);
+    if (end == text.c_str() || *end) throw std::runtime_error(text + " is no number");
     return number;
 }
 
@@ -17,6 +19,23 @@ inline ComPtr<ISpatialReference> referenceOf(int32_t code) {  // 4326: longitude
     ComPtr<ISpatialReference> reference;
     check(create<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment)->CreateSpatialReference(code, &reference));
     return reference;
+}
+
+template <class Source> ComPtr<ISpatialReference> referenceOf(const ComPtr<Source>& source) {  // of a raster or its dataset
+    ComPtr<ISpatialReference> reference;
+    check(need<IGeoDataset>(source)->get_SpatialReference(&reference));
+    return reference;
+}
+
+template <class Source> bool isOnMap(const ComPtr<Source>& source) {  // photographs are not: their reference is unknown
+    const auto reference = referenceOf(source);
+    return reference && !query<IUnknownSpatialReference>(reference);
+}
+
+inline ComPtr<IWorkspace> openMemory() {  // for rasters and tables that need no file
+    ComPtr<IWorkspace> workspace;
+    check(RasterUtil::OpenRasterWorkspace(L"in_memory", &workspace));
+    return workspace;
 }
 
 inline ComPtr<IWorkspace> openFolder(const fs::path& folder) {  // made when it is missing
@@ -56,6 +75,11 @@ inline ComPtr<IFunctionRasterDataset> computed(const GUID& function, std::initia
     return dataset;
 }
 
+// On another map, in square cells.
+template <class Source> ComPtr<IFunctionRasterDataset> projected(const ComPtr<Source>& source, const ComPtr<ISpatialReference>& map) {
+    return computed(CLSID_ReprojectFunction, {{L"Raster", Variant(source)}, {L"SpatialReference", Variant(map)}});
+}
+
 inline ComPtr<IPnt> pixelPoint(double column, double row) {  // a position in a raster, or the size of a block
     const auto point = create<IPnt>(CLSID_Pnt);
     check(point->PutCoords(column, row));
@@ -70,6 +94,40 @@ inline RasterSize sizeOf(const ComPtr<IRaster>& raster) {
     return size;
 }
 
+inline void setSize(const ComPtr<IRaster>& raster, int32_t columns, int32_t rows) {  // shows the same extent in other cells
+    check(need<IRasterProps>(raster)->put_Width(columns));
+    check(need<IRasterProps>(raster)->put_Height(rows));
+}
+
+inline WKSEnvelope boxOf(const ComPtr<IRaster>& raster) {  // its extent on its map
+    ComPtr<IEnvelope> extent;
+    WKSEnvelope box;
+    check(need<IRasterProps>(raster)->get_Extent(&extent));
+    check(extent->QueryWKSEnvelope(&box));
+    return box;
+}
+
+inline int32_t bandCountOf(const ComPtr<IRaster>& raster) {
+    int32_t count = 0;
+    check(need<IRasterBandCollection>(raster)->get_Count(&count));
+    return count;
+}
+
+// Those of a band's valid pixels, which its file keeps. The first band has the index 0.
+struct BandStatistics { double minimum = 0, maximum = 0, mean = 0, deviation = 0; };
+inline BandStatistics statisticsOf(const ComPtr<IRaster>& raster, int32_t index) {
+    ComPtr<IRasterBand> band;
+    BandStatistics result;
+    const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
+    check(need<IRasterBandCollection>(raster)->Item(index, &band));
+    check(ComputeStatistics(band.get(), statistics.get()));
+    check(statistics->get_Minimum(&result.minimum));
+    check(statistics->get_Maximum(&result.maximum));
+    check(statistics->get_Mean(&result.mean));
+    check(statistics->get_StandardDeviation(&result.deviation));
+    return result;
+}
+
 // Pixels from a column and row on. Those outside the raster are missing.
 inline ComPtr<IPixelBlock> readBlock(const ComPtr<IRaster>& raster, int32_t column, int32_t row, int32_t columns, int32_t rows) {
     ComPtr<IPixelBlock> block;
@@ -82,9 +140,8 @@ inline ComPtr<IPixelBlock> readBlock(const ComPtr<IRaster>& raster, int32_t colu
 using PixelFunction = std::function<double(int32_t column, int32_t row, int32_t band)>;
 inline void setPixels(const ComPtr<IRaster>& raster, const PixelFunction& valueAt) {
     const auto [columns, rows] = sizeOf(raster);
-    int32_t bands = 0;
+    const int32_t bands = bandCountOf(raster);
     ComPtr<IPixelBlock> block;
-    check(need<IRasterBandCollection>(raster)->get_Count(&bands));
     check(raster->CreatePixelBlock(pixelPoint(columns, rows).get(), &block));
     for (int32_t band = 0; band < bands; ++band) {
         const PixelPlane plane = planeOf(block.get(), band);
@@ -108,16 +165,18 @@ inline void putOnGrid(const ComPtr<IRaster>& raster, const ComPtr<IRaster>& othe
     check(grid->get_Extent(&extent));
     check(shown->put_SpatialReference(reference.get()));
     check(shown->put_Extent(extent.get()));
-    check(shown->put_Width(columns));
-    check(shown->put_Height(rows));
+    setSize(raster, columns, rows);
 }
 
 struct SceneGrid {
     int32_t columns = 400, rows = 300, bands = 1;
     rstPixelType type = rstPixelF32;
     double left = 500000, bottom = 5200000, cellSize = 10;
-    int32_t reference = 32633;  // 0: none, as photographs have
+    int32_t reference = 32633;  // 0: none
 };
+inline SceneGrid photographGrid(int32_t columns, int32_t rows) {  // on no map; its first pixel lies around 0, 0
+    return {.columns = columns, .rows = rows, .type = rstPixelU8, .left = -0.5, .bottom = 0.5 - rows, .cellSize = 1, .reference = 0};
+}
 
 // A small TIFF to try things on. The function tells the value of each pixel; NAN: it is missing.
 inline ComPtr<IRasterDataset> makeScene(const fs::path& path, const SceneGrid& scene, const PixelFunction& valueAt) {
@@ -129,4 +188,62 @@ inline ComPtr<IRasterDataset> makeScene(const fs::path& path, const SceneGrid& s
                                       reference.get(), VARIANT_TRUE, &dataset));
     setPixels(fullRaster(dataset), valueAt);
     return dataset;
+}
+
+// In a Zarr folder an array is a folder with two texts that describe it, and its numbers.
+inline void writeArray(const fs::path& folder, const std::string& sizes, const std::string& dimensions, const std::string& unit,
+                       const std::vector<float>& numbers) {
+    fs::create_directories(folder);
+    std::ofstream(folder / ".zarray") << R"({"zarr_format": 2, "dtype": "<f4", "order": "C", "fill_value": "NaN", "compressor": null, )"
+                                      << R"("filters": null, "shape": [)" << sizes << R"(], "chunks": [)" << sizes << "]}";
+    std::ofstream(folder / ".zattrs") << R"({"_ARRAY_DIMENSIONS": [)" << dimensions << R"(], "units": ")" << unit << "\"}";
+    std::ofstream(folder / (sizes.find(',') == sizes.npos ? "0" : "0.0.0"), std::ios::binary)
+        .write(reinterpret_cast<const char*>(numbers.data()), std::streamsize(numbers.size() * sizeof(float)));
+}
+
+// Two years of temperatures to try things on, in cells of one degree: a Zarr folder. The function tells the values; NAN: one is missing.
+using DayFunction = std::function<float(float day, float longitude, float latitude)>;
+inline ComPtr<IRasterDataset> makeCube(const fs::path& path, const DayFunction& valueAt) {
+    std::vector<float> days, north, east, values;
+    for (float day = 0; day < 730; ++day) days.push_back(day);
+    for (float y = 54.5f; y > 35; --y) north.push_back(y);
+    for (float x = 0.5f; x < 30; ++x) east.push_back(x);
+    for (const float day : days)
+        for (const float y : north)
+            for (const float x : east) values.push_back(valueAt(day, x, y));
+    writeArray(path / "time", "730", R"("time")", "days since 2021-01-01", days);
+    writeArray(path / "lat", "20", R"("lat")", "degrees_north", north);
+    writeArray(path / "lon", "30", R"("lon")", "degrees_east", east);
+    writeArray(path / "temperature", "730, 20, 30", R"("time", "lat", "lon")", "degC", values);
+    std::ofstream(path / ".zgroup") << R"({"zarr_format": 2})";
+    return openRaster(path);
+}
+
+// A table without rows, and with these fields: numbers, texts of up to 100 characters, and shapes in degrees.
+inline ComPtr<ITable> makeTable(const ComPtr<IWorkspace>& workspace, const wchar_t* name,
+                                std::initializer_list<std::pair<const wchar_t*, norvFieldType>> columns) {
+    const auto fields = create<IFieldsEdit>(CLSID_Fields);
+    const auto shape = create<IGeometryDef>(CLSID_GeometryDef);
+    check(shape->putref_SpatialReference(referenceOf(4326).get()));  // one for all rows, so that scenes of any map can be compared
+    for (const auto& [column, type] : columns) {
+        const auto field = create<IFieldEdit>(CLSID_Field);
+        check(field->put_Name(BString(column)));
+        check(field->put_Type(type));
+        if (type == norvFieldText) check(field->put_Length(100));
+        if (type == norvFieldGeometry) check(field->putref_GeometryDef(shape.get()));
+        check(fields->AddField(field.get()));
+    }
+    ComPtr<ITable> table;
+    check(need<ITableWorkspace>(workspace)->CreateTable(BString(name), fields.get(), nullptr, nullptr, L""_bstr, &table));
+    return table;
+}
+
+inline void addRow(const ComPtr<ITable>& table, std::initializer_list<Variant> values) {  // in the order of the fields
+    ComPtr<ICursor> rows;
+    ComPtr<IRowBuffer> row;
+    int32_t field = 0;  // 1 in a dBase file, which has a field of its own before them
+    check(table->Insert(VARIANT_TRUE, &rows));
+    check(table->CreateRowBuffer(&row));
+    for (const Variant& value : values) check(row->put_Value(field++, value));
+    check(rows->InsertRow(row.get(), nullptr));
 }

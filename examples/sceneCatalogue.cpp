@@ -12,23 +12,6 @@ ComPtr<IWorkspace> makeGeodatabase(const fs::path& path) {
     return need<IWorkspace>(geodatabase);
 }
 
-ComPtr<ITable> makeTable(const ComPtr<IWorkspace>& geodatabase) {
-    const auto fields = create<IFieldsEdit>(CLSID_Fields);
-    const auto outline = create<IGeometryDef>(CLSID_GeometryDef);
-    check(outline->putref_SpatialReference(referenceOf(4326).get()));  // one for all rows, so that scenes of any map can be compared
-    for (const auto& [name, type] : {std::pair{L"Name", norvFieldText}, {L"CellSize", norvFieldDouble}, {L"Outline", norvFieldGeometry}}) {
-        const auto field = create<IFieldEdit>(CLSID_Field);
-        check(field->put_Name(BString(name)));
-        check(field->put_Type(type));
-        if (type == norvFieldText) check(field->put_Length(100));
-        if (type == norvFieldGeometry) check(field->putref_GeometryDef(outline.get()));
-        check(fields->AddField(field.get()));
-    }
-    ComPtr<ITable> table;
-    check(need<ITableWorkspace>(geodatabase)->CreateTable(L"About"_bstr, fields.get(), nullptr, nullptr, L""_bstr, &table));
-    return table;
-}
-
 void add(const ComPtr<IWorkspace>& geodatabase, const ComPtr<ITable>& about, const fs::path& path) {
     const auto scene = openRaster(path);
     const BString name(String(path.stem().c_str()));
@@ -41,18 +24,10 @@ void add(const ComPtr<IWorkspace>& geodatabase, const ComPtr<ITable>& about, con
     const auto outline = create<IPolygon>(CLSID_Polygon);
     check(need<IGeoDataset>(scene)->get_Extent(&extent));
     check(need<IRectangleShape>(outline)->SetRectangle(extent.get()));
-    check(outline->Project(referenceOf(4326).get()));
+    check(outline->Project(referenceOf(4326).get()));  // that of the table
     check(need<IRasterProps>(fullRaster(scene))->MeanCellSize(&cell));
     check(cell->get_X(&cellSize));
-
-    ComPtr<ICursor> rows;
-    ComPtr<IRowBuffer> row;
-    check(about->Insert(VARIANT_FALSE, &rows));
-    check(about->CreateRowBuffer(&row));
-    check(row->put_Value(0, Variant(name)));
-    check(row->put_Value(1, Variant(cellSize)));
-    check(row->put_Value(2, Variant(outline)));
-    check(rows->InsertRow(row.get(), nullptr));
+    addRow(about, {Variant(name), Variant(cellSize), Variant(outline)});
 }
 
 std::vector<fs::path> makeSampleScenes() {  // two neighbours in detail, and the whole region
@@ -68,7 +43,8 @@ int main(int count, char** arguments) {
         const bool isSample = count == 1;
         if (!isSample && count < 5) throw std::runtime_error("a place, the largest cell and scenes are needed");
         const auto geodatabase = makeGeodatabase("sceneCatalogue.jov");
-        const auto about = makeTable(geodatabase);
+        const auto about =
+            makeTable(geodatabase, L"About", {{L"Name", norvFieldText}, {L"CellSize", norvFieldDouble}, {L"Outline", norvFieldGeometry}});
         for (const fs::path& scene : isSample ? makeSampleScenes() : std::vector<fs::path>(arguments + 4, arguments + count))
             add(geodatabase, about, scene);
 

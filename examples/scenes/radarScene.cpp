@@ -1,6 +1,5 @@
 // Makes what the example `radar` is tried on: radarScene.SAFE, a small Sentinel-1 product of one brightness, and heights.tif, a hill in a
 // plain. The satellite flies north over the meridian of Greenwich, looks east, and crosses the equator with the first line.
-#include <fstream>
 #include <sstream>
 #include "sample.h"
 
