@@ -63,6 +63,8 @@ constexpr struct { const char* driver; FormatTraits traits; } others[] = {
 std::string metadataItem(const GdalFormat& format, const char* name) {
     prepareGdal();
     const GDALDriverH driver = GDALGetDriverByName(format.driver);
+    static std::mutex asking;  // some drivers make their list of options at the first question, and show an empty one meanwhile
+    const std::lock_guard lock(asking);
     const char* text = driver ? GDALGetMetadataItem(driver, name, nullptr) : nullptr;
     return text ? text : "";
 }
