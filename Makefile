@@ -4,7 +4,11 @@ PREFIX ?= /usr/local
 
 run: packages build/release/build.ninja
 	@cmake --build --preset release --target firstLook
-	@build/release/bin/firstLook "$(RASTER)" build/firstLook
+	@case "$$RASTER" in \
+	    [!/]*) RASTER=$$PWD/$$RASTER;; \
+	    /vsizip/[!/]*) RASTER=/vsizip/$$PWD/$${RASTER#/vsizip/};; \
+	esac; \
+	mkdir -p build/firstLook && cd build/firstLook && ../release/bin/firstLook "$$RASTER"
 
 test: packages build/release/build.ninja
 	@cmake --build --preset release

@@ -30,6 +30,8 @@ void select(const ComPtr<IRaster>& cube, const BString& variable, const std::vec
 }
 
 double valueAt(const ComPtr<IRaster>& raster, double x, double y) {
+    const double turn = GetFullTurn(referenceOf(raster).get());  // 360 for longitudes, which some cubes count from -180 on, others from 0
+    if (turn > 0) x -= std::floor((x - boxOf(raster).xmin) / turn) * turn;
     int32_t column = 0, row = 0;
     Variant value, scale, offset;
     check(need<IRaster2>(raster)->MapToPixel(x, y, &column, &row));
@@ -41,7 +43,7 @@ double valueAt(const ComPtr<IRaster>& raster, double x, double y) {
     return double(value) * (scale.IsEmpty() ? 1 : double(scale)) + double(offset);
 }
 
-void saveMean(const ComPtr<IRaster>& cube, const BString& variable, const std::vector<double>& times) {
+void saveMean(const ComPtr<IRaster>& cube, const BString& variable, const std::vector<double>& times, const fs::path& folder) {
     const RasterSize size = sizeOf(cube);
     std::vector<double> sums(size_t(size.columns) * size_t(size.rows)), counts(sums.size());
     check(need<IRasterProps>(cube)->put_PixelType(rstPixelF32));  // whatever the file holds, blocks and copies have this type
@@ -52,35 +54,30 @@ void saveMean(const ComPtr<IRaster>& cube, const BString& variable, const std::v
         for (size_t pixel = 0; pixel < sums.size(); ++pixel)
             if (day.isValid(pixel)) sums[pixel] += day.as<float>()[pixel], ++counts[pixel];
     }
-    setPixels(fullRaster(save(cube, "month.tif")), [&](int32_t column, int32_t row, int32_t) {  // the means replace the last day
+    setPixels(fullRaster(save(cube, folder / "month.tif")), [&](int32_t column, int32_t row, int32_t) {  // the means replace the last day
         const size_t pixel = size_t(row) * size_t(size.columns) + size_t(column);
         return counts[pixel] > 0 ? sums[pixel] / counts[pixel] : NAN;
     });
 }
 
-void saveSlices(const ComPtr<IRaster>& cube) {
+void saveSlices(const ComPtr<IRaster>& cube, const fs::path& folder) {
     const auto options = create<IPropertySet>(CLSID_PropertySet);
     ComPtr<IRasterDataset> saved;
-    fs::remove("month.nc");  // a file with slices is not replaced
     check(options->SetProperty(L"ProcessAsMultidimensional"_bstr, Variant(true)));
-    check(need<ISaveAsImpl>(cube)->SaveAsRasterDatasetEx(L"month.nc"_bstr, openFolder(".").get(), L"NetCDF"_bstr,
+    check(need<ISaveAsImpl>(cube)->SaveAsRasterDatasetEx(L"month.nc"_bstr, openFolder(folder).get(), L"NetCDF"_bstr,
                                                          create<IRasterStorageDef>(CLSID_RasterStorageDef).get(), options.get(), &saved));
-}
-
-// In the sample: warm in July, and colder towards the north. The sea in the west has no values.
-float temperatureAt(float day, float longitude, float latitude) {
-    return longitude < 5 ? NAN : 35.25f - latitude / 2 - 10 * std::cos((day - 15) / 58.1f);
 }
 
 int main(int count, char** arguments) {
     try {
         const bool isSample = count == 1;
         if (!isSample && count < 5) throw std::runtime_error("which variable, and which place?");
-        const auto cube = fullRaster(isSample ? makeCube("cube.zarr", temperatureAt) : openRaster(arguments[1]));
+        const ResultFolder results("climate");
+        const auto cube = fullRaster(isSample ? makeCube(results.path / "cube.zarr") : openRaster(arguments[1]));
         const BString variable(String(isSample ? "temperature" : arguments[2]));
         const double x = isSample ? 12.5 : numberOf(arguments[3]), y = isSample ? 47.5 : numberOf(arguments[4]);
         std::vector<double> times = timesOf(cube, variable);
-        std::ofstream series("series.csv");
+        std::ofstream series(results.path / "series.csv");
         for (const double time : times) {
             select(cube, variable, {time});
             series << TimeToString(time).ToUtf8() << ',' << valueAt(cube, x, y) << '\n';
@@ -88,10 +85,10 @@ int main(int count, char** arguments) {
         std::erase_if(times, [](double time) { return !InTimeRange(norvTimeUnitsMonths, time, 7); });  // 7: July
         if (times.empty()) throw std::runtime_error("there is no July");
         select(cube, variable, times);
-        saveSlices(cube);
-        saveMean(cube, variable, times);
-        std::printf("the mean there is %.2f; the results lie in %s\n", valueAt(fullRaster(openRaster("month.tif")), x, y),
-                    fs::current_path().c_str());
+        saveSlices(cube, results.path);
+        saveMean(cube, variable, times, results.path);
+        std::printf("the mean there is %.2f; the results lie in %s\n", valueAt(fullRaster(openRaster(results.path / "month.tif")), x, y),
+                    results.path.c_str());
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "climate: %s\n", error.what());

@@ -1,5 +1,5 @@
 // A first look at a raster: what it is, its statistics, a copy on the map that web pages show, and a picture. Ctrl-C ends it.
-//     firstLook [path [folder]]     without a path: a small sample scene; what is saved goes to the folder, else to the current one
+//     firstLook [path]     without a path: a small sample scene
 #include <csignal>
 #include <unistd.h>
 #include "paths/SmallUtilities.h"
@@ -62,17 +62,17 @@ void savePicture(const ComPtr<IRaster>& raster, const fs::path& path) {
 }
 
 int main(int count, char** arguments) {
-    if (count > 1 && arguments[1] == std::string("--help")) return std::puts("firstLook [path [folder]]"), 0;
+    if (count > 1 && arguments[1] == std::string("--help")) return std::puts("firstLook [path]"), 0;
     try {
-        const fs::path folder = count > 2 ? arguments[2] : ".";
+        const ResultFolder results("firstLook");
         fs::path path = count > 1 ? arguments[1] : "";
         if (path.empty())
-            makeScene(path = folder / "sample.tif", {.columns = 600, .rows = 400, .type = rstPixelS16, .cellSize = 30},
+            makeScene(path = results.path / "sample.tif", {.columns = 600, .rows = 400, .type = rstPixelS16, .cellSize = 30},
                       [](int32_t column, int32_t row, int32_t) {  // hills, in metres
                           return 900 + 500 * std::sin(column / 47.0) * std::cos(row / 39.0) + 120 * std::sin((column + 2 * row) / 13.0);
                       });
         if (!path.has_filename()) path = path.parent_path();  // shells end the names of folders in "/"
-        const std::string saved = folder / path.stem();
+        const std::string saved = results.path / path.stem();
 
         std::signal(SIGINT, [](int) { tracker->Cancel(); });
         if (isatty(STDERR_FILENO)) check(tracker->put_Progressor(makeObject<Progress>().get()));

@@ -13,11 +13,14 @@ ComPtr<IEnvelope> extentOf(const fs::path& path, double cell) {
                         std::ceil(reach[2] / cell) * cell);
 }
 
-ComPtr<IRaster> makeGround(const fs::path& points, double cell) {
+ComPtr<IRaster> makeGround(const fs::path& points, double cell, const fs::path& folder) {
     // Each point is told whether it belongs to the ground. The file keeps that, so it is done in a copy.
-    fs::copy_file(points, "classified.las", fs::copy_options::overwrite_existing);
+    const fs::path copy = folder / "classified.las";
+    fs::copy_file(points, copy);
+    fs::permissions(copy, fs::perms::owner_write, fs::perm_options::add);
     const auto cloud = create<IPointCloud>(CLSID_PointCloud);
-    check(cloud->Open(L"classified.las"_bstr, 0, nullptr));
+    if (FAILED(cloud->Open(BString(String(copy.c_str())), 0, nullptr)))
+        throw std::runtime_error(points.string() + " is no uncompressed LAS file of the point formats 0 to 5");
     constexpr double tolerance = 0.5;  // metres above the bare ground: what rises higher is a tree or a house
     constexpr int32_t method = 0;      // 2 where steep hills would lose their tops
     check(need<IGroundDetection>(cloud)->DetectGround(nullptr, nullptr, 0, method, VARIANT_FALSE, tolerance, VARIANT_FALSE, nullptr));
@@ -25,15 +28,15 @@ ComPtr<IRaster> makeGround(const fs::path& points, double cell) {
     // The whole extent gets heights, also where no point lies. What is zero or null here is reserved.
     ComPtr<IUnknown> ground;
     const auto options = create<IPropertySet>(CLSID_PropertySet);
-    check(options->SetProperty(L"path"_bstr, Variant(L"classified.las")));
+    check(options->SetProperty(L"path"_bstr, Variant(String(copy.c_str()))));
     check(create<IPointCloudToRaster>(CLSID_PointCloudToRaster)
-              ->Run(L"ground.tif"_bstr, nullptr, options.get(), cell, cell, 0, 0, 0, extentOf(points, cell).get(), 0, VARIANT_FALSE,
-                    L"NATURAL_NEIGHBOR"_bstr, 0, nullptr, &ground));
+              ->Run(BString(String((folder / "ground.tif").c_str())), nullptr, options.get(), cell, cell, 0, 0, 0,
+                    extentOf(points, cell).get(), 0, VARIANT_FALSE, L"NATURAL_NEIGHBOR"_bstr, 0, nullptr, &ground));
     return fullRaster(ground);
 }
 
 // As the sun would light it from the north-west, 45 degrees high. The ground was made in the memory, so it fits there as a whole.
-void shade(const ComPtr<IRaster>& ground, double cell) {
+void shade(const ComPtr<IRaster>& ground, double cell, const fs::path& path) {
     const RasterSize size = sizeOf(ground);
     const auto block = readBlock(ground, 0, 0, size.columns, size.rows);
     const PixelPlane heights = planeOf(block.get(), 0);
@@ -42,7 +45,7 @@ void shade(const ComPtr<IRaster>& ground, double cell) {
         return heights.as<float>()[size_t(std::clamp(row, 0, size.rows - 1)) * size_t(size.columns) + size_t(column)];
     };
     check(need<IRasterProps>(ground)->put_PixelType(rstPixelU8));
-    setPixels(fullRaster(save(ground, "shaded.tif")), [&](int32_t column, int32_t row, int32_t) {
+    setPixels(fullRaster(save(ground, path)), [&](int32_t column, int32_t row, int32_t) {
         const double east = (at(column + 1, row) - at(column - 1, row)) / (2 * cell);  // how much it rises
         const double north = (at(column, row - 1) - at(column, row + 1)) / (2 * cell);
         return 255 * std::max(0.0, (east / 2 - north / 2 + M_SQRT1_2) / std::sqrt(1 + east * east + north * north));
@@ -52,17 +55,16 @@ void shade(const ComPtr<IRaster>& ground, double cell) {
 }
 
 // A hill from 500 to 530 m with trees of 15 m, one in each square of 10 m. Some of the light gets through their crowns.
-fs::path makeSampleCloud() {
+fs::path makeSampleCloud(const fs::path& path) {
     const auto cloud = create<IPointCloud>(CLSID_PointCloud);
     const auto options = create<IPropertySet>(CLSID_PropertySet);
     BString reference;
     int32_t length = 0;
     check(need<ISpatialReferenceExport>(referenceOf(32633))->Export(&reference, &length));
     check(options->SetProperty(L"Srs"_bstr, Variant(static_cast<const wchar_t*>(reference))));
-    check(options->SetProperty(L"Overwrite"_bstr, Variant(true)));
     check(options->SetProperty(L"XOffset"_bstr, Variant(500000.0)));  // places are kept as distances from here
     check(options->SetProperty(L"YOffset"_bstr, Variant(5200000.0)));
-    check(cloud->Open(L"points.las"_bstr, 1, options.get()));
+    check(cloud->Open(BString(String(path.c_str())), 1, options.get()));
     std::mt19937 random(1);
     std::vector<WKSPointZ> points(60000);
     for (WKSPointZ& point : points) {
@@ -73,14 +75,16 @@ fs::path makeSampleCloud() {
     }
     check(cloud->Write(int32_t(points.size()), &points[0].x, nullptr, nullptr, nullptr));
     check(cloud->Close(VARIANT_TRUE));
-    return "points.las";
+    return path;
 }
 
 int main(int count, char** arguments) {
     try {
+        const ResultFolder results("groundHeights");
         const double cell = count > 2 ? numberOf(arguments[2]) : 1;
-        shade(makeGround(count > 1 ? fs::path(arguments[1]) : makeSampleCloud(), cell), cell);
-        std::printf("ground.tif and shaded.tif lie in %s\n", fs::current_path().c_str());
+        const fs::path points = count > 1 ? fs::path(arguments[1]) : makeSampleCloud(results.path / "points.las");
+        shade(makeGround(points, cell, results.path), cell, results.path / "shaded.tif");
+        std::printf("classified.las, ground.tif and shaded.tif lie in %s\n", results.path.c_str());
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "groundHeights: %s\n", error.what());

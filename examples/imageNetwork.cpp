@@ -1,6 +1,6 @@
 // Photographs without positions: what several of them show tells where each camera stood, and how the ground lies in space.
-//     imageNetwork [focal-length photograph...]     at least three in a strip, each with 60 % of the one before. Cameras write the focal
-//     length into their photographs as FocalLengthIn35mmFilm
+//     imageNetwork [focal-length photograph...]     at least three in a strip, each with 70 % of the one before. Cameras write the focal
+//     length into their photographs as FocalLengthIn35mmFilm. The result is points.xyz
 #include <map>
 #include "paths/ObjectGraph.h"
 #include "photogrammetry/network/Projection.h"
@@ -47,10 +47,10 @@ void findTiePoints(const std::vector<ComPtr<IRaster>>& photographs, int middle, 
 }
 
 // Three photographs from 1000 m, 100 m apart, over hills of up to 20 m.
-std::vector<fs::path> makeSampleFlight() {
+std::vector<fs::path> makeSampleFlight(const fs::path& folder) {
     std::vector<fs::path> paths;
     for (const int i : {0, 1, 2})
-        makeScene(paths.emplace_back("photograph" + std::to_string(i) + ".tif"), photographGrid(width, 200),
+        makeScene(paths.emplace_back(folder / ("photograph" + std::to_string(i) + ".tif")), photographGrid(width, 200),
                   [&](int32_t column, int32_t row, int32_t) {
                       double x = 0, y = 0, height = 0;
                       for (int step = 0; step < 5; ++step) {  // down the ray of the pixel to the ground
@@ -67,8 +67,10 @@ int main(int count, char** arguments) {
     try {
         const bool isSample = count == 1;
         if (!isSample && count < 5) throw std::runtime_error("a focal length and three photographs are needed");
+        const double focalLength = isSample ? 36 : numberOf(arguments[1]);
+        const ResultFolder results("imageNetwork");
         std::vector<ComPtr<IRaster>> photographs;
-        for (const fs::path& path : isSample ? makeSampleFlight() : std::vector<fs::path>(arguments + 2, arguments + count)) {
+        for (const fs::path& path : isSample ? makeSampleFlight(results.path) : std::vector<fs::path>(arguments + 2, arguments + count)) {
             const auto photograph = photographs.emplace_back(fullRaster(openRaster(path)));
             const auto [columns, rows] = sizeOf(photograph);
             setSize(photograph, width, int32_t(std::lround(double(rows) * width / columns)));
@@ -77,7 +79,7 @@ int main(int count, char** arguments) {
         for (int i = 0; i < int(photographs.size()); ++i) findTiePoints(photographs, i, found);
 
         // The film is 36 mm wide. A few photographs cannot tell a bent lens from bent ground: keep it straight.
-        const InteriorOrientation camera{.focalLength = float((isSample ? 36 : numberOf(arguments[1])) / 36 * width)};  // in pixels
+        const InteriorOrientation camera{.focalLength = float(focalLength / 36 * width)};  // in pixels
         const ConfigIncrementalBuilder rules{.distortionWeight = 1, .distortionPrior = 1};
         const std::vector<int> cameraOfEach(photographs.size());  // the first of the list
         constexpr int mostPhotographs = 4000;
@@ -86,21 +88,21 @@ int main(int count, char** arguments) {
         RasterStatusHelper status;
         if (builder.BuildNetwork(nullptr, status, false) < 2) throw std::runtime_error("the photographs have too little in common");
 
-        // The network has a frame and a scale of its own: here the first camera stands at 0, and the second 1 away from it. Known positions
-        // of some cameras would lead to the map (absoluteOrientation).
+        // The network has a frame and a scale of its own, with y and z downwards. Here the first camera stands at 0, the second 1 away from
+        // it, and z leads up. Known positions of some cameras would lead to the map (absoluteOrientation).
         const std::vector<int> joined = builder.returnImageInNetwork();  // those that share too little with the others are left out
         const std::vector<ExteriorOrientation> orientations = builder.returnImages();
         const Point3D origin = projectionCentre(orientations[0]), second = projectionCentre(orientations[1]);
         const double unit = std::hypot(second.x - origin.x, second.y - origin.y, second.z - origin.z);
         const auto textOf = [&](const Point3D& place) {
-            const double x = (place.x - origin.x) / unit, y = (place.y - origin.y) / unit, z = (place.z - origin.z) / unit;
+            const double x = (place.x - origin.x) / unit, y = (origin.y - place.y) / unit, z = (origin.z - place.z) / unit;
             return String().Format(L"%.3f %.3f %.3f", x, y, z).ToUtf8();
         };
         for (size_t i = 0; i < joined.size(); ++i)
             std::printf("photograph %d from %s\n", joined[i], textOf(projectionCentre(orientations[i])).c_str());
-        std::ofstream points("points.xyz");
+        std::ofstream points(results.path / "points.xyz");
         for (const Point3D& point : builder.returnPoints()) points << textOf(point) << '\n';
-        std::printf("%zu points of the ground in %s\n", builder.returnPoints().size(), fs::absolute("points.xyz").c_str());
+        std::printf("%zu points of the ground in %s/points.xyz\n", builder.returnPoints().size(), results.path.c_str());
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "imageNetwork: %s\n", error.what());

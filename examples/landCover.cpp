@@ -1,5 +1,6 @@
 // Land cover with names and colours that maps show, and how high each class lies: the mean of one raster in the classes of another.
-//     landCover [classes heights]     classes: one band of whole numbers; without paths: two small rasters that it makes
+//     landCover [classes heights]     classes: one band of whole numbers; without paths: two small rasters that it makes.
+//     The result is landCover.tif
 #include <map>
 #include "pixelops/ArrayElements.h"
 #include "sample.h"
@@ -54,7 +55,7 @@ ComPtr<ITable> describe(const std::map<int32_t, Zone>& zones) {
 }
 
 ComPtr<IRasterColormap> makeColormap() {
-    std::vector<int32_t> colors(256);  // by cell value; red is the lowest byte
+    std::vector<int32_t> colors(size_t(legend.rbegin()->first) + 1);  // by cell value from 0 on; red is the lowest byte
     for (const auto& [value, known] : legend)
         colors[size_t(value)] = int32_t(0xFF000000 | known.blue << 16 | known.green << 8 | known.red);
     Variant list;
@@ -65,29 +66,34 @@ ComPtr<IRasterColormap> makeColormap() {
 }
 
 // A lake at 400 m, woods above it, and grass from 600 m on. The heights have larger cells than the classes.
-void makeSamples() {
+std::vector<fs::path> makeSamples(const fs::path& folder) {
     const auto heightAt = [](double x, double y) { return 400 + std::max(0.0, std::hypot(x - 2000, y - 1500) - 500) / 4; };
-    makeScene("heights.tif", {.columns = 80, .rows = 60, .cellSize = 50},
+    makeScene(folder / "heights.tif", {.columns = 80, .rows = 60, .cellSize = 50},
               [&](int32_t column, int32_t row, int32_t) { return heightAt(column * 50 + 25, row * 50 + 25); });
-    makeScene("classes.tif", {.type = rstPixelU8}, [&](int32_t column, int32_t row, int32_t) {
+    makeScene(folder / "classes.tif", {.type = rstPixelU8}, [&](int32_t column, int32_t row, int32_t) {
         const double height = heightAt(column * 10 + 5, row * 10 + 5);
         return height <= 400 ? 80 : height < 600 ? 10 : 30;
     });
+    return {folder / "classes.tif", folder / "heights.tif"};
 }
 
 int main(int count, char** arguments) {
     try {
-        const bool isSample = count == 1;
-        if (isSample) makeSamples();
-        else if (count < 3) throw std::runtime_error("which heights?");
-        const auto classes = openRaster(isSample ? "classes.tif" : arguments[1]);
-        const auto zones = measure(fullRaster(classes), fullRaster(openRaster(isSample ? "heights.tif" : arguments[2])));
-        const auto result = save(classes, "landCover.tif");
+        if (count == 2) throw std::runtime_error("which heights?");
+        const ResultFolder results("landCover");
+        const auto paths = count == 1 ? makeSamples(results.path) : std::vector<fs::path>(arguments + 1, arguments + count);
+        const auto dataset = openRaster(paths[0]);
+        const auto classes = fullRaster(dataset);
+        VARIANT_BOOL areWhole = VARIANT_FALSE;
+        check(need<IRasterProps>(classes)->get_IsInteger(&areWhole));
+        if (!areWhole || bandCountOf(classes) != 1) throw std::runtime_error("classes are one band of whole numbers");
+        const auto zones = measure(classes, fullRaster(openRaster(paths[1])));
+        const auto result = save(dataset, results.path / "landCover.tif");
         check(need<IRasterDatasetEdit>(result)->AlterColormap(makeColormap().get()));
         check(need<IRasterDatasetEdit>(result)->AlterAttributeTable(describe(zones).get()));
 
         for (const auto& [value, zone] : zones) std::printf("class %d: %.0f pixels, mean height %.1f\n", value, zone.pixels, zone.mean());
-        std::printf("landCover.tif lies in %s\n", fs::current_path().c_str());
+        std::printf("%s/landCover.tif shows them\n", results.path.c_str());
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "landCover: %s\n", error.what());

@@ -1,18 +1,19 @@
 // Overlapping scenes as one raster, with the cells and the pixel type of the first. Where several have a pixel, that of the first counts.
-//     mosaic [scene scene...]     without paths: three scenes that it makes. The result is mosaic.tif in the current folder
+//     mosaic [scene scene...]     without paths: three scenes that it makes. The result is mosaic.tif
 #include "pixelops/mosaicking.h"
 #include "sample.h"
 
 // Gives the first scene room for all, on its own map. Whole cells are added to its own, so that its pixels stay as they are.
 void makeRoom(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRaster>>& others) {
     const auto grid = need<IRasterProps>(first);
+    const auto reference = referenceOf(first);
     const auto [columns, rows] = sizeOf(first);
-    ComPtr<ISpatialReference> reference;
-    check(grid->get_SpatialReference(&reference));
     WKSEnvelope box = boxOf(first);
     const double width = (box.xmax - box.xmin) / columns, height = (box.ymax - box.ymin) / rows;
-    const auto roomFor = [](double missing, double cell) { return missing > cell / 1000 ? std::ceil(missing / cell) * cell : 0; };
+    const auto roomFor = [](double missing, double cell) { return std::max(0.0, std::ceil(missing / cell - 0.001)) * cell; };
+    double pixels = double(columns) * rows;  // of all scenes
     for (const auto& raster : others) {
+        pixels += double(sizeOf(raster).columns) * sizeOf(raster).rows;
         check(need<IRasterProps>(raster)->put_SpatialReference(reference.get()));
         const WKSEnvelope other = boxOf(raster);
         box.xmin -= roomFor(box.xmin - other.xmin, width);
@@ -20,8 +21,21 @@ void makeRoom(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRaster>>& 
         box.xmax += roomFor(other.xmax - box.xmax, width);
         box.ymax += roomFor(other.ymax - box.ymax, height);
     }
+    const double across = (box.xmax - box.xmin) / width, down = (box.ymax - box.ymin) / height;
+    if (across * down > 20 * pixels) throw std::runtime_error("the scenes lie too far from each other, or the first has too small cells");
     check(grid->put_Extent(makeEnvelope(box.xmin, box.ymin, box.xmax, box.ymax, reference.get()).get()));
-    setSize(first, int32_t(std::lround((box.xmax - box.xmin) / width)), int32_t(std::lround((box.ymax - box.ymin) / height)));
+    setSize(first, int32_t(std::lround(across)), int32_t(std::lround(down)));
+}
+
+// Orthophotos often have transparency as last band, 0 around their picture. There the mosaic's pixels make room for those that can be seen.
+void dropTransparent(const ComPtr<IPixelBlock>& mosaic, const ComPtr<IPixelBlock>& scene, int32_t bands) {
+    const PixelPlane old = planeOf(mosaic.get(), bands - 1), other = planeOf(scene.get(), bands - 1);
+    for (int32_t band = 0; band < bands; ++band)
+        visitElementType(old.type, [&, plane = planeOf(mosaic.get(), band)](auto zero) {
+            const auto *was = old.as<decltype(zero)>(), *comes = other.as<decltype(zero)>();
+            for (size_t pixel = 0; pixel < old.count(); ++pixel)
+                if (was[pixel] == zero && comes[pixel] != zero && other.isValid(pixel)) plane.setValid(pixel, false);
+        });
 }
 
 // Fills what is still missing where the scene lies, in blocks: the mosaic may be larger than the memory.
@@ -34,46 +48,56 @@ void add(const ComPtr<IRaster>& scene, const ComPtr<IRaster>& mosaic) {
     rstPixelType type = rstPixelUnknown;
     check(need<IRasterProps>(mosaic)->get_PixelType(&type));
     check(need<IRasterProps>(scene)->put_PixelType(type));
-    putOnGrid(scene, mosaic);
+    putOnGrid(scene, mosaic);  // with the nearest pixels. Heights of another map want scene->put_ResampleMethod(rstResampleBilinear)
+    const int32_t bands = bandCountOf(mosaic);
+    Variant meaning;  // of the last band. 6: transparency
+    need<IRasterKeyProperties>(mosaic)->GetBandProperty(L"ColorInterpretation"_bstr, bands - 1, meaning.Out());
     for (int32_t row = top; row <= bottom; row += side)
         for (int32_t column = left; column <= right; column += side) {
             const int32_t columns = std::min(side, right + 1 - column), rows = std::min(side, bottom + 1 - row);
             const auto own = readBlock(scene, column, row, columns, rows), all = readBlock(mosaic, column, row, columns, rows);
+            if (meaning == Variant(6)) dropTransparent(all, own, bands);
             check(Mosaic(0, 0, rstMosaicFirst, nullptr, own.get(), all.get()));  // or Last, Minimum, Maximum, Sum
             check(need<IRasterEdit>(mosaic)->Write(pixelPoint(column, row).get(), all.get()));
         }
 }
 
 // Three scenes in a row, each brighter than the one before. Their lower corners are missing, as those of turned photographs are.
-std::vector<ComPtr<IRaster>> makeSampleScenes() {
-    std::vector<ComPtr<IRaster>> scenes;
+std::vector<fs::path> makeSampleScenes(const fs::path& folder) {
+    std::vector<fs::path> paths;
     for (const int32_t number : {0, 1, 2}) {
         const SceneGrid grid{.bands = 3, .type = rstPixelU8, .left = 500000 + 3000.0 * number, .bottom = 5200000 + 500.0 * number};
         const auto valueAt = [&](int32_t column, int32_t row, int32_t band) {
             return row - 200 > std::min(column, 399 - column) ? NAN : 60 + 50 * number + 30 * band;
         };
-        scenes.push_back(fullRaster(makeScene("scene" + std::to_string(number) + ".tif", grid, valueAt)));
+        makeScene(paths.emplace_back(folder / ("scene" + std::to_string(number) + ".tif")), grid, valueAt);
     }
-    return scenes;
+    return paths;
 }
 
 int main(int count, char** arguments) {
     try {
+        const ResultFolder results("mosaic");
+        std::vector<fs::path> paths(arguments + 1, arguments + count);
+        if (paths.empty()) paths = makeSampleScenes(results.path);
         std::vector<ComPtr<IRaster>> scenes;
-        for (int i = 1; i < count; ++i) scenes.push_back(fullRaster(openRaster(arguments[i])));
-        if (scenes.empty()) scenes = makeSampleScenes();
+        for (const fs::path& path : paths) {
+            const auto scene = scenes.emplace_back(fullRaster(openRaster(path)));
+            const bool isOnlyPicture = !isOnMap(scene) && boxOf(scene).xmin == -0.5;  // its places count the pixels from 0
+            if (isOnlyPicture) throw std::runtime_error(path.string() + " has no place on the map");
+            if (bandCountOf(scene) != bandCountOf(scenes[0])) throw std::runtime_error(path.string() + " has other bands");
+        }
         const auto first = scenes.front();
         scenes.erase(scenes.begin());
         makeRoom(first, scenes);
         const auto [columns, rows] = sizeOf(first);
-        std::printf("mosaic.tif gets %d columns and %d rows\n", columns, rows);  // many, where the scenes lie far from each other
-        const auto mosaic = fullRaster(save(first, "mosaic.tif"));
+        std::printf("%s/mosaic.tif gets %d columns and %d rows\n", results.path.c_str(), columns, rows);
+        const auto mosaic = fullRaster(save(first, results.path / "mosaic.tif"));
         for (const auto& scene : scenes) add(scene, mosaic);
         check(need<IRasterEdit>(mosaic)->Refresh());  // now all of it is in the file
 
         // Maps choose the contrast by the statistics of each band, which the file keeps.
         for (int32_t i = 0; i < bandCountOf(mosaic); ++i) std::printf("band %d: mean %.2f\n", i + 1, statisticsOf(mosaic, i).mean);
-        std::printf("mosaic.tif lies in %s\n", fs::current_path().c_str());
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "mosaic: %s\n", error.what());

@@ -1,55 +1,76 @@
 // A photograph from the air on the map: each pixel where its ground lies, which needs the heights of the terrain.
 //     orthophoto [photograph heights [positions [cameras]]]     drones write position and camera into the photograph; for others two
-//     tables tell them, with the columns of makeSampleFlight
+//     tables tell them, with the columns of makeSampleFlight. The result is orthophoto.tif
 #include "photogrammetry/cameras/cameras.h"
 #include "sample.h"
 
 // A camera 500 m above a hillside that rises to the east, with fields of 50 m.
-std::vector<fs::path> makeSampleFlight() {
+std::vector<fs::path> makeSampleFlight(const fs::path& folder) {
     constexpr double east = 500000, north = 5205164, rise = 0.3;
-    std::ofstream("positions.csv") << "image,lon,lat,alt,omega,phi,kappa\nphotograph,15,47,1100,0,0,0\n";  // degrees, metres
-    std::ofstream("cameras.csv") << "cameraid,pixelsize,focallength\nsample,0.01,5\n";  // millimetres
-    makeScene("heights.tif", {.columns = 100, .rows = 100, .left = east - 500, .bottom = north - 500, .cellSize = 10},
-              [&](int32_t column, int32_t, int32_t) { return 600 + rise * (10 * column - 495); });
-    makeScene("photograph.tif", photographGrid(600, 400), [&](int32_t column, int32_t row, int32_t) {
+    const std::vector<fs::path> paths{folder / "photograph.tif", folder / "heights.tif", folder / "positions.csv", folder / "cameras.csv"};
+    makeScene(paths[0], photographGrid(600, 400), [&](int32_t column, int32_t row, int32_t) {
         const double right = (column - 299.5) / 500, up = (199.5 - row) / 500;  // where the ray of the pixel leads
         const double x = right * 500 / (1 + rise * right), y = up * (500 - rise * x);
         return 60 + 40 * (int32_t(std::floor(x / 50) + 2 * std::floor(y / 50)) & 3);
     });
-    return {"photograph.tif", "heights.tif", "positions.csv", "cameras.csv"};
+    makeScene(paths[1], {.columns = 100, .rows = 100, .left = east - 500, .bottom = north - 500, .cellSize = 10},
+              [&](int32_t column, int32_t, int32_t) { return 600 + rise * (10 * column - 495); });
+    std::ofstream(paths[2]) << "image,lon,lat,alt,omega,phi,kappa\nphotograph,15,47,1100,0,0,0\n";  // degrees, metres
+    std::ofstream(paths[3]) << "cameraid,pixelsize,focallength\nsample,0.01,5\n";  // millimetres
+    return paths;
 }
 
 // Which way the camera looked, as drones write it into their photographs. Without that: straight down, with north at the top.
-ComPtr<IPropertySet> anglesOf(const ComPtr<IRasterDataset>& photograph) {
+void addAngles(const ComPtr<IRasterDataset>& photograph, const ComPtr<IPropertySet>& position) {
+    constexpr double degree = M_PI / 180;
     ComPtr<IPropertySet> metadata;
     check(CameraUtil::QueryEXIFMetadata(photograph.get(), &metadata));
-    const auto angles = create<IPropertySet>(CLSID_PropertySet);
-    for (const auto& [name, item] : {std::pair{L"roll", L"XMP:drone-dji:GimbalRollDegree"},
-                                     {L"pitch", L"XMP:drone-dji:GimbalPitchDegree"},
-                                     {L"yaw", L"XMP:drone-dji:GimbalYawDegree"}}) {
+    const auto angleOf = [&](const wchar_t* name) {
         Variant angle;
-        if (FAILED(metadata->GetProperty(BString(item), angle.Out()))) continue;
-        const double offset = name == std::wstring(L"pitch") ? 90 : 0;  // drones write -90 for straight down
-        check(angles->SetProperty(BString(name), Variant(double(angle) + offset)));
+        return SUCCEEDED(metadata->GetProperty(BString(name), angle.Out())) ? double(angle) * degree : NAN;
+    };
+    const double roll = angleOf(L"XMP:drone-dji:GimbalRollDegree"), yaw = angleOf(L"XMP:drone-dji:GimbalYawDegree");
+    const double tilt = angleOf(L"XMP:drone-dji:GimbalPitchDegree") + 90 * degree;  // they write -90 for straight down
+    if (std::isnan(roll + yaw + tilt)) return;
+    // Drones roll about the line of sight: straight down, a roll of 180 turns the picture. The library's roll is that of an aircraft.
+    const double turn = std::atan2(std::sin(roll), std::cos(roll) * std::cos(tilt));
+    check(position->SetProperty(L"roll"_bstr, Variant(std::atan2(std::sin(roll) * std::sin(tilt), std::cos(tilt)) / degree)));
+    check(position->SetProperty(L"pitch"_bstr, Variant(std::asin(std::cos(roll) * std::sin(tilt)) / degree)));
+    check(position->SetProperty(L"yaw"_bstr, Variant((yaw + turn) / degree)));
+}
+
+// Beyond the heights the ground would count as flat, and the photograph would come out stretched.
+bool hasHeights(const ComPtr<IRaster>& heights, const ComPtr<IRasterDataset>& photograph, const ComPtr<IGeodataXform>& camera) {
+    const WKSEnvelope box = boxOf(fullRaster(photograph));
+    for (WKSPoint corner : {WKSPoint{box.xmin, box.ymin}, {box.xmin, box.ymax}, {box.xmax, box.ymin}, {box.xmax, box.ymax}}) {
+        double height = 0;
+        if (FAILED(camera->Transform(norvTransformForward, 1, &corner))) return false;  // it shows the sky
+        const auto place = makePoint(corner.x, corner.y, referenceOf(heights).get());
+        if (need<IElevation>(heights)->GetZ(place.get(), &height) != S_OK) return false;
     }
-    return angles;
+    return true;
 }
 
 int main(int count, char** arguments) {
     try {
         if (count == 2) throw std::runtime_error("the heights of the terrain are missing");
-        const auto paths = count == 1 ? makeSampleFlight() : std::vector<fs::path>(arguments + 1, arguments + count);
+        const ResultFolder results("orthophoto");
+        const auto paths = count == 1 ? makeSampleFlight(results.path) : std::vector<fs::path>(arguments + 1, arguments + count);
         const auto photograph = openRaster(paths[0]);
         const auto heights = fullRaster(openRaster(paths[1]));
-        ComPtr<IPropertySet> positions, position, cameras;  // null: the photograph tells
+        ComPtr<IPropertySet> positions, cameras;  // null: the photograph tells
+        auto position = create<IPropertySet>(CLSID_PropertySet);
         if (paths.size() > 2) {
-            check(CameraUtil::LoadOrientationInfo(String(paths[2].c_str()), nullptr, &positions));
+            if (FAILED(CameraUtil::LoadOrientationInfo(String(paths[2].c_str()), nullptr, &positions)))
+                throw std::runtime_error(paths[2].string() + " is no table of positions");
             check(CameraUtil::GetOrientation(positions.get(), String(paths[0].c_str()), &position));
             if (!position) throw std::runtime_error("the table of positions lacks " + paths[0].string());
-        } else {
-            position = anglesOf(photograph);
         }
-        if (paths.size() > 3) check(CameraUtil::LoadCameraInfo(String(paths[3].c_str()), &cameras));
+        if (paths.size() > 3 && FAILED(CameraUtil::LoadCameraInfo(String(paths[3].c_str()), &cameras)))
+            throw std::runtime_error(paths[3].string() + " is no table of cameras");
+        Variant angle;
+        if (FAILED(position->GetProperty(L"omega"_bstr, angle.Out())) && FAILED(position->GetProperty(L"roll"_bstr, angle.Out())))
+            addAngles(photograph, position);
 
         const auto map = referenceOf(heights);  // that of the photograph, too, from now on
         ComPtr<IGeodataXform> camera;
@@ -57,11 +78,12 @@ int main(int count, char** arguments) {
         check(CameraUtil::CreateFrameXform(photograph.get(), map.get(), flightHeight, cameras.get(), position.get(),
                                            need<IElevation>(heights).get(), &camera));
         check(need<ISensorXform>(camera)->putref_DEM(heights.get()));  // so far it knows the height below the camera alone
+        if (!hasHeights(heights, photograph, camera)) throw std::runtime_error("the heights don't reach as far as the photograph");
 
         const auto placed = computed(CLSID_GeometricFunction, {{L"Raster", Variant(photograph)}, {L"GeodataXform", Variant(camera)}});
-        const WKSEnvelope box = boxOf(fullRaster(save(projected(placed, map), "orthophoto.tif")));
-        std::printf("%s shows %.8g to %.8g east, %.8g to %.8g north\n", fs::absolute("orthophoto.tif").c_str(),
-                    box.xmin, box.xmax, box.ymin, box.ymax);
+        const fs::path path = results.path / "orthophoto.tif";
+        const WKSEnvelope box = boxOf(fullRaster(save(projected(placed, map), path)));
+        std::printf("%s shows %.8g to %.8g east, %.8g to %.8g north\n", path.c_str(), box.xmin, box.xmax, box.ymin, box.ymax);
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "orthophoto: %s\n", error.what());

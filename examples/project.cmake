@@ -1,6 +1,9 @@
 # Installed beside the examples as their CMakeLists.txt. Where the library lies in no usual place: cmake -DCMAKE_PREFIX_PATH=PREFIX
 cmake_minimum_required(VERSION 3.25)
 project(Examples LANGUAGES CXX)
+if(NOT CMAKE_BUILD_TYPE)
+  set(CMAKE_BUILD_TYPE Release)
+endif()
 find_package(Tessarin REQUIRED)
 file(GLOB sources *.cpp)
 foreach(source ${sources})

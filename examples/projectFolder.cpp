@@ -1,5 +1,5 @@
 // Every raster of a folder onto one map, several at once. Each result has a pyramid, so that maps show it fast at any scale.
-//     projectFolder [folder [code [results]]]     code: of EPSG, else 3857 for web maps; results: a folder, else "projected"
+//     projectFolder [folder [code]]     code: of EPSG, else 3857 for web maps
 #include <atomic>
 #include "sample.h"
 
@@ -30,25 +30,27 @@ double project(const fs::path& path, int32_t code, const fs::path& result) {
     return width;
 }
 
-fs::path makeSampleFolder() {  // three neighbours, each on another map
+fs::path makeSampleFolder(const fs::path& folder) {  // three neighbours, each on another map
     const auto hills = [](int32_t column, int32_t row, int32_t) { return 900 + 500 * std::sin(column / 47.0) * std::cos(row / 39.0); };
-    makeScene("scenes/east.tif", {.left = 300000, .reference = 32634}, hills);
-    makeScene("scenes/middle.tif", {}, hills);
-    makeScene("scenes/west.tif", {.left = 11, .bottom = 47, .cellSize = 0.0001, .reference = 4326}, hills);
-    return "scenes";
+    makeScene(folder / "east.tif", {.left = 300000, .reference = 32634}, hills);
+    makeScene(folder / "middle.tif", {}, hills);
+    makeScene(folder / "west.tif", {.left = 11, .bottom = 47, .cellSize = 0.0001, .reference = 4326}, hills);
+    return folder;
 }
 
 int main(int count, char** arguments) {
     try {
-        const fs::path folder = count > 1 ? fs::path(arguments[1]) : makeSampleFolder(), results = count > 3 ? arguments[3] : "projected";
+        const ResultFolder results("projectFolder");
+        const fs::path folder = count > 1 ? fs::path(arguments[1]) : makeSampleFolder(results.path / "scenes");
         const int32_t code = count > 2 ? int32_t(numberOf(arguments[2])) : 3857;
         referenceOf(code);  // a code that no map has ends it here, not at every raster
         const std::vector<std::string> names = rastersIn(folder);
+        if (names.empty()) throw std::runtime_error("no raster was found in " + folder.string());
         std::atomic<size_t> done = 0, failed = 0;
         check(runWorkers(int64_t(names.size()), usefulWorkers(), [&](int64_t item, int32_t) {
             const std::string& name = names[size_t(item)];
             try {
-                const double cell = project(folder / name, code, results / (name.ends_with(".tif") ? name : name + ".tif"));
+                const double cell = project(folder / name, code, results.path / (name + ".projected.tif"));
                 std::printf("%zu of %zu: %s, now in cells of %.6g\n", ++done, names.size(), name.c_str(), cell);
             } catch (const std::exception& error) {  // the others go on
                 ++failed;
@@ -56,7 +58,7 @@ int main(int count, char** arguments) {
             }
             return S_OK;
         }));
-        std::printf("%zu rasters lie in %s\n", done - failed, fs::absolute(results).c_str());
+        std::printf("%zu rasters lie in %s\n", done - failed, results.path.c_str());
         return failed > 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "projectFolder: %s\n", error.what());

@@ -28,7 +28,7 @@ void flatten(const ComPtr<IRasterDataset>& product, const std::string& polarisat
     settings.requestedPolarizations = {polarisation};
     settings.inputRasters = {calibrate(product, String816(polarisation))};
     settings.demRasters = {heights};
-    settings.applicationSpecificParameters[L"TargetPath"] = fs::absolute(path).wstring();
+    settings.applicationSpecificParameters[L"TargetPath"] = path.wstring();
     const std::unique_ptr<RadiometricTerrainFlatteningOperator> operation(
         RadiometricTerrainFlatteningOperator::NewRadiometricTerrainFlatteningOperator(parameters, nullptr));
     if (!operation) throw CallFailed(E_INVALIDARG);  // says what is needed
@@ -38,14 +38,18 @@ void flatten(const ComPtr<IRasterDataset>& product, const std::string& polarisat
 int main(int count, char** arguments) {
     if (count < 3) return std::fprintf(stderr, "radar product heights [polarisation]\n"), 1;
     try {
+        const ResultFolder results("radar");
         const auto terrain = openRaster(arguments[2]);
         const auto heights = fullRaster(projected(terrain, referenceOf(4326)));  // the flattening takes heights in degrees alone
-        flatten(openRaster(arguments[1]), count > 3 ? arguments[3] : "VV", heights, "flattened.tif");
+        flatten(openRaster(arguments[1]), count > 3 ? arguments[3] : "VV", heights, results.path / "flattened.tif");
 
         // The flattened image still has the radar's rows and columns, and the way to the map beside them. That way knows no hills: their
         // tops lie a little towards the satellite.
-        const auto saved = fullRaster(save(projected(openRaster("flattened.tif"), referenceOf(terrain)), "radar.tif", L"COG"));
-        std::printf("%s has a mean backscatter (gamma nought) of %.3f\n", fs::absolute("radar.tif").c_str(), statisticsOf(saved, 0).mean);
+        const auto flattened = openRaster(results.path / "flattened.tif");
+        const fs::path path = results.path / "radar.tif";
+        const auto saved = fullRaster(save(projected(flattened, referenceOf(terrain)), path, L"COG", norvCompressionDeflate));
+        check(need<IDataset>(flattened)->Delete());
+        std::printf("%s has a mean backscatter (gamma nought) of %.3f\n", path.c_str(), statisticsOf(saved, 0).mean);
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "radar: %s\n", error.what());

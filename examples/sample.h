@@ -2,11 +2,20 @@
 #pragma once
 #include <cmath>
 #include <fstream>
-#include <functional>
 #include "pixelops/statistics.h"
 #include "program.h"
+#include "util/SpatialReferences.h"
 
 namespace fs = std::filesystem;
+
+// A new folder for what a run makes: results/mosaic1, then results/mosaic2. So none of your files is replaced.
+struct ResultFolder {
+    fs::path path;
+    explicit ResultFolder(const std::string& example) {
+        for (int run = 1; !fs::create_directories(path = fs::absolute("results/" + example + std::to_string(run))); ++run) {}
+    }
+    ~ResultFolder() { if (std::error_code ignored; std::uncaught_exceptions() > 0) fs::remove_all(path, ignored); }  // the run failed
+};
 
 inline double numberOf(const std::string& text) {
     char* end = nullptr;
@@ -27,10 +36,7 @@ template <class Source> ComPtr<ISpatialReference> referenceOf(const ComPtr<Sourc
     return reference;
 }
 
-template <class Source> bool isOnMap(const ComPtr<Source>& source) {  // photographs are not: their reference is unknown
-    const auto reference = referenceOf(source);
-    return reference && !query<IUnknownSpatialReference>(reference);
-}
+inline bool isOnMap(const auto& source) { return IsValidSpatialReference(referenceOf(source).get()); }  // photographs are not
 
 inline ComPtr<IWorkspace> openMemory() {  // for rasters and tables that need no file
     ComPtr<IWorkspace> workspace;
@@ -58,12 +64,17 @@ template <class Dataset> ComPtr<IRaster> fullRaster(const ComPtr<Dataset>& datas
     return raster;
 }
 
-// A dataset's pixels as they are, or what a raster shows. The format is "TIFF", "COG", "PNG", ...
-template <class Source> ComPtr<IRasterDataset> save(const ComPtr<Source>& source, const fs::path& path, const wchar_t* format = L"TIFF") {
-    ComPtr<IDataset> saved;
+// A dataset's pixels as they are, or what a raster shows. The format is "TIFF", "COG", "PNG", ...; norvCompressionDeflate loses nothing.
+template <class Source> ComPtr<IRasterDataset> save(const ComPtr<Source>& source, const fs::path& path, const wchar_t* format = L"TIFF",
+                                                    norvRasterCompressionType compression = norvCompressionNone) {
+    ComPtr<IRasterDataset> saved;
     const auto folder = openFolder(fs::absolute(path).parent_path());
-    check(need<ISaveAs>(source)->SaveAs(BString(String(path.filename().c_str())), folder.get(), BString(format), &saved));
-    return need<IRasterDataset>(saved);
+    const auto storage = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    check(storage->put_BuildPyramids(VARIANT_FALSE));
+    check(storage->put_CompressionType(compression));
+    check(need<ISaveAs2>(source)->SaveAsRasterDataset(BString(String(path.filename().c_str())), folder.get(), BString(format),
+                                                      storage.get(), &saved));
+    return saved;
 }
 
 // What a function makes of its "Raster": a dataset that computes its pixels when they are read, and the input of the next function.
@@ -75,7 +86,7 @@ inline ComPtr<IFunctionRasterDataset> computed(const GUID& function, std::initia
     return dataset;
 }
 
-// On another map, in square cells.
+// On another map, in square cells with the nearest pixel. For smooth heights save a fullRaster() of it after put_ResampleMethod().
 template <class Source> ComPtr<IFunctionRasterDataset> projected(const ComPtr<Source>& source, const ComPtr<ISpatialReference>& map) {
     return computed(CLSID_ReprojectFunction, {{L"Raster", Variant(source)}, {L"SpatialReference", Variant(map)}});
 }
@@ -114,10 +125,9 @@ inline int32_t bandCountOf(const ComPtr<IRaster>& raster) {
 }
 
 // Those of a band's valid pixels, which its file keeps. The first band has the index 0.
-struct BandStatistics { double minimum = 0, maximum = 0, mean = 0, deviation = 0; };
-inline BandStatistics statisticsOf(const ComPtr<IRaster>& raster, int32_t index) {
+inline auto statisticsOf(const ComPtr<IRaster>& raster, int32_t index) {
+    struct { double minimum = 0, maximum = 0, mean = 0, deviation = 0; } result;
     ComPtr<IRasterBand> band;
-    BandStatistics result;
     const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
     check(need<IRasterBandCollection>(raster)->Item(index, &band));
     check(ComputeStatistics(band.get(), statistics.get()));
@@ -136,14 +146,12 @@ inline ComPtr<IPixelBlock> readBlock(const ComPtr<IRaster>& raster, int32_t colu
     return block;
 }
 
-// Writes every pixel of a raster that fits in the memory. The function tells their values; NAN: the pixel is missing.
-using PixelFunction = std::function<double(int32_t column, int32_t row, int32_t band)>;
-inline void setPixels(const ComPtr<IRaster>& raster, const PixelFunction& valueAt) {
+// Writes every pixel of a raster that fits in the memory. valueAt(column, row, band) tells its value; NAN: the pixel is missing.
+inline void setPixels(const ComPtr<IRaster>& raster, const auto& valueAt) {
     const auto [columns, rows] = sizeOf(raster);
-    const int32_t bands = bandCountOf(raster);
     ComPtr<IPixelBlock> block;
     check(raster->CreatePixelBlock(pixelPoint(columns, rows).get(), &block));
-    for (int32_t band = 0; band < bands; ++band) {
+    for (int32_t band = 0; band < bandCountOf(raster); ++band) {
         const PixelPlane plane = planeOf(block.get(), band);
         for (size_t pixel = 0; pixel < plane.count(); ++pixel) {
             const double value = valueAt(int32_t(pixel % size_t(columns)), int32_t(pixel / size_t(columns)), band);
@@ -157,14 +165,11 @@ inline void setPixels(const ComPtr<IRaster>& raster, const PixelFunction& valueA
 
 // Shows a raster in the cells of another: pixels of the same column and row are the same place then.
 inline void putOnGrid(const ComPtr<IRaster>& raster, const ComPtr<IRaster>& other) {
-    const auto shown = need<IRasterProps>(raster), grid = need<IRasterProps>(other);
     const auto [columns, rows] = sizeOf(other);
-    ComPtr<ISpatialReference> reference;
     ComPtr<IEnvelope> extent;
-    check(grid->get_SpatialReference(&reference));
-    check(grid->get_Extent(&extent));
-    check(shown->put_SpatialReference(reference.get()));
-    check(shown->put_Extent(extent.get()));
+    check(need<IRasterProps>(other)->get_Extent(&extent));
+    check(need<IRasterProps>(raster)->put_SpatialReference(referenceOf(other).get()));
+    check(need<IRasterProps>(raster)->put_Extent(extent.get()));
     setSize(raster, columns, rows);
 }
 
@@ -178,8 +183,8 @@ inline SceneGrid photographGrid(int32_t columns, int32_t rows) {  // on no map; 
     return {.columns = columns, .rows = rows, .type = rstPixelU8, .left = -0.5, .bottom = 0.5 - rows, .cellSize = 1, .reference = 0};
 }
 
-// A small TIFF to try things on. The function tells the value of each pixel; NAN: it is missing.
-inline ComPtr<IRasterDataset> makeScene(const fs::path& path, const SceneGrid& scene, const PixelFunction& valueAt) {
+// A small TIFF to try things on, with pixels as setPixels takes them.
+inline ComPtr<IRasterDataset> makeScene(const fs::path& path, const SceneGrid& scene, const auto& valueAt) {
     ComPtr<IRasterDataset> dataset;
     const auto folder = need<IFileRasterWorkspace>(openFolder(fs::absolute(path).parent_path()));
     const auto reference = scene.reference ? referenceOf(scene.reference) : nullptr;
@@ -190,36 +195,32 @@ inline ComPtr<IRasterDataset> makeScene(const fs::path& path, const SceneGrid& s
     return dataset;
 }
 
-// In a Zarr folder an array is a folder with two texts that describe it, and its numbers.
-inline void writeArray(const fs::path& folder, const std::string& sizes, const std::string& dimensions, const std::string& unit,
-                       const std::vector<float>& numbers) {
-    fs::create_directories(folder);
-    std::ofstream(folder / ".zarray") << R"({"zarr_format": 2, "dtype": "<f4", "order": "C", "fill_value": "NaN", "compressor": null, )"
-                                      << R"("filters": null, "shape": [)" << sizes << R"(], "chunks": [)" << sizes << "]}";
-    std::ofstream(folder / ".zattrs") << R"({"_ARRAY_DIMENSIONS": [)" << dimensions << R"(], "units": ")" << unit << "\"}";
-    std::ofstream(folder / (sizes.find(',') == sizes.npos ? "0" : "0.0.0"), std::ios::binary)
-        .write(reinterpret_cast<const char*>(numbers.data()), std::streamsize(numbers.size() * sizeof(float)));
-}
-
-// Two years of temperatures to try things on, in cells of one degree: a Zarr folder. The function tells the values; NAN: one is missing.
-using DayFunction = std::function<float(float day, float longitude, float latitude)>;
-inline ComPtr<IRasterDataset> makeCube(const fs::path& path, const DayFunction& valueAt) {
+// Two years of temperatures to try things on, in cells of one degree: warm in July, colder towards the north, and none over the sea in the
+// west. They are a Zarr folder, in which an array is a folder with two texts that describe it, and its numbers.
+inline ComPtr<IRasterDataset> makeCube(const fs::path& path) {
+    const auto write = [&](const char* name, const char* chunk, const char* sizes, const char* axes, const char* unit, const auto& data) {
+        fs::create_directories(path / name);
+        std::ofstream(path / name / ".zarray") << R"({"zarr_format": 2, "dtype": "<f4", "order": "C", "fill_value": "NaN", )"
+            << R"("filters": null, "compressor": null, "shape": [)" << sizes << R"(], "chunks": [)" << sizes << "]}";
+        std::ofstream(path / name / ".zattrs") << R"({"_ARRAY_DIMENSIONS": [)" << axes << R"(], "units": ")" << unit << "\"}";
+        std::ofstream(path / name / chunk).write(reinterpret_cast<const char*>(data.data()), std::streamsize(4 * data.size()));
+    };
     std::vector<float> days, north, east, values;
     for (float day = 0; day < 730; ++day) days.push_back(day);
     for (float y = 54.5f; y > 35; --y) north.push_back(y);
     for (float x = 0.5f; x < 30; ++x) east.push_back(x);
     for (const float day : days)
         for (const float y : north)
-            for (const float x : east) values.push_back(valueAt(day, x, y));
-    writeArray(path / "time", "730", R"("time")", "days since 2021-01-01", days);
-    writeArray(path / "lat", "20", R"("lat")", "degrees_north", north);
-    writeArray(path / "lon", "30", R"("lon")", "degrees_east", east);
-    writeArray(path / "temperature", "730, 20, 30", R"("time", "lat", "lon")", "degC", values);
+            for (const float x : east) values.push_back(x < 5 ? NAN : 35.25f - y / 2 - 10 * std::cos((day - 15) / 58.1f));
+    write("time", "0", "730", R"("time")", "days since 2021-01-01", days);
+    write("lat", "0", "20", R"("lat")", "degrees_north", north);
+    write("lon", "0", "30", R"("lon")", "degrees_east", east);
+    write("temperature", "0.0.0", "730, 20, 30", R"("time", "lat", "lon")", "degC", values);
     std::ofstream(path / ".zgroup") << R"({"zarr_format": 2})";
     return openRaster(path);
 }
 
-// A table without rows, and with these fields: numbers, texts of up to 100 characters, and shapes in degrees.
+// A table without rows, and with these fields: numbers, texts, and shapes in degrees.
 inline ComPtr<ITable> makeTable(const ComPtr<IWorkspace>& workspace, const wchar_t* name,
                                 std::initializer_list<std::pair<const wchar_t*, norvFieldType>> columns) {
     const auto fields = create<IFieldsEdit>(CLSID_Fields);
@@ -229,7 +230,6 @@ inline ComPtr<ITable> makeTable(const ComPtr<IWorkspace>& workspace, const wchar
         const auto field = create<IFieldEdit>(CLSID_Field);
         check(field->put_Name(BString(column)));
         check(field->put_Type(type));
-        if (type == norvFieldText) check(field->put_Length(100));
         if (type == norvFieldGeometry) check(field->putref_GeometryDef(shape.get()));
         check(fields->AddField(field.get()));
     }

@@ -47,9 +47,9 @@ public:
 const RegisterClass<VegetationIndex> registration{CLSID_VegetationIndex, L"VegetationIndex"};
 
 // Blue, green, red and near-infrared: a wood on the left, fields, and a lake. The lower right corner is missing.
-ComPtr<IRasterDataset> makeSampleScene() {
+ComPtr<IRasterDataset> makeSampleScene(const fs::path& path) {
     constexpr double wood[] = {300, 500, 300, 3300}, field[] = {600, 900, 1000, 2500}, lake[] = {500, 400, 200, 100};
-    return makeScene("scene.tif", {.bands = 4, .type = rstPixelU16}, [&](int32_t column, int32_t row, int32_t band) {
+    return makeScene(path, {.bands = 4, .type = rstPixelU16}, [&](int32_t column, int32_t row, int32_t band) {
         if (column + row > 600) return double(NAN);
         return std::hypot(column - 250, row - 150) < 60 ? lake[band] : column < 150 ? wood[band] : field[band];
     });
@@ -57,23 +57,24 @@ ComPtr<IRasterDataset> makeSampleScene() {
 
 int main(int count, char** arguments) {
     try {
-        const auto scene = count > 1 ? openRaster(arguments[1]) : makeSampleScene();
+        const ResultFolder results("vegetationIndex");
+        const auto scene = count > 1 ? openRaster(arguments[1]) : makeSampleScene(results.path / "scene.tif");
         const auto bands = create<ILongArray>(CLSID_LongArray);
         check(bands->Add(count > 3 ? int32_t(numberOf(arguments[2])) - 1 : 2));
         check(bands->Add(count > 3 ? int32_t(numberOf(arguments[3])) - 1 : 3));
         const auto chosen = computed(CLSID_ExtractBandFunction, {{L"Raster", Variant(scene)}, {L"Bands", Variant(bands)}});
         const auto index = computed(CLSID_VegetationIndex, {{L"Raster", Variant(chosen)}});
-        save(index, "vegetation.tif", L"COG");
+        save(index, results.path / "vegetation.tif", L"COG");
 
         // The file names the scene and the functions. Any program that registers the class opens it as a raster.
         check(need<IDataset>(index)->put_BrowseName(L"vegetation"_bstr));
-        check(SaveProductAsWVFX(index.get(), String(fs::current_path().c_str())));
+        check(SaveProductAsWVFX(index.get(), String(results.path.c_str())));
 
         Variant value;
-        const auto anew = fullRaster(openRaster("vegetation.wvfx"));
+        const auto anew = fullRaster(openRaster(results.path / "vegetation.wvfx"));
         const auto [columns, rows] = sizeOf(anew);
         check(need<IRaster2>(anew)->GetPixelValue(0, columns / 2, rows / 2, value.Out()));
-        std::printf("vegetation.tif and vegetation.wvfx lie in %s; the pixel in the middle is %s\n", fs::current_path().c_str(),
+        std::printf("vegetation.tif and vegetation.wvfx lie in %s; the pixel in the middle is %s\n", results.path.c_str(),
                     value.IsEmpty() ? "missing" : value.Text().ToUtf8().c_str());
         return 0;
     } catch (const std::exception& error) {
