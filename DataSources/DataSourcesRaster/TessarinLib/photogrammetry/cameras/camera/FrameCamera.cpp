@@ -6,6 +6,7 @@
 #include "frame/ScopedHelpers.h"
 #include "functions/Values.h"
 #include "objects/property/fields.h"
+#include "objects/spatialref/Projection.h"
 #include "photogrammetry/cameras/camera/CameraHelpers.h"
 #include "photogrammetry/cameras/camera/CameraLookup.h"
 #include "photogrammetry/cameras/camera/CameraMetadata.h"
@@ -107,11 +108,12 @@ double focalLength(const Sources& from) {  // millimetres; 0 when unknown
     return length;
 }
 
-HRESULT setAttitude(IFrameXform* frame, IPropertySet* orientation) {
+// Yaw counts from north, which lies `north` degrees clockwise from the y axis. Omega, phi and kappa count from the axes.
+HRESULT setAttitude(IFrameXform* frame, IPropertySet* orientation, double north) {
     double roll = 0, pitch = 0, yaw = 0;
     if (orientation && GetPropertyAsDouble(orientation, L"roll", &roll) == S_OK &&
         GetPropertyAsDouble(orientation, L"pitch", &pitch) == S_OK && GetPropertyAsDouble(orientation, L"yaw", &yaw) == S_OK)
-        return frame->SetRollPitchYaw(roll, pitch, yaw, 0, VARIANT_TRUE);
+        return frame->SetRollPitchYaw(roll, pitch, yaw, north, VARIANT_TRUE);
     return frame->SetOmegaPhiKappa(numberOf(orientation, L"omega"), numberOf(orientation, L"phi"), numberOf(orientation, L"kappa"),
                                    VARIANT_TRUE);
 }
@@ -181,16 +183,19 @@ ComPtr<IPoint> middleOf(IRasterDataset* image) {
     return makePoint((box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2, reference.get());
 }
 
-// Measured along the meridian. A map in feet is not, nor Mercator's far from the equator.
-bool isTrueToScale(ISpatialReference* map, ISpatialReference* degrees, double longitude, double latitude) {
-    constexpr double step = 5e-4, length = 2 * step * 111200;  // metres
-    if (!query<IProjectedCoordinateSystem>(map)) return true;
-    WKSPoint ends[2];
-    for (const int i : {0, 1}) {
-        const auto end = makePoint(longitude, std::clamp(latitude, -89.0, 89.0) + (i ? step : -step), degrees);
-        if (end->Project(map) < 0 || end->QueryCoords(&ends[i].x, &ends[i].y) < 0) return true;
-    }
-    return !(std::abs(ends[0].Distance(ends[1]) / length - 1) > 0.02);
+// Where a metre to the north leads on the map; up, where that can't be measured.
+WKSPoint metreNorth(IPoint* position, ISpatialReference* degrees) {
+    ComPtr<ISpatialReference> map;
+    Projection intoDegrees;
+    WKSPoint place;
+    position->get_SpatialReference(&map);
+    position->QueryCoords(&place.x, &place.y);
+    if (!query<IProjectedCoordinateSystem>(map) || Projection::find(map.get(), degrees, nullptr, false, intoDegrees) < 0) return {0, 1};
+    intoDegrees.move(1, &place);
+    const double step = std::copysign(1e-3, place.y), length = step * 111200;  // metres; towards the equator: nothing lies beyond a pole
+    WKSPoint ends[]{{place.x, place.y - step}, place};
+    if (intoDegrees.reversed().move(2, ends) < 2) return {0, 1};
+    return {(ends[1].x - ends[0].x) / length, (ends[1].y - ends[0].y) / length};
 }
 
 HRESULT makeDegrees(ComPtr<ISpatialReference>& degrees) {
@@ -199,16 +204,18 @@ HRESULT makeDegrees(ComPtr<ISpatialReference>& degrees) {
     return factory->CreateSpatialReference(4326, &degrees);
 }
 
-// Heights are metres: where the map's units are not, the camera stands on the ground's own plane, and its picture is projected.
-HRESULT placeCamera(IFrameXform* frame, IPoint* position) {
-    ComPtr<ISpatialReference> map, degrees;
-    ComPtr<IPoint> onGround;
-    double longitude = 0, latitude = 0;
+// Heights are metres: where the map's units are not (feet, and Mercator's far from the equator), the camera stands on the ground's own
+// plane, with north at the top, and its picture is projected.
+HRESULT placeCamera(IFrameXform* frame, IPoint* position, IPropertySet* orientation) {
+    ComPtr<ISpatialReference> degrees;
+    ComPtr<IPoint> stand;
     RETURN_IF_FAILED(makeDegrees(degrees));
-    RETURN_IF_FAILED(CloneAs(position, &onGround));
-    position->get_SpatialReference(&map);
-    const bool known = onGround->Project(degrees.get()) >= 0 && onGround->QueryCoords(&longitude, &latitude) >= 0;
-    return frame->putref_CameraPosition(!known || isTrueToScale(map.get(), degrees.get(), longitude, latitude) ? position : onGround.get());
+    RETURN_IF_FAILED(CloneAs(position, &stand));
+    const WKSPoint metre = metreNorth(position, degrees.get());
+    const bool isTrueToScale = std::abs(std::hypot(metre.x, metre.y) - 1) < 0.02;
+    if (!isTrueToScale) RETURN_IF_FAILED(stand->Project(degrees.get()));
+    RETURN_IF_FAILED(setAttitude(frame, orientation, isTrueToScale ? std::atan2(metre.x, metre.y) * 180 / M_PI : 0));
+    return frame->putref_CameraPosition(stand.get());
 }
 
 }
@@ -223,7 +230,6 @@ HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHei
         const LocaleC locale;
         ComPtr<IFrameXform> frame;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_FrameXform, frame));
-        RETURN_IF_FAILED(setAttitude(frame.get(), orientation));
 
         Sources from{.image = image,
                      .metadata = query<IRasterKeyProperties>(image),
@@ -248,7 +254,7 @@ HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHei
         if (lowest > 0 && height - ground < lowest)
             return failed(E_FAIL, FormatString(RasterUtil::LoadStringW(lowAltitudeText), height - ground));
         RETURN_IF_FAILED(position->put_Z(height));
-        RETURN_IF_FAILED(placeCamera(frame.get(), position.get()));
+        RETURN_IF_FAILED(placeCamera(frame.get(), position.get(), orientation));
 
         ComPtr<ICameraDatabase> database;
         if (HxCreateInstance(CLSID_CameraDatabase, database) >= 0) database->FindCamera(Variant(image), &from.known);

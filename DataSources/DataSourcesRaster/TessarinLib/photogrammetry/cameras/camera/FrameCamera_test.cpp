@@ -182,6 +182,48 @@ TEST(FrameCamera, CoversAsMuchGroundOnEveryMap) {
     }
 }
 
+// Each photograph is turned until its top left corner lies north of the camera, 100 m away.
+TEST(FrameCamera, CountsYawFromTrueNorthAndKappaFromTheMaps) {
+    const double corner = std::atan2(80, 60) * 180 / M_PI;
+    const auto cornerOn = [](const ComPtr<ISpatialReference>& map, const Items& orientation) {
+        const auto photo = makePhoto({}, {.columns = photoColumns, .rows = photoRows, .left = -0.5, .bottom = 0.5 - photoRows});
+        ComPtr<IGeodataXform> xform;
+        check(CameraUtil::CreateFrameXform(photo.get(), map.get(), 200, camera().get(), makeSet(orientation).get(), nullptr, &xform));
+        WKSPoint place{-0.5, 0.5};
+        check(xform->Transform(norvTransformForward, 1, &place));
+        return place;
+    };
+    struct Case { const char* what; int32_t map; double longitude, latitude; };
+    const Case cases[] = {{"degrees", 4326, 8.25, 47.5},
+                          {"Mercator", 3857, 8.25, 47.5},
+                          {"the edge of a zone", 32632, 11.99, 52},
+                          {"the next zone", 32633, 8.25, 47.5},
+                          {"south of the equator", 32733, 17.99, -33.5},
+                          {"a country", 2154, -4.5, 48.4},
+                          {"Europe", 3035, -9.1, 38.7},
+                          {"feet", 2263, -73, 40.9},
+                          {"around the South Pole", 3031, 100, -71},
+                          {"beside the North Pole", 32661, 100, 89.99}};
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.what);
+        const auto map = spatialReference(each.map);
+        const Items place{{L"lon", each.longitude}, {L"lat", each.latitude}, {L"roll", 0.0}, {L"pitch", 0.0}, {L"yaw", corner}};
+        const WKSPoint seen = cornerOn(map, place);
+        const auto ground = makePoint(seen.x, seen.y, map.get());
+        check(ground->Project(spatialReference(4326).get()));
+        double longitude = 0, latitude = 0;
+        check(ground->QueryCoords(&longitude, &latitude));
+        EXPECT_NEAR((longitude - each.longitude) * 111200 * std::cos(latitude * M_PI / 180), 0, 0.1);
+        EXPECT_NEAR((latitude - each.latitude) * 111200, 100, 2);
+    }
+    const auto zone = spatialReference(32632);
+    const auto centre = makePoint(11.99, 52, spatialReference(4326).get());
+    check(centre->Project(zone.get()));
+    double x = 0;
+    check(centre->get_X(&x));
+    EXPECT_NEAR(cornerOn(zone, {{L"lon", 11.99}, {L"lat", 52.0}, {L"kappa", -corner}}).x, x, 1e-6);
+}
+
 TEST(FrameCamera, FindsItsHeight) {
     struct Case { const char* what; Items orientation, items; double height; };
     const Case cases[] = {
