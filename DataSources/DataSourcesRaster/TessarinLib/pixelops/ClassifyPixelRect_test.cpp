@@ -47,6 +47,8 @@ TEST(ClassifyPixelRect, startsFromClearMasks) {
     for (const bool isFirst : {false, true})
         EXPECT_THAT(cleared([&](uint8_t* mask) { ClearMaskNoDataBkValue(isFirst ? mask : nullptr, isFirst ? nullptr : mask, 5, 2, 40); }),
                     ElementsAre(0, 0, 0, 0, 1, 1, 1, 1, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1));
+    EXPECT_THAT(cleared([](uint8_t* mask) { ClearMaskNoDataBkValue(mask, nullptr, 70, 2, 40); }),  // more than a row has
+                ElementsAre(0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1));
 }
 
 TEST(ClassifyPixelRect, stretchesAlikeWithAndWithoutTable) {

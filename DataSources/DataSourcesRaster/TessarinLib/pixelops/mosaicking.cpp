@@ -89,9 +89,9 @@ void mergeByRule(const Overlay& overlay, IMosaicOperator* rule, IMosaicOperatorD
 
 HRESULT Mosaic(int32_t x, int32_t y, rstMosaicOperatorType type, IMosaicOperator* rule, IPixelBlock* source, IPixelBlock* target) {
     const auto from = query<IPixelBlock3>(source), to = query<IPixelBlock3>(target);
-    if (!from || !to) return E_INVALIDARG;
-    const auto blocks = query<IMosaicOperatorBlocks>(rule);
     const bool usesRule = type == rstMosaicMean || type == rstMosaicBlend || type == rstMosaicCustom;
+    if (!from || !to || (usesRule && !rule)) return E_INVALIDARG;
+    const auto blocks = query<IMosaicOperatorBlocks>(rule);
     int32_t bandCount = 0;
     to->get_Planes(&bandCount);
     for (int32_t band = 0; band < bandCount; ++band) {

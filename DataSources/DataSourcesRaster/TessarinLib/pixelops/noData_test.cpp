@@ -231,6 +231,12 @@ TEST(Blocks, moveWhereTheirElementsAreAlike) {
     }
 }
 
+TEST(Blocks, areMixedOnlyByARule) {
+    const auto source = makeBlock(1, 3, 1, rstPixelU8, {1, 0, 1}), target = makeBlock(1, 3, 1, rstPixelU8, {9, 9, 9});
+    for (const auto type : {rstMosaicMean, rstMosaicBlend, rstMosaicCustom})
+        EXPECT_EQ(Mosaic(0, 0, type, nullptr, source.get(), target.get()), E_INVALIDARG) << type;
+}
+
 TEST(PyramidLevels, followTheHint) {
     const struct {
         double scale;

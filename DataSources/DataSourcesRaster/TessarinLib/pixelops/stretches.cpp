@@ -201,8 +201,8 @@ void ClearMask(uint8_t* mask, int32_t, int32_t rows, int32_t rowPixels) {
 }
 
 void ClearMaskNoDataBkValue(uint8_t* noDataMask, uint8_t* backgroundMask, int32_t columns, int32_t rows, int32_t rowPixels) {
-    const size_t used = std::max(columns, 0) / 32 * 4 + (columns > 0 && columns % 32 ? 4 : 0),
-                 pitch = (std::max(rowPixels, 0) + 31) / 32 * 4;
+    const auto bytesOf = [](int32_t pixels) { return (size_t(std::max(pixels, 0)) + 31) / 32 * 4; };
+    const size_t pitch = bytesOf(rowPixels), used = std::min(bytesOf(columns), pitch);
     for (uint8_t* mask : {noDataMask, backgroundMask})
         for (int32_t row = 0; mask && row < rows; ++row) std::fill_n(mask + row * pitch, used, uint8_t(0));
 }

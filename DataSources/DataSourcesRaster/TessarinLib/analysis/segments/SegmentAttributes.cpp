@@ -30,7 +30,7 @@ HRESULT SegmentAttributes::GetTilingParams(IEnvelope* envelope, IRaster* raster,
     if (!raster) return E_POINTER;
     const auto props = query<IRasterProps>(raster);
     if (!props) return E_FAIL;
-    TileGrid grid{tileWidth, tileHeight};
+    IndexRasterTiles grid{tileWidth, tileHeight};
     RETURN_IF_FAILED(grid.cover(raster));
     ComPtr<IEnvelope> extent;
     ComPtr<IPnt> cell;

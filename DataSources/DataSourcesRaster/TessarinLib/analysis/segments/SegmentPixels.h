@@ -49,7 +49,7 @@ inline HRESULT indexPlane(IPixelBlock* block, PixelPlane& plane) {
     return plane && plane.type == rstPixelS32 && plane.values == 1 ? S_OK : E_FAIL;
 }
 
-struct TileGrid {
+struct IndexRasterTiles {
     int32_t width = 0, height = 0, columns = 0, rows = 0;  // pixels of a tile; tiles
     double x0 = 0, y0 = 0;  // pixel at which the first tile begins
 

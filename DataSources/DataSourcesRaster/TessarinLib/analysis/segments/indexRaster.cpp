@@ -95,7 +95,7 @@ HRESULT SegmentAttributes::CreateIndexRasterFromSegmentRaster(IRaster* segmented
                                                               bool interOnly) const {
     if (!segmented || !index) return E_POINTER;
     return guarded([&]() -> HRESULT {
-        TileGrid grid{tileWidth, tileHeight};
+        IndexRasterTiles grid{tileWidth, tileHeight};
         ComPtr<IPixelBlock> segmentBlock, indexBlock;
         RETURN_IF_FAILED(grid.cover(index));
         RETURN_IF_FAILED(grid.createBlock(segmented, segmentBlock, 1));

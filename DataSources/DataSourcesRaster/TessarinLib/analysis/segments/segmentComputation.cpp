@@ -131,7 +131,7 @@ HRESULT SegmentAttributes::Compute(IPixelBlock* index, IPixelBlock* segmented, I
 HRESULT SegmentAttributes::ComputeRasters(IEnvelope* envelope, IRaster* index, IRaster* segmented, IRaster* extra, int32_t segments,
                                           const std::vector<int32_t>& mapper, UsedAttributes& used, bool forOldClassifiers) {
     Inputs inputs;
-    TileGrid grid{tileWidth, tileHeight};
+    IndexRasterTiles grid{tileWidth, tileHeight};
     AlignedRaster colourSource, extraSource;
     RETURN_IF_FAILED(grid.cover(index));
     RETURN_IF_FAILED(grid.createBlock(index, inputs.index));

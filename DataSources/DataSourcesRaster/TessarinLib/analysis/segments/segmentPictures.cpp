@@ -9,7 +9,7 @@ HRESULT SegmentAttributes::RenderFittedRectanglesTest(IRaster* index, int32_t se
     if (!index || !output) return E_POINTER;
     if (gridAlignedTiles) return E_NOTIMPL;
     return guarded([&] {
-        TileGrid grid{tileWidth, tileHeight};
+        IndexRasterTiles grid{tileWidth, tileHeight};
         ComPtr<IPixelBlock> picture;
         RETURN_IF_FAILED(grid.cover(index));
         RETURN_IF_FAILED(grid.createBlock(output, picture));

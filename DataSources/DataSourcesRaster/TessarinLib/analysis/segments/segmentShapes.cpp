@@ -48,7 +48,7 @@ HRESULT SegmentAttributes::ComputeSpatialStats(IPixelBlock* index, int32_t segme
 HRESULT SegmentAttributes::ComputeSpatialStatsTest(IRaster* index, int32_t segments, const std::vector<int32_t>& mapper) {
     if (!index) return E_POINTER;
     if (gridAlignedTiles) return E_NOTIMPL;
-    TileGrid grid{tileWidth, tileHeight};
+    IndexRasterTiles grid{tileWidth, tileHeight};
     RETURN_IF_FAILED(grid.cover(index));
     spatialStats.assign(size_t(segments), {});
     const SegmentRows rows(mapper, segments, INT_MIN);
@@ -107,7 +107,7 @@ HRESULT SegmentAttributes::ComputeSegmentsOverlapWithRectangles(IEnvelope* envel
                                                                 const std::vector<int32_t>& mapper,
                                                                 std::vector<RectItem>& rectangles) const {
     if (!index) return E_POINTER;
-    TileGrid grid{tileWidth, tileHeight};
+    IndexRasterTiles grid{tileWidth, tileHeight};
     RETURN_IF_FAILED(GetTilingParams(envelope, index, grid.x0, grid.y0, grid.columns, grid.rows));
     const SegmentRows rows(mapper, segments);
     return grid.forEachIndexTile(

@@ -5,6 +5,7 @@
 #include "sar/foundation/ImageInputStream.h"
 #include "sar/foundation/SARUtilString.h"
 #include "sar/terrain/FlatteningOutputs.h"
+#include "sar/terrain/GroundHeights.h"
 #include "sar/terrain/RadiometricTerrainFlatteningOperator.h"
 #include "util/CellSizes.h"
 #include "util/SpatialReferences.h"
@@ -22,6 +23,12 @@ int64_t tileSizeOf(int64_t pixels, size_t preferred) {
     int64_t size = std::clamp<int64_t>(int64_t(preferred), 2, pixels);
     while (size > 2 && pixels % size == 1) --size;
     return size;
+}
+
+// Whether the terrain model reaches the ground that a radar's image shows, with heights or without.
+bool reachesGround(const Scene& scene, const std::vector<TileWindow>& tiles) {
+    return std::ranges::any_of(
+        tiles, [&](const TileWindow& tile) { return !readHeights(scene, groundOf(scene, tile, tile.firstRow)).heights.empty(); });
 }
 
 void blankInvalid(const PixelPlane& plane, auto* pixels) {
@@ -138,6 +145,7 @@ bool RadiometricTerrainFlatteningOperator::flattenImage() {
     std::vector<Band*> sources;
     if (!cutIntoTiles(tiles) || !GetSourceBands(sources)) return false;
     const auto done = guarded([&] {
+        if (rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar && !reachesGround(scene, tiles)) return E_FAIL;
         TileGeometry geometries[2];
         RasterStatusHelper status;
         status.FireStart(0, int32_t(tiles.size()));

@@ -305,6 +305,16 @@ TEST(TerrainFlatteningOperator, AnyRasterOfTheTerrainCounts) {
     EXPECT_FALSE(nowhere.Initialize());
 }
 
+TEST(TerrainFlatteningOperator, TheTerrainMustReachTheImage) {
+    const TemporaryFolder folder;
+    for (const double left : {4, 7}) {  // the first covers the image, though it has no heights there, as at sea
+        Flattening flattening({}, {{L"TargetPath", (folder / "flat.tif").wstring()}});
+        flattening.putHeights({makePlain(6), makePlain(left, NAN)});
+        ASSERT_TRUE(flattening.Initialize());
+        EXPECT_EQ(flattening.Execute(), left == 4) << left;
+    }
+}
+
 TEST(TerrainFlatteningOperator, AnySizeOfTilesCoversTheImage) {
     for (const auto& [columns, rows] : {std::pair(399, 299), {4096, 1024}}) {  // a pixel is left over; larger than the image
         Flattening flattening;
