@@ -1,5 +1,5 @@
 # A thin front to the CMake presets. Each target does all the set-up that it needs.
-.PHONY: run test bench sanitize install packages
+.PHONY: run test bench sanitize manual install packages
 PREFIX ?= /usr/local
 
 run: packages build/release/build.ninja
@@ -26,6 +26,10 @@ sanitize: packages
 	@cmake --preset thread > /dev/null
 	@cmake --build --preset thread --target module_raster_test module_raster_gdal_test storage_test
 	@ctest --preset thread -R '^(module_raster|module_raster_gdal|storage)$$'
+
+manual:
+	@tools/packages.sh doxygen
+	@tools/manual/make.sh
 
 install: packages build/release/build.ninja
 	@cmake --build --preset release

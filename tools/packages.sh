@@ -1,5 +1,5 @@
 #!/bin/sh
-# Installs the Debian packages that the build needs and that are not there yet; without the right to, says which ones and stops.
+# Installs the Debian packages that the build needs, or those named, unless they are there; without the right to, says which ones and stops.
 set -eu
 
 wanted="
@@ -9,7 +9,7 @@ wanted="
   libgtest-dev libgmock-dev libbenchmark-dev libceres-dev locales"
 
 missing=""
-for package in $wanted; do
+for package in ${*:-$wanted}; do
   dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing="$missing $package"
 done
 [ -n "$missing" ] || exit 0

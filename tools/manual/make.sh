@@ -1,0 +1,22 @@
+#!/bin/sh
+# Makes the manual in build/manual/html: README, ARCHITECTURE, the examples, and the headers below tessarin/, as they are installed.
+set -eu
+
+rm -rf build/manual
+mkdir -p build/manual/tessarin
+headers=$PWD/build/manual/tessarin
+(cd Platform && cp --parents $(sed -n 's/#include "\(.*\)"/\1/p' platform.h) "$headers")
+(cd DataSources/DataSourcesRaster/TessarinLib && cp --parents $(find . -name '*.h') "$headers")
+for example in examples/*.cpp examples/*.h; do printf '/// \\example %s\n\n' "${example##*/}"; done > build/manual/examples.dox
+doxygen tools/manual/Doxyfile
+
+# Doxygen's search finds only beginnings of names, and keeps a list for each letter. Here all of a kind are in the first list, the shortest
+# name first, and any part is found.
+cd build/manual/html/search
+for list in *_0.js; do
+  names=$(sed -nE 's/%T/T/; s/^(  \[.*\]),?$/\1,/p' "${list%0.js}"*.js)
+  printf 'var searchData = [\n%s\n].sort((a, b) => a[1][0].length - b[1][0].length);\n' "$names" > "$list"
+done
+sed -i 's/indexSectionsWithContent.*indexOf(idxChar)/0/; s/rowMatchName.substr(0, search.length)==search/rowMatchName.includes(search)/' \
+  search.js
+echo "Written: build/manual/html/index.html"
