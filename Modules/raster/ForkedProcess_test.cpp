@@ -10,6 +10,7 @@
 #include <gdal_priv.h>
 #include "Modules/testing/OtherProcess.h"
 #include "Modules/testing/testing.h"
+#include "paths/UnfinishedFiles.h"
 
 inline namespace tessarin {
 
@@ -216,10 +217,12 @@ TEST(ForkedProcess, GoesOnWithoutTheThreadsOfItsParent) {
             haveRead.count_down();
             while (!isDone) read();
         });
+    threads.emplace_back([&] { while (!isDone) ForgetUnfinishedFiles(folder / "a.tif"); });  // its lock belongs to no open file
     haveRead.wait();
     for (int i = 0; i < 20; ++i) {
         OtherProcess child([&](OtherProcess&) {
             alarm(60);
+            HasUnfinishedFiles(folder / "a.tif");
             EXPECT_EQ(countWrong(openDataset(folder / "a.tif").get(), 5) + countWrong(dataset.get(), 5), 0);
         });
         EXPECT_EQ(child.end(), 0);

@@ -40,6 +40,21 @@ TEST(FilePixels, GoMissingInFilesOfOtherPrograms) {
     }
 }
 
+// GDAL reads such floats, but stores none.
+TEST(FilePixels, AreNotLostWithoutAWordAsFloatsOf24Bits) {
+    const TemporaryFolder folder;
+    {
+        const ScopedPlainLocale plain;
+        GDALAllRegister();
+        const char* const options[] = {"NBITS=24", nullptr};
+        GDALClose(GetGDALDriverManager()->GetDriverByName("GTiff")->Create((folder / "a.tif").c_str(), 1, 1, 1, GDT_UInt32, options));
+    }
+    addTiffTags(folder / "a.tif", {{.tag = 339, .type = TiffTag::Short, .numbers = {3}}});
+    const auto dataset = openDataset(folder / "a.tif");
+    check(query<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelF32, {7}).get()));
+    EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), E_FAIL);
+}
+
 static ComPtr<IRasterDataset> makeCompressed(const std::filesystem::path& path, int32_t columns, int32_t rows, int32_t bands,
                                              rstPixelType type, const wchar_t* format = L"TIFF") {
     const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);

@@ -37,7 +37,9 @@ void CPL_STDCALL GdalErrors::handle(CPLErr kind, CPLErrorNum number, const char*
     if (!errors || kind < CE_Warning) return;
     if (errors->messages.size() < 20) errors->messages.push_back({kind == CE_Fatal ? CE_Failure : kind, number, message});
     if (std::strstr(message, "Too large for int")) return;  // about statistics that are looked up, not about pixels
-    if (kind < CE_Failure || number == CPLE_NotSupported) return;  // a format without pyramids, say, has written its pixels all the same
+    // A format without pyramids, say, has written its pixels all the same. A TIFF with floats of 24 bits has not.
+    const bool isHarmless = number == CPLE_NotSupported && !std::strstr(message, "nBitsPerSample");
+    if (kind < CE_Failure || isHarmless) return;
     if (errors->text.empty()) errors->text = *message ? message : "GDAL gave no reason";
     errors->full |= systemError == ENOSPC || systemError == EDQUOT || systemError == EFBIG
                     || std::strstr(message, "No space left") != nullptr;

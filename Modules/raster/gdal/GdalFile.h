@@ -105,7 +105,9 @@ private:
     friend class OpenFiles;
     GdalFile(const std::string& name, const std::string& key, const CPLStringList& options, const cloud::StoreSettingsPtr& store);
 
-    void leaveToParent(std::vector<std::shared_ptr<void>>& inherited);  // in a forked process: here it is opened anew, as it is stored
+    // In a forked process: here it is opened anew, as it is stored. A thread of the parent may have held a lock or been changing a part,
+    // and is not here to end it: these are made anew over the old ones, which nobody may unlock or destroy. A new field may need the same.
+    void leaveToParent(std::vector<std::shared_ptr<void>>& inherited);
     void hearFromParent();  // in a forked process: nothing is lost once that has stored the pixels that the file lacked then
 
     // For the thread that is alone. Each step takes only those above it.

@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 #include <vector>
+#include <pthread.h>
 #include "paths/PathStrings.h"
 
 inline namespace tessarin {
@@ -34,6 +35,11 @@ struct Listings {
     std::map<std::filesystem::path, Listing> byFolder;
     static Listings& Get() { static auto& all = *new Listings; return all; }
 };
+
+// Forks wait for this lock; a new process would else find it taken for ever. It is registered at load, before the locks of open files, and
+// so taken after them: threads that hold one of those may need this one.
+[[maybe_unused]] const int forksWait =
+    pthread_atfork([] { Listings::Get().mutex.lock(); }, [] { Listings::Get().mutex.unlock(); }, [] { Listings::Get().mutex.unlock(); });
 
 }
 
