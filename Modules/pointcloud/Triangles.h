@@ -17,8 +17,8 @@ public:
     float HeightIn(int triangle, double x, double y) const;
     bool HasCircleIn(const WKSEnvelope& box, int triangle) const { return circleOf(triangle).LiesIn(box); }  // its circumcircle
 
-    // Which sites somebody needs who fills only places outside the triangles or in those whose circles leave the box: the corners of
-    // these, and whatever may be the nearest site from outside.
+    // The sites that are needed to fill places outside all triangles, and in triangles whose circles leave the box: the corners of these
+    // triangles, and whatever may be the nearest site from outside.
     std::vector<bool> AroundGaps(const WKSEnvelope& box);
 
 private:

@@ -9,7 +9,7 @@ struct IErrorInfo : IUnknown {  // what failed, and where; of a chain its newest
     virtual HRESULT GetSource(BSTR* source) = 0;
     virtual HRESULT GetDescription(BSTR* description) = 0;
 };
-struct ERRORINFO { HRESULT hrError; uint32_t dwMinor; GUID clsid; GUID iid; int32_t dispid; };
+struct ERRORINFO { HRESULT hrError; uint32_t dwMinor; GUID clsid; GUID iid; int32_t dispid; };  // code and interface of an entry
 struct IErrorRecords : IUnknown {  // the entries of a chain, newest first; an index beyond them: DISP_E_BADINDEX
     static constexpr GUID iid = "{0C733A67-2A1C-11CE-ADE5-00AA0044773D}"_guid;
     virtual HRESULT GetRecordCount(uint32_t* count) = 0;
@@ -21,7 +21,7 @@ struct IErrorMessages : IUnknown {  // the descriptions, newest first
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT get_Message(int32_t index, BSTR* message) = 0;
 };
-struct IErrorMessages2 : IUnknown {  // the same under another identifier; no class here answers it
+struct IErrorMessages2 : IUnknown {  // IErrorMessages under another identifier; no class here answers it
     static constexpr GUID iid = "{6C000009-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT get_Message(int32_t index, BSTR* message) = 0;

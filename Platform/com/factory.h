@@ -29,7 +29,7 @@ const wchar_t* ClassName(const GUID& clsid);  // the name first registered for t
 std::vector<GUID> RegisteredClasses();  // those of the modules, too
 HRESULT CoCreateGuid(GUID* guid);  // at random
 String StringFromGUID(const GUID& guid);  // "{8-4-4-4-12}", 38 characters, upper case
-String NORV_StringFromCLSID(const GUID& clsid);  // the same text
+String NORV_StringFromCLSID(const GUID& clsid);  // as StringFromGUID
 
 // An entry of the table of classes. Looking up takes no lock; entries come at load and, in tests, go with their object.
 struct ClassEntry {

@@ -1,3 +1,5 @@
+// Plain types, and the codes that methods answer. SystemMessage or the library's table has a text for each code. Those of the storage
+// engine (quv/quv.h) become 0x80040000 | (0x6000 - code).
 #pragma once
 #include <exception>
 #include <cstdint>
@@ -35,12 +37,11 @@ inline constexpr HRESULT
     CO_E_CLASSSTRING = HRESULT(0x800401F3), STG_E_FILENOTFOUND = HRESULT(0x80030002), STG_E_ACCESSDENIED = HRESULT(0x80030005),
     STG_E_WRITEFAULT = HRESULT(0x8003001D), STG_E_MEDIUMFULL = HRESULT(0x80030070);
 
-// Codes of the family that several areas answer. The library's table or SystemMessage has a text for each.
 inline constexpr HRESULT
     RASTER_E_OUTPUT          = HRESULT(0x80040334),  // an output could not be made; nothing here answers it
     OBJECT_E_FILE            = HRESULT(0x80040353),  // a document or stream of objects cannot be opened
     TABLE_E_LOCKED           = HRESULT(0x8004021B),  // rows are locked by another process: try again a little later
-    TABLE_E_SCHEMA_LOCKED    = HRESULT(0x8004022D),  // another process changes the table itself: the same
+    TABLE_E_SCHEMA_LOCKED    = HRESULT(0x8004022D),  // another process changes the table itself: try again a little later
     TABLE_E_VALUE_REFUSED    = HRESULT(0x80040658),  // put_Value: the field cannot take such a value; row copies skip it
     DATASET_E_MISSING        = HRESULT(0x80070002),  // no such workspace, dataset, table or row
     DATASET_E_EXISTS         = HRESULT(0x80048008),  // "Raster dataset already exists"
@@ -57,7 +58,6 @@ inline constexpr HRESULT
     RASTER_E_DIMENSIONS      = HRESULT(0x80048048),  // "No common dimension or no matching variable."
     RASTER_E_FEW_POINTS      = HRESULT(0x800482CA),  // "The input dataset does not have enough data points for regression."
     RASTER_E_OLD_PRODUCT     = HRESULT(0x800482EB);  // Sentinel-1 product older than 2.34
-// Storage engine codes become 0x80040000 | (0x6000 - code).
 
 // Forward declarations for the headers of com, halvex and os.
 class String;  class BString;  class Variant;  struct VARIANT;  struct SAFEARRAY;  struct IStream;

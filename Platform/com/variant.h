@@ -7,6 +7,8 @@
 inline namespace tessarin {
 
 using VARTYPE = uint16_t;
+// What a VARIANT holds. VT_CY, VT_DECIMAL, VT_DATE and VT_UI8 also carry NoData values of complex pixels (pixel types 11, 12, 13, 14): the
+// real and the imaginary part side by side as two floats, doubles, 16-bit or 32-bit integers.
 enum : VARTYPE {
     VT_EMPTY = 0,  // no value; as a raster's NoData: there is none
     VT_NULL = 1,  // database null; as a raster's NoData: ask the bands
@@ -16,10 +18,8 @@ enum : VARTYPE {
     VT_I1 = 16, VT_UI1 = 17, VT_UI2 = 18, VT_UI4 = 19, VT_I8 = 20, VT_UI8 = 21, VT_INT = 22, VT_UINT = 23,
     VT_ARRAY = 0x2000, VT_BYREF = 0x4000
 };
-// VT_CY, VT_DECIMAL, VT_DATE and VT_UI8 also carry NoData values of complex pixels (pixel types 11, 12, 13, 14): the real and
-// the imaginary part side by side as two floats, doubles, 16-bit or 32-bit integers.
 
-struct SAFEARRAYBOUND { uint32_t cElements; int32_t lLbound; };
+struct SAFEARRAYBOUND { uint32_t cElements; int32_t lLbound; };  // of one dimension: how many elements, and the first index
 struct SAFEARRAY;
 struct VARIANT {  // 24 bytes: a type, and the value in the member of that type
     VARTYPE vt; uint16_t wReserved1, wReserved2, wReserved3;
@@ -81,7 +81,7 @@ public:
     VARIANT Detach();
     bool IsEmpty() const;  // VT_EMPTY only
     bool IsNumeric() const;  // integers of 8 to 64 bits, VT_INT, VT_UINT, VT_R4, VT_R8: exactly these
-    bool IsInteger() const;  // the same without VT_R4 and VT_R8
+    bool IsInteger() const;  // integers of 8 to 64 bits, VT_INT, VT_UINT
     bool IsText() const;  bool IsArray() const;
     SAFEARRAY* Array() const;  // held or referred to; null when there is none
     // Throw ComError when refused (text that is no number, out of range). VT_EMPTY gives 0. Same width, other sign: the bits stay.

@@ -5,14 +5,14 @@
 inline namespace tessarin {
 
 struct FILETIME { uint32_t dwLowDateTime, dwHighDateTime; };  // 100 ns since 1601-01-01, UTC
-struct SYSTEMTIME { uint16_t wYear, wMonth, wDayOfWeek, wDay, wHour, wMinute, wSecond, wMilliseconds; };
+struct SYSTEMTIME { uint16_t wYear, wMonth, wDayOfWeek, wDay, wHour, wMinute, wSecond, wMilliseconds; };  // months from 1, Sunday is 0
 void GetSystemTimeAsFileTime(FILETIME* time);
 void GetSystemTime(SYSTEMTIME* utc);  void GetLocalTime(SYSTEMTIME* local);
 BOOL FileTimeToSystemTime(const FILETIME* time, SYSTEMTIME* utc);
-// Days since 1899-12-30; the time of day is a positive fraction before that day too: -1.25 is 06:00 on the 29th. Both answer 0 for years
-// outside 100 to 9999.
-int32_t SystemTimeToVariantTime(const SYSTEMTIME* time, double* date);  // whole seconds; milliseconds are left out
-int32_t VariantTimeToSystemTime(double date, SYSTEMTIME* time);  // to the nearest second
+// Days since 1899-12-30, without milliseconds; the time of day is a positive fraction before that day too: -1.25 is 06:00 on the 29th.
+// Answers 0 for years outside 100 to 9999.
+int32_t SystemTimeToVariantTime(const SYSTEMTIME* time, double* date);
+int32_t VariantTimeToSystemTime(double date, SYSTEMTIME* time);  // to the nearest second; answers 0 for years outside 100 to 9999
 // Any may be null. On disks that don't know it, the creation is the last write.
 bool GetFileTime(const wchar_t* path, FILETIME* creation, FILETIME* access, FILETIME* write);
 int32_t GetTimeZoneBias();  // minutes to add to local standard time for UTC

@@ -9,8 +9,8 @@ inline namespace tessarin {
 void ShareLike(const std::string& file, const std::string& model);
 void ShareLike(int file, const std::string& model);  // open in whatever way
 
-// Where not everybody may read the source of a copy, makes an empty file for it that these cannot read either. Its group may if that of the
-// source may; where a link leads to the source, only if they are the same.
+// Before a file is copied that not everybody may read: makes an empty one for the copy, which is closed to the same people. Its group may
+// read it where that of the source may; if a link leads to the source, only where the two are one group.
 void MakeAsPrivate(const std::string& file, const std::string& source);
 
 // Renames a new file over an old one, whose rights it gets. False: errno tells why; EACCES also where the old one may not be read, since

@@ -16,7 +16,7 @@ public:
     String GetPath(bool keepSeparator) const;
     String GetDirectoryOnly() const;  // the folder without drive or server: "\data" of "D:\data\a.tif"
     String GetFile() const;  // last component with its extension
-    String GetBaseName() const;  // and without: "S1A_X" of ".../S1A_X.SAFE"
+    String GetBaseName() const;  // last component without its extension: "S1A_X" of ".../S1A_X.SAFE"
     String GetExtension(bool withDot = true) const;  // ".vrk"; "" when there is none
     void SetBaseName(const wchar_t* name);
     void SetExtension(const wchar_t* extension);  // "tfw", ".tfw"; "" takes it away; a path without one gets it
@@ -61,12 +61,12 @@ private:
     bool deletedOnClose = false, reserved = false;
     enum { Nothing, Reading, Writing } last = Nothing;  // the system wants a seek between the two
 };
-struct FileSystemUtil {
+struct FileSystemUtil {  // single steps on the disk
     static bool FileExists(const wchar_t* path);  // also true for a folder; FileSystemPath::IsFile is not
     static bool DeleteFileW(const wchar_t* path);
     static bool CreateDirectoryW(const wchar_t* path);  // one folder; true only when this call made it
 };
-bool FileExists(const wchar_t* path);  bool CreateDirectoryW(const wchar_t* path);  // the same, as free functions
+bool FileExists(const wchar_t* path);  bool CreateDirectoryW(const wchar_t* path);  // as in FileSystemUtil
 bool DeleteFileW(const wchar_t* path);  // false while a process holds it as lock file
 bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists);  bool MoveFileW(const wchar_t* from, const wchar_t* to);
 // Names that begin with "." are hidden. No file here is temporary or offline, but attributes from elsewhere may say so.
@@ -76,7 +76,7 @@ inline constexpr uint32_t INVALID_FILE_ATTRIBUTES = 0xFFFFFFFF;  // missing or u
 uint32_t GetFileAttributesW(const wchar_t* path);  // attributeFile alone, or the others that hold
 String GetCurrentDirectoryW();  bool SetCurrentDirectoryW(const wchar_t* path);
 FILE* OpenFile(const wchar_t* path, const char* mode);
-struct _stat64 : stat {};
+struct _stat64 : stat {};  // the system's own record under another name
 
 // Lists one folder in order of names. A link to a folder that the path has already passed is left out, so that walks through a tree end.
 class DirectoryCursor {
@@ -110,7 +110,7 @@ bool PathIsPrefixW(const wchar_t* folder, const wchar_t* path);  // by whole com
 bool PathCanonicalizeW(String& canonical, const wchar_t* path);  // without "." and ".."; false when ".." leaves the root
 
 String GetTempPath();  // TEMP, TMP, TMPDIR, else "/tmp"; no separator at its end
-String GetTempName(const wchar_t* prefix, const wchar_t* extension);  // GenerateFileName there
+String GetTempName(const wchar_t* prefix, const wchar_t* extension);  // as GenerateFileName, in the folder of GetTempPath
 // A path that was never given before; nothing is created. A prefix that holds a whole identifier (32 hexadecimal digits) is unique enough
 // and stays as it is.
 String GenerateFileName(const wchar_t* folder, const wchar_t* prefix, const wchar_t* extension);

@@ -11,13 +11,13 @@ String GetModuleFileNameW(HMODULE module);  // full path
 // "X.dll" looks for libX.so, then X.so, where the system looks; null when missing, no error information
 HMODULE LoadLibraryW(const wchar_t* name);
 void* GetProcAddress(HMODULE module, const char* name);
-BOOL FreeLibrary(HMODULE module);  BOOL DisableThreadLibraryCalls(HMODULE module);  // the latter: nothing to do
+BOOL FreeLibrary(HMODULE module);  BOOL DisableThreadLibraryCalls(HMODULE module);  // DisableThreadLibraryCalls does nothing
 
 // Each module registers its table once.
 struct StringResource { uint16_t id; const wchar_t* text; };
 void RegisterStringResources(HMODULE module, std::span<const StringResource> table);
 bool LoadStringW(HMODULE module, uint32_t id, String& text);  // false when absent
-// texts of the user's language from "<module>.<language>.txt" beside it ("id<TAB>text", UTF-8), or null
+// texts of the user's language ("id<TAB>text", UTF-8), or null; those of libTessarin.so.1 stand beside it in "libTessarin.so.de.txt"
 struct NORVLocale { static HMODULE LoadLocalizedRes(HMODULE module); };
 
 String SystemMessage(HRESULT code);  // one line; empty for codes that it doesn't know

@@ -33,7 +33,7 @@ public:
     RegistryBatch& operator=(const RegistryBatch&) = delete;
 };
 
-struct NORVSxS {
+struct NORVSxS {  // under which product and version settings are kept
     struct Installation { String product, version; };
     static bool GetCurrentInstallation(Installation* installation);  // "Tessarin", "1.0"
     // False: the key is product and version in one, "Tessarin1.0".

@@ -1,5 +1,8 @@
 // The storage engine for rasters in geodatabases: records of rasters and bands, the codec of tiles, pyramids, statistics, rings of tiles.
 // Failures are thrown as int32_t engine codes (negative) unless a comment says otherwise.
+// Pixel types: 8 = 1 bit, 32 = 4 bit, 64 / 65 = unsigned / signed 8, 128 / 129 = 16, 256 / 257 = 32, 258 = 32-bit float, 512 = 64-bit
+// float; code >> 3 is the number of bits. Packed pixels: pixel k of a plane begins at bit k * bits; the first bit of a byte is its highest.
+// Rows end without padding. Validity masks are 1-bit planes in the same order; a set bit marks a valid pixel.
 #pragma once
 #include <condition_variable>
 #include <cstddef>
@@ -41,9 +44,6 @@ enum QV_BAND_FLAG : uint32_t {  // combined in the records of bands, which store
 enum QV_BAND_CHANGE : uint32_t {  // combined: what is to be stored of a band
     QV_CHANGED_STATISTICS = 1, QV_CHANGED_COLORMAP = 2, QV_CHANGED_TRANSFORM = 8, QV_CHANGED_KEY_PROPERTIES = 128
 };
-// Pixel types: 8 = 1 bit, 32 = 4 bit, 64 / 65 = unsigned / signed 8, 128 / 129 = 16, 256 / 257 = 32, 258 = 32-bit float, 512 = 64-bit
-// float; code >> 3 is the number of bits. Packed pixels: pixel k of a plane begins at bit k * bits; the first bit of a byte is its highest.
-// Rows end without padding. Validity masks are 1-bit planes in the same order; a set bit marks a valid pixel.
 
 // A box on the map around the cells of a raster. In corner form it reaches to their outer corners, in centre form to the centres of the
 // outer ones. All stored extents have the centre form.
@@ -135,8 +135,8 @@ struct _QV_RasterAttrRecord {  // describes a raster to be written
     QvPixelBlock* pixelBlock;
     int32_t  updateIndicator;                               // 0: a new raster
     QvPixelReader reader; void* readerContext; void* source;    // all three or none
-    ClientRecord* client; int32_t rasterId;                 // rasters of an engine workspace only, as are the next two
-    QvRasterBand** bandList; QvRasterBand* bandArray;
+    ClientRecord* client; int32_t rasterId;                 // rasters of an engine workspace only
+    QvRasterBand** bandList; QvRasterBand* bandArray;       // rasters of an engine workspace only
 };
 
 class clntRasterAttr { public:
@@ -165,7 +165,7 @@ class clntRasterBand { public:
                               ClientRecord* client);
 };
 
-class MemBuffer {
+class MemBuffer {  // memory that is used again and again
 public:
     uint8_t* allocate(size_t bytes);  // keeps the memory when it is large enough; the content is undefined
     uint8_t* data() const { return memory.get(); }
@@ -247,7 +247,7 @@ private:
     std::vector<uint8_t> stored;
 };
 
-class QvStatistics {
+class QvStatistics {  // statistics and histogram of a band, and their stored form
 public:
     int64_t pixelCount = 0;                                 // 0: none
     double minimum = 0, maximum = 0, mean = 0, standardDeviation = 0;
@@ -349,7 +349,7 @@ private:
     friend class SystemCondition;
     std::mutex mutex;
 };
-class SystemCondition {
+class SystemCondition {  // lets threads that share a SystemMutex wait for each other
 public:
     void signal() { condition.notify_one(); }
     void broadcast() { condition.notify_all(); }
@@ -357,7 +357,7 @@ public:
 private:
     std::condition_variable condition;
 };
-class SystemThread {
+class SystemThread {  // joined when the object ends
 public:
     ~SystemThread() { join(); }
     void create(void* (*function)(void*), void* argument);

@@ -12,7 +12,7 @@ public:
     String GetPath(bool keepSeparator) const;  // parent path: the text before the last component; true keeps the separator at its end
     String GetExtension(bool withDot) const;  // of the last component: ".jov" or "jov"; empty when there is none
     String GetFile() const;  // last component with its extension
-    String GetBaseName() const;  // and without
+    String GetBaseName() const;  // last component without its extension
     bool Exists() const;  // a file, a folder, or a table or raster dataset inside a geodatabase
 private:
     String text;

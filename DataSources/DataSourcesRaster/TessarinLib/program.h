@@ -1,4 +1,5 @@
 // What a program on this library begins with. A call that fails ends in an exception that says why and where, and objects come in a line:
+//
 //     const auto corner = create<IPnt>(CLSID_Pnt);
 //     check(raster->Read(corner.get(), block.get()));
 //     check(need<IRasterEdit>(raster)->Refresh());

@@ -17,7 +17,7 @@ struct IDocumentVersionSupport : IUnknown {  // tells from which version of the 
     // No class here converts anything: S_OK, and object stays as it was.
     virtual HRESULT ConvertToSupportedObject(norvVeltisVersion version, IUnknown** object) = 0;
 };
-struct IDocumentVersionSupportGEN : IUnknown {  // the same questions, asked of transforms
+struct IDocumentVersionSupportGEN : IUnknown {  // IDocumentVersionSupport for transforms
     static constexpr GUID iid = "{6C000007-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) = 0;
     virtual HRESULT ConvertToSupportedObject(norvVeltisVersion version, IUnknown** object) = 0;

@@ -1,3 +1,5 @@
+// What functions take. Every set of arguments whose class stands here answers IRasterFunctionArguments2, IPropertySet2, IPersistStream,
+// IXMLSerialize, IJSONRasterSerialize and IBasePathSupport; "adds" means besides these.
 #pragma once
 #include "com/unknown.h"
 #include "objects/forward.h"
@@ -18,7 +20,7 @@ struct IRasterFunctionArguments : IUnknown {
     virtual HRESULT Resolve(IRow* row, IPropertySet* values) = 0;
     virtual HRESULT Update(IRow* row, IPropertySet* controls, IRasterFunctionArguments* templateArguments) = 0;
 };
-struct IRasterFunctionArguments2 : IRasterFunctionArguments {  // the same as JSON
+struct IRasterFunctionArguments2 : IRasterFunctionArguments {  // writes and reads the values as JSON
     static constexpr GUID iid = "{FD4F0D2D-1F81-4B2D-8AE5-90CEF59C3CFE}"_guid;
     using Extends = IRasterFunctionArguments;
     virtual HRESULT ToJSON(IJSONObject** json) = 0;
@@ -47,8 +49,8 @@ struct IConstantFunctionArguments : IUnknown {  // one value for all pixels of a
 };
 struct IQueryFilterFunctionArguments : IUnknown {  // a raster, and the rows of its attribute table whose pixels stay valid
     static constexpr GUID iid = "{E36DC2E7-0A56-4824-8468-7C0CA449AA09}"_guid;
-    virtual HRESULT put_RasterDataset(IRasterDataset* dataset) = 0;    // "Raster"; both are needed
-    virtual HRESULT put_QueryFilter(IQueryFilter* filter) = 0;         // "QueryFilter"
+    virtual HRESULT put_RasterDataset(IRasterDataset* dataset) = 0;    // "Raster"; needed
+    virtual HRESULT put_QueryFilter(IQueryFilter* filter) = 0;         // "QueryFilter"; needed
 };
 struct ITableToRasterFunctionArguments : IUnknown {  // a table of shapes, and the grid that they are drawn on
     static constexpr GUID iid = "{E20840EA-3A4C-4E87-B623-3D92A4633529}"_guid;
@@ -96,7 +98,7 @@ struct ICCDCFunctionArguments : IUnknown {  // settings of the CCDC change detec
     virtual HRESULT get_ChangeProbability(double* probability) = 0;    // "ChangeProbability", 0.99
     virtual HRESULT get_ConsecutiveAnomalies(int32_t* count) = 0;      // "ConsecutiveAnomalies", 6
 };
-struct ILandTrendrFunctionArguments : IUnknown {  // settings of the LandTrendr change detection; getters fail likewise
+struct ILandTrendrFunctionArguments : IUnknown {  // settings of the LandTrendr change detection; an unusable value makes its getter fail
     static constexpr GUID iid = "{24AC1DD8-A1A2-4486-9C72-6EA2FE2CA3F3}"_guid;
     virtual HRESULT get_CompositeDate(BSTR* monthAndDay) = 0;                       // "CompositeDate", "06-30"
     virtual HRESULT get_MaxSegments(int32_t* count) = 0;                            // "MaxSegments", 5
@@ -109,9 +111,6 @@ struct ILandTrendrFunctionArguments : IUnknown {  // settings of the LandTrendr 
     virtual HRESULT get_BestModelProportion(double* proportion) = 0;                // "BestModelProportion", 1.25
     virtual HRESULT get_RecoveryIncreasing(VARIANT_BOOL* increasing) = 0;           // "RecoveryIncreasing", false
 };
-
-// Every set below answers IRasterFunctionArguments2, IPropertySet2, IPersistStream, IXMLSerialize, IJSONRasterSerialize and
-// IBasePathSupport; "adds" means besides these.
 
 // The set for every function without a class of its own. Adds IRasterNameArguments and IPathFunctionArguments. "Type" holds the arguments
 // type name that was asked for. Resolve: variables flagged as datasets become datasets, others numbers where the field text is one, else

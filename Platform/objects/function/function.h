@@ -1,3 +1,5 @@
+// Functions that compute rasters. At their identifiers, such as CLSID_StretchFunction, the names in quotes are those of arguments, and
+// "Raster" is the input: CreateFunctionDataset (function/functionDataset.h) takes them, and gives a dataset to read or save.
 #pragma once
 #include "com/unknown.h"
 #include "objects/forward.h"
@@ -27,7 +29,7 @@ struct IRasterFunction : IUnknown {
 struct IRasterFunction2 : IUnknown {
     static constexpr GUID iid = "{CB7476D9-8621-4A5E-A693-ADBA10F25308}"_guid;
     virtual HRESULT ComputeFootprint(int32_t densification, IGeometry** footprint) = 0;   // E_PENDING while unbound
-    virtual HRESULT RefreshCache() = 0;                             // a missing attribute table comes from a computed input
+    virtual HRESULT RefreshCache() = 0;                             // takes the attribute table of a computed input, unless it has one
     virtual HRESULT ClearCache(IUnknown* arguments) = 0;
     virtual HRESULT GetFiles(IGeometry* area, IStringArray** files) = 0;
     virtual HRESULT get_ProcessingCost(double* cost) = 0;
@@ -65,15 +67,16 @@ struct IBasePathSupport : IUnknown {
 
 struct ILeafFunction : IUnknown {  // a mark: the function shows one stored dataset
     static constexpr GUID iid = "{E280A51B-2DFB-4735-B6AE-EB1CD1961761}"_guid; };
-// Functions and arguments of other makers may have the next four marks. No class here does.
-// A mark: QueryMemberDatasets (functions/tree/Members.h) lists the function's own dataset in place of those that it reads.
+// A mark that functions of other makers may have: QueryMemberDatasets (functions/tree/Members.h) lists the function's own dataset in place
+// of those that it reads.
 struct IMemberFunction : IUnknown {
     static constexpr GUID iid = "{099AB20B-ED70-4971-8400-FE605C77C620}"_guid; };
-struct IMemberFunction2 : IUnknown {  // the same mark under another identifier
+struct IMemberFunction2 : IUnknown {  // the mark IMemberFunction under another identifier
     static constexpr GUID iid = "{CB711FE1-954F-4D31-B161-4E8D125AD063}"_guid; };
-struct IAggregationFunctionArguments : IUnknown {  // a mark: "ItemFunction", "AggregationFunction", "ProcessingFunction" hold functions
+// A mark that arguments of other makers may have: "ItemFunction", "AggregationFunction" and "ProcessingFunction" hold functions.
+struct IAggregationFunctionArguments : IUnknown {
     static constexpr GUID iid = "{0269F071-30F9-4C31-96CC-915C81E6D863}"_guid; };
-struct IMosaicFunctionArguments : IUnknown {  // a mark of the arguments of a mosaic's function
+struct IMosaicFunctionArguments : IUnknown {  // a mark of the arguments of a mosaic's function; no class here has it
     static constexpr GUID iid = "{685E0867-600E-4C0C-843C-A2795E08E21A}"_guid; };
 struct IRasterArray : IUnknown {  // a mark of arrays that hold several rasters as one value; they answer IArray
     static constexpr GUID iid = "{6C659D26-29F1-4FD1-A4F3-06335A5CA29E}"_guid; };
@@ -104,9 +107,6 @@ struct IRasterInfoBuilder : IUnknown {
 
 // Answers IRasterFunctionHelper and IRasterInfoBuilder.
 inline constexpr GUID CLSID_RasterFunctionHelper = "{B55F1F83-3745-4C88-BBE1-4FC7A0273409}"_guid;
-
-// The functions follow. The names in quotes are those of arguments, and "Raster" is the input: CreateFunctionDataset (functionDataset.h)
-// takes them, and gives a dataset to read or save.
 
 // Pixels and description unchanged. In JSON documents "None" stands for it, too.
 inline constexpr GUID CLSID_IdentityFunction = "{DC71D132-E02E-4DFF-852B-7E1F10024D9B}"_guid;

@@ -76,6 +76,6 @@ struct IPathQueryOptions : IUnknown {  // which paths a listing gives
     virtual HRESULT get_FoldersOnly(VARIANT_BOOL* folders) = 0;        // folders instead of paths
     virtual HRESULT put_FoldersOnly(VARIANT_BOOL folders) = 0;
 };
-inline constexpr GUID CLSID_PathQueryOptions = "{3CC5C09C-B6E7-4327-B457-57C049219A2D}"_guid;      // both false at birth
+inline constexpr GUID CLSID_PathQueryOptions = "{3CC5C09C-B6E7-4327-B457-57C049219A2D}"_guid;  // at birth it wants all paths
 
 }

@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Image to map, and map to image: any other value than 0.
+// Forward leads from the image to the map, or from the first of two systems to the second. Any other value than 0 leads back.
 enum norvTransformDirection : int32_t { norvTransformForward = 0, norvTransformReverse = 1 };
 enum norvGeometryType : int32_t {
     norvGeometryPoint = 1,
@@ -32,9 +32,9 @@ struct IFilterFlag : IUnknown {
     virtual HRESULT put_FilterFlag(VARIANT_BOOL flag) = 0;
 };
 
-// Projection with a datum transformation; every shape answers both interfaces. direction and densifyByAngle are ignored: a transformation,
-// which may be null, is applied the way round that fits the two references. Where maximumSegment (in units of the source) or
-// maximumDeviation (of the target) is above 0, edges are split so that they follow their true course.
+// Projection with a datum transformation; every shape answers it. direction and densifyByAngle are ignored: a transformation, which may be
+// null, is applied the way round that fits the two references. Where maximumSegment (in units of the source) or maximumDeviation (of the
+// target) is above 0, edges are split so that they follow their true course.
 struct IDatumProjection : IUnknown {
     static constexpr GUID iid = "{B79B2D7E-DBC8-11D3-9F60-00C04F6BDD7F}"_guid;
     virtual HRESULT ProjectWith(ISpatialReference* target, norvTransformDirection direction, ITransformation* transformation,
@@ -43,6 +43,7 @@ struct IDatumProjection : IUnknown {
 // 7: edges densified, result simple; 0x80: heights too, where both references have a vertical system; 0x87 both. An HV transformation
 // changes the heights of Z-aware shapes whatever the flags.
 enum norvProjectionFlags : int32_t { norvProjectDensified = 7, norvProjectVertical = 0x80 };
+// Projection with a choice whether edges are densified and heights change; every shape answers it.
 struct IDatumProjection2 : IDatumProjection {
     static constexpr GUID iid = "{134B247E-83F6-471C-9AD1-11C35312D5EF}"_guid;
     using Extends = IDatumProjection;
@@ -106,7 +107,7 @@ struct IPointCollection : IUnknown {
     // Same count: parts, rings and Zs stay; another count: one part.
     virtual HRESULT SetPoints(int32_t count, const WKSPoint* points) = 0;
 };
-struct IPointCollectionZ : IUnknown {  // the same points with their heights
+struct IPointCollectionZ : IUnknown {  // the points of an IPointCollection with their heights
     static constexpr GUID iid = "{6E000002-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT QueryPointsZ(int32_t first, int32_t count, WKSPointZ* points) = 0;   // z NaN where undefined
     virtual HRESULT SetPointsZ(int32_t count, const WKSPointZ* points) = 0;   // as SetPoints; makes the shape Z-aware when a z is defined
@@ -140,13 +141,13 @@ struct IRelationalTest : IUnknown {  // what lies in envelopes and polygons
     // The border counts as inside. Both must be in one spatial reference.
     virtual HRESULT Contains(IGeometry* other, VARIANT_BOOL* contained) = 0;
 };
-struct IGeometryTopology : IUnknown {  // mends and cuts envelopes, polygons and polylines
+struct IGeometryTopology : IUnknown {  // mends envelopes, polygons and polylines; cuts the first two
     static constexpr GUID iid = "{1B077911-38C5-11D0-92D2-00805F7C28B0}"_guid;
     virtual HRESULT get_IsSimple(VARIANT_BOOL* simple) = 0;                   // tests
     virtual HRESULT get_IsKnownSimple(VARIANT_BOOL* known) = 0;               // remembered; any change of points clears it
     // S_OK: the shape is usable now, with self-crossing rings mended; S_FALSE: nothing is left.
     virtual HRESULT Simplify() = 0;
-    // What both have in common as a new polygon in this shape's reference, possibly empty. dimension: 4, two-dimensional.
+    // What the areas of both shapes have in common as a new polygon in this one's reference, possibly empty. dimension: 4, two-dimensional.
     virtual HRESULT Intersect(IGeometry* other, int32_t dimension, IGeometry** result) = 0;
 };
 struct IRectangleShape : IUnknown {  // turns a polygon into a box
@@ -191,8 +192,8 @@ inline constexpr GUID CLSID_Envelope = "{30707212-52D5-11D0-A8F2-00608C85EDE5}"_
 inline constexpr GUID CLSID_Point = "{00A5CB41-52DA-11D0-A8F2-00608C85EDE5}"_guid;   // IPoint
 // IGeometry, IPointCollection, IPointCollectionZ, IZOperations.
 inline constexpr GUID CLSID_Multipoint = "{00A5CB40-52DA-11D0-A8F2-00608C85EDE5}"_guid;
-// IPolygon, both point collections, IGeometryCollection, ISegmentCollection, IArea, IRelationalTest, IGeometryTopology, IRectangleShape,
-// IDensify, IZOperations, IFilterFlag.
+// IPolygon, IPointCollection, IPointCollectionZ, IGeometryCollection, ISegmentCollection, IArea, IRelationalTest, IGeometryTopology,
+// IRectangleShape, IDensify, IZOperations, IFilterFlag.
 inline constexpr GUID CLSID_Polygon = "{00A5CB42-52DA-11D0-A8F2-00608C85EDE5}"_guid;
 // As the polygon, without IPolygon, IArea, IRelationalTest, IRectangleShape and IFilterFlag.
 inline constexpr GUID CLSID_Polyline = "{6E000101-1FB0-492E-BAB1-4151B6C88A8C}"_guid;

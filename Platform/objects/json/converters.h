@@ -10,7 +10,7 @@ struct IJSONObjectSerialize : IUnknown {
     virtual HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) = 0;
     virtual HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) = 0;
 };
-// Those that also tell the name of their class.
+// Of objects that write themselves to JSON, and tell the name of their class.
 struct IJSONRasterSerialize : IJSONObjectSerialize {
     static constexpr GUID iid = "{6D7E3A0F-78EA-4859-AA1B-0D9245E9128C}"_guid;
     using Extends = IJSONObjectSerialize;
@@ -23,14 +23,15 @@ struct IRasterJSONConverter : IUnknown {
     virtual HRESULT WriteObject(IJSONObjectEx* json, BSTR key, IUnknown* object) = 0;        // as a member; null: none
     // typeName is that of an object which does not tell its own, and may be null. S_OK always comes with an object.
     virtual HRESULT ToObject(IJSONObject* json, BSTR typeName, IUnknown** object) = 0;
-    virtual HRESULT ToJSON(IUnknown* object, IJSONObject** json) = 0;
+    virtual HRESULT ToJSON(IUnknown* object, IJSONObject** json) = 0;       // without its type, which ToObject then needs: "Point"
     // Without effect.
     virtual HRESULT put_TemplateMode(VARIANT_BOOL on) = 0;
     virtual HRESULT get_FunctionTemplateMapper(IUnknown** mapper) = 0;      // answers IRasterFunctionTemplateMapper
 };
 inline constexpr GUID CLSID_RasterJSONConverter = "{AC906933-870D-41BC-A78A-506389AB67BC}"_guid;
 
-// Turns geometries into JSON and back.
+// Turns geometries into JSON and back: {"x": 1, "y": 2}, {"xmin": 0, "ymin": 0, "xmax": 2, "ymax": 1}, all others as GeoJSON geometries.
+// "spatialReference" may stand beside that: {"wkid": 4326} or {"wkt": …}.
 struct IJSONConverterGeometry : IUnknown {
     static constexpr GUID iid = "{ACA34588-121D-4C21-945E-B5E486C261E8}"_guid;
     // type 0: any; another type than the JSON's: E_FAIL. norvGeometryEnvelope also takes coordinates, and gives their envelope. hasZ not 0:
@@ -40,7 +41,8 @@ struct IJSONConverterGeometry : IUnknown {
 };
 inline constexpr GUID CLSID_JSONConverterGeometry = "{AD041A31-21A7-4FB7-9309-3836A7333E6C}"_guid;
 
-// Opens the raster that a JSON object describes, and answers IRaster then.
+// Opens the raster that a JSON object describes, such as {"url": path} or what IRasterJSONConverter::WriteObject writes of a dataset, and
+// answers IRaster then.
 struct IJSONRasterReader : IUnknown {
     static constexpr GUID iid = "{E47D7D22-E953-4549-AEF4-22367E7E5E92}"_guid;
     virtual HRESULT Read(IJSONObject* json) = 0;                            // S_FALSE: it describes none

@@ -26,12 +26,12 @@ struct IJSONObject : IUnknown {
     virtual HRESULT PutArray(BSTR name, IJSONArray* value) = 0;
     virtual HRESULT AddNewObject(BSTR name, IJSONObject** value) = 0;       // an empty one
     virtual HRESULT Remove(BSTR name) = 0;                                  // missing: S_FALSE
-    virtual HRESULT put_EscapeText(VARIANT_BOOL escape) = 0;                // true: text beyond ASCII is written as \uXXXX. False at birth
+    virtual HRESULT put_EscapeText(VARIANT_BOOL escape) = 0;                // true: text beyond ASCII is written in escapes. False at birth
     virtual HRESULT ToText(int32_t indentation, BSTR* text) = 0;            // 0: one line
     virtual HRESULT Write(IJSONWriter* writer) = 0;                         // writes itself through a writer
 };
 
-// The same object, under the name by which objects write themselves to JSON and radar metadata is read. It adds nothing.
+// An IJSONObject under the name by which objects write themselves to JSON and radar metadata is read. It adds nothing.
 struct IJSONObjectEx : IJSONObject {
     static constexpr GUID iid = "{F02F60B9-323F-4B0C-BE43-07F798D3922C}"_guid;
     using Extends = IJSONObject;

@@ -41,7 +41,7 @@ struct IGPMessages : IUnknown {  // the messages of a tool that runs
     virtual HRESULT AddError(int32_t code, BSTR text) = 0;
     virtual HRESULT AddMessage(BSTR text) = 0;
 };
-class GPMessages final : public ComObject<GPMessages, IGPMessages> {
+class GPMessages final : public ComObject<GPMessages, IGPMessages> {  // keeps them in memory, for tools and tests
 public:
     struct Entry { int32_t severity; String text; };  // 1 error, 2 warning, 0 message
     std::vector<Entry> entries;

@@ -18,7 +18,7 @@ inline bool isCancelled(ITrackCancel* tracker) {
     if (tracker) tracker->Continue(&goesOn);
     return !goesOn;
 }
-struct ICancelTracker : IUnknown {  // the same question the other way round: VARIANT_TRUE = cancelled
+struct ICancelTracker : IUnknown {  // ITrackCancel's question the other way round: VARIANT_TRUE = cancelled
     static constexpr GUID iid = "{6C00000D-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_IsCancelled(VARIANT_BOOL* cancelled) = 0;
 };
@@ -74,7 +74,7 @@ struct IRasterStatusOptions : IUnknown {  // what an IRasterStatus wants of the 
     virtual HRESULT get_CountRows(VARIANT_BOOL* count) = 0;  // whether a start over a table counts its rows first
     virtual HRESULT get_AllowCancel(VARIANT_BOOL* allow) = 0;
 };
-// Answers these three, for the ScopedOperation (yorb/yorb.h) of the thread that makes it.
+// Answers IRasterStatus, IRasterStatusCancel and IRasterStatusOptions, for the ScopedOperation (yorb/yorb.h) of the thread that makes it.
 inline constexpr GUID CLSID_RasterStatus = "{83220700-5844-11D4-8D9B-00C04F5B87B2}"_guid;
 
 // A piece of work with a name, a number and one argument. BasicCommand (frame/CommandBases.h) is the base of commands.
@@ -85,6 +85,7 @@ struct IRasterCommand : IUnknown {
     virtual HRESULT get_Argument(VARIANT* argument) = 0;
     virtual HRESULT Init(BSTR name, int32_t id, VARIANT argument) = 0;
 };
+// Runs the work, and may name the machine for it.
 struct IRasterCommand2 : IRasterCommand {
     static constexpr GUID iid = "{6C000010-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     using Extends = IRasterCommand;
@@ -93,6 +94,7 @@ struct IRasterCommand2 : IRasterCommand {
     virtual HRESULT CanExecute(VARIANT_BOOL* can) = 0;
     virtual HRESULT Execute(VARIANT* result) = 0;
 };
+// Holds what can cancel the work.
 struct IRasterCommand3 : IRasterCommand2 {
     static constexpr GUID iid = "{6C000011-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     using Extends = IRasterCommand2;

@@ -53,14 +53,15 @@ inline constexpr GUID CLSID_MetadataSynchronizer = "{7002C8B6-1D00-11D3-A63B-000
 
 struct IMetadataPropertyWriter : IUnknown {  // writes single items of a metadata document
     static constexpr GUID iid = "{6A07CA46-9575-4CFC-A0D4-F2C8F9D30569}"_guid;
-    // The value as text at Norv/DataProperties/Item/<item>: "DatasetName", "DatasetLocation", "GeoForm", "NativeForm", "GeometryType".
+    // The value as text, under the item's name in Norv/DataProperties/Item: "DatasetName", "DatasetLocation", "GeoForm", "NativeForm",
+    // "GeometryType".
     virtual HRESULT Write(IXmlPropertySet* metadata, BSTR item, VARIANT value) = 0;
 };
 struct IMetadataWriterMode : IUnknown {  // when the writer may replace what is there; every action writes the same
     static constexpr GUID iid = "{2EE1831F-BFF5-4E48-AED1-EAE8ABA9BDB3}"_guid;
     virtual HRESULT put_Action(norvMetadataSyncAction action) = 0;
 };
-// Answers both.
+// Answers IMetadataPropertyWriter and IMetadataWriterMode.
 inline constexpr GUID CLSID_MetadataPropertyWriter = "{C10124EE-3648-445E-A16B-9D2755FBD690}"_guid;
 
 // A metadata document as XML text, as it stands in a file of its own. Text that is no XML: E_FAIL and null. Content that is not understood

@@ -21,7 +21,7 @@ struct ISensorProductFinder : IUnknown {
     static constexpr GUID iid = "{CA1D1AB9-63CC-40E6-AC24-5A69D2BBDE4D}"_guid;
     // Of ISensorProduct; S_FALSE: there is none. products may be null.
     virtual HRESULT FindProducts(ISensorProductFinderOptions* options, IArray** products) = 0;
-    // Their files; S_FALSE: there is none.
+    // The files of products; S_FALSE: there is none.
     virtual HRESULT FindFiles(ISensorProductFinderOptions* options, IStringArray** paths, IUnknown* reserved) = 0;
 };
 inline constexpr GUID CLSID_SensorProductFinder = "{D7083778-3135-4BF9-A727-B37E5DDC3FE7}"_guid;
@@ -36,7 +36,7 @@ struct ISensorProductTemplate : IUnknown {  // what kind of product it is
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_IsActive(VARIANT_BOOL* active) = 0;
 };
-struct ISensorSubdatasetTemplate : IUnknown {  // whether that is a part of a file; every template answers this: VARIANT_FALSE
+struct ISensorSubdatasetTemplate : IUnknown {  // whether a product is a part of a file; every template answers it: VARIANT_FALSE
     static constexpr GUID iid = "{63215C2B-86B2-4B41-84FB-50283CAD0A7A}"_guid;
     virtual HRESULT get_IsSubdataset(VARIANT_BOOL* subdataset) = 0;
 };

@@ -8,7 +8,7 @@ inline namespace tessarin {
 struct IRawPixels : IUnknown {
     static constexpr GUID iid = "{5A2D94AE-190A-479C-93B9-D6645BB121E6}"_guid;
     virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) = 0;     // one plane of the band's type
-    // The corner may be fractional. A block that reaches over the edge keeps its size; the pixels outside are invalid.
+    // The corner counts whole pixels. A block that reaches over the edge keeps its size; the pixels outside are invalid.
     virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT AcquireCache(IUnknown** cache) = 0;                        // the band itself, counted until it is returned
@@ -17,10 +17,11 @@ struct IRawPixels : IUnknown {
     virtual HRESULT get_NumCacheRefs(int32_t* count) = 0;
 };
 
-// The pixels of bands, datasets and rasters in the blocks in which they are stored. Level 0 is full size, level 1 half.
+// The pixels of bands, datasets and rasters in the blocks in which they are stored. Level 0 is full size, level 1 half. Rasters have level
+// 0 alone, and only that can be written.
 struct IRawBlocks : IUnknown {
     static constexpr GUID iid = "{F20FF8FF-643A-4669-A465-E14A5095E7DD}"_guid;
-    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;                    // live description: clone it before you change it
+    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;                    // of computed datasets the live one: change a clone
     virtual HRESULT CreatePixelBlock(IPixelBlock** block) = 0;                 // of the storage block's size
     virtual HRESULT ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) = 0;
     virtual HRESULT WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) = 0;
@@ -37,11 +38,12 @@ struct IRasterCursor : IUnknown {
     // S_FALSE after the last block; a failure is that of the read
     virtual HRESULT Next(int32_t reserved) = 0;
 };
+// Chooses the raster and the blocks of a cursor.
 struct IRasterCursorInit : IUnknown {
     static constexpr GUID iid = "{CE153902-9176-4F39-BB16-93D54A0C1DA3}"_guid;
     // null size: 2048 × 512. Reads the first block, whose failure is the answer
     virtual HRESULT Initialize(IRaster* raster, IPnt* blockSize) = 0;
-    // the four change nothing
+    // a, b, c and d change nothing
     virtual HRESULT InitializeEx(IRaster* raster, IPnt* blockSize, int32_t a, int32_t b, int32_t c, int32_t d) = 0;
 };
 // Answers IRasterCursor and IRasterCursorInit.
@@ -82,17 +84,20 @@ struct IRasterPyramid : IUnknown {
     // Builds all levels. Bilinear and cubic resampling become nearest neighbour unless every band is continuous.
     virtual HRESULT Create() = 0;
 };
+// How many levels a pyramid has, and how they were resampled.
 struct IRasterPyramid2 : IRasterPyramid {
     static constexpr GUID iid = "{B46F02B6-4EE5-4DD9-8762-FCAEBDFA7ADA}"_guid;
     using Extends = IRasterPyramid;
     virtual HRESULT get_PyramidLevel(int32_t* level) = 0;
     virtual HRESULT get_PyramidResamplingMethod(rstResamplingTypes* method) = 0;
 };
+// Builds as many levels as are wanted.
 struct IRasterPyramid3 : IRasterPyramid2 {
     static constexpr GUID iid = "{BBC6E5D4-8E8C-4A38-9BC3-D9BE366A511E}"_guid;
     using Extends = IRasterPyramid2;
-    virtual HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) = 0;   // how many levels; -1: all, 0: none are left
+    virtual HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) = 0;   // how many levels at least; -1: all, 0: none
 };
+// Builds all levels, or deletes them.
 struct IRasterPyramid4 : IRasterPyramid3 {
     static constexpr GUID iid = "{4EC12891-0FA4-4C34-ABCF-BF63FBF18CB4}"_guid;
     using Extends = IRasterPyramid3;
@@ -125,6 +130,7 @@ struct IRasterResamplingControl : IUnknown {
 struct IPixelConverter : IUnknown {
     static constexpr GUID iid = "{9D35B11F-E248-4CFE-8E2C-E31232D547E3}"_guid;
 };
+// Where a dataset keeps its IPixelConverter.
 struct IPixelConversion : IUnknown {
     static constexpr GUID iid = "{25850177-06BF-4563-8BDD-60AC79D1E241}"_guid;
     virtual HRESULT get_PixelConverter(IPixelConverter** converter) = 0;

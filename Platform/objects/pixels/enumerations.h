@@ -7,11 +7,11 @@ inline namespace tessarin {
 // packed into a pixel: the low byte is the type of each, the higher bits tell how many (0x309: three 32-bit floats).
 enum rstPixelType : int32_t {
     rstPixelUnknown = -1,
-    rstPixelU1 = 0, rstPixelU2 = 1, rstPixelU4 = 2,              // 1, 2 and 4 bits; one byte each in blocks
+    rstPixelU1 = 0, rstPixelU2 = 1, rstPixelU4 = 2,              // U1, U2 and U4: 1, 2 and 4 bits; one byte each in blocks
     rstPixelU8 = 3, rstPixelS8 = 4, rstPixelU16 = 5, rstPixelS16 = 6, rstPixelU32 = 7, rstPixelS32 = 8,
     rstPixelF32 = 9, rstPixelF64 = 10,
-    rstPixelC64 = 11, rstPixelC128 = 12, rstPixelC16 = 13, rstPixelC32 = 14,   // complex: two floats, doubles, 16-bit, 32-bit integers
-    rstPixelD8 = 15, rstPixelD10 = 16, rstPixelD12 = 17, rstPixelD16 = 18,     // raw values of as many bytes
+    rstPixelC64 = 11, rstPixelC128 = 12, rstPixelC16 = 13, rstPixelC32 = 14,   // complex, of two floats, doubles, 16-bit, 32-bit integers
+    rstPixelD8 = 15, rstPixelD10 = 16, rstPixelD12 = 17, rstPixelD16 = 18,     // D8 to D36: raw values of as many bytes
     rstPixelD20 = 19, rstPixelD24 = 20, rstPixelD32 = 21, rstPixelD36 = 22,
 };
 
@@ -20,8 +20,10 @@ enum rstResamplingTypes : int32_t {       // how pixels between others are made;
     rstResampleNearest = 0,               // NearestNeighbor
     rstResampleBilinear = 1,              // BilinearInterpolation
     rstResampleCubic = 2,                 // CubicConvolution
-    rstResampleMajority = 3, rstResampleBilinearPlus = 4,                      // Majority, BilinearInterpolationPlus
-    rstResampleGaussBlur = 5, rstResampleGaussBlurPlus = 6,                    // BilinearGaussBlur, BilinearGaussBlurPlus
+    rstResampleMajority = 3,              // Majority
+    rstResampleBilinearPlus = 4,          // BilinearInterpolationPlus
+    rstResampleGaussBlur = 5,             // BilinearGaussBlur
+    rstResampleGaussBlurPlus = 6,         // BilinearGaussBlurPlus
     rstResampleAverage = 7, rstResampleMinimum = 8, rstResampleMaximum = 9, rstResampleVectorAverage = 10,
 };
 
@@ -30,7 +32,7 @@ enum rstRepresentationType : int32_t { rstRepresentationUnknown = -1, rstReprese
 
 enum rstMosaicOperatorType : int32_t {    // which pixel shows where rasters overlap
     rstMosaicFirst = 1, rstMosaicLast = 2, rstMosaicMinimum = 3, rstMosaicMaximum = 4,
-    rstMosaicMean = 5, rstMosaicBlend = 6, rstMosaicSum = 7, rstMosaicCustom = 64,    // 5, 6 and 64 need an operator object
+    rstMosaicMean = 5, rstMosaicBlend = 6, rstMosaicSum = 7, rstMosaicCustom = 64,    // mean, blend and custom need an operator object
 };
 
 enum norvRasterCompressionType : int32_t {

@@ -21,14 +21,12 @@ struct IPixelOperation : IUnknown {
     virtual HRESULT putref_PixelFilter(IPixelFilter* filter) = 0;
 };
 
-// What follows a filter may answer besides IPixelFilter.
-
 // Tells a filter its raster, which it must not hold: the raster holds the filter. No class here answers it.
 struct IPixelFilterBinding : IUnknown {
     static constexpr GUID iid = "{0ED41A27-9699-4B09-8F7A-9D757D939E55}"_guid;
     virtual HRESULT Bind(IRaster* raster) = 0;
 };
-// Tells the filter what it is going to see.
+// Tells a filter what it is going to see, if it answers this.
 struct IPixelFilterPreparation : IUnknown {
     static constexpr GUID iid = "{ED30705B-437A-4FF4-93B3-F1947C70668B}"_guid;
     virtual HRESULT Prepare(int32_t columns, int32_t rows, IEnvelope* extent) = 0;   // extent and size of the whole raster

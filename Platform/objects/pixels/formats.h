@@ -40,10 +40,10 @@ struct IRasterFormatControl : IUnknown {
     virtual HRESULT get_Control(int32_t* control) = 0;                         // 1: it goes by names alone; 0, as at the start: it may look
     virtual HRESULT put_Control(int32_t control) = 0;
 };
-// The catalogue of raster formats. Answers the three above.
+// The catalogue of raster formats. Answers IRasterFormatEnumeration, IRasterFormatRegistration and IRasterFormatControl.
 inline constexpr GUID CLSID_RasterFormatCatalogue = "{53B7C0B9-41FB-4B00-B51A-FA5CC5B785FE}"_guid;
 
-// Saves rasters in one format. Rasters themselves save TIFF, NITF, COG, GRID, VRK, CACHE and IMAGINE Image.
+// Saves rasters in one format. Rasters themselves save TIFF, NITF, COG and IMAGINE Image.
 struct IRasterFormatWriter : IUnknown {
     static constexpr GUID iid = "{29743537-D262-40D0-9A80-D6946252DB72}"_guid;
     // An empty name makes a temporary dataset, whose files go with the object. The workspace must be able to make datasets.
@@ -56,7 +56,7 @@ struct IRasterFormatWriter : IUnknown {
 // without a file: in a folder the name's ending decides, "TIFF" without one.
 struct IRasterFormatFactory : IUnknown {
     static constexpr GUID iid = "{3A164A60-AA2B-4F5E-B827-79C24CA58185}"_guid;
-    // The format's name in any letter case. Unknown: E_INVALIDARG; it cannot be written: E_NOTIMPL.
+    // The format's name in any letter case. Unknown, or not written here: E_INVALIDARG or E_NOTIMPL.
     virtual HRESULT GetWriter(BSTR format, IRasterFormatWriter** writer) = 0;
 };
 // Without it a save copies the pixels into a dataset that the workspace makes.

@@ -27,7 +27,7 @@ struct IDimensionalIntersection : IUnknown {
     // A new definition. RASTER_E_DIMENSIONS when dimension or variable differ, E_FAIL when nothing is left.
     virtual HRESULT Intersect(IDimensionalDefinition* other, IDimensionalDefinition** common) = 0;
 };
-// Answers both, IClone, IPersistStream and IXMLSerialize, as the type "DimensionalDefinition".
+// Answers IDimensionalDefinition, IDimensionalIntersection, IClone, IPersistStream and IXMLSerialize, as the type "DimensionalDefinition".
 inline constexpr GUID CLSID_DimensionalDefinition = "{6877A80A-99A5-4A57-9398-06EB8FCD5A5D}"_guid;
 
 // A selection of slices, or the description of a single one: what is selected along each dimension.
@@ -46,8 +46,8 @@ struct IMultidimensionalSlice : IUnknown {
     // counted from 0; ISingleRasterDefinition tells it
     virtual HRESULT put_SliceIndex(int32_t index) = 0;
 };
-// Empty at birth. Answers both, ISingleRasterDefinition (raster/bandCollection.h), IClone and IPersistStream. Two definitions are equal
-// when they save the same bytes, the slice index included.
+// Empty at birth. Answers IMultidimensionalDefinition, IMultidimensionalSlice, ISingleRasterDefinition (raster/bandCollection.h), IClone
+// and IPersistStream. Two definitions are equal when they save the same bytes, the slice index included.
 inline constexpr GUID CLSID_MultidimensionalDefinition = "{27AEBDC9-D676-4015-8F2C-424F54B47B58}"_guid;
 
 // Which variables multidimensional data have, along which dimensions, and with which values. "*" or an empty text stands for all variables
@@ -79,6 +79,7 @@ struct IMultidimensionalInfo2 : IMultidimensionalInfo {
     // empty list and S_OK when there are none
     virtual HRESULT GetAllSlices(IArray** slices) = 0;
 };
+// Narrows the information to a selection, merges it with another one, and makes values of dimensions.
 struct IMultidimensionalInfo3 : IMultidimensionalInfo2 {
     static constexpr GUID iid = "{CA498124-469B-4BE1-9E25-1A78BE553F78}"_guid;
     using Extends = IMultidimensionalInfo2;
@@ -96,8 +97,8 @@ struct IMultidimensionalInfo3 : IMultidimensionalInfo2 {
     virtual HRESULT IsEmptyInfo(int16_t* empty) = 0;                           // true when no dimension is left
     // Dates become days, others the number that the text says.
     virtual HRESULT ParseDimensionValue(BSTR dimension, BSTR variable, BSTR text, double* value) = 0;
-    // Ranges of this length from start to end, a step in units apart. A length of -1 makes single values, which both lists hold then. end
-    // NaN: the last value that the dimension has. ranges is ignored.
+    // Ranges of this length (of times in days) from start to end, a step in units apart. A length of -1 makes single values, which both
+    // lists hold then. end NaN: the last value that the dimension has. ranges is ignored.
     virtual HRESULT GenerateDimensionValues(BSTR dimension, double start, double end, double length, double step, norvTimeUnits units,
                                             int16_t ranges, IDoubleArray** minimum, IDoubleArray** maximum) = 0;
 };
@@ -107,18 +108,20 @@ struct IMultidimensionalInfoEdit : IUnknown {
     virtual HRESULT get_Changed(VARIANT_BOOL* changed) = 0;
     virtual HRESULT put_Changed(VARIANT_BOOL changed) = 0;
 };
-// No variables and layout 1 at birth. Answers all four, IClone (deep), IPersistStream and IJSONRasterSerialize.
+// No variables and layout 1 at birth. Answers IMultidimensionalInfo3, IMultidimensionalInfoEdit, IClone (deep), IPersistStream and
+// IJSONRasterSerialize.
 inline constexpr GUID CLSID_MultidimensionalInfo = "{6CFDCC77-373A-4A99-8E5B-14AC99D71692}"_guid;
 
-// What raster datasets and bands tell about their slices. A band asks its dataset: E_NOTIMPL without one.
+// What datasets with slices tell about them. Others do not answer it, and their bands tell E_NOTIMPL: ask a raster instead, whose
+// IMultidimensionalRaster2 always answers.
 struct IMultidimensionalDataset : IUnknown {
     static constexpr GUID iid = "{BBF7AF56-98AE-4EE7-98F2-CCF44F24BF25}"_guid;
     virtual HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) = 0;
-    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;   // null and S_OK for plain data
+    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;
     virtual HRESULT get_IsMultidimensional(VARIANT_BOOL* is) = 0;
     virtual HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, BSTR* whereClause) = 0;   // E_NOTIMPL here
 };
-// Changes the slices of a dataset. No dataset here can: both interfaces answer E_NOTIMPL.
+// Renames and removes variables, and adds dimensions. No dataset here can: E_NOTIMPL.
 struct IMultidimensionalDataset2 : IMultidimensionalDataset {
     static constexpr GUID iid = "{8C4537C5-83E8-438A-90FE-958FA9160C9D}"_guid;
     using Extends = IMultidimensionalDataset;
@@ -126,6 +129,7 @@ struct IMultidimensionalDataset2 : IMultidimensionalDataset {
     virtual HRESULT RemoveVariable(BSTR name) = 0;
     virtual HRESULT AddDimension(BSTR dimension, BSTR variable, double value, IPropertySet* properties) = 0;
 };
+// Adds and replaces slices and variables. No dataset here can: E_NOTIMPL.
 struct IMultidimensionalDataset3 : IMultidimensionalDataset2 {
     static constexpr GUID iid = "{CB6C4EB0-84FF-4319-AFA8-4530239476A7}"_guid;
     using Extends = IMultidimensionalDataset2;
@@ -137,7 +141,7 @@ struct IMultidimensionalDataset3 : IMultidimensionalDataset2 {
     virtual HRESULT AppendVariables(IMultidimensionalDataset2* source) = 0;
     virtual HRESULT RemoveDimension() = 0;
 };
-// All slices of a dataset as rasters.
+// All slices of a dataset as rasters. Datasets without slices do not answer it.
 struct IMultidimensionalRasterDataset : IUnknown {
     static constexpr GUID iid = "{F5FB0698-E94F-459F-A1AC-63E0785AA77E}"_guid;
     // one a slice, with all bands; those of a band show that band alone
@@ -157,13 +161,14 @@ struct IMultidimensionalRaster : IUnknown {
     // null: the whole dataset; the next read shows the selection
     virtual HRESULT putref_MultidimensionalDefinition(IMultidimensionalDefinition* definition) = 0;
 };
+// The slices that a raster shows: what they are, and a raster for each.
 struct IMultidimensionalRaster2 : IMultidimensionalRaster {
     static constexpr GUID iid = "{C733AA49-C849-40FC-9054-9E6D0BB02CB0}"_guid;
     using Extends = IMultidimensionalRaster;
     // Of what is selected. S_FALSE for data that are not multidimensional.
     virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;
     virtual HRESULT get_Rasters(IEnumRaster** rasters) = 0;                    // one a slice, each made when it is asked for
-    virtual HRESULT CreateRasters(IArray** rasters) = 0;                       // the same all at once; null and S_FALSE for plain data
+    virtual HRESULT CreateRasters(IArray** rasters) = 0;                       // of all slices at once; null and S_FALSE for plain data
     virtual HRESULT get_RasterCount(int32_t* count) = 0;                       // 0 and S_FALSE for plain data
     virtual HRESULT get_Layout(int32_t* layout) = 0;
     // values: how many a pixel has; below 1: as many as there are slices
@@ -184,6 +189,7 @@ struct IMultidimensionalRasterBand : IUnknown {
     virtual HRESULT get_Histogram(BSTR variable, IRasterHistogram** histogram) = 0;
     virtual HRESULT get_Colormap(BSTR variable, IRasterColormap** colormap) = 0;
 };
+// Changes what a band tells for one variable.
 struct IMultidimensionalRasterBandEdit : IMultidimensionalRasterBand {
     static constexpr GUID iid = "{556A2629-2987-4F0D-BBFF-F2A842B32D75}"_guid;
     using Extends = IMultidimensionalRasterBand;
@@ -198,7 +204,7 @@ struct IAggregationDefinition : IUnknown {
     static constexpr GUID iid = "{BE27B2EB-EF83-4553-9969-D87853F3B218}"_guid;
     virtual HRESULT put_Dimension(BSTR dimension) = 0;
     virtual HRESULT put_RecurrenceValue(double value) = 0;                     // NaN, as at birth: groups do not recur
-    virtual HRESULT put_IntervalValue(double value) = 0;                       // the length of a group in these units
+    virtual HRESULT put_IntervalValue(double value) = 0;                       // the length of a group, in IntervalUnits
     virtual HRESULT put_IntervalUnits(norvTimeUnits units) = 0;
     virtual HRESULT PutRanges(IDoubleArray* minimum, IDoubleArray* maximum) = 0;
     virtual HRESULT get_Dimension(BSTR* dimension) = 0;

@@ -18,13 +18,13 @@ struct IPnt : IUnknown {
 // (0, 0) at birth. Answers IPnt, IClone and IPersistStream.
 inline constexpr GUID CLSID_Pnt = "{064087E4-09B9-4892-A893-FCA89BB171D1}"_guid;
 
-// A rectangle of pixels with a plane for each band. Each pixel of a plane is valid or not.
+// A rectangle of pixels with a plane for each band. Each pixel of a plane is valid or not. E_INVALIDARG outside the planes.
 struct IPixelBlock : IUnknown {
     static constexpr GUID iid = "{169BAFE0-40F6-11D2-9CFA-00A0249480F0}"_guid;
     virtual HRESULT get_Planes(int32_t* planes) = 0;
     virtual HRESULT get_Width(int32_t* columns) = 0;
     virtual HRESULT get_Height(int32_t* rows) = 0;
-    virtual HRESULT get_PixelType(int32_t plane, rstPixelType* type) = 0;      // E_INVALIDARG outside the planes; so below
+    virtual HRESULT get_PixelType(int32_t plane, rstPixelType* type) = 0;
     // In the VARIANT type that belongs to the pixel type; VT_EMPTY for an invalid pixel.
     virtual HRESULT GetValue(int32_t plane, int32_t column, int32_t row, VARIANT* value) = 0;
 };
@@ -94,7 +94,8 @@ struct IPixelBlockNoData : IUnknown {
     virtual HRESULT get_NoDataValue(VARIANT* value) = 0;
 };
 
-// Answers all interfaces above but IPnt and IBGLPath, and IClone (deep). bytesPerPixel (PixelPlane.h) tells how long its pixels are.
+// Answers IPixelBlock, IPixelBlock3, IPixelBlockInit, IPixelBlockState, IPixelBlockAttachment, IPixelBlockNoData and IClone (deep).
+// bytesPerPixel (PixelPlane.h) tells how long its pixels are.
 inline constexpr GUID CLSID_PixelBlock = "{AB1B6868-B08C-443A-B7EF-F6B2FDEC434C}"_guid;
 
 // Packs a block with pixels and masks into bytes (zlib), and back.

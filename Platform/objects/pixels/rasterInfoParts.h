@@ -39,8 +39,8 @@ struct IRasterInfoStorage : IUnknown {
     virtual HRESULT get_PyramidLevels(int32_t* levels) = 0;                    // to be built
     virtual HRESULT put_PyramidLevels(int32_t levels) = 0;
 };
-// Answers IRasterInfo and both above, IClone (deep), IPersistStream and IJSONRasterSerialize. At birth it has no bands, the pixel type -1,
-// and nothing else.
+// Answers IRasterInfo, IRasterInfoBands, IRasterInfoStorage, IClone (deep), IPersistStream and IJSONRasterSerialize. At birth it has no
+// bands, the pixel type -1, and nothing else.
 inline constexpr GUID CLSID_RasterInfo = "{4F1E5FCA-2334-4280-B109-17B3CAF9290E}"_guid;
 
 }

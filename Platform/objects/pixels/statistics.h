@@ -43,7 +43,7 @@ struct IRasterHistogram2 : IUnknown {
     virtual HRESULT GetBins(int32_t* count, double* minimum, double* maximum) = 0;   // outer edges of the first and last bin
     // counts: VT_ARRAY | VT_R8, copied.
     virtual HRESULT SetBins(int32_t count, double minimum, double maximum, VARIANT counts) = 0;
-    // The same from plain numbers; reserved is null.
+    // As SetBins, from plain numbers; reserved is null.
     virtual HRESULT Define(int32_t count, double minimum, double maximum, IUnknown* reserved, const double* counts) = 0;
     // Only bins from the first to the last, both included, count for GetValuesAt. SetBins makes these 0 and count - 1.
     virtual HRESULT put_FirstBin(int32_t bin) = 0;
@@ -58,7 +58,7 @@ struct IHistogramBinRanges : IUnknown {
     virtual HRESULT get_Count(int32_t* bins) = 0;
     virtual HRESULT GetRange(int32_t bin, double* low, double* high) = 0;
 };
-// No bins at birth. Answers the three above, IClone, IPersistStream and IXMLSerialize.
+// No bins at birth. Answers IRasterHistogram, IRasterHistogram2, IHistogramBinRanges, IClone, IPersistStream and IXMLSerialize.
 inline constexpr GUID CLSID_RasterHistogram = "{FC9FB36B-F6AD-4F9A-91FE-5C38BF4E845B}"_guid;
 
 // Statistics with one entry a band, or a raster. To replace an entry, remove it and insert the new one. Bands may come in any order: Insert
@@ -72,7 +72,7 @@ struct IRasterStatisticsArray : IUnknown {
     virtual HRESULT Add(IRasterStatistics* statistics) = 0;
     virtual HRESULT Insert(int32_t index, IRasterStatistics* statistics) = 0;
 };
-struct IRasterHistogramArray : IUnknown {                                      // the same with histograms
+struct IRasterHistogramArray : IUnknown {                                      // as IRasterStatisticsArray, with histograms
     static constexpr GUID iid = "{55AECCF5-B4D9-4E69-AF51-76327E50F3E2}"_guid;
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT get_Element(int32_t index, IRasterHistogram** histogram) = 0;
@@ -80,8 +80,9 @@ struct IRasterHistogramArray : IUnknown {                                      /
     virtual HRESULT Add(IRasterHistogram* histogram) = 0;
     virtual HRESULT Insert(int32_t index, IRasterHistogram* histogram) = 0;
 };
-// Both are empty at birth, and answer IClone, IPersistStream and IXMLSerialize.
+// Empty at birth. Answers IRasterStatisticsArray, IClone, IPersistStream and IXMLSerialize.
 inline constexpr GUID CLSID_RasterStatisticsArray = "{2F5E98E2-87B5-4BDC-AA0B-A38E21B70372}"_guid;
+// Empty at birth. Answers IRasterHistogramArray, IClone, IPersistStream and IXMLSerialize.
 inline constexpr GUID CLSID_RasterHistogramArray  = "{C6173BE6-8C5D-4C9C-97AE-72F337BB3CE4}"_guid;
 
 // Puts other statistics on a band; null takes them away. The dataset stores them when it is refreshed (IRasterDataset3) or closed.
@@ -98,7 +99,7 @@ struct IDatasetStatistics : IUnknown {
     virtual HRESULT ComputeStatistics(int32_t reserved) = 0;
 };
 
-// Statistics and histogram of one band in one object. It is filled by the calculators below, or value by value: SetUp, Add, Complete.
+// Statistics and histogram of one band in one object. CLSID_StatsCalculator fills it, or who puts in value by value: SetUp, Add, Complete.
 struct IStatsHistogram : IUnknown {
     static constexpr GUID iid = "{2B9062E8-DF44-4012-A0E4-CF0EFAA21693}"_guid;
     // false in a new object, and when no pixel was valid
@@ -118,42 +119,44 @@ struct IStatsHistogram : IUnknown {
     virtual HRESULT Add(double value, double count) = 0;
     virtual HRESULT Complete() = 0;                                            // makes statistics and histogram
 };
-// The two as objects of their own, for a band that stores them.
+// The results of an IStatsHistogram as objects of their own, for a band that stores them.
 struct IStatsHistogramResult : IUnknown {
     static constexpr GUID iid = "{DBE269BF-6BDE-43F2-9BFB-D90551D7EFE3}"_guid;
     // The same object each time; null and S_FALSE when there are none.
     virtual HRESULT get_Statistics(IRasterStatistics** statistics) = 0;
     virtual HRESULT get_Histogram(IRasterHistogram** histogram) = 0;
 };
-// Answers both, IClone, IPersistStream and IXMLSerialize.
+// Answers IStatsHistogram, IStatsHistogramResult, IClone, IPersistStream and IXMLSerialize.
 inline constexpr GUID CLSID_StatsHistogram = "{BA3027C1-49CA-4788-8B5A-3A6B387DE78C}"_guid;
 
-// Measures pixels, here one band of a raster as that shows it. All five take results of the class CLSID_StatsHistogram alone.
+// Measures one band of a raster as that shows it.
 struct IRasterStatsCalculator : IUnknown {
     static constexpr GUID iid = "{04DDBB5F-DBA3-4ACC-8641-43E22E8DE599}"_guid;
     virtual HRESULT Compute(IRaster* raster, int32_t band, IStatsHistogram* result) = 0;
 };
-// A whole band at native size. ignoredValues: a number, an array of numbers, or VT_EMPTY.
+// Measures a whole band at native size. ignoredValues: a number, an array of numbers, or VT_EMPTY.
 struct IRasterBandStatsCalculator : IUnknown {
     static constexpr GUID iid = "{FE12D180-42D3-470B-B6D6-CC1D575CAE04}"_guid;
     virtual HRESULT Compute(IRasterBand* band, VARIANT ignoredValues, int32_t reserved, IStatsHistogram* result) = 0;   // reserved: ignored
 };
-// All bands of a raster, into a list with an IStatsHistogram for each.
+// Measures all bands of a raster, into a list that already holds an IStatsHistogram for each.
 struct IRasterBandsStatsCalculator : IUnknown {
     static constexpr GUID iid = "{5EA490EE-8638-4412-9DF6-1FDA5B9A8937}"_guid;
     virtual HRESULT Compute(IRaster* raster, IArray* results) = 0;
 };
-// The same.
+// IRasterBandsStatsCalculator under another identifier.
 struct IRasterBandsStatsCalculator2 : IUnknown {
     static constexpr GUID iid = "{16CE5BE0-F053-497C-A930-A68204949FEE}"_guid;
     virtual HRESULT Compute(IRaster* raster, IArray* results) = 0;
 };
-// The planes of a block: one (plane) or all (-1), with an entry for each. An object may stand for several planes, and counts them together.
+// Measures the planes of a block: one (plane) or all (-1), with an entry for each. An object may stand for several planes, and counts them
+// together.
 struct IRasterCalcStatsHistogramImpl : IUnknown {
     static constexpr GUID iid = "{210283DE-338D-43CF-83DB-CE677A4FE699}"_guid;
     virtual HRESULT Compute(IPixelBlock* block, int32_t plane, IArray* results) = 0;
 };
-// Answers all five.
+// Answers IRasterStatsCalculator, IRasterBandStatsCalculator, IRasterBandsStatsCalculator, IRasterBandsStatsCalculator2 and
+// IRasterCalcStatsHistogramImpl. All take results of the class CLSID_StatsHistogram alone.
 inline constexpr GUID CLSID_StatsCalculator = "{B6195CBE-DFC1-4797-A4E2-E9DDD408D323}"_guid;
 
 // The different values of a band, in ascending order, with their counts.

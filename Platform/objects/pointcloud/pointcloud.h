@@ -8,8 +8,8 @@ inline namespace tessarin {
 // formats and compressed files (.laz) are refused with E_NOTIMPL.
 struct IPointCloud : IUnknown {
     static constexpr GUID iid = "{0D3542D5-63E0-466B-982B-5C84C539C352}"_guid;
-    // mode 0 opens a file, 1 creates one. The options, all for new files: "Srs" (the coordinate system as WKT, not as a code),
-    // "Overwrite" (VT_BOOL), "XOffset", "YOffset".
+    // mode 0 opens a file, 1 creates one. The options, all for new files: "Srs" (the coordinate system as WKT, not as a code), "Overwrite"
+    // (VT_BOOL), "XOffset", "YOffset". Points more than 2,147 km from these two are refused, so most northings need an offset.
     virtual HRESULT Open(BSTR path, int32_t mode, IPropertySet* options) = 0;
     // Appends points of three doubles each.
     virtual HRESULT Write(int32_t count, const double* xyz, void* reserved1, void* reserved2, void* reserved3) = 0;
@@ -22,7 +22,7 @@ struct IGroundDetection : IUnknown {
     virtual HRESULT DetectGround(IUnknown* reserved1, IUnknown* reserved2, double reserved3, int32_t method, VARIANT_BOOL reserved4,
                                  double distance, VARIANT_BOOL reserved5, ITrackCancel* tracker) = 0;
 };
-inline constexpr GUID CLSID_PointCloud = "{E32C818B-4F41-45AB-9645-EE94D9214DEF}"_guid;  // answers both
+inline constexpr GUID CLSID_PointCloud = "{E32C818B-4F41-45AB-9645-EE94D9214DEF}"_guid;  // answers IPointCloud and IGroundDetection
 
 // Makes an elevation raster from the ground points of a LAS file; E_FAIL when it has none (IGroundDetection).
 struct IPointCloudToRaster : IUnknown {

@@ -1,3 +1,4 @@
+// Lists. Those here answer IClone, IPersistStream and IXMLSerialize, too, and E_INVALIDARG for an index that is outside.
 #pragma once
 #include "com/unknown.h"
 #include "objects/forward.h"
@@ -46,7 +47,7 @@ struct IDoubleArray : IUnknown {
     virtual HRESULT Remove(int32_t index) = 0;
     virtual HRESULT RemoveAll() = 0;
     virtual HRESULT Add(double value) = 0;
-    virtual HRESULT GetData(const double** values, int32_t* count) = 0;     // the same
+    virtual HRESULT GetData(const double** values, int32_t* count) = 0;     // the list's own memory: valid until the list changes
 };
 struct IVariantArray : IUnknown {
     static constexpr GUID iid = "{3A10189D-0377-4DDF-8C05-A2672AF6A403}"_guid;
@@ -80,11 +81,10 @@ struct ISet : IUnknown {
     virtual HRESULT Next(IUnknown** object) = 0;                            // S_FALSE and null at the end
 };
 
-// The lists answer IClone, IPersistStream and IXMLSerialize, too. Where an index is outside, they answer E_INVALIDARG.
 inline constexpr GUID
     // answers IArray and IArrayReplace
     CLSID_ObjectArray      = "{8F2B6061-AB00-11D2-87F4-0000F8751720}"_guid,
-    // answers both, and IPersistableArray
+    // answers IArray, IArrayReplace and IPersistableArray
     CLSID_PersistableArray = "{926DCB90-DA33-45A2-8A24-907B66367AA9}"_guid,
     CLSID_StringArray      = "{A7F92065-36CE-47B6-A463-4763DA947CC2}"_guid,
     CLSID_LongArray        = "{98BFB808-E91F-11D2-9F81-00C04F8ECE27}"_guid,

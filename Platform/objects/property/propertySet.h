@@ -17,6 +17,7 @@ struct IPropertySet : IUnknown {
     virtual HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* equal) = 0;  // same names and values in any order
     virtual HRESULT RemoveProperty(BSTR name) = 0;                          // missing: S_FALSE
 };
+// Compares sets without regard to the letter case of texts.
 struct IPropertySet2 : IPropertySet {
     static constexpr GUID iid = "{613C41D5-3325-11D4-8141-00C04F686238}"_guid;
     using Extends = IPropertySet;

@@ -16,7 +16,7 @@ struct IRadarSupportData : IUnknown {
     virtual HRESULT GetPropertyNames(IStringArray** names) = 0;          // in the order of adding
 };
 
-// A dataset that has such data, or can take them.
+// A dataset that has radar support data, or can take them.
 struct IRadarDataset : IUnknown {
     static constexpr GUID iid = "{0B8EDC5F-A562-431D-BB5A-2807C5A6210E}"_guid;
     virtual HRESULT get_SupportData(IRadarSupportData** data) = 0;       // null and E_FAIL when there are none

@@ -14,9 +14,9 @@ struct IRasterBand : IUnknown {
     virtual HRESULT get_Histogram(IRasterHistogram** histogram) = 0;
     virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;
     virtual HRESULT get_AttributeTable(ITable** table) = 0;
-    virtual HRESULT get_ContrastTable(IUnknown** table) = 0;                   // this and the next two: E_FAIL
-    virtual HRESULT put_ContrastTable(IUnknown* table) = 0;
-    virtual HRESULT get_DescriptorTable(IUnknown** table) = 0;
+    virtual HRESULT get_ContrastTable(IUnknown** table) = 0;                   // E_FAIL
+    virtual HRESULT put_ContrastTable(IUnknown* table) = 0;                    // E_FAIL
+    virtual HRESULT get_DescriptorTable(IUnknown** table) = 0;                 // E_FAIL
     virtual HRESULT get_ClassNames(IStringArray** names) = 0;                  // of the colormap
     virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;           // never null for a band of a stored dataset
     virtual HRESULT get_RepresentationType(rstRepresentationType* type) = 0;
@@ -26,7 +26,7 @@ struct IRasterBand : IUnknown {
     virtual HRESULT get_DirectlyOpened(VARIANT_BOOL* direct) = 0;
 };
 
-// What the library asks of a band beyond that.
+// What the library asks of a band beyond IRasterBand.
 struct IRasterBandImpl : IUnknown {
     static constexpr GUID iid = "{C86BCE16-FAB5-429D-AFC8-6B706804577E}"_guid;
     virtual HRESULT HasHistogram(VARIANT_BOOL* has) = 0;
@@ -40,7 +40,7 @@ struct IRasterBandImpl : IUnknown {
     virtual HRESULT get_BandIndex(int32_t* index) = 0;
     virtual HRESULT get_StatsHistogram(IStatsHistogram** estimate) = 0;        // an estimate, kept beside the band's own statistics
     virtual HRESULT putref_StatsHistogram(IUnknown* estimate) = 0;
-    virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;                    // its own, else one that suits its pixels
+    virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;                    // its own, else one that pixels hardly have, such as 256
     virtual HRESULT get_AnalysisStatsHistogram(IStatsHistogram** estimate) = 0;   // kept for programs; nothing here asks for it
     virtual HRESULT putref_AnalysisStatsHistogram(IUnknown* estimate) = 0;
 };

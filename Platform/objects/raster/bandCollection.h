@@ -33,6 +33,7 @@ struct IEnumRasterBand : IUnknown {
 // Answers IRasterBandEnumInit, IEnumRasterBand and IEnumDataset.
 inline constexpr GUID CLSID_EnumRasterBand = "{BC25E124-168B-11D2-8D25-0000F8780535}"_guid;
 
+// Chooses the bands that an IEnumRasterBand walks over.
 struct IRasterBandEnumInit : IUnknown {
     static constexpr GUID iid = "{C1696133-EE4E-4CB6-B99E-6791412C0475}"_guid;
     virtual HRESULT Init(IRasterBandCollection* bands) = 0;

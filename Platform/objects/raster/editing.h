@@ -53,6 +53,7 @@ struct IRasterTransaction2 : IRasterTransaction {
 // Keeps the pending edits of one band. Answers IRasterEditStore, IRasterTransaction and IRasterTransaction2.
 inline constexpr GUID CLSID_RasterEditStore = "{6678CF73-6A0C-418E-8903-A34B21A4A382}"_guid;
 
+// Takes the edits of a band, and shows them in what is read.
 struct IRasterEditStore : IUnknown {
     static constexpr GUID iid = "{10318D36-5615-481C-B773-1886C8089890}"_guid;
     // The band is not counted, since it owns the store. reserved is ignored.

@@ -12,7 +12,7 @@ struct IMosaicOperator : IUnknown {
     virtual HRESULT Merge(int32_t column, int32_t row, int32_t source, int32_t target, int32_t* merged) = 0;
 };
 
-// The same for unsigned 32-bit and floating-point pixels. An operator answers both.
+// Does the work of an IMosaicOperator for unsigned 32-bit and floating-point pixels. An operator answers both.
 struct IMosaicOperatorDouble : IUnknown {
     static constexpr GUID iid = "{18520656-E527-44B3-ABC5-87F0E6F54413}"_guid;
     virtual HRESULT Merge(int32_t column, int32_t row, double source, double target, double* merged) = 0;

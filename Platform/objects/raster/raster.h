@@ -21,7 +21,8 @@ struct IRaster : IUnknown {
 // The raster's transform and datum transformations, its colours and attribute table, and single pixels. It does not extend IRaster.
 struct IRaster2 : IUnknown {
     static constexpr GUID iid = "{0D668D08-92C1-4999-9A77-490790821969}"_guid;
-    // From the pixels of the bands to the map. The live object, which others share: change a clone.
+    // From the native space of the bands (IGeoDataset2) to the map; PixelToMap leads there from cells of the raster. The live object, which
+    // others share: change a clone.
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
     // null keeps the one that it has
     virtual HRESULT put_GeodataXform(IGeodataXform* xform) = 0;
@@ -48,14 +49,14 @@ struct IRaster2 : IUnknown {
     virtual HRESULT GetPixelValue(int32_t band, int32_t column, int32_t row, VARIANT* value) = 0;
 };
 
-// Single values that are read again and again, and the statistics of all bands.
+// Single values that are read again and again, and the statistics of all bands. What is altered here changes the bands, and with them the
+// dataset.
 struct IRaster3 : IUnknown {
     static constexpr GUID iid = "{B4012048-A03D-4DDC-8094-0F277B04F0B3}"_guid;
     // As GetPixelValue. window: an area in map units that is read at once and kept for later calls; may be null.
     virtual HRESULT Sample(int32_t band, int32_t column, int32_t row, IEnvelope* window, VARIANT* value) = 0;
     virtual HRESULT get_Statistics(IRasterStatisticsArray** statistics) = 0;   // one element a band
     virtual HRESULT get_Histograms(IRasterHistogramArray** histograms) = 0;
-    // These three change the bands, and with them the dataset.
     virtual HRESULT AlterStatistics(IRasterStatisticsArray* statistics) = 0;
     virtual HRESULT AlterHistograms(IRasterHistogramArray* histograms) = 0;
     virtual HRESULT AlterColormap(IRasterColormap* colormap) = 0;              // of the first band only
@@ -93,8 +94,8 @@ struct IRasterProps : IUnknown {
 // What the bands suggest as grid, whatever was put on the raster. Without bands: E_UNEXPECTED.
 struct IRasterDefaultProps : IUnknown {
     static constexpr GUID iid = "{E3AFBEE0-2DAD-11D3-A3F6-0004AC1B1D86}"_guid;
-    virtual HRESULT get_DefaultPixelWidth(double* width) = 0;                  // both of the first band
-    virtual HRESULT get_DefaultPixelHeight(double* height) = 0;
+    virtual HRESULT get_DefaultPixelWidth(double* width) = 0;                  // of the first band
+    virtual HRESULT get_DefaultPixelHeight(double* height) = 0;                // of the first band
     virtual HRESULT get_DefaultUnionExtent(IEnvelope** extent) = 0;
     virtual HRESULT get_DefaultIntersectExtent(IEnvelope** extent) = 0;
     virtual HRESULT get_DefaultSpatialReference(ISpatialReference** reference) = 0;
@@ -131,7 +132,8 @@ struct IRasterPrivate : IUnknown {
     virtual HRESULT put_IgnoreXform(VARIANT_BOOL ignore) = 0;
     // Takes from the bands what was not put. takeFirstBand: puts size and extent of the first one's own image. S_FALSE without bands.
     virtual HRESULT UpdateDefaultProperties(VARIANT_BOOL takeFirstBand, VARIANT_BOOL squareCells) = 0;
-    virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;                    // an array: each band's own, or one that suits its pixels
+    // An array: each band's own, else one that its pixels hardly have, such as 256 for bytes.
+    virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;
     // Gives a raster with a sensor model as many cells as its image has on the map. S_FALSE for all others.
     virtual HRESULT AdjustCellsize(IPnt** size) = 0;
     // Leads back from the map to the image, for scenes that are to be placed by tie points. The raster then takes any size, extent and

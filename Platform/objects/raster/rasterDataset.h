@@ -21,6 +21,7 @@ struct IRasterDataset : IUnknown {
     virtual HRESULT get_CompleteName(BSTR* name) = 0;
 };
 
+// Rasters to read a dataset with: over all of its bands, or over chosen ones.
 struct IRasterDataset2 : IRasterDataset {
     static constexpr GUID iid = "{76AA6A59-25B4-4F26-9079-7A634759FED9}"_guid;
     using Extends = IRasterDataset;
@@ -57,8 +58,8 @@ struct IRasterDataset3 : IRasterDataset2 {
 // What only some datasets can.
 struct IRasterDataset4 : IUnknown {
     static constexpr GUID iid = "{08823C49-2DE4-4E9A-A77E-D90C1C4FDDB2}"_guid;
-    virtual HRESULT RenameTo(IName* name, IDataset** dataset) = 0;             // this and the next: E_NOTIMPL here
-    virtual HRESULT put_Shared(VARIANT_BOOL shared) = 0;
+    virtual HRESULT RenameTo(IName* name, IDataset** dataset) = 0;             // E_NOTIMPL here
+    virtual HRESULT put_Shared(VARIANT_BOOL shared) = 0;                       // E_NOTIMPL here
     virtual HRESULT get_ItemDescription(IPropertySet** description) = 0;       // its metadata as they were at the first call
 };
 
@@ -80,18 +81,18 @@ struct IRasterDatasetImpl : IUnknown {
     virtual HRESULT CreateAttributeTableName(BSTR* name, IWorkspace** workspace) = 0;
     virtual HRESULT get_AttributeTable(ITable** table) = 0;
     virtual HRESULT CanProject(ISpatialReference* target) = 0;                 // S_OK when the dataset projects by itself
-    // Copies into the folder, which is made when it is missing. A raster that is there under the name already is the answer, unchanged.
-    // asFunction: the new copy comes as a computed dataset.
+    // Copies into the folder, whose last part is made when it is missing. A raster that is there under the name already is the answer,
+    // unchanged. asFunction: the new copy comes as a computed dataset.
     virtual HRESULT CopyTo(BSTR folder, int16_t asFunction, IDataset** dataset) = 0;
-    // The same here, without regard to asFunction and uri.
+    // Copies as CopyTo does, without regard to asFunction and uri.
     virtual HRESULT CopyToWithURI(BSTR folder, int16_t asFunction, VARIANT uri, IDataset** dataset) = 0;
-    virtual HRESULT BuildAttributeTable(VARIANT_BOOL overwrite) = 0;           // E_NOTIMPL here, as the other three that build tables
-    virtual HRESULT BuildAttributeTableFromUVCM(IUnknown* values) = 0;
+    virtual HRESULT BuildAttributeTable(VARIANT_BOOL overwrite) = 0;           // E_NOTIMPL here
+    virtual HRESULT BuildAttributeTableFromUVCM(IUnknown* values) = 0;         // E_NOTIMPL here
     // Deletes the files of a dataset on files. All others stay as they are, and it is S_OK.
     virtual HRESULT DeleteSelf() = 0;
     virtual HRESULT CanResample() = 0;                                         // S_OK when it reads on any grid by itself
-    virtual HRESULT BuildAttributeTableFromUniqueValues(IUniqueValues* values) = 0;
-    virtual HRESULT MergeAttributeTable(ITable* table) = 0;
+    virtual HRESULT BuildAttributeTableFromUniqueValues(IUniqueValues* values) = 0;   // E_NOTIMPL here
+    virtual HRESULT MergeAttributeTable(ITable* table) = 0;                    // E_NOTIMPL here
     virtual HRESULT AlterNoDataValue(VARIANT value) = 0;                       // stores it at once; computed datasets: E_NOTIMPL
     // Of a dataset that is made of others: item 0 is the raster dataset with its statistics, which a computed one is itself. All others:
     // E_NOTIMPL.
@@ -101,9 +102,9 @@ struct IRasterDatasetImpl : IUnknown {
 // Opens, closes and keeps the files behind a dataset.
 struct IRasterDatasetPrivate : IUnknown {
     static constexpr GUID iid = "{83370E8D-9F6B-11D2-9F35-00C04F8ED1D7}"_guid;
-    virtual HRESULT Init(IRasterDataset* dataset, IWorkspace* workspace) = 0;  // this and the next two: E_NOTIMPL here
-    virtual HRESULT Inner(IRasterDataset** dataset) = 0;
-    virtual HRESULT InnerItem(int32_t index, IRasterBand** band) = 0;
+    virtual HRESULT Init(IRasterDataset* dataset, IWorkspace* workspace) = 0;  // E_NOTIMPL here
+    virtual HRESULT Inner(IRasterDataset** dataset) = 0;                       // E_NOTIMPL here
+    virtual HRESULT InnerItem(int32_t index, IRasterBand** band) = 0;          // E_NOTIMPL here
     virtual HRESULT Close() = 0;                                               // the object stays
     virtual HRESULT Reopen() = 0;
     virtual HRESULT get_Permanent(VARIANT_BOOL* permanent) = 0;
@@ -116,11 +117,13 @@ struct IRasterDatasetPrivate : IUnknown {
 // Changes pixels, colours and attribute table of a stored dataset.
 struct IRasterDatasetEdit : IUnknown {
     static constexpr GUID iid = "{24217915-7F69-4317-B0E0-908400E578C4}"_guid;
-    // Takes all pixels of the source; can be followed and cancelled as a save. In a geodatabase pixels stay where the source has none, the
-    // raster grows as needed, and tolerance tells how far the source's cells may lie off its own, in cells; 0 stands for half a cell.
+    // Takes the pixels that lie on the dataset, from a source with its cells and spatial reference; can be followed and cancelled as a
+    // save. In a geodatabase pixels stay where the source has none, the raster grows as needed, and tolerance tells how far the source's
+    // cells may lie off its own, in cells; 0 stands for half a cell.
     virtual HRESULT WriteRaster(IRaster* source, double tolerance) = 0;
     virtual HRESULT AlterColormap(IRasterColormap* colormap) = 0;              // of the first band, which becomes thematic; null: none
-    virtual HRESULT AlterAttributeTable(ITable* table) = 0;                    // stores a copy, in memory the table itself; null: none
+    // Stores a copy, in memory the table itself; null: none. E_NOTIMPL unless the dataset has one band, of whole numbers.
+    virtual HRESULT AlterAttributeTable(ITable* table) = 0;
 };
 
 // How a dataset is stored.
@@ -131,7 +134,7 @@ struct IRasterDatasetInfo : IUnknown {
     virtual HRESULT get_FileList(IStringArray** files) = 0;
 };
 
-// All files of a dataset.
+// All files of a dataset. Answered by those on files alone.
 struct IRasterDatasetFiles : IUnknown {
     static constexpr GUID iid = "{681DCDF0-A80B-402F-842A-DE2421B82C2C}"_guid;
     // the main one first, then those beside it
@@ -159,16 +162,15 @@ struct ITemporaryDataset : IUnknown {
     virtual HRESULT MakePermanent() = 0;                                       // they stay
 };
 
-// Marks: an object has them or not.
-// A cache of tiles: cursors walk over it tile by tile. No class here answers it.
+// A mark of caches of tiles: cursors walk over them tile by tile. No class here answers it.
 struct IMapCacheDataset : IUnknown {
     static constexpr GUID iid = "{189CF994-1EB9-4363-A755-270EE3509578}"_guid;
 };
-// Stored in a format of its own, not computed from others.
+// A mark of datasets that are stored in a format of their own, not computed from others.
 struct INativeRasterDataset : IUnknown {
     static constexpr GUID iid = "{5C51CB03-E2D8-4866-80CD-CE6C6917CF25}"_guid;
 };
-// The name of a stored raster dataset, which IName opens.
+// A mark of the names of stored raster datasets, which IName opens.
 struct IRasterDatasetName : IUnknown {
     static constexpr GUID iid = "{3699EEB8-AC57-4C1A-9B22-71C2DCA5436C}"_guid;
 };

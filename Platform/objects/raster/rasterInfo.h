@@ -14,11 +14,11 @@ struct IRasterInfo : IUnknown {
     virtual HRESULT get_CellSize(IPnt** size) = 0;
     virtual HRESULT put_CellSize(IPnt* size) = 0;
     virtual HRESULT get_Origin(IPoint** origin) = 0;                           // the extent's lower-left corner
-    virtual HRESULT get_NativeExtent(IEnvelope** extent) = 0;                  // in image space; this and the next two may be null
+    virtual HRESULT get_NativeExtent(IEnvelope** extent) = 0;                  // of the native space (IGeoDataset2); may be null
     virtual HRESULT put_NativeExtent(IEnvelope* extent) = 0;
-    virtual HRESULT get_NativeSpatialReference(ISpatialReference** reference) = 0;
+    virtual HRESULT get_NativeSpatialReference(ISpatialReference** reference) = 0;   // may be null
     virtual HRESULT put_NativeSpatialReference(ISpatialReference* reference) = 0;
-    virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
+    virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;               // may be null
     virtual HRESULT put_GeodataXform(IGeodataXform* xform) = 0;
     virtual HRESULT get_BandCount(int32_t* count) = 0;                         // below 1 when unknown
     virtual HRESULT put_BandCount(int32_t count) = 0;

@@ -13,17 +13,19 @@ struct IRasterType : IUnknown {
     virtual HRESULT get_PropertySet(IPropertySet** properties) = 0;
 };
 
-// The name of a raster type. IName::Open gives the IRasterType, and fails for an unknown name.
+// Answers IRasterTypeName and IName, whose Open gives the IRasterType, and fails for an unknown name.
 inline constexpr GUID CLSID_RasterTypeName = "{507E980B-D338-4636-A729-A939BFCAA124}"_guid;
 
+// The name of a raster type.
 struct IRasterTypeName : IUnknown {
     static constexpr GUID iid = "{3DE899F9-7C59-4D03-9AFA-5F526398A6B5}"_guid;
     virtual HRESULT put_Name(BSTR name) = 0;
 };
 
-// The raster types that are known: one for each JSON file in the installation's folder Resources/Raster/Types, and named like it.
+// Answers IRasterTypeEnvironment.
 inline constexpr GUID CLSID_RasterTypeEnvironment = "{83948533-756F-47DB-BE41-AA2987C2F40F}"_guid;
 
+// The raster types that are known: one for each JSON file in the installation's folder Resources/Raster/Types, and named like it.
 struct IRasterTypeEnvironment : IUnknown {
     static constexpr GUID iid = "{8048A07E-A363-4094-8BDB-C30449F0699F}"_guid;
     virtual HRESULT get_RasterTypeNames(IStringArray** names) = 0;
@@ -31,9 +33,10 @@ struct IRasterTypeEnvironment : IUnknown {
     virtual HRESULT get_KeywordAliases(IPropertySet** aliases) = 0;
 };
 
-// The types that read multidimensional data: netCDF, HDF, GRIB, Zarr.
+// Answers IScientificRasterTypes.
 inline constexpr GUID CLSID_ScientificRasterTypes = "{34B6B89A-DF91-466F-B949-6134B78D0B55}"_guid;
 
+// The types that read multidimensional data: netCDF, HDF, GRIB, Zarr.
 struct IScientificRasterTypes : IUnknown {
     static constexpr GUID iid = "{09589E9A-1A98-4D99-8AFC-18CB6400273A}"_guid;
     virtual HRESULT get_Types(IArray** types) = 0;                             // each an IScientificRasterType
@@ -48,9 +51,10 @@ struct IScientificRasterType : IUnknown {
     virtual HRESULT IsDataSource(VARIANT path, VARIANT_BOOL* is) = 0;
 };
 
-// Chooses rows of a table by their rasters. The query is the property "_raster_query" of a query filter.
+// Answers IRasterQueryParser.
 inline constexpr GUID CLSID_RasterQueryParser = "{85B049A3-6359-4CE2-AF5B-4B86DF114CE9}"_guid;
 
+// Chooses rows of a table by their rasters. The query is the property "_raster_query" of a query filter.
 struct IRasterQueryParser : IUnknown {
     static constexpr GUID iid = "{98B14060-5591-4005-9289-B0780A8CCC02}"_guid;
     // After a text that cannot be parsed Test accepts nothing.

@@ -16,7 +16,7 @@ struct ISaveAs : IUnknown {
     virtual HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;
 };
 
-// The same with options of the new dataset, such as its compression. The definition may not be null.
+// Saves with options of the new dataset, such as its compression. The definition may not be null.
 struct ISaveAs2 : ISaveAs {
     static constexpr GUID iid = "{BA3968E7-A18B-416D-8140-E4A06068CF1B}"_guid;
     using Extends = ISaveAs;
@@ -29,7 +29,7 @@ struct ISaveAs2 : ISaveAs {
 struct ISaveAsImpl : IUnknown {
     static constexpr GUID iid = "{21812BBA-BABF-4372-B38A-C37E1A28E66C}"_guid;
     // With the option "ProcessAsMultidimensional" (true) netCDF and Zarr files get all variables and slices that the raster shows; other
-    // formats refuse it. options may be null, the definition may not.
+    // formats refuse a raster with several slices then. options may be null, the definition may not.
     virtual HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition,
                                           IPropertySet* options, IRasterDataset** dataset) = 0;
 };

@@ -1,12 +1,11 @@
+// What a server or portal tells the processes that it hosts. There is none here: names do not open, no extension is found (E_FAIL), and
+// there is no identity and no token (S_FALSE). Connection files, IHttpRequest and IDeepLearningSettings work.
 #pragma once
 #include "com/unknown.h"
 #include "objects/forward.h"
 #include "objects/workspace/names.h"
 
 inline namespace tessarin {
-
-// What a server or portal tells the processes that it hosts. There is none here: names do not open, no extension is found (E_FAIL), and
-// there is no identity and no token (S_FALSE). Connection files, IHttpRequest and IDeepLearningSettings work.
 
 // The connections to servers.
 struct IServerConnectionManager : IUnknown {

@@ -5,12 +5,11 @@
 
 inline namespace tessarin {
 
-// Makes spatial references from their codes and texts.
+// Makes spatial references from their codes and texts. EPSG's codes come first, then those of PROJ's other authorities; an unknown one is
+// E_INVALIDARG.
 struct ISpatialReferenceFactory : IUnknown {
     static constexpr GUID iid = "{6CD10B60-C4F6-11D1-BC92-0000F875BCCE}"_guid;
-    // Geographic or projected. Here and below EPSG's codes come first, then those of PROJ's other authorities; an unknown one is
-    // E_INVALIDARG.
-    virtual HRESULT CreateSpatialReference(int32_t code, ISpatialReference** reference) = 0;
+    virtual HRESULT CreateSpatialReference(int32_t code, ISpatialReference** reference) = 0;  // geographic or projected
     // 4326: WGS 1984. Names are those of PROJ's database: "WGS 84".
     virtual HRESULT CreateGeographicCoordinateSystem(int32_t code, IGeographicCoordinateSystem** system) = 0;
     virtual HRESULT CreateProjectedCoordinateSystem(int32_t code, IProjectedCoordinateSystem** system) = 0;
@@ -20,7 +19,7 @@ struct ISpatialReferenceFactory : IUnknown {
     // a file .prj, or prj.ywk of a grid
     virtual HRESULT CreateFromFile(BSTR path, ISpatialReference** reference) = 0;
 };
-// And the datum transformations between two of them.
+// Finds the datum transformations between two spatial references, too.
 struct ISpatialReferenceFactory2 : ISpatialReferenceFactory {
     static constexpr GUID iid = "{049CA1D5-CEE1-4C4D-B718-B465AA3A08F3}"_guid;
     using Extends = ISpatialReferenceFactory;
@@ -28,7 +27,7 @@ struct ISpatialReferenceFactory2 : ISpatialReferenceFactory {
     // S_OK when there is none, or none is needed. direction: always forward.
     virtual HRESULT FindTransformation(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent,
                                        ITransformation** transformation, norvTransformDirection* direction) = 0;
-    // That one alone, or an empty list. maximum is 0 for none; bestFirst is ignored.
+    // The one that FindTransformation finds, or an empty list. maximum is 0 for none; bestFirst is ignored.
     virtual HRESULT ListTransformations(int32_t maximum, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent,
                                         int32_t bestFirst, IArray** list) = 0;
 };
@@ -49,13 +48,14 @@ struct ITransformationSettings : IUnknown {
     virtual HRESULT IsTransformationApplicable(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to,
                                                ITransformation* transformation, VARIANT_BOOL* fits) = 0;
 };
-// Answers the four above. All objects share one state; any thread may use them.
+// Answers ISpatialReferenceFactory2, IDefaultTransformations and ITransformationSettings. All objects share one state; any thread may use
+// them.
 inline constexpr GUID CLSID_SpatialReferenceEnvironment = "{7B5B7020-C4F6-11D1-BC92-0000F875BCCE}"_guid;
 
-// Moves points from one plane to another, and back. Datum transformations and all geodata transforms answer it.
+// Moves points from one plane to another, and back. Datum transformations and all geodata transforms answer it. Only TransformPointsFF
+// works here: the other methods are E_NOTIMPL.
 struct ITransformation : IUnknown {
     static constexpr GUID iid = "{6F2CF924-7E00-11D0-82F4-0000F8034032}"_guid;
-    // these four, and the last three: E_NOTIMPL
     virtual HRESULT TransformMValuesFF(norvTransformDirection direction, int32_t count, double* in, double* out) = 0;
     virtual HRESULT TransformMValuesFI(norvTransformDirection direction, int32_t count, double* in, int32_t* out) = 0;
     virtual HRESULT TransformMValuesIF(norvTransformDirection direction, int32_t count, int32_t* in, double* out) = 0;
@@ -97,9 +97,9 @@ struct ITransformationRestored : IUnknown {
     static constexpr GUID iid = "{B807845E-DA8A-11D3-9F60-00C04F6BDD7F}"_guid;
     virtual HRESULT Restored() = 0;  // takes its pipeline from the PROJ database that is installed
 };
-// Answers IGeoTransformation, the three above, IClone and IPersistStream.
+// Answers IGeoTransformation, ITransformationUsability, ITransformationEnabled, ITransformationRestored, IClone and IPersistStream.
 inline constexpr GUID CLSID_GeoTransformation = "{6E000120-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
-// Answers IHVCompositeDatumTransformation, the same three, IClone and IPersistStream.
+// Answers IHVCompositeDatumTransformation and what CLSID_GeoTransformation does.
 inline constexpr GUID CLSID_HVTransformation = "{6E000121-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
 
 // Datum transformations, each with the direction in which it is applied, in the order of adding.
@@ -120,7 +120,7 @@ struct IGeoTransformationOperationSet : IUnknown {
     // S_FALSE when there is none
     virtual HRESULT Remove(norvTransformDirection direction, IGeoTransformation* transformation) = 0;
 };
-// The same set, for those of its transformations that change heights.
+// An IGeoTransformationOperationSet, for those of its transformations that change heights.
 struct IHVTransformationOperationSet : IUnknown {
     static constexpr GUID iid = "{61F5A2FD-1476-4E99-AF6A-77D7F9919083}"_guid;
     virtual HRESULT GetHV(IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to, norvTransformDirection* direction,
@@ -129,7 +129,7 @@ struct IHVTransformationOperationSet : IUnknown {
     virtual HRESULT FindHV(norvTransformDirection direction, IHVCompositeDatumTransformation* transformation, VARIANT_BOOL* found) = 0;
     virtual HRESULT SetHV(norvTransformDirection direction, IHVCompositeDatumTransformation* transformation) = 0;
 };
-// Empty at birth. Answers both and IClone.
+// Empty at birth. Answers IGeoTransformationOperationSet, IHVTransformationOperationSet and IClone.
 inline constexpr GUID CLSID_GeoTransformationOperationSet = "{38AC4B99-A4C9-41E8-88E0-CEEA37888932}"_guid;
 
 // Keeps a set of transformations for other objects.

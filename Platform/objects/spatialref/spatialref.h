@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// A coordinate system, and how finely coordinates are stored in it.
+// A coordinate system, and how finely coordinates are stored in it. CLSID_SpatialReferenceEnvironment makes them from codes and texts.
 struct ISpatialReference : IUnknown {
     static constexpr GUID iid = "{6E000010-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     // "Unknown" for the unknown kind
@@ -25,7 +25,7 @@ struct ISpatialReference : IUnknown {
     virtual HRESULT get_XYTolerance(double* tolerance) = 0;  // NaN: unset
     virtual HRESULT put_XYTolerance(double tolerance) = 0;
     virtual HRESULT SetDefaultXYTolerance() = 0;  // 0.001 m, in the system's unit
-    virtual HRESULT SetDefaultXYResolution() = 0;  // a tenth of that
+    virtual HRESULT SetDefaultXYResolution() = 0;  // a tenth of the default tolerance
 };
 
 // A plane without a place on Earth.
@@ -45,9 +45,9 @@ struct IOwnPrecision : IUnknown {
 // Compares references; projected ones do it by IProjectedCoordinateSystem2.
 struct ISpatialReferenceComparison : IUnknown {
     static constexpr GUID iid = "{75F37757-465C-43B1-AFE8-8A4FDCB02839}"_guid;
-    // with names and vertical systems
+    // names and vertical systems included
     virtual HRESULT IsEqualWithNames(ISpatialReference* other, VARIANT_BOOL* equal) = 0;
-    // without both; option is ignored
+    // without names and vertical systems; option is ignored
     virtual HRESULT IsEqualNoNames(ISpatialReference* other, int32_t option, VARIANT_BOOL* equal) = 0;
 };
 
@@ -117,6 +117,7 @@ struct IProjectedCoordinateSystem : ISpatialReference {
     virtual HRESULT get_GeographicCoordinateSystem(IGeographicCoordinateSystem** system) = 0;  // the live object, always the same
     virtual HRESULT get_CoordinateUnit(IUnit** unit) = 0;      // an ILinearUnit
 };
+// Compares maps without regard to the longitude at which they begin.
 struct IProjectedCoordinateSystem2 : IProjectedCoordinateSystem {
     static constexpr GUID iid = "{A690307D-6C11-43A1-966A-9E8DB0672033}"_guid;
     using Extends = IProjectedCoordinateSystem;
@@ -169,7 +170,7 @@ struct ISpatialReferenceExport : IUnknown {
 struct IProjectionFileText : IUnknown {
     static constexpr GUID iid = "{6E00001D-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT ExportPrj(BSTR* text) = 0;  // of a .prj file: WKT 1 in one line
-    virtual HRESULT ExportGridPrj(BSTR* text) = 0;  // of a grid's prj.ywk: the same line
+    virtual HRESULT ExportGridPrj(BSTR* text) = 0;  // of a grid's prj.ywk: WKT 1 in one line
 };
 
 // The space of an image that has a way to the map. IImageCoordinateSystemHelper (transform/rasterXformer.h) shows datasets in it. Before
@@ -189,10 +190,9 @@ struct IImageCoordinateSystem : IUnknown {
 
 // Can have an XY domain.
 inline constexpr GUID CLSID_UnknownCoordinateSystem = "{B286C06B-0879-11D2-AACA-00C04FA33C20}"_guid;
-// These four are undefined when they are created. CLSID_SpatialReferenceEnvironment makes defined ones.
-inline constexpr GUID CLSID_GeographicCoordinateSystem = "{6E000110-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
-inline constexpr GUID CLSID_ProjectedCoordinateSystem = "{6E000111-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
-inline constexpr GUID CLSID_VerticalCoordinateSystem = "{6E000112-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
-inline constexpr GUID CLSID_ImageCoordinateSystem = "{6E000113-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
+inline constexpr GUID CLSID_GeographicCoordinateSystem = "{6E000110-1FB0-492E-BAB1-4151B6C88A8C}"_guid;  // undefined at birth
+inline constexpr GUID CLSID_ProjectedCoordinateSystem = "{6E000111-1FB0-492E-BAB1-4151B6C88A8C}"_guid;  // undefined at birth
+inline constexpr GUID CLSID_VerticalCoordinateSystem = "{6E000112-1FB0-492E-BAB1-4151B6C88A8C}"_guid;  // undefined at birth
+inline constexpr GUID CLSID_ImageCoordinateSystem = "{6E000113-1FB0-492E-BAB1-4151B6C88A8C}"_guid;  // undefined at birth
 
 }

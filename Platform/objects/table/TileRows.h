@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-struct TileRow {
+struct TileRow {  // a tile of a band, as the table holds it
     int32_t bandId, level, row, column;
     const uint8_t* data;  // as stored, encoded; lent for the call of the visitor
     int32_t length;

@@ -69,6 +69,7 @@ struct IFields : IUnknown {
     virtual HRESULT FindField(BSTR name, int32_t* index) = 0;
     virtual HRESULT FindFieldByAliasName(BSTR name, int32_t* index) = 0;
 };
+// Adds fields to the list.
 struct IFieldsEdit : IFields {
     static constexpr GUID iid = "{D9C3ED52-1569-4606-95B2-B9EBA863FAC7}"_guid;
     using Extends = IFields;

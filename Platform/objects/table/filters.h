@@ -42,7 +42,7 @@ struct ISpatialFilter : IQueryFilter {
     virtual HRESULT get_SpatialRelationship(int32_t* code) = 0;  // 1, as at birth: the shapes meet; 2: their envelopes do
     virtual HRESULT put_SpatialRelationship(int32_t code) = 0;
 };
-// Answers the same and ISpatialFilter.
+// Answers ISpatialFilter and what CLSID_QueryFilter does.
 inline constexpr GUID CLSID_SpatialFilter = "{FD8B6F51-B7C4-4A8D-9C9B-1BAF293DE465}"_guid;
 
 // Object ids in ascending order, each once.
@@ -54,6 +54,7 @@ struct IFIDSet : IUnknown {
     virtual HRESULT get_Count(int64_t* count) = 0;
 };
 using IObjectIdSet = IFIDSet;
+// What two sets of object ids have in common.
 struct IFIDSetOperations : IUnknown {
     static constexpr GUID iid = "{4C266530-8FAD-4DF7-AD17-18C406AA39EC}"_guid;
     virtual HRESULT Intersect(IFIDSet* other, IFIDSet** common) = 0;  // a new set
@@ -61,29 +62,31 @@ struct IFIDSetOperations : IUnknown {
 // Empty at birth. Answers IFIDSet, IFIDSetOperations, IClone and IPersistStream.
 inline constexpr GUID CLSID_FIDSet = "{18A3AE3A-11A8-4C27-BAC9-7411312AD6E0}"_guid;
 
-// Walks over object ids. No class here answers this or the next one: programs bring their selections.
+// Walks over object ids. No class here answers it: programs bring their selections.
 struct IEnumObjectId : IUnknown {
     static constexpr GUID iid = "{7753F077-D762-4E9C-A04C-5A1FBCD2AD9F}"_guid;
     virtual HRESULT Next(int64_t* id) = 0;  // S_FALSE at the end
 };
+// The rows that a program has selected. No class here answers it.
 struct ISelectionSet : IUnknown {
     static constexpr GUID iid = "{1F5957AA-E171-4FDA-A330-1CD57D107A69}"_guid;
     virtual HRESULT get_IDs(IEnumObjectId** ids) = 0;
 };
 
-// Rows without a table, as they come in JSON.
+// A row without a table, as it comes in JSON.
 struct IRecord : IUnknown {
     static constexpr GUID iid = "{2765C610-9B52-4888-8312-4DDD0B488A94}"_guid;
     virtual HRESULT get_Value(int32_t index, VARIANT* value) = 0;
     virtual HRESULT AppendValue(VARIANT value) = 0;
 };
+// Rows without a table, and their fields.
 struct IRecordSet : IUnknown {
     static constexpr GUID iid = "{101F112E-8485-48CC-8D25-AE6495B744EF}"_guid;
     virtual HRESULT get_Fields(IFields** fields) = 0;
     virtual HRESULT get_RecordCount(int32_t* count) = 0;
     virtual HRESULT get_Record(int32_t index, IRecord** record) = 0;
 };
-// Reads them: "fields" with name, type, alias and length, "features" with attributes and geometry.
+// Reads an IRecordSet from JSON: "fields" with name, type, alias and length, "features" with attributes and geometry.
 struct IRecordSetConverter : IUnknown {
     static constexpr GUID iid = "{AAB2BB1A-090E-4524-8FAD-28AFB032186C}"_guid;
     virtual HRESULT ReadRecordSet(IJSONObject* json, IRecordSet** records) = 0;  // null and S_FALSE when the object is none

@@ -124,7 +124,7 @@ struct ITableCountWidth : IUnknown {
     virtual HRESULT get_CheckCounts(VARIANT_BOOL* on) = 0;
     virtual HRESULT put_CheckCounts(VARIANT_BOOL on) = 0;
 };
-// Where the table of a grid lies: <workspace>/<table>/vat.ywk. It is put right after CreateTable.
+// Where the table of a grid lies: vat.ywk in the workspace's folder of that name. It is put right after CreateTable.
 struct ITableFile : IUnknown {
     static constexpr GUID iid = "{E0F66EE0-4FF1-45A1-9007-B7239AE08C7E}"_guid;
     virtual HRESULT put_Path(BSTR path) = 0;
@@ -140,22 +140,23 @@ inline constexpr GUID CLSID_AttributeTableRegistry = "{FE143BF3-8D4E-415A-A7E9-A
 // A mark of attribute tables that must be taken as they are. No class here answers it.
 struct IAttributeTableKind : IUnknown { static constexpr GUID iid = "{E9075692-7072-11D3-A11E-0000F8775BF9}"_guid; };
 
-// A file that is attached to a row. No class here answers this or the next three.
+// A file that is attached to a row. No class here answers it.
 struct IAttachment : IUnknown {
     static constexpr GUID iid = "{C9B297BB-8774-492D-B2C9-E372F235E9A7}"_guid;
     virtual HRESULT get_Data(IUnknown** data) = 0;  // answers IBlobExport; may be null
 };
+// Walks over attachments. No class here answers it.
 struct IEnumAttachment : IUnknown {
     static constexpr GUID iid = "{5F86AB7F-852C-49FD-9F61-D77F382D9599}"_guid;
     virtual HRESULT Next(IAttachment** attachment) = 0;  // S_FALSE at the end
 };
 struct IFIDSet;
-// Finds the attachments of rows.
+// Finds the attachments of rows. No class here answers it.
 struct IAttachmentManager : IUnknown {
     static constexpr GUID iid = "{41A72BA8-DF5C-4C48-B604-EDCC36515FA6}"_guid;
     virtual HRESULT Query(IFIDSet* ids, IEnumAttachment** attachments) = 0;
 };
-// Belongs to tables with attachments.
+// Belongs to tables with attachments. No class here answers it.
 struct IAttachmentAccess : IUnknown {
     static constexpr GUID iid = "{8FA8C2B0-5EA0-47C3-BBD2-509487498154}"_guid;
     virtual HRESULT get_AttachmentManager(IAttachmentManager** manager) = 0;  // S_OK only when there is one

@@ -20,11 +20,11 @@ struct IRasterXformer : IUnknown {
     virtual HRESULT Reset(IRaster* raster) = 0;
     virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
 };
-// Where a raster's cells lie on its dataset's pixels. Answered by the same object.
+// Where a raster's cells lie on its dataset's pixels. Every IRasterXformer here answers it.
 struct INativeCellFinder : IUnknown {
     static constexpr GUID iid = "{5C0B7A52-0E0D-4B77-9B0C-6A7D0F6B1E35}"_guid;
-    // The native pixel at which the raster begins, as a block of it tells. E_INVALIDARG when the cells of the block are no native pixels. A
-    // block tells two when it crosses the longitude at which the dataset begins: the first is that of its first cell.
+    // The native pixel on which the raster's first cell lies, worked out from a block. E_INVALIDARG when the cells of the block are no
+    // native pixels. A block tells two when it crosses the longitude at which the dataset begins: the first is that of its first cell.
     virtual HRESULT FindCorners(int32_t column, int32_t row, int32_t width, int32_t height, std::vector<WKSPoint>& corners) = 0;
 };
 // A raster makes its own at the first such read.

@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-// Moves points from image space to the map (forward), and back (reverse).
+// Moves points from the native space of a dataset (IGeoDataset2) to the map (forward), and back (reverse).
 struct IGeodataXform : IUnknown {
     static constexpr GUID iid = "{5E6CF525-4E74-419B-946F-7DA9BFDF815D}"_guid;
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;  // of the map; the live object; S_OK also when there is none
@@ -22,7 +22,7 @@ struct IGeodataXform : IUnknown {
     virtual HRESULT TransformCellsize(norvTransformDirection direction, double* width, double* height, IEnvelope* extent) = 0;
     // The envelope takes the reference of its new space. Null is S_OK.
     virtual HRESULT TransformExtent(norvTransformDirection direction, IEnvelope* extent) = 0;
-    // The points take that reference, too. S_FALSE for null or no points.
+    // The points take the reference of their new space. S_FALSE for null or no points.
     virtual HRESULT TransformPoints(norvTransformDirection direction, IPointCollection* points) = 0;
 };
 // Transforms that heights matter to: sensor models, and chains and wrappers, which may hold one.
@@ -40,27 +40,29 @@ struct IGeodataXform2 : IUnknown {
 // Reads the heights of an area at once, before many points are moved. Without that each point is looked up in the elevation raster.
 struct IRasterXform : IUnknown {
     static constexpr GUID iid = "{6E000020-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
-    virtual HRESULT get_FullExtent(IEnvelope** extent) = 0;       // both do nothing
-    virtual HRESULT put_FullExtent(IEnvelope* extent) = 0;
+    virtual HRESULT get_FullExtent(IEnvelope** extent) = 0;       // does nothing
+    virtual HRESULT put_FullExtent(IEnvelope* extent) = 0;        // does nothing
     // Reads the heights of the area for cells of this size; 0: those of the elevation raster. option is ignored.
     virtual HRESULT Prepare(int32_t option, double cellWidth, double cellHeight, IEnvelope* area) = 0;
     virtual HRESULT Finish() = 0;                                 // lets the heights go
     // S_FALSE and false while heights of the area are still to be read.
     virtual HRESULT Prepared(int32_t option, double cellWidth, double cellHeight, IEnvelope* area, VARIANT_BOOL* prepared) = 0;
     virtual HRESULT get_ApplyDEM(VARIANT_BOOL* apply) = 0;
-    virtual HRESULT put_ApplyDEM(VARIANT_BOOL apply) = 0;         // false: heights are the constant Z, exactly
+    virtual HRESULT put_ApplyDEM(VARIANT_BOOL apply) = 0;         // false: points are placed at the constant Z, exactly
 };
+// Kept for programs: it changes nothing.
 struct IRasterXform2 : IRasterXform {
     static constexpr GUID iid = "{6E000021-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     using Extends = IRasterXform;
     virtual HRESULT get_Rigorious(VARIANT_BOOL* rigorous) = 0;  // always true
     virtual HRESULT put_Rigorious(VARIANT_BOOL rigorous) = 0;  // changes nothing
 };
+// The longitudes where a transform holds. None here tells them.
 struct IRasterXform3 : IRasterXform2 {
     static constexpr GUID iid = "{6E000022-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     using Extends = IRasterXform2;
-    virtual HRESULT QueryLongitudeExtent(double* west, double* east) = 0;  // both: E_NOTIMPL
-    virtual HRESULT PutLongitudeExtent(double west, double east) = 0;
+    virtual HRESULT QueryLongitudeExtent(double* west, double* east) = 0;  // E_NOTIMPL
+    virtual HRESULT PutLongitudeExtent(double west, double east) = 0;  // E_NOTIMPL
 };
 // Where a sensor model takes heights from: an elevation raster, or one number for all places.
 struct ISensorXform : IUnknown {
@@ -74,7 +76,8 @@ struct ISensorXform : IUnknown {
     virtual HRESULT get_DEM(IRaster** dem) = 0;                   virtual HRESULT putref_DEM(IRaster* dem) = 0;
     // true: without an elevation raster the transform counts as one that moves nothing; false at birth
     virtual HRESULT get_RequireDEM(VARIANT_BOOL* required) = 0;   virtual HRESULT put_RequireDEM(VARIANT_BOOL required) = 0;
-    // true, as at birth: heights count from the sea, so that the geoid's are added; with ApplyDEM off the constant Z stays as it is
+    // true: heights count from the sea, so that the geoid's are added; with ApplyDEM off the constant Z stays as it is. True at birth, but
+    // false for a FrameXform: its camera and the ground have one height system.
     virtual HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) = 0;  virtual HRESULT put_CorrectGeoid(VARIANT_BOOL correct) = 0;
 };
 // The range of heights, and single points with heights of their own.
@@ -83,8 +86,8 @@ struct ISensorXform2 : ISensorXform {
     using Extends = ISensorXform;
     virtual HRESULT get_MinimumZ(double* z) = 0;   virtual HRESULT put_MinimumZ(double z) = 0;
     virtual HRESULT get_MaximumZ(double* z) = 0;   virtual HRESULT put_MaximumZ(double z) = 0;
-    // Puts both by the elevation raster. S_FALSE when it has no heights in the area. A constant Z of 0, unless it is among them, becomes
-    // their mean.
+    // Puts MinimumZ and MaximumZ by the elevation raster. S_FALSE when it has no heights in the area. A constant Z of 0, unless it is among
+    // them, becomes their mean.
     virtual HRESULT ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, double cellHeight) = 0;
     // From the image to the ground at height z. NaN or -9999: the height is looked up. Points that are lost become NaN, and it is S_OK.
     virtual HRESULT ImageToMap(int32_t count, WKSPointZ* points) = 0;
@@ -106,7 +109,7 @@ struct IGeodataXformApproximation : IUnknown {
     static constexpr GUID iid = "{6E000024-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     // E_INVALIDARG unless above 0
     virtual HRESULT put_Tolerance(double tolerance) = 0;                 virtual HRESULT get_Tolerance(double* tolerance) = 0;
-    // the same
+    // E_INVALIDARG unless above 0
     virtual HRESULT put_GridSize(int32_t size) = 0;                      virtual HRESULT get_GridSize(int32_t* size) = 0;
     virtual HRESULT put_RecalculateTolerance(VARIANT_BOOL again) = 0;    virtual HRESULT get_RecalculateTolerance(VARIANT_BOOL* again) = 0;
     virtual HRESULT get_Approximation(VARIANT_BOOL* allowed) = 0;        virtual HRESULT put_Approximation(VARIANT_BOOL allowed) = 0;
@@ -144,7 +147,7 @@ struct IPolynomialXform : IGeodataXform {
     // approximation, and get_Coefficients fits its coefficients.
     virtual HRESULT DefineFromCoefficients(VARIANT forward, VARIANT reverse, int32_t order) = 0;
     virtual HRESULT get_Order(int32_t* order) = 0;  // 1 at birth
-    virtual HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) = 0;  // in the order of the terms above
+    virtual HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) = 0;  // as the interface tells
     // The live collections; either pointer may be null. Null and S_FALSE without control points.
     virtual HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) = 0;
     // Root mean square over the control points, in the units that the direction leads to. S_FALSE without points.
@@ -157,7 +160,7 @@ struct IProjectiveXform : IGeodataXform {
     using Extends = IGeodataXform;
     // least squares; at least 4 pairs
     virtual HRESULT DefineFromControlPoints(IPointCollection* source, IPointCollection* target) = 0;
-    virtual HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) = 0;  // as there
+    virtual HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) = 0;  // as IPolynomialXform's
     // 8 numbers h0 to h7 in one dimension: x' = (h0 x + h1 y + h2) / (h6 x + h7 y + 1), y' = (h3 x + h4 y + h5) / (h6 x + h7 y + 1).
     virtual HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) = 0;
     virtual HRESULT put_Coefficients(norvTransformDirection direction, VARIANT coefficients) = 0;
@@ -220,10 +223,10 @@ struct IControlPointGenerator : IUnknown {
     virtual HRESULT Sample(IGeodataXform* xform, IEnvelope* mapExtent, int32_t count, IPointCollection* imagePoints,
                            IPointCollection* mapPoints) = 0;
 };
-// Answers both.
+// Answers IXform3D and IControlPointGenerator.
 inline constexpr GUID CLSID_Xform3D = "{001A7AAD-3ACF-4D06-86FB-F9F0E7ED2016}"_guid;
 
-// What a transform needs besides Transform. All transforms here use these functions.
+// How a transform moves points: with it transformPoints, transformCorners and transformCellsize do the rest of its work.
 using MovePoints = std::function<HRESULT(int32_t count, WKSPoint* points)>;
 HRESULT transformPoints(const MovePoints& move, IPointCollection* points, ISpatialReference* resultReference);
 HRESULT transformCorners(const MovePoints& move, IEnvelope* extent, ISpatialReference* resultReference);  // to the box of the four corners

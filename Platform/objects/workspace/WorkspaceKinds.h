@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace workspaces {
 
-struct WorkspaceKind {
+struct WorkspaceKind {  // who opens such workspaces, and how their paths end
     GUID factory;
     const wchar_t* progId;
     const wchar_t* extension;  // empty: a folder, or memory

@@ -66,7 +66,7 @@ protected:
     HRESULT deleteTable(IDataset* dataset);  // S_FALSE when it is none of this workspace's
 };
 
-// And with transactions.
+// A workspace of tables that has transactions.
 class TransactionalWorkspace : public Implements<TableWorkspace, ITransactions, ITransactionOptions> {
 public:
     using Implements::Implements;

@@ -4,7 +4,7 @@
 inline namespace tessarin {
 
 enum norvDatasetType : int32_t {
-    norvDatasetTypeNone = -1, norvDatasetTypeUnknown = 0,   // no dataset has these
+    norvDatasetTypeNone = -1, norvDatasetTypeUnknown = 0,   // no dataset has these two
     norvDatasetTypeOther = 1,                               // workspaces, tables and all without a code of their own
     norvDatasetTypeRaster = 12, norvDatasetTypeRasterBand = 13, norvDatasetTypeRasterCatalog = 16, norvDatasetTypeMosaic = 29
 };

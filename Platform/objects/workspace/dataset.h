@@ -20,12 +20,12 @@ struct IDataset : IUnknown {
     virtual HRESULT get_Workspace(IWorkspace** workspace) = 0;  // null and a failure when it lies in none
     virtual HRESULT get_PropertySet(IPropertySet** properties) = 0;
     virtual HRESULT CanCopy(VARIANT_BOOL* can) = 0;
-    // Unlike ISaveAs the copy of a raster file replaces none: DATASET_E_EXISTS.
+    // Unlike ISaveAs the copy of a raster file replaces none: DATASET_E_EXISTS. Copies of other rasters do.
     virtual HRESULT Copy(BSTR name, IWorkspace* workspace, IDataset** copy) = 0;
     virtual HRESULT CanDelete(VARIANT_BOOL* can) = 0;
     virtual HRESULT Delete() = 0;  // with all its files; E_PENDING while another object has a raster file open
     virtual HRESULT CanRename(VARIANT_BOOL* can) = 0;
-    virtual HRESULT Rename(BSTR name) = 0;
+    virtual HRESULT Rename(BSTR name) = 0;  // of a file with its ending: "north.tif"
 };
 
 // Walks over datasets.

@@ -37,7 +37,7 @@ inline constexpr GUID CLSID_DataSourceCache   = "{550BDDC6-6DA2-436A-B3D8-19B16F
 struct IPathMap : IUnknown {
     static constexpr GUID iid = "{C5CA65DB-4F67-47E6-A076-5327E3DBBD77}"_guid;
     virtual HRESULT GetNewPath(BSTR key, BSTR* path) = 0;  // null and S_FALSE when nothing is known
-    virtual HRESULT GetBaseFolder(BSTR key, BSTR* folder) = 0;  // the same
+    virtual HRESULT GetBaseFolder(BSTR key, BSTR* folder) = 0;  // null and S_FALSE when nothing is known
     virtual HRESULT Record(BSTR key, BSTR newPath, BSTR baseFolder) = 0;
 };
 inline constexpr GUID CLSID_PathMap = "{B0A99C9E-3D77-475A-80A9-2F909AB2B502}"_guid;
@@ -55,7 +55,7 @@ struct IFileFinder : IUnknown {
     virtual HRESULT put_Folder(BSTR folder) = 0;
     virtual HRESULT put_Pattern(BSTR pattern) = 0;  // "*.rft.xml", in any letter case
     virtual HRESULT put_Recursive(VARIANT_BOOL recursive) = 0;
-    virtual HRESULT Next(VARIANT* path) = 0;  // full paths in order (VT_BSTR); S_FALSE at the end
+    virtual HRESULT Next(VARIANT* path) = 0;  // in order (VT_BSTR), each with the folder as it was put; S_FALSE at the end
 };
 inline constexpr GUID CLSID_FileFinder = "{5680B18A-1F7A-4B60-BE7A-FD64D6242760}"_guid;
 

@@ -27,7 +27,7 @@ struct IWorkspaceName : IUnknown {
     virtual HRESULT put_ConnectionString(BSTR text) = 0;
 };
 
-// The same connection in single properties. Null makes the name forget server, user and password.
+// The connection of an IWorkspaceName in single properties. Null makes the name forget server, user and password.
 struct IWorkspaceNameConnection : IUnknown {
     static constexpr GUID iid = "{5A35000F-E371-11D1-AA82-00C04FA33A15}"_guid;
     virtual HRESULT get_ConnectionProperties(IPropertySet** properties) = 0;
@@ -66,11 +66,11 @@ struct IDatasetNamePermission : IUnknown {
     virtual HRESULT get_Permission(int32_t* mask) = 0;
 };
 
-// The name of a table. Answers IDatasetName, IName, IClone and IPersistStream.
+// The name of a table. Answers IDatasetName, IName, IClone and IPersistStream. Raster datasets tell their names themselves
+// (IDataset::get_FullName).
 inline constexpr GUID CLSID_TableName = "{4A1B86A6-2304-44A3-9B4C-C60614B2C547}"_guid;
-// The name of a mosaic dataset, which answers the same. No workspace here holds one: Open is DATASET_E_MISSING.
+// The name of a mosaic dataset. Answers what CLSID_TableName does. No workspace here holds one: Open is DATASET_E_MISSING.
 inline constexpr GUID CLSID_MosaicDatasetName = "{5CD5BB6D-6549-429E-80F4-0DD4731198D1}"_guid;
-// Raster datasets tell their names themselves (IDataset::get_FullName).
 
 // Refers to a dataset by a name, which can be changed. The items of IRasterSources (pixels/access.h) answer it.
 struct INameHolder : IUnknown {

@@ -35,7 +35,8 @@ struct IFileRasterWorkspace : IRasterWorkspace {
                                         VARIANT_BOOL permanent, IRasterDataset** dataset) = 0;
 };
 
-// The same with a storage definition, which may be null; keyword is ignored. Geodatabases refuse a name that is taken: DATASET_E_EXISTS.
+// Makes raster datasets with a storage definition, which may be null; keyword is ignored. Geodatabases refuse a name that is taken:
+// DATASET_E_EXISTS.
 struct IExtendedRasterWorkspace : IUnknown {
     static constexpr GUID iid = "{2EEB0761-2D5A-459B-8B71-C19A810FB896}"_guid;
     virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth,

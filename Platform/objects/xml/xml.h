@@ -27,7 +27,7 @@ struct IXMLSerialize : IUnknown {
 // Tells in which version an object can be read first.
 struct IXMLVersionSupport : IUnknown {
     static constexpr GUID iid = "{A034E1C4-B9CF-4FDA-A06B-1D4D3CF71FC1}"_guid;
-    virtual HRESULT get_MinNamespaceSupported(BSTR* name) = 0;              // one of the constants above
+    virtual HRESULT get_MinNamespaceSupported(BSTR* name) = 0;              // such as c_xml_ns_norv_10
 };
 
 // The element that an object writes itself to, or reads itself from. Its children keep the order of adding.
@@ -38,7 +38,7 @@ struct IXMLSerializeData : IUnknown {
     virtual HRESULT put_TypeNamespace(BSTR name) = 0;
     virtual HRESULT get_DocumentNamespace(BSTR* name) = 0;
     virtual HRESULT AddString(BSTR name, BSTR text) = 0;
-    virtual HRESULT AddValue(BSTR name, VARIANT value) = 0;                 // of any type; it comes back as the same
+    virtual HRESULT AddValue(BSTR name, VARIANT value) = 0;                 // of any type; an object may come back in an IXMLHolder
     virtual HRESULT AddObject(BSTR name, IUnknown* object) = 0;             // the object writes itself; null: an empty element
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT Find(BSTR name, int32_t* index) = 0;                    // -1 and S_OK when there is none
@@ -75,7 +75,8 @@ struct IXMLReader : IUnknown {
 };
 inline constexpr GUID CLSID_XMLReader = "{EAE29B05-D4F8-4BCB-96F4-51C6455AF79F}"_guid;
 
-// Writes objects as XML documents, and reads them back. options may be null and change nothing.
+// Writes objects as XML documents, and reads them back: what has no XML form, such as a point or a spatial reference, as an IXMLHolder,
+// whose get_Object gives the object. options may be null and change nothing.
 struct IXMLSerializer : IUnknown {
     static constexpr GUID iid = "{C75C4BFD-891D-411B-B2EF-E121DF94E34A}"_guid;
     // An empty or null namespace is the current one.
@@ -100,7 +101,7 @@ struct IXMLHolder : IUnknown {
 };
 inline constexpr GUID CLSID_XMLHolder = "{A46FE3EC-8CA9-446D-AA99-186956DD11E9}"_guid;
 
-// The names under which classes are known in XML: "SlopeFunction", "SlopeFunctionArguments". RegisterClass gives a class its name.
+// The names under which classes are known in XML: "StretchFunction", "RasterFunctionArguments". RegisterClass gives a class its name.
 struct IXMLTypeMapper : IUnknown {
     static constexpr GUID iid = "{4C9B3147-F49D-410B-BFE4-826C8219C5FE}"_guid;
     virtual HRESULT CreateObject(BSTR typeName, BSTR typeNamespace, IUnknown** object) = 0;   // REGDB_E_CLASSNOTREG when there is none

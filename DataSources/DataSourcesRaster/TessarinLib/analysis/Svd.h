@@ -6,6 +6,7 @@
 
 inline namespace tessarin {
 
+// A dense matrix, as Svd takes it.
 class TESSARIN_API SvdMatrix {
 public:
     SvdMatrix() = default;
@@ -36,6 +37,7 @@ private:
     int32_t width = 0, height = 0;
 };
 
+// Takes matrices apart into singular values, and inverts them by these.
 class TESSARIN_API Svd {
 public:
     Svd() = default;

@@ -65,14 +65,13 @@ private:
     ComPtr<IDCTrackCancel> tracker;
 };
 
-// A pixel filter without its filtering: kernel size, centre and access mode.
+// A pixel filter without its filtering: kernel size, centre and access mode. It is not stored: GetClassID, Load and Save answer E_NOTIMPL.
 class TESSARIN_API BasicFilter : public Implements<IPixelFilter, IPersistStream, IDocumentVersionSupport, IFilterAccess> {
 public:
     virtual ~BasicFilter() = default;
     HRESULT GetSize(int32_t* columns, int32_t* rows) override;
     HRESULT GetCenterPosition(int32_t* column, int32_t* row) override;
 
-    // Such a filter is not stored: these three answer E_NOTIMPL.
     HRESULT GetClassID(GUID* clsid) override;
     HRESULT Load(IStream* stream) override;
     HRESULT Save(IStream* stream, BOOL clearDirty) override;

@@ -13,8 +13,9 @@ TESSARIN_API double ToDouble(const VARIANT& value, double fallback);
 TESSARIN_API HRESULT VariantToText(VARIANT* text, const VARIANT* value);  // "<?>" for dates outside the years 100 to 9999
 TESSARIN_API String FormatString(const wchar_t* format, ...);
 
-// Order names whatever their letter case, for containers keyed by name.
+// Orders names whatever their letter case, for containers keyed by name.
 struct TESSARIN_API StringLess { bool operator()(const String& a, const String& b) const; };
+// The same for std::wstring.
 struct TESSARIN_API WStringLess { bool operator()(const std::wstring& a, const std::wstring& b) const; };
 
 }

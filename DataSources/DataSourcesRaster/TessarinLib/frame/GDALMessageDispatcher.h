@@ -7,6 +7,7 @@ inline namespace tessarin {
 
 namespace Tessarin {
 
+// Is told what GDAL reports, once it is registered with the GDALMessageDispatcher.
 class TESSARIN_API GDALMessageReceiver {
 public:
     virtual ~GDALMessageReceiver() = default;

@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-// An entry of the settings: <e on="y" nm="TIFF" ex="*.tif;*.tiff" />
+// An entry of the settings: `<e on="y" nm="TIFF" ex="*.tif;*.tiff" />`.
 class TESSARIN_API RasterFormatString {
 public:
     RasterFormatString();

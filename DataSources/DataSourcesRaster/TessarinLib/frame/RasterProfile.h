@@ -28,7 +28,8 @@ private:
 // RasterProfile.cfg. The describer gives the scope's title there.
 class TESSARIN_API RasterProfile {
 public:
-    enum : int { Node = 1, OnlyAsChild = 2 };  // without Node: nothing inside the scope is timed
+    // Without Node nothing inside the scope is timed.
+    enum : int { Node = 1, OnlyAsChild = 2 };
     RasterProfile(int flags, const wchar_t* /*name*/, int /*line*/, std::function<std::wstring()>&& describer) {
         if (RasterProfileManager::mayProfile()) begin(flags, std::move(describer));
     }

@@ -21,7 +21,7 @@ public:
     bool SetString(const wchar_t* name, const wchar_t* text, bool immediate);
     uint32_t GetDword(const wchar_t* name, uint32_t fallback, bool writeFallback);
     uint32_t SetDword(const wchar_t* name, uint32_t value, bool immediate);
-    int32_t GetBinary(const wchar_t* name, uint8_t* buffer, uint32_t size);  // 0: none of that size is stored
+    int32_t GetBinary(const wchar_t* name, uint8_t* buffer, uint32_t size);  // size: that of the stored value. Answers 0 when there is none
     int32_t SetBinary(const wchar_t* name, const uint8_t* data, uint32_t size);
     bool Erase(const wchar_t* name);
     // The name of a written setting; false past the last one. nameLength: comes as the buffer's size, goes as the length of the name.

@@ -4,7 +4,8 @@
 
 inline namespace tessarin {
 
-// Reports the progress of a long operation to the caller's status object and asks it whether to go on. One thread at a time.
+// Reports the progress of a long operation to the caller's status object and asks it whether to go on. FireSteps, FirePosition and FireStep
+// answer S_FALSE when the user has cancelled. One thread at a time.
 class TESSARIN_API RasterStatusHelper {
 public:
     explicit RasterStatusHelper(const wchar_t* message = L"");
@@ -19,8 +20,7 @@ public:
 
     HRESULT FireStart(int32_t low, int32_t high);
     HRESULT FireStart(ITable* table, IQueryFilter* filter);  // over the rows that the filter selects; S_FALSE: none, or an unknown number
-    // Adds to the steps so far and reports the position reached. Like the next two it answers S_FALSE when the user has cancelled.
-    HRESULT FireSteps(int32_t steps);
+    HRESULT FireSteps(int32_t steps);  // adds to the steps so far and reports the position reached
     HRESULT FirePosition(int32_t position);
     HRESULT FireStep(int32_t position) { return FirePosition(position); }
     HRESULT FireMessage(const wchar_t* text);

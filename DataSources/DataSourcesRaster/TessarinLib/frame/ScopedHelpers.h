@@ -31,7 +31,7 @@ private:
     int32_t saved = 1;
 };
 
-class TESSARIN_API RasterLockHelper : NotCopied {
+class TESSARIN_API RasterLockHelper : NotCopied {  // holds the mutex during the scope
 public:
     explicit RasterLockHelper(std::recursive_mutex* section);  // may be null
     ~RasterLockHelper();

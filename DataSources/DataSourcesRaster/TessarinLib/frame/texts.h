@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-struct ErrorText {
+struct ErrorText {  // what an error code says to people
     HRESULT code;
     StringResource text;
 };

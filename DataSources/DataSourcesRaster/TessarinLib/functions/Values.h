@@ -10,8 +10,9 @@ TESSARIN_API HRESULT CloneObject(IUnknown* source, IUnknown** copy);  // through
 // without their input.
 TESSARIN_API bool HoldsRaster(IUnknown* object);
 TESSARIN_API HRESULT ChangeVariantType(VARIANT* target, const VARIANT* source, uint16_t flags, VARTYPE type);  // flags are not used
-// E_FAIL: there is no such value, or none of that type; `value` stays as it was.
+// E_FAIL, and `value` as it was: there is no such value, or none that becomes a number. A text without a number gives 0.
 TESSARIN_API HRESULT GetPropertyAsDouble(IPropertySet* properties, const wchar_t* name, double* value);
+// E_FAIL, and `value` as it was: there is no such value, or none that becomes true or false.
 TESSARIN_API HRESULT GetPropertyAsBool(IPropertySet* properties, const wchar_t* name, bool* value);
 TESSARIN_API String RemoveSpaces(String text);
 

@@ -20,9 +20,10 @@ private:
 
 namespace RasterUtil {
 
-// expression: what stands behind SET, as SQL: "Level = 2, Name = 'north'". It runs as it is: never build it of texts that others give.
+// expression: what stands behind SET, as SQL: "Level = 2, Name = 'north'". It runs as it is: never build it of texts that others give. The
+// set is taken from where it stands: Reset one that was read.
 TESSARIN_API HRESULT BulkUpdateTable(ITable* table, IFIDSet* identifiers, const wchar_t* expression, ITrackCancel* tracker);
-// condition, also SQL: only those that meet it, too; may be null.
+// condition: SQL that a row must meet, too; may be null.
 TESSARIN_API HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace, const wchar_t* table, const wchar_t* identifierField,
                                     const wchar_t* condition);
 // S_OK also where one is open already, and where the workspace has none.

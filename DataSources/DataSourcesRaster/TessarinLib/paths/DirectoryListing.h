@@ -7,7 +7,8 @@
 
 inline namespace tessarin {
 
-// filter: for the names of files, as of a RegexFilter; null takes all. Folders always come. Texts are good until the next call.
+// Walks over a folder, local or in a cloud store. filter: for the names of files, as of a RegexFilter; null or empty takes all. Folders
+// always come. Texts are good until the next call.
 class TESSARIN_API VSIDirectoryCursor {
 public:
     VSIDirectoryCursor(const wchar_t* path, const wchar_t* filter);

@@ -1,4 +1,3 @@
-// One way to read and write a file, be it local, in a virtual file system or in a cloud store.
 #pragma once
 #include <memory>
 #include <sstream>
@@ -18,6 +17,7 @@ TESSARIN_API int64_t CloudIOGetLength(const wchar_t** path);  // 0 when it canno
 
 namespace RasterUtil {
 
+// One way to read and write a file, be it local, in a virtual file system or in a cloud store.
 class TESSARIN_API FileAdapter {
 public:
     explicit FileAdapter(const wchar_t* path);

@@ -17,6 +17,7 @@ private:
     std::shared_ptr<const void> expression;
 };
 
+// Tells the paths of rasters in folders, one after the other.
 class TESSARIN_API FolderIterator {
 public:
     FolderIterator();

@@ -14,7 +14,8 @@ namespace RasterUtil {
 
 // text: the path of a template file, JSON, XML, or the name of a function.
 TESSARIN_API HRESULT LoadRasterFunction(const wchar_t* text, IRasterFunction** function, IRasterFunctionArguments** arguments);
-TESSARIN_API HRESULT SaveRasterFunction(IRasterFunction* function, const wchar_t* format, const wchar_t* path);  // "XML", "JSON", "Binary"
+// function: a CLSID_RasterFunctionTemplate; E_INVALIDARG for others. format: "XML", "JSON" or "Binary".
+TESSARIN_API HRESULT SaveRasterFunction(IRasterFunction* function, const wchar_t* format, const wchar_t* path);
 TESSARIN_API HRESULT LoadSystemFunctionTemplates(IArray** functions, bool refresh);
 TESSARIN_API String GetRasterFunctionsHome();
 TESSARIN_API String GetRasterTypesHome();

@@ -13,7 +13,8 @@ TESSARIN_API bool InDimensionRange(const wchar_t* dimension, double lower, doubl
 
 namespace RasterUtil {
 
-// The first slice of every dimension; of depths below 0 the last, which lies at the surface. S_FALSE: there is no dimension.
+// The first slice of every dimension; the last of one that begins below 0, as depths and times before 1900 do. S_FALSE: there is no
+// dimension.
 TESSARIN_API HRESULT ConstructDefaultDefinition(IMultidimensionalInfo* info, IMultidimensionalDefinition** definition);
 // What is chosen of one dimension, and all the rest. The choice of variables belongs to the rest.
 TESSARIN_API HRESULT SplitByDimensionDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension,
@@ -27,7 +28,7 @@ TESSARIN_API HRESULT IntersectDefinition(IMultidimensionalDefinition* first, IMu
 TESSARIN_API HRESULT GetDefinitionVariable(IMultidimensionalDefinition* definition, BSTR* variable);  // of its first element
 // S_FALSE: they differ.
 TESSARIN_API HRESULT CompareMdimDefns(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second);
-// These three write a text for the debugger.
+// MDDef2Str, MDInfo2Str and Slices2Str write a text for the debugger.
 TESSARIN_API void MDDef2Str(IMultidimensionalDefinition* definition);
 TESSARIN_API void MDInfo2Str(IMultidimensionalInfo* info);
 TESSARIN_API void Slices2Str(IArray* slices);

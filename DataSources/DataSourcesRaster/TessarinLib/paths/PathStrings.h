@@ -36,8 +36,8 @@ TESSARIN_API HRESULT ParseRasterDatasetPath(const wchar_t* path, BSTR* workspace
 TESSARIN_API String GetRelativePath(const wchar_t* path, const wchar_t* base);
 TESSARIN_API String GetAbsolutePath(const wchar_t* path, const wchar_t* base);
 TESSARIN_API String URLEncode(const wchar_t* text);
-TESSARIN_API String URLDecode(const wchar_t* text);
-TESSARIN_API String XMLEncode(const wchar_t* text);
+TESSARIN_API String URLDecode(const wchar_t* text);  // right for ASCII alone: "%C3%BC" becomes two characters
+TESSARIN_API String XMLEncode(const wchar_t* text);  // leaves out control characters, and all beyond ASCII
 TESSARIN_API String DecodeBase64(const wchar_t* text);
 TESSARIN_API String Unquote(const wchar_t* text);
 

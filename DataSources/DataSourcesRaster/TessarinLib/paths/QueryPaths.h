@@ -8,7 +8,7 @@ inline namespace tessarin {
 enum norvDatasetPathQuery : int32_t {  // combined
     norvQueryFolders = 1,  // the folder in place of the full path
     norvQueryMissing = 2,  // only paths that do not exist
-    norvQueryNames = 8,  // also those of names, file objects and objects that list their own
+    norvQueryNames = 8,  // also those of datasets; without it only paths that function arguments hold as texts
     norvQueryCaches = 16  // also cache locations
 };
 TESSARIN_API HRESULT QueryDatasetPaths(IUnknown* object, IStringArray* paths, int32_t flags);

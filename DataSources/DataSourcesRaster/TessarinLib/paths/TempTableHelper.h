@@ -1,4 +1,3 @@
-// A crawler over a text table works on a temporary geodatabase copy of it.
 #pragma once
 #include <memory>
 #include "frame/api.h"
@@ -8,6 +7,7 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
+// As long as this lives, a crawler over a text table works on a temporary copy in a geodatabase.
 class TESSARIN_API TempTableHelper {
 public:
     explicit TempTableHelper(ITableCrawler* crawler);

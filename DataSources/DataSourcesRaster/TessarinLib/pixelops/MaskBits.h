@@ -55,7 +55,7 @@ inline void fill(uint8_t* mask, size_t start, size_t count, bool valid) {
     if (tail) write(mask, start + count - tail, tail, valid ? all : 0);
 }
 
-// What becomes of the target's bits when those of a source meet them.
+// Copied, Intersected and United tell what becomes of the target's bits when those of a source meet them.
 struct Copied { template <class T> static T combine(T, T source) { return source; } };
 struct Intersected { template <class T> static T combine(T target, T source) { return target & source; } };
 struct United { template <class T> static T combine(T target, T source) { return target | source; } };

@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-struct ClassifyPixelRect::Kernel {
-    struct Block {
+struct ClassifyPixelRect::Kernel {  // a mapping of pixels to classes or levels
+    struct Block {  // what is to be mapped, and where to
         uint8_t *out, *noDataMask, *backgroundMask;
         const uint8_t* in;
         int32_t columns, rows, pitch, outStep;

@@ -7,6 +7,7 @@
 
 inline namespace tessarin {
 
+// Shares a cell's water out among its neighbours.
 class TESSARIN_API FlowPartitionHelper {
 public:
     explicit FlowPartitionHelper(norvFlowPartitionType type = norvFlowSlopeExponent);

@@ -6,16 +6,17 @@
 
 inline namespace tessarin {
 
-// First, last, minimum, maximum and sum need no rule. Mean, blend and custom are the rule's work: without one nothing is merged, and for
-// U32, F32 and F64 pixels it must also answer IMosaicOperatorDouble. S_OK does not tell that anything was merged: where the rule is
-// missing, or the source reaches over the target, the target just stays as it is. Different pixel types: E_INVALIDARG.
+// First, last, minimum, maximum and sum need no rule. Mean, blend and custom are the rule's work: E_INVALIDARG without one, and for U32,
+// F32 and F64 pixels it must also answer IMosaicOperatorDouble. S_OK does not tell that anything was merged: where the rule does not, or
+// the source reaches over the target, the target just stays as it is. Different pixel types: E_INVALIDARG.
 TESSARIN_API HRESULT Mosaic(int32_t x, int32_t y, rstMosaicOperatorType type, IMosaicOperator* rule, IPixelBlock* source,
                             IPixelBlock* target);
-// One plane, by its arrays; a mask may be null: all valid. E_INVALIDARG when the source reaches over the target or the rule is missing. The
-// first takes the operators that need no rule, and merges nothing for the others.
+// One plane, by its arrays; a mask may be null: all valid. Operators that need a rule merge nothing. E_INVALIDARG when the source reaches
+// over the target.
 TESSARIN_API HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight,
                             rstPixelType pixelType, rstMosaicOperatorType type, void* sourcePixels, void* sourceMask, void* targetPixels,
                             void* targetMask);
+// The same by a rule. E_INVALIDARG also when the rule is missing, or no IMosaicOperatorDouble where the pixels need one.
 TESSARIN_API HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight,
                             rstPixelType pixelType, IMosaicOperator* rule, void* sourcePixels, void* sourceMask, void* targetPixels,
                             void* targetMask);

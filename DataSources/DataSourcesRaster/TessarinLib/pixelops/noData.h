@@ -10,7 +10,7 @@ inline namespace tessarin {
 // none: value keeps what it holds.
 TESSARIN_API HRESULT GetNoDataValue(rstPixelType type, VARIANT* value);
 
-// A value of a type up to U16 that data between minimum and maximum leave free; value keeps what it holds when there is none.
+// The largest value of a type up to U16 (of 1 to 4 bits rather 0) if data between minimum and maximum leave it free; else value stays.
 TESSARIN_API HRESULT ComputeNoDataValue(rstPixelType type, double minimum, double maximum, VARIANT* value);
 
 // As it is put on rasters of the pixel type: in the smallest integer type that fits, or as floating point.

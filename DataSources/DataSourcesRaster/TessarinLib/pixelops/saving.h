@@ -24,7 +24,7 @@ TESSARIN_API HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* mes
 TESSARIN_API HRESULT AlterRasterProperties(IRaster* source, IRasterDataset* target);  // NoData and representation type of every band
 // Key properties of the dataset and its bands, without the cell sizes of pyramids.
 TESSARIN_API HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* target);
-// What the values of bands mean, and which colours they are; the two above do it as well.
+// What the values of bands mean, and which colours they are; AlterRasterProperties and CopyKeyProperties do it as well.
 TESSARIN_API void CopyPacking(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands);
 
 }

@@ -8,14 +8,17 @@ inline namespace tessarin {
 
 #pragma pack(push, 2)
 struct StretchCurve {  // for drawing the stretch; no gaps between the fields
-    struct Point { int16_t input, output; };  // both 0 to 255
+    // Both 0 to 255.
+    struct Point { int16_t input, output; };
     int32_t kind;      // 0: the points below; 2: the separate table of 256 output levels
     int16_t count;
     Point points[2];
 };
 #pragma pack(pop)
 
-// Each makes a classifier for blocks of the given type, which the caller deletes, or answers null when the band has no statistics to go by.
+// The functions CreateStretch… make a classifier for blocks of the given type, which the caller deletes, or answer null when the band has
+// no statistics to go by.
+//
 //     summary      gets 3 numbers: minimum of the band, the value where level 128 begins (0 unless equalized), maximum. For integers
 //                  CreateStretchNone tells the range of the type
 //     range        2 numbers, may be null: the values to spread; of the percent stretch only for a band without a histogram
@@ -39,9 +42,9 @@ TESSARIN_API ClassifyPixelRect* CreateStretchHistogramEqualize(rstPixelType type
                                                                IRasterBand* band, double* noData, double* background, double* breaks);
 }
 
-// Display masks, whose rows of rowPixels bits take whole 32-bit words; null ones are fine. The first clears whole rows, the second their
-// first columns, of which there may be no more than rowPixels.
+// Clears a display mask, whose rows of rowPixels bits take whole 32-bit words, whatever `columns` says. Null is fine.
 TESSARIN_API void ClearMask(uint8_t* mask, int32_t columns, int32_t rows, int32_t rowPixels);
+// Clears the first columns of two such masks, in whole words, and at most as many as a row has. Null is fine.
 TESSARIN_API void ClearMaskNoDataBkValue(uint8_t* noDataMask, uint8_t* backgroundMask, int32_t columns, int32_t rows, int32_t rowPixels);
 
 // The histogram in as many bins as the caller wants; with fewer bins of its own the last ones stay empty.

@@ -6,6 +6,7 @@
 
 inline namespace tessarin {
 
+// How many pixels have a value.
 struct StatValueCount { double value, count; };
 
 enum StatCalcMode : int32_t {

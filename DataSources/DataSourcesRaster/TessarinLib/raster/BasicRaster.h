@@ -187,7 +187,7 @@ protected:
     // What derived rasters may supply
     virtual HRESULT get_BandIndex(IRasterBand* band, int32_t* index);
     virtual HRESULT CreateRaster(int32_t band, IRaster** raster);  // a raster over that one band, with this raster's settings
-    virtual HRESULT Error(HRESULT hr, const wchar_t* message);  // reports and answers hr
+    virtual HRESULT Error(HRESULT hr, const wchar_t* message);  // answers hr
     virtual HRESULT Update();  // after a change of bands
     virtual HRESULT UpdateAnalysisProps();
     virtual HRESULT GetSpatialReference(ISpatialReference** reference);

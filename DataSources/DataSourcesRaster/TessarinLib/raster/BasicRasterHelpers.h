@@ -37,7 +37,7 @@ inline HRESULT makePnt(double x, double y, ComPtr<IPnt>& point) {
     return point->PutCoords(x, y);
 }
 
-struct BlockShape {
+struct BlockShape {  // size and pixel type of a pixel block
     int32_t planes = 0, width = 0, height = 0;
     rstPixelType type = rstPixelUnknown;  // of plane 0
     bool operator==(const BlockShape&) const = default;

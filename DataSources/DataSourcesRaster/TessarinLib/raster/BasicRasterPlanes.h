@@ -1,10 +1,10 @@
-// Some planes of a pixel block as a block of their own: who reads into it fills the block behind it.
 #pragma once
 #include <span>
 #include "platform.h"
 
 inline namespace tessarin {
 
+// Some planes of a pixel block as a block of their own: who reads into it fills the block behind it.
 class BlockPlanes : public ComObject<BlockPlanes, IPixelBlock, IPixelBlock3, IPixelBlockState> {
 public:
     void Show(IPixelBlock* block, std::span<const int32_t> planes);  // the list must outlive the view; null: nothing

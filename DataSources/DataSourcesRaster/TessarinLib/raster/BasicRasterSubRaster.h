@@ -1,4 +1,3 @@
-// What a sub-raster was given of the raster that reads through it.
 #pragma once
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
@@ -6,6 +5,7 @@
 
 inline namespace tessarin {
 
+// What a sub-raster was given of the raster that reads through it.
 struct BasicRaster::SubRasterState {
     int32_t width = -1, height = -1;
     rstPixelType pixelType = rstPixelUnknown;

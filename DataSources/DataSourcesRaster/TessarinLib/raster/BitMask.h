@@ -6,7 +6,8 @@
 inline namespace tessarin {
 
 // Validity mask, one bit a pixel, row after row without padding between rows; the first pixel of a byte is its highest bit. A mask owns its
-// bytes or looks at those of a pixel block. Single bits are neither checked against the size nor against a missing buffer.
+// bytes or looks at those of a pixel block. Single bits are neither checked against the size nor against a missing buffer. Windows are cut
+// at the right and lower edges; a negative column or row counts as 0, and the size stays.
 class TESSARIN_API BitMask {
 public:
     BitMask() = default;
@@ -25,7 +26,7 @@ public:
     void SetValid(int32_t row, int32_t column) const { SetValid(Index(row, column)); }
     void SetInvalid(int64_t pixel) const { bits[pixel >> 3] &= uint8_t(~Bit(pixel)); }
     void SetInvalid(int32_t row, int32_t column) const { SetInvalid(Index(row, column)); }
-    void SetValid(int32_t column, int32_t row, int32_t width, int32_t height);  // a window, clipped; column before row, unlike above
+    void SetValid(int32_t column, int32_t row, int32_t width, int32_t height);  // a window; column before row, unlike in the other one
     void SetAllValid() const;
     void SetAllInvalid() const;
     void FlipBits();
@@ -55,7 +56,7 @@ public:
     bool IsEqual(const BitMask& other) const;
 
     void ClipFrameToMask(int32_t& column, int32_t& row, int32_t& width, int32_t& height) const;
-    // A window of the source onto a window of this mask, clipped to both. Width or height 0: all of the source.
+    // Lays a window of the source over a window of this mask, as Intersect and Union do. Width or height 0: all of the source.
     void Copy(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height);
     void Intersect(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width,
                    int32_t height);

@@ -5,9 +5,9 @@
 
 inline namespace tessarin {
 
-// Both give the raster square cells from its lower left corner on: the first so many, the second as many as its extent holds, which it
-// tells. extent gets a copy of the new one, and may be null.
+// Gives the raster so many square cells, from its lower left corner on. extent gets a copy of the new one, and may be null.
 TESSARIN_API HRESULT SetRasterCellsizeAndDimensions(IRaster* raster, double cellSize, int32_t rows, int32_t columns, IEnvelope** extent);
+// The same with as many cells as its extent holds; rows and columns tell how many.
 TESSARIN_API HRESULT AdjustRasterDimensionsAndExtent(IRaster* raster, double cellSize, int32_t* rows, int32_t* columns, IEnvelope** extent);
 TESSARIN_API HRESULT RoundCellSize(IPnt* cellSize);  // to eight decimals; below 1 to eight digits behind the first one of the width
 

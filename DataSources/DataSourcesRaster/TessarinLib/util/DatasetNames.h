@@ -5,12 +5,11 @@
 
 inline namespace tessarin {
 
-// Between the path of a folder and its name. E_INVALIDARG for names of other workspaces.
-TESSARIN_API HRESULT ConvertCacheLocationToPath(IName* location, String& path);
-TESSARIN_API HRESULT ConvertCachePathToLocation(String path, IName** location);
-// The next two open nothing. What kind of workspace it is, its ending tells.
+TESSARIN_API HRESULT ConvertCacheLocationToPath(IName* location, String& path);  // E_INVALIDARG: not the name of a folder
+TESSARIN_API HRESULT ConvertCachePathToLocation(String path, IName** location);  // the name of a folder
+// Opens nothing: the ending of the path tells what kind of workspace it is.
 TESSARIN_API HRESULT ConstructWorkspaceName(const wchar_t* path, IWorkspaceName** name);
-TESSARIN_API HRESULT ConstructMosaicDatasetName(const wchar_t* path, IName** name);  // "scenes.jov/all"
+TESSARIN_API HRESULT ConstructMosaicDatasetName(const wchar_t* path, IName** name);  // "scenes.jov/all"; opens nothing
 TESSARIN_API HRESULT OpenMosaicDataset(const wchar_t* path, IMosaicDataset** mosaic);
 TESSARIN_API bool IsSameWorkspaceType(IWorkspace* workspace, IUID* factoryClass);
 TESSARIN_API HRESULT UserIsOwner(IDataset* dataset);  // S_OK or S_FALSE

@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-class TESSARIN_API DistanceUtil {
+class TESSARIN_API DistanceUtil {  // distances and directions on the ellipsoid
 public:
     // Positions are longitude and latitude in radians. The distance comes in the unit of the axis, the azimuth in radians,
     // clockwise from north.
@@ -13,7 +13,7 @@ public:
     static double BesselAzimuth(double semiMajorAxis, double flattening, const double* first, const double* second);
 };
 
-class TESSARIN_API MercatorUtil {
+class TESSARIN_API MercatorUtil {  // the scale of the Mercator projection
 public:
     static void LookupScaleFactor(double distance, double* scale);  // metres from the equator, on the map
 };

@@ -1,4 +1,3 @@
-// Reads a JSON text through getters with defaults.
 #pragma once
 #include <string>
 #include <string_view>
@@ -8,6 +7,7 @@
 
 inline namespace tessarin {
 
+// Reads a JSON text through getters with defaults.
 class TESSARIN_API JSON {
 public:
     explicit JSON(std::string_view text);

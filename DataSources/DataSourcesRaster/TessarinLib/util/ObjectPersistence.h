@@ -35,8 +35,9 @@ TESSARIN_API HRESULT SaveRaster(IStream* stream, IRaster* raster, int32_t flag);
 // S_FALSE and null when the dataset can't be opened any more.
 TESSARIN_API HRESULT LoadRaster(IStream* stream, IRaster** raster);
 
-// Both make a compressor of their own for null. The result is VT_ARRAY | VT_UI1.
+// As bytes (VT_ARRAY | VT_UI1). Without a compressor it makes one of its own.
 TESSARIN_API HRESULT CompressBuffer(IMemoryBlobStream* source, IZlibCompression* compressor, VARIANT* result);
+// Takes such bytes. Without a compressor it makes one of its own.
 TESSARIN_API HRESULT UncompressBuffer(VARIANT packed, IZlibCompression* compressor, IMemoryBlobStream** result);
 
 // The record version to write: current, or -1 for a stream of the oldest document version, which has no such objects.

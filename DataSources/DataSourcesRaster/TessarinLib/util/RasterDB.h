@@ -100,7 +100,7 @@ inline constexpr const wchar_t* c_names_WellKnownBandNames[]{L"Red",
                                                              L"QA",
                                                              nullptr};
 
-struct WavelengthInfo {
+struct WavelengthInfo {  // a band combination that everybody knows
     const wchar_t* name;
     int64_t displayName;  // number of a text of the library
     const wchar_t* bands[4];  // null where unused

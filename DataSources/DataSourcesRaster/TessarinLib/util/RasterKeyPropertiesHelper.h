@@ -1,10 +1,10 @@
-// Key properties of functions, datasets and bands, such as the date of a scene.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
+// Key properties of functions, datasets and bands, such as the date of a scene.
 class TESSARIN_API RasterKeyPropertiesHelper {
 public:
     // Of a function with these arguments. It answers itself if it has key properties, else its arguments do. Where neither has any, the

@@ -1,4 +1,4 @@
-// Keeps properties of a raster and puts them back at the end of the scope. Also merges and copies property sets.
+// Properties of rasters for a scope, and sets of properties.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -14,6 +14,7 @@ enum : int32_t {
     saveRasterAll = -1
 };
 
+// Keeps properties of a raster and puts them back at the end of the scope. mask: which ones, such as saveRasterGrid.
 class TESSARIN_API RasterPropertyHelper {
 public:
     RasterPropertyHelper(IRasterProps* properties, int32_t mask);

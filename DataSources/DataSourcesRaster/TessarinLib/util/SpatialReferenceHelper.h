@@ -1,4 +1,3 @@
-// What a spatial reference says about heights. Most answers are S_FALSE when it has no vertical coordinate system.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -7,6 +6,7 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
+// What a spatial reference says about heights. Most answers are S_FALSE when it has no vertical coordinate system.
 class TESSARIN_API SpatialReferenceHelper {
 public:
     explicit SpatialReferenceHelper(ISpatialReference* reference);

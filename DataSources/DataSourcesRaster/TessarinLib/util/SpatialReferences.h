@@ -6,9 +6,10 @@
 inline namespace tessarin {
 
 TESSARIN_API bool IsValidSpatialReference(ISpatialReference* reference);  // neither null nor unknown
-// These three compare neither names nor the first longitude; heights only when checkVertical is true. Two nulls are the same.
+// Compares neither names nor the first longitude, and heights only when checkVertical is true. Two nulls are the same.
 TESSARIN_API bool IsSameSpatialReference(ISpatialReference* first, ISpatialReference* second);
 TESSARIN_API bool IsSameSpatialReference(ISpatialReference* first, ISpatialReference* second, int16_t checkVertical);
+// The same without heights.
 TESSARIN_API bool IsEqualLeftLongitudeNoNames(ISpatialReference* first, ISpatialReference* second);
 // Equal, and both count longitudes from the same one on: a place has the same coordinates in them.
 TESSARIN_API bool HasSameCoordinates(ISpatialReference* first, ISpatialReference* second);

@@ -13,7 +13,7 @@ TESSARIN_API String TimeToString(double date);  // "2021-07-04T13:05:06.5"; empt
 TESSARIN_API String TimeToString(FILETIME* time);
 // A literal for the workspace's SQL; null: "date '...'". offset: days that are added.
 TESSARIN_API String TimeToSqlString(double date, double offset, IWorkspace* workspace);
-TESSARIN_API double EncodeRecurringTime(int32_t day);  // of the year
+TESSARIN_API double EncodeRecurringTime(int32_t day);  // `day` is a norvTimeUnits: the range from that of months to 7 is every July
 TESSARIN_API int32_t DecodeRecurringTime(double date);
 TESSARIN_API bool RECURRING(double date);
 TESSARIN_API bool RECURRING(double first, double second);  // whether both are days of a year, 1 to 366

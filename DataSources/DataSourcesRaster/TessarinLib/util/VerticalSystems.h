@@ -10,8 +10,9 @@ namespace RasterUtil {
 // The live object; null and S_OK when there is none.
 TESSARIN_API HRESULT GetVCS(ISpatialReference* reference, IVerticalCoordinateSystem** vertical);
 TESSARIN_API bool HasVCS(ISpatialReference* reference);
-// Both put a copy, or take the system away where there is none to put. E_FAIL when it does not fit (IsVCSCompatible).
+// Puts a copy; null takes the system away. E_FAIL when it does not fit (IsVCSCompatible).
 TESSARIN_API HRESULT SetVCS(ISpatialReference* reference, IVerticalCoordinateSystem* vertical);
+// Puts a copy, or takes the system away where `from` has none. E_FAIL when it does not fit (IsVCSCompatible).
 TESSARIN_API HRESULT CopyVCS(ISpatialReference* from, ISpatialReference* to);
 TESSARIN_API HRESULT GetGCS(ISpatialReference* reference, IGeographicCoordinateSystem** geographic);
 TESSARIN_API bool IsVCSSame(ISpatialReference* first, ISpatialReference* second);

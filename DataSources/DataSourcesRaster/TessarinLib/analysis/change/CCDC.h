@@ -23,10 +23,11 @@ TESSARIN_API HRESULT CCDCRegression(const std::vector<double>& dates, const Band
                                     const std::vector<int32_t>& tmaskBands, double changeProbability, double updateInterval,
                                     int32_t consecutiveAnomalies, std::vector<ModelSegment>& segments);
 
-// Set `changed` to 0 when the position is no break; else it stays. The first one adds an observation that fits to the window.
+// Sets `changed` to 0 when the position is no break; else it stays. An observation that fits is added to the window.
 TESSARIN_API HRESULT CheckChangePoints(const std::vector<double>& dates, const BandSeries& bands, int32_t consecutiveAnomalies,
                                        double threshold, Window& window, const Coefficients& coefficients, int32_t position,
                                        std::vector<double> rmse, int16_t& changed);
+// The same into the past, without a window.
 TESSARIN_API HRESULT CheckChangePointsLookBack(const std::vector<double>& dates, const BandSeries& bands, int32_t consecutiveAnomalies,
                                                double threshold, const Coefficients& coefficients, int32_t position,
                                                std::vector<double> rmse, int16_t& changed);

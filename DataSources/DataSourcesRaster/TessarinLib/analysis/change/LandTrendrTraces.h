@@ -1,4 +1,5 @@
 // Second stage of LandTrendr: a trace of straight segments through the vertices, rated by an F test and made simpler vertex by vertex.
+// Times x are days, ascending and distinct. What does not fit together: E_FAIL or E_INVALIDARG.
 #pragma once
 #include <utility>
 #include <vector>
@@ -9,29 +10,27 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-struct BestFitModel {
+struct BestFitModel {  // a trace that FindBestTrace has fitted
     std::vector<double> fittedValues, segmentSlopes, vertexValues;  // a year, a segment, a vertex
 };
 
-struct RegressionInfo {
+struct RegressionInfo {  // a trace, and how well it fits
     double fStatistic = 0, pValue = 1;
     std::vector<int32_t> vertices;
     std::vector<double> vertexValues, fittedValues, segmentSlopes;
 };
 
-struct TakeOutWeakest2Info {
+struct TakeOutWeakest2Info {  // a trace with a vertex less than before
     std::vector<int32_t> vertices;
     std::vector<double> vertexValues, fittedValues, segmentSlopes;
 };
 
-struct FillVerticesInfo {
+struct FillVerticesInfo {  // a trace through known vertices
     std::vector<double> fittedValues, segmentSlopes;
 };
 
 // First and last slice, both included; then for each band slope (a day), intercept (at day 0), RMSE and magnitude.
 using TrendSegment = std::pair<std::pair<int32_t, int32_t>, std::vector<std::vector<double>>>;
-
-// Times x are days, ascending and distinct. What does not fit together: E_FAIL or E_INVALIDARG.
 
 // Lines through the points from `first` to `last`, both included, or through all. Slopes are by day, intercepts at day 0.
 TESSARIN_API HRESULT LinearRegression(const std::vector<double>& x, const std::vector<double>& y, int32_t first, int32_t last,

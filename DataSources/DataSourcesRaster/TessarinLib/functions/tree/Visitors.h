@@ -11,9 +11,7 @@ public:
     HRESULT Operate(IUnknown* node) override;
 };
 
-// Caches
-
-class TESSARIN_API IsCacheStaleOperator final : public ForeachOperator {
+class TESSARIN_API IsCacheStaleOperator final : public ForeachOperator {  // whether any function's cache is out of date
 public:
     HRESULT Operate(IUnknown* node) override;
     bool stale = false;
@@ -35,8 +33,6 @@ public:
 TESSARIN_API HRESULT RefreshCache(IUnknown* node);  // of the datasets that maintain one, all over the tree; S_FALSE: there is none
 TESSARIN_API HRESULT ClearCache(IUnknown* node);
 
-// Data that changed
-
 class TESSARIN_API SynchronizeOperator final : public ForeachOperator {  // binds anew; S_FALSE where there is no dataset
 public:
     HRESULT Operate(IUnknown* node) override;
@@ -45,7 +41,7 @@ class TESSARIN_API RefreshLeafDatasetsOperator final : public ForeachOperator { 
 public:
     HRESULT Operate(IUnknown* node) override;
 };
-class TESSARIN_API UpdateLeafFunctionOperator final : public ForeachOperator {
+class TESSARIN_API UpdateLeafFunctionOperator final : public ForeachOperator {  // updates the functions that read stored datasets
 public:
     HRESULT Operate(IUnknown* node) override;
 };
@@ -53,8 +49,6 @@ class TESSARIN_API UpdateLeafRasterInfoPyramidLevels final : public ForeachOpera
 public:
     HRESULT Operate(IUnknown* node) override;
 };
-
-// Names, events, options
 
 class TESSARIN_API ResetFullNameOperator final : public ForeachOperator {  // a new path of its own for each dataset
 public:
@@ -96,18 +90,19 @@ public:
     ComPtr<IMosaicFunction> function;
     ComPtr<IMosaicFunctionArguments> arguments;
 };
-class TESSARIN_API SetBasePathOperator final : public ForeachOperator {
+class TESSARIN_API SetBasePathOperator final : public ForeachOperator {  // puts the folder that relative paths count from
 public:
     explicit SetBasePathOperator(const wchar_t* path) : basePath(path ? path : L"") {}
     HRESULT Operate(IUnknown* node) override;
     BString basePath;
 };
-class TESSARIN_API SuffixFunctionName final : public ForeachOperator {
+class TESSARIN_API SuffixFunctionName final : public ForeachOperator {  // appends to the name of each function
 public:
     explicit SuffixFunctionName(const wchar_t* suffix) : suffix(suffix ? suffix : L"") {}
     HRESULT Operate(IUnknown* node) override;
     String suffix;
 };
+// Puts "BlockUntrustedModules" on script functions: whether GetAbsoluteModulePath refuses modules from elsewhere.
 class TESSARIN_API BlockUntrustedModulesOperator final : public ForeachOperator {
 public:
     explicit BlockUntrustedModulesOperator(bool block) : block(block) {}

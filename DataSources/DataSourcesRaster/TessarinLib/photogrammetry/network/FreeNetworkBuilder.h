@@ -18,6 +18,7 @@ class PCGBundleAdjustment;
 // imageInNetwork, the order of joining), points (places in `points`), and adjustment observations (places in adjustObs).
 class TESSARIN_API FreeNetworkBuilder {
 public:
+    // How well a part of the images fits together. Residuals are pixels.
     struct TESSARIN_API BlockStatistics {
         double meanResidual = 0, screenedMeanResidual = 0;
         int pointCount = 0, observationCount = 0;
@@ -27,7 +28,7 @@ public:
 
     FreeNetworkBuilder() = default;
     // Each observation has the index of its image and that of its tie point, each image the index of its camera in the list. With
-    // useCameraList the focal lengths are held near those of the list.
+    // useCameraList the focal lengths are held near those of the list. A network with more than maxNetworkImages images stops growing.
     FreeNetworkBuilder(int numImages, int numTiePoints, int numObs, const Obs* obs, const int* obsImage, const int* obsTiePoint,
                        const std::vector<int>& imageCameraIndex, bool useCameraList, const std::vector<InteriorOrientation>& cameras,
                        int maxNetworkImages, const ConfigIncrementalBuilder& config);

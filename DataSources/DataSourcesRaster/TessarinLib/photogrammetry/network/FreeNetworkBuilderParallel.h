@@ -4,7 +4,8 @@
 inline namespace tessarin {
 
 // Orients large image sets block by block on all cores and merges the blocks: BuildNetworkParallel one after the other,
-// BuildNetworkParallelByOrder the best ones first.
+// BuildNetworkParallelByOrder the best ones first. Both answer how many images they oriented, or E_ABORT. Mode 0 builds in the frame of the
+// known positions, one for each image. Any other mode does without them; BuildNetworkParallelByOrder then orients nothing.
 class TESSARIN_API FreeNetworkBuilderParallel {
 public:
     FreeNetworkBuilderParallel() = default;
@@ -17,8 +18,6 @@ public:
     virtual ~FreeNetworkBuilderParallel();
 
     void releaseNetwork();
-    // Both answer how many images they oriented, or E_ABORT. Mode 0 builds in the frame of the known positions, one for each image. Any
-    // other mode does without them; the second function then orients nothing.
     int BuildNetworkParallel(std::vector<Point3D>& positions, int mode, int blockSize, std::vector<int>& leftOut, ITrackCancel* tracker,
                              RasterStatusHelper& status, bool showProgress);
     int BuildNetworkParallelByOrder(std::vector<Point3D>& positions, int mode, int blockSize, std::vector<int>& leftOut,

@@ -14,7 +14,7 @@ struct TESSARIN_API Point3D {
     double x, y, z;
 };
 
-struct TESSARIN_API InteriorOrientation {
+struct TESSARIN_API InteriorOrientation {  // how a camera sees
     float focalLength = 0;
     double principalX = 0, principalY = 0;
     double k1 = 0, k2 = 0, k3 = 0;  // radial distortion

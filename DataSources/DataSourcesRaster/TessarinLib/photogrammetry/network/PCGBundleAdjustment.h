@@ -12,7 +12,8 @@ inline namespace tessarin {
 // its pointers name are borrowed, and adjusted in place.
 class TESSARIN_API PCGBundleAdjustment {
 public:
-    template <class T> class Storage {  // zeros at first, aligned to 64 bytes, with slack behind: rows are read eight lanes wide
+    // Zeros at first, aligned to 64 bytes, with slack behind: rows are read eight lanes wide.
+    template <class T> class Storage {
     public:
         bool obtain(size_t count) {
             const size_t bytes = (count * sizeof(T) + 127) / 64 * 64;

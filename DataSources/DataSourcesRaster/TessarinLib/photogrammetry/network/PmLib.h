@@ -7,7 +7,7 @@
 
 inline namespace tessarin {
 
-struct EpipoPointPair {
+struct EpipoPointPair {  // a point in two images
     int32_t isBlunder;
     double x1, y1, x2, y2;
 };
@@ -16,20 +16,20 @@ static_assert(sizeof(EpipoPointPair) == 40);
 extern "C" {
 
 // Matches a point of one 8-bit image in another (PointMatching.cpp). x2 and y2 come in as an estimate. The score from 0 to 100; 0 too near
-// to an edge. The second function stretches the contrast in the images themselves, the first in copies.
+// to an edge. pmlibSPtMatchOrigin stretches the contrast in the images themselves, pmlibSPtMatch in copies.
 TESSARIN_API uint8_t pmlibSPtMatch(const unsigned char* image1, int width1, int height1, const unsigned char* image2, int width2,
                                    int height2, double x1, double y1, double* x2, double* y2);
 TESSARIN_API uint8_t pmlibSPtMatchOrigin(unsigned char* image1, int width1, int height1, unsigned char* image2, int width2, int height2,
                                          double x1, double y1, double* x2, double* y2);
 
-// Plane and space transforms (PlaneTransforms.cpp).
 // angles: omega, phi, kappa in mode 0; phi, omega, kappa in mode 1, and in mode 2 with phi the other way round.
 TESSARIN_API void pmlibRotateMatrix(const double angles[3], double matrix[9], int16_t mode);
 TESSARIN_API int16_t pmlibCom3x3_Reverse(double matrix[9]);  // inverts in place; 1: there is no inverse
 TESSARIN_API int16_t pmlibReverse3Symmetry(double matrix[9]);  // the same for a symmetric one
 // out: shift in x and y, scale, angle. mirror below 0: the target's y counts the other way.
 TESSARIN_API int16_t pmlibGeneralSimilarity(int n, const double* source, double* target, double out[4], int mirror);
-// X = c0 + c1 x + c2 y, Y = c3 + c4 x + c5 y. Answers the mean error; -1 for fewer than two points, -2 when they lie on a line.
+// X = c0 + c1 x + c2 y, Y = c3 + c4 x + c5 y. Answers the mean error; -1 for fewer than two points, -2 for two in one place and for more on
+// one line. Two give a similarity that mirrors y.
 TESSARIN_API double pmlibAffineFunction(int n, const double* source, double* target, double coefficients[6]);
 TESSARIN_API int16_t pmlibReverseAffine(double coefficients[6]);  // in place
 // Gives up to three wrong points of a similarity the weight 0, and answers how many; 1 also for fewer than three points.
@@ -42,9 +42,10 @@ TESSARIN_API int16_t pmlibEpipoBlundStd(int n, std::vector<EpipoPointPair>* pair
 // A ray is given by two of its points. The result lies halfway between the rays; 1: they are parallel.
 TESSARIN_API int16_t pmlibSpaceRayIntersection(const double ray1[6], const double ray2[6], double point[3]);
 
-// Symmetric equation systems: 8 by 8, n by n, and banded (EquationSolvers.cpp). Only the upper triangle counts. The first function of each
-// group puts factors in the matrix's place, and the others take these; pmlibSymInverse8 takes the matrix itself. The solution replaces the
-// right side. 1: there is none. In a band, column j of row i stands at rows[i] + j, and width counts the diagonal.
+// Symmetric equation systems (EquationSolvers.cpp): names with 8 take 8 by 8, those with 1Dim n by n, and those with Wide banded ones. Only
+// the upper triangle counts. pmlibSymDecompose8, pmlibSym1DimDecompose and pmlibResolveWide put factors in the matrix's place, and the
+// others take these; pmlibSymInverse8 takes the matrix itself. The solution replaces the right side. 1: there is none. In a band, column j
+// of row i stands at rows[i] + j, and width counts the diagonal.
 TESSARIN_API int16_t pmlibSymDecompose8(double matrix[64]);
 TESSARIN_API int16_t pmlibSymSolution8(const double matrix[64], double right[8]);
 TESSARIN_API int16_t pmlibSymInverse8(double matrix[64]);
@@ -60,17 +61,19 @@ TESSARIN_API int16_t pmlibInverldWide(double* matrix, const int* rows, int width
 // brings. rms: pixels.
 TESSARIN_API bool pmlibFitRPC(const double* ground, const double* image, int n, double* rms, double rpc[90]);
 TESSARIN_API bool ComputeReverseRPC(const double forward[90], double* rms, double reverse[90]);  // from the image and heights to the ground
-// One of the four polynomials, and the 20 terms of each. Places come less their offset, and divided by their scale.
+// One of the four polynomials. Places come less their offset, and divided by their scale.
 TESSARIN_API double ApplyRPC(const double coefficients[20], const double* latitude, const double* longitude, const double* height);
+// The 20 terms of each polynomial, at such a place.
 TESSARIN_API void getErrorEquation(const double* latitude, const double* longitude, const double* height, double terms[20]);
 
-// Satellite rays, corrected for the speed of the satellite and for the air (SatelliteRays.cpp). Metres from the middle of the Earth. "Fort"
-// leads from the image to the ground, "Back" from the ground to the image; out is a direction of length 1.
 TESSARIN_API bool getEqualInterLagrangeCoef(double t, double t0, double dt, int n, double* weight);  // nodes one apart, whatever dt
 TESSARIN_API void QuaternionToRotationMatrix(const double quaternion[4], double matrix[9]);  // x, y, z, w
 TESSARIN_API double getDotProduct(const double* a, const double* b, int n);
 TESSARIN_API void getUnitVector(const double* in, double* out, int n);
 TESSARIN_API double getDisVector(const double* v, int n);  // its length
+// Satellite rays (SatelliteRays.cpp), here corrected for the speed of the satellite, by SatAtmosphereCorrectVector for the air, and by
+// getSpeedAndAtmosVectFort and getSpeedAndAtmosVectBack for both. Metres from the middle of the Earth. "Fort" leads from the image to the
+// ground, "Back" from the ground to the image; out is a direction of length 1.
 TESSARIN_API void satFortSpeedAberratCorrectVect(const double position[3], const double velocity[3], const double look[3], double out[3]);
 TESSARIN_API void satBackSpeedAberratCorrectECF(const double position[3], const double velocity[3], const double ground[3], double out[3]);
 TESSARIN_API void SatAtmosphereCorrectVector(const double position[3], const double look[3], double out[3], int backward);

@@ -4,7 +4,8 @@
 
 inline namespace tessarin {
 
-struct CameraPoint { double x, y, z; };  // in the camera's frame; z is the depth
+// In the camera's frame; z is the depth.
+struct CameraPoint { double x, y, z; };
 
 inline CameraPoint toCamera(const ExteriorOrientation& image, const Point3D& p) {
     const double *const r = image.rotation, *const t = image.translation;

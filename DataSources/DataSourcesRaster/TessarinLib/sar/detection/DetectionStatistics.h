@@ -1,10 +1,10 @@
+// Statistics of radar intensities, which are linear here, not in decibels.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// Intensities are linear, not in decibels.
 namespace ShipDetectionUtil {
 
 // The positive values without those above `factor` times their median (0: no such limit), and of the rest the lower `fraction`;
@@ -45,7 +45,7 @@ struct Histogram {
     std::vector<int32_t> counts;
 };
 TESSARIN_API Histogram computeHistogram(const std::vector<double>& values, int32_t bins, double minimum, double maximum);
-// The centres are logarithms. All values must be above 0; the second function leaves out the others.
+// The centres are logarithms. All values must be above 0; computePositiveLog10Histogram leaves out the others.
 TESSARIN_API Histogram computeLog10Histogram(const std::vector<double>& values, int32_t bins);
 TESSARIN_API Histogram computePositiveLog10Histogram(const std::vector<double>& values, int32_t bins);
 // The first valley below the highest bin that holds `fraction` of all counts; -1 without one. Of a run of equal lowest bins, the middle. No

@@ -6,8 +6,8 @@ inline namespace tessarin {
 
 namespace ShipDetectionUtil {
 
-// Numbers the islands of non-zero elements 1, 2, … in the order of their first pixels; counts[k] becomes the size of island k, counts[0] is
-// 0. Pixels touch along rows and columns, and the end of a row touches the start of the next.
+// Numbers the islands of non-zero elements 1, 2, … in the order of their first pixels; counts[k] becomes the size of island k, and
+// counts[0] is 0. Pixels touch along rows and columns, and the end of a row touches the start of the next.
 TESSARIN_API void labelIslands(TwoDimIntArray& array, std::vector<uint64_t>& counts);
 
 struct MergedIslands {

@@ -1,4 +1,3 @@
-// One band of a radar product as operators see it: what its pixels are, how they were taken, and how they are read.
 #pragma once
 #include <memory>
 #include <string>
@@ -23,6 +22,7 @@ struct SARBandDescription {
     TiePointGeocoding* tiePointGeocoding = nullptr;  // not owned
 };
 
+// One band of a radar product as operators see it: what its pixels are, how they were taken, and how they are read.
 class TESSARIN_API Band {
 public:
     enum BandType : int32_t {

@@ -1,4 +1,3 @@
-// A place on the ellipsoid in degrees; NaN in both stands for "not set".
 #pragma once
 #include <cmath>
 #include <stdexcept>
@@ -7,6 +6,7 @@
 
 inline namespace tessarin {
 
+// A place on the ellipsoid in degrees; NaN in both stands for "not set".
 class GeoPosVector {
 public:
     GeoPosVector() = default;

@@ -10,12 +10,14 @@ inline namespace tessarin {
 // TerrainModel is the one that reads rasters. Latitudes and longitudes are degrees, heights metres; grids are arrays of rows.
 class TESSARIN_API ITerrainModel {
 public:
-    enum ReferenceGeoid : int32_t { NoReferenceGeoid = 0, EGM96 = 1 };  // what the heights of the rasters stand on
+    // What the heights of the rasters stand on.
+    enum ReferenceGeoid : int32_t { NoReferenceGeoid = 0, EGM96 = 1 };
 
     virtual ~ITerrainModel() = default;
     virtual bool IsInside(double latitude, double longitude, IEnvelope* extent) const = 0;
     virtual IRaster* GetDEMRasterTile(size_t) const { return nullptr; }  // lent
-    // Above the ellipsoid, of the cell that holds the place. False, and the NoData value, where no height is known. `spare` is NaN.
+    // Above the ellipsoid, from the first raster alone: a place outside it (FindDEMRasterTile) gets the height of its nearest cell, however
+    // far that is. False, and the NoData value, for a cell without a height. `spare` is NaN.
     virtual bool GetElevation(double latitude, double longitude, double& height, double& spare) const = 0;
     virtual bool GetElevation(double latitude, double longitude, double& height) const = 0;
     virtual bool ConvertToEllipsoidalHeight(double latitude, double longitude, double& height, const char* geoid) const = 0;

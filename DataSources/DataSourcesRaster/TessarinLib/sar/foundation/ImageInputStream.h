@@ -39,8 +39,9 @@ public:
     bool IsTileDimensionSet() const { return grid.IsSet(); }
     const TileGrid& GetTileGrid() const { return grid; }
 
-    // Both throw std::invalid_argument for pixels of the other type.
+    // Throws std::invalid_argument for pixels of 32 bits.
     double GetNoDataValueDouble() const { return noData.GetNoDataDouble(SARSysCnst::NODATA_VALUE_INPUT_PIXEL); }
+    // Throws std::invalid_argument for pixels of 64 bits.
     float GetNoDataValueFloat() const { return noData.GetNoDataFloat(SARSysCnst::NODATA_VALUE_INPUT_PIXEL); }
     const ComPtr<IGeodataXform>& GetGeodataXform() const { return transform; }  // of the band's dataset: from image to map
     const ComPtr<ISpatialReference>& GetSpatialReference() const { return spatialReference; }

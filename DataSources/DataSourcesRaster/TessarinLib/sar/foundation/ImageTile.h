@@ -28,7 +28,8 @@ struct TileGrid {
     uint64_t Rows() const { return FullRows() + (PartialHeight() != 0); }
 };
 
-// Pixels lie row by row in the array of their type. The band must outlive its tiles.
+// Pixels lie row by row in the array of their type. The band must outlive its tiles. The constructors throw std::invalid_argument for sizes
+// below 2 or beyond a full tile.
 class TESSARIN_API ImageTile {
 public:
     struct Place {
@@ -43,9 +44,8 @@ public:
         bool IsValid() const { return width && height; }
     };
 
-    // Both throw std::invalid_argument for sizes below 2 or beyond a full tile. A source tile takes the pixels of a block of unsigned
-    // 16-bit integers or of floating numbers; where those of 32 bits are not valid they become NaN. Those of 64 bits stay as they are,
-    // and become 0 when none is valid.
+    // A source tile takes the pixels of a block of unsigned 16-bit integers or of floating numbers; where those of 32 bits are not valid
+    // they become NaN. Those of 64 bits stay as they are, and become 0 when none is valid.
     ImageTile(const Band* band, IPixelBlock* block, const Place& place);
     // A target tile belongs to a band that an operator writes; its pixels begin at 0. Those of 8 bits and signed ones are kept as floats.
     ImageTile(const Band* band, SARSysCnst::DataType type, const Place& place, uint64_t height, uint64_t width);
@@ -54,9 +54,9 @@ public:
 
     const Band* GetAssociatedBand() const { return band; }
     SARSysCnst::DataType GetDataType() const { return dataType; }
-    float* GetPixelArrayFloatingPoint32Data() const { return float32Samples.get(); }  // null for another type; so the next two
-    double* GetPixelArrayFloatingPoint64Data() const { return float64Samples.get(); }
-    uint16_t* GetPixelArrayUInt16() const { return uint16Samples.get(); }
+    float* GetPixelArrayFloatingPoint32Data() const { return float32Samples.get(); }  // null for another type
+    double* GetPixelArrayFloatingPoint64Data() const { return float64Samples.get(); }  // null for another type
+    uint16_t* GetPixelArrayUInt16() const { return uint16Samples.get(); }  // null for another type
     uint64_t GetNumberOfSamples() const { return width * height; }
 
     uint64_t GetMinX() const { return place.minX; }
@@ -88,8 +88,8 @@ public:
     double ToRawData(double value) const { return ScaleInverse(value); }
 
     static bool IsSupportedDataType(SARSysCnst::DataType type);
-    static SARSysCnst::DataType GetPixelType(rstPixelType type);  // -1 where there is none; so below
-    static rstPixelType GetNorvPixelTypeCode(SARSysCnst::DataType type);
+    static SARSysCnst::DataType GetPixelType(rstPixelType type);  // -1 where there is none
+    static rstPixelType GetNorvPixelTypeCode(SARSysCnst::DataType type);  // -1 where there is none
 
     // Turns positions in the image into indexes of the arrays, a row at a time.
     class TESSARIN_API TileIndex {

@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// Texts are ISO 8601: "2021-03-04T05:06:07.25Z", with "T" or a blank, and "." or ",". Failures give false and -1 or NaN.
-// Parts of a date are passed in the order of their names: day, hour, minute, month, second, year.
+// Texts are ISO 8601: "2021-03-04T05:06:07.25Z", with "T" or a blank, and "." or ",". Failures give false or NaN. The parts of a date come
+// in this order: day, hour, minute, month, second, year; seconds with a fraction stand before or behind them.
 class TESSARIN_API SARSysCnst::MJD {
 public:
     static bool DecomposeISO8601DateTimeFormat(const char* text, double& seconds, int& day, int& hour, int& minute, int& month, int& year);

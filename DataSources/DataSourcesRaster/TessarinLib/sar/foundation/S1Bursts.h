@@ -12,8 +12,8 @@ namespace RadarUtil {
 TESSARIN_API HRESULT VariantToTime(const Variant& value, double* seconds);
 TESSARIN_API HRESULT VariantToValue(const Variant& value, double* number);
 
-// Times are seconds since the first Modified Julian Date. The file holds the bursts one below the other, lines of their
-// overlaps twice. Without bursts, or for a burst that does not exist, the operations fail and change nothing.
+// Times are seconds since the first Modified Julian Date. The file holds the bursts one below the other, lines of their overlaps twice.
+// Without bursts, or for a burst that does not exist, the operations fail.
 class TESSARIN_API S1Bursts {
 public:
     explicit S1Bursts(IUnknown* dataset);

@@ -1,4 +1,3 @@
-// What all operators on radar products share: terrain flattening, the search for ships, the alignment of bursts.
 #pragma once
 #include <string>
 #include <vector>
@@ -11,6 +10,7 @@ class CplxRSD;
 class RSD;
 class RSDParameters;
 
+// What all operators on radar products share: terrain flattening, the search for ships, the alignment of bursts.
 class TESSARIN_API SAROperator {
 public:
     virtual ~SAROperator() = default;

@@ -1,10 +1,10 @@
-// A band that an operator makes of another band: its pixels as tiles to fill, and the raster in memory that takes them.
 #pragma once
 #include <map>
 #include "sar/foundation/Band.h"
 
 inline namespace tessarin {
 
+// A band that an operator makes of another band: its pixels as tiles to fill, and the raster in memory that takes them.
 class TESSARIN_API SARProduct : public Band {
 public:
     // Throws std::invalid_argument when the source can't have such a product, and std::runtime_error when there is no room for its pixels.

@@ -1,4 +1,3 @@
-// The vocabulary of the radar code: sensors, kinds of data, names, units and limits. Most of the names serve programs outside this project.
 #pragma once
 #include <cstdint>
 #include <limits>
@@ -7,6 +6,7 @@
 
 inline namespace tessarin {
 
+// The vocabulary of the radar code: sensors, kinds of data, names, units and limits. Most of the names serve programs outside this project.
 class SARSysCnst {
 public:
     SARSysCnst() = delete;
@@ -62,7 +62,7 @@ public:
 
     enum SARProductCode : int32_t {
         ProductNone = -2, ProductInvalid, ProductBeta0,
-        ProductComplex, ProductSpectralDiversity = 3,  // the second is made of the first
+        ProductComplex, ProductSpectralDiversity = 3,  // spectral diversity is made of complex products
         ProductForeshorteningRatio, ProductGamma0, ProductIncidentAngle, ProductLookAngle, ProductSimulatedImage, ProductShadowMask,
         ProductSigma0, ProductTerrainSlope,
         ProductUncalibrated  // what Beta0 is made of
@@ -70,7 +70,7 @@ public:
 
     enum DataCoordinate : int32_t {
         CoordinateUnknown = -1,
-        CoordinateEllipsoid, CoordinateTerrain,  // on the map: over the ellipsoid, and with the terrain corrected
+        CoordinateEllipsoid, CoordinateTerrain,  // both on the map: over the ellipsoid, or with the terrain corrected
         CoordinateRadar  // slant or ground range
     };
 

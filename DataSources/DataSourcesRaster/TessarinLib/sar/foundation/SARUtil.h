@@ -1,4 +1,3 @@
-// Tools of the radar code that belong to no product: geometry, plausibility of parameters, sampling of heights.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -10,6 +9,7 @@ inline namespace tessarin {
 
 class RSD;
 
+// Tools of the radar code that belong to no product: geometry, plausibility of parameters, sampling of heights.
 class TESSARIN_API SARUtil {
 public:
     // Heights and pixels to interpolate in (ResamplingRaster.h).

@@ -1,11 +1,11 @@
-// Geocentric and geodetic coordinates, heights and radii of curvature. The ellipsoid comes first, as the square of its first
-// eccentricity and its semi-major axis; metres and degrees. Failures give false, and NaN or 0 for the radii.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
+// Geocentric and geodetic coordinates, heights and radii of curvature. The ellipsoid comes first, as the square of its first
+// eccentricity and its semi-major axis; metres and degrees. Failures give false, and NaN or 0 for the radii.
 class TESSARIN_API SARUtilCoordSys {
 public:
     SARUtilCoordSys() = delete;

@@ -62,7 +62,8 @@ template <class One> struct Member<Owned<std::vector<const One*>>> {
 
 // Numbers, flags and lists of numbers come from texts (lists with blanks between), or first from values of their types.
 enum Reading { FromText, Typed };
-enum Need { Required, Optional };  // a required value that can't be read is noted in the status
+// A required value that can't be read is noted in the status.
+enum Need { Required, Optional };
 
 // Base is AbstractMetadataNode or AbstractMetadata. The group stands before the keys of plain values in the status.
 template <class Base, Reading reading> class TESSARIN_API MetadataFields : public Base {

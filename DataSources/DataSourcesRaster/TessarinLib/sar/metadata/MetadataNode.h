@@ -16,8 +16,8 @@ using MetadataStatus = std::map<std::string, std::pair<bool, int>>;
 class TESSARIN_API AbstractMetadata {
 public:
     virtual ~AbstractMetadata() = default;
-    // Builds a tree for each name, of the member dataset with this name where there are several. The trees are the caller's; a name
-    // that already has one keeps it. True when there are then as many trees as names.
+    // Builds a tree for each name, of the member dataset with this name where there are several. The trees are the caller's; a name that
+    // already has one keeps it. True when there are then as many trees as names; without radar data they are empty.
     virtual bool GetAbstractMetadata(IRasterDataset* dataset, std::map<std::string, AbstractMetadata*>& trees,
                                      std::vector<std::string> names, std::vector<std::string>* reserved) const = 0;
     virtual std::string GetSensorName() const { return "UNKNOWN"; }

@@ -1,12 +1,11 @@
-// What Sentinel-1 sent beside the echoes: pulse parameters, sampling windows and counts of transmission errors.
+// What Sentinel-1 sent beside the echoes: pulse parameters, sampling windows and counts of transmission errors. Records that come as one
+// text have blanks between their items; one with too few items keeps its defaults.
 #pragma once
 #include "sar/metadata/MetadataFields.h"
 
 inline namespace tessarin {
 
 namespace MetadataUtil {
-
-// Records that are written as one text, with blanks between their items. One with too few items keeps its defaults.
 
 class TESSARIN_API S1DataFormat : public AbstractMetadataNode {  // "256 FDBAQ BAQ 5 Bit Decimation 0.35"
 public:

@@ -13,9 +13,9 @@ class TESSARIN_API S1Slice : public MetadataNode<FromText> {
     METADATA(std::string, SensingStopTime, L"sensingStopTime")
 };
 
+// GetNumberOfInputSamples and GetNumberOfInputLines are swapped: each answers what the product calls the other.
 class TESSARIN_API S1InputDimensions : public MetadataNode<FromText> {
     METADATA_NODE(S1InputDimensions, IJSONObjectEx, L"ImageAnnotation")
-    // These two are swapped: each getter answers what the product calls the other.
     METADATA(int, NumberOfInputSamples, L"numberOfInputLines")
     METADATA(int, NumberOfInputLines, L"numberOfInputSamples")
     METADATA(std::string, AzimuthTime, L"azimuthTime")

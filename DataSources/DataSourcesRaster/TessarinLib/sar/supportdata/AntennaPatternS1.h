@@ -1,10 +1,10 @@
-// The antenna's elevation pattern of one Sentinel-1 swath at one time.
 #pragma once
 #include <complex>
 #include "sar/supportdata/records.h"
 
 inline namespace tessarin {
 
+// The antenna's elevation pattern of one Sentinel-1 swath at one time.
 class TESSARIN_API AntennaPatternS1 : public RSDRecords::AntennaPattern {
 public:
     struct Values {

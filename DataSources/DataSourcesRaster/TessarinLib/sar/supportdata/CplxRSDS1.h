@@ -1,9 +1,9 @@
-// The bursts of a complex Sentinel-1 image: when and where each was taken, and how its Doppler frequencies run.
 #pragma once
 #include "sar/supportdata/CplxRSD.h"
 
 inline namespace tessarin {
 
+// The bursts of a complex Sentinel-1 image: when and where each was taken, and how its Doppler frequencies run.
 class TESSARIN_API CplxRSDS1 : public CplxRSD {
 public:
     class TESSARIN_API BurstS1 : public Burst {
@@ -41,7 +41,8 @@ public:
         std::vector<int64_t> firstValid, lastValid;
     };
 
-    template<typename Value> class Table {  // rows of one length
+    // Rows of one length.
+    template<typename Value> class Table {
     public:
         Table() = default;
         Table(size_t rows, size_t columns, Value value) : columns(columns), values(rows * columns, value) {}

@@ -7,7 +7,8 @@ inline namespace tessarin {
 
 // Images of GRC, GRD, MLC and SLC products lie as the radar saw them: of a descending pass with far range on the left, of an ascending one
 // with the last line on top. Those of GCC and GCD products lie on the map; they have corners but no tie points, and no first slant range,
-// so that time and range tell no positions.
+// so that time and range tell no positions. The records throw std::invalid_argument for metadata that break a rule of the format; their
+// factories give null.
 class TESSARIN_API RSDRCM : public RSD {
 public:
     static constexpr const char* c_validPolarizations[] = {"CH", "CV", "HH", "HV", "VH", "VV", "XC"};
@@ -16,8 +17,6 @@ public:
     static bool IsValidProductType(const std::string& type);
     static bool IsPolarizationSupportedBySensor(const std::string& polarization);
     static bool IsImageFlippable(const std::string& productType);  // throws std::invalid_argument for an unknown type
-
-    // The records throw std::invalid_argument for metadata that break a rule of the format; their factories give null.
 
     class TESSARIN_API RadarParametersRCM : public RadarParameters {
     public:

@@ -1,4 +1,3 @@
-// The support data of Sentinel-1 products.
 #pragma once
 #include "sar/metadata/S1Metadata.h"
 #include "sar/supportdata/GeoLocationGrid.h"
@@ -6,6 +5,7 @@
 
 inline namespace tessarin {
 
+// The support data of Sentinel-1 products.
 class TESSARIN_API RSDS1 : public RSD {
 public:
     // One estimate of the Doppler centroid, with the measurements across the swath that it was fitted to.

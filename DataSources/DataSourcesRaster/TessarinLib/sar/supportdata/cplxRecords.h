@@ -13,7 +13,8 @@ inline namespace tessarin {
 // They are reached as members of CplxRSD. Setters refuse sizes below 2 and empty texts, and tell so.
 class TESSARIN_API CplxRSDRecords {
 public:
-    enum WeightFunction : int32_t { WeightSquareRoot, WeightLinear, WeightNone, WeightQuadratic };  // of the coherence
+    // Of the coherence.
+    enum WeightFunction : int32_t { WeightSquareRoot, WeightLinear, WeightNone, WeightQuadratic };
 
     class TESSARIN_API SubswathInfo {
     public:

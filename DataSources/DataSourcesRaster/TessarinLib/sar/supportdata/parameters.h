@@ -12,13 +12,13 @@ inline namespace tessarin {
 
 class ISARSupportData;
 
-// Reached as RSD::AppParameters. Settings lie in a map for each type of value, under the keys of SARSysCnst.
+// Reached as RSD::AppParameters. Settings lie in a map for each type of value, under the keys of SARSysCnst. Flags are texts: "true".
 class TESSARIN_API RSDAppParameters {
 public:
     virtual ~RSDAppParameters() = default;
 
     SARSysCnst::NoData noData;
-    std::map<std::string, bool> flagParameters;
+    std::map<std::string, bool> flagParameters;  // only SpectralDiversitySettings reads them
     std::map<std::string, double> realParameters;
     std::map<std::string, int64_t> numericParameters;
     std::map<std::string, std::string> textParameters;

@@ -16,7 +16,8 @@ inline namespace tessarin {
 class TESSARIN_API RSDRecords {
 public:
     enum SatellitePassDirection : int32_t { PassUnknown = -1, PassAscending, PassDescending };
-    enum TimeOrdering : int32_t { OrderUnknown = -1, OrderDecreasing, OrderIncreasing };  // of lines or samples, over time
+    // Of lines or samples, over time.
+    enum TimeOrdering : int32_t { OrderUnknown = -1, OrderDecreasing, OrderIncreasing };
 
     using Numbers = std::vector<double>;
     using Texts = std::vector<std::string>;
@@ -58,8 +59,6 @@ public:
     private:
         bool validated = false;
     };
-
-    // Doppler and antenna.
 
     class TESSARIN_API DCPolynomial {
     public:
@@ -222,8 +221,6 @@ public:
         std::string swath;
     };
 
-    // Geography.
-
     class TESSARIN_API GeographicInformation : public Record {
     public:
         class TESSARIN_API EllipsoidParameters : public Record {
@@ -345,8 +342,6 @@ public:
         std::unique_ptr<MapProjection> mapProjection;
         std::unique_ptr<RationalFunctions> rationalFunctions;
     };
-
-    // Source, orbit and image.
 
     class TESSARIN_API RadarParameters : public Record {
     public:
@@ -564,8 +559,6 @@ public:
         std::string productFormat;
     };
 
-    // Processing.
-
     class TESSARIN_API ImageGenerationParameters : public Record {
     public:
         class TESSARIN_API GeneralProcessingInfo : public Record {
@@ -640,7 +633,7 @@ public:
             virtual const Numbers& GetGroundRangeToSlantRangeCoefficients() const { return groundToSlant; }
             virtual double GetSlantRangeOrigin() const;  // the first coefficient, where no origin is set
             virtual const Numbers& GetSlantRangeToGroundRangeCoefficients() const { return slantToGround; }
-            // Both append, up to the first NaN.
+            // Appends, up to the first NaN, as PopulateSlantRangeToGroundCoefficients does.
             virtual bool PopulateGroundToSlantRangeCoefficients(const Numbers& values) { return append(values, groundToSlant); }
             virtual bool PopulateSlantRangeToGroundCoefficients(const Numbers& values) { return append(values, slantToGround); }
             virtual bool SetGroundRangeOrigin(double metres) { return takeNumber(metres, groundRangeOrigin); }

@@ -1,4 +1,6 @@
-// From the simulation of a tile to the pixels of the products.
+// From the simulation of a tile to the pixels of the products. All fill some rows of a tile, from `firstRow` on. They answer false, and
+// write nothing, when sizes don't fit. What has no value becomes the output's NoData value. The reference angles serve where the product
+// has no grid of incidence angles.
 #pragma once
 #include <span>
 #include "sar/terrain/FlatteningStages.h"
@@ -6,9 +8,6 @@
 inline namespace tessarin {
 
 namespace TerrainFlattening {
-
-// All fill some rows of a tile, from `firstRow` on. They answer false, and write nothing, when sizes don't fit. What has no value becomes
-// the output's NoData value. The reference angles serve where the product has no grid of incidence angles.
 
 // Backscatter divided by the area that the terrain shows, as a share of a pixel's own.
 template<typename Value>

@@ -1,22 +1,3 @@
-// Takes the brightness of hills out of radar images. A slope that faces the satellite shows it more ground in a pixel, so each pixel is
-// divided by that area. Below, `beta` is a raster of one band: RemoveGeodataXform has led the product's raster back to the image, and then
-// it was calibrated to beta nought. `heights` is a raster in degrees on WGS 1984 (code 4326; others are refused), and covers the scene:
-// pixels without a height are missing in the products.
-//     RadiometricTerrainFlatteningOperator::Parameters parameters;
-//     RadiometricTerrainFlatteningOperator::SetRTFGenericParameters(parameters);
-//     parameters.supportData = SARSupportDataFactory::NewSARSupportData(product.get(), "VV", nullptr, nullptr);
-//     auto& settings = parameters.appParameters;
-//     settings.productLevel = "Level-1";
-//     settings.numericParameters["PixelDataType"] = rstPixelF32;
-//     settings.textParameters["MeasurementDataCalibrated"] = "true";
-//     settings.requestedPolarizations = {"VV"};
-//     settings.inputRasters = {beta};
-//     settings.demRasters = {heights};
-//     settings.applicationSpecificParameters[L"TargetPath"] = L"/data/flat.tif";
-//     const std::unique_ptr<RadiometricTerrainFlatteningOperator> flattening(
-//         RadiometricTerrainFlatteningOperator::NewRadiometricTerrainFlatteningOperator(parameters, nullptr));
-//     if (!flattening) throw CallFailed(E_INVALIDARG);  // says what is needed
-//     const bool isWritten = flattening->Execute();
 #pragma once
 #include <map>
 #include <memory>
@@ -32,6 +13,26 @@
 
 inline namespace tessarin {
 
+// Takes the brightness of hills out of radar images. A slope that faces the satellite shows it more ground in a pixel, so each pixel is
+// divided by that area. Below, `beta` is a raster of one band: RemoveGeodataXform has led the product's raster back to the image, and then
+// it was calibrated to beta nought. `heights` is a raster in degrees on WGS 1984 (code 4326; others are refused), and covers the scene:
+// pixels without a height are missing in the products.
+//
+//     RadiometricTerrainFlatteningOperator::Parameters parameters;
+//     RadiometricTerrainFlatteningOperator::SetRTFGenericParameters(parameters);
+//     parameters.supportData = SARSupportDataFactory::NewSARSupportData(product.get(), "VV", nullptr, nullptr);
+//     auto& settings = parameters.appParameters;
+//     settings.productLevel = "Level-1";
+//     settings.numericParameters["PixelDataType"] = rstPixelF32;
+//     settings.textParameters["MeasurementDataCalibrated"] = "true";
+//     settings.requestedPolarizations = {"VV"};
+//     settings.inputRasters = {beta};
+//     settings.demRasters = {heights};
+//     settings.applicationSpecificParameters[L"TargetPath"] = L"/data/flat.tif";
+//     const std::unique_ptr<RadiometricTerrainFlatteningOperator> flattening(
+//         RadiometricTerrainFlatteningOperator::NewRadiometricTerrainFlatteningOperator(parameters, nullptr));
+//     if (!flattening) throw CallFailed(E_INVALIDARG);  // says what is needed
+//     const bool isWritten = flattening->Execute();
 class TESSARIN_API RadiometricTerrainFlatteningOperator : public SAROperator {
 public:
     using OverlapPercentage = TerrainFlattening::OverlapPercentage;
@@ -49,14 +50,21 @@ public:
     static RadiometricTerrainFlatteningOperator* NewRadiometricTerrainFlatteningOperator(RSDParameters& parameters, RSDParameters** sensor);
     ~RadiometricTerrainFlatteningOperator() override;
 
-    // Flattens the whole image and writes the products as TIFF datasets where the application's parameters say: "TargetPath" takes all
-    // flattened bands and must be there. False when one of the wanted datasets can't be written.
     using SAROperator::Execute;
+    // Flattens the whole image and writes the products that requestedOutputProducts names as TIFF datasets. Their paths stand in
+    // applicationSpecificParameters; what has none is left out. False when one of them can't be written, and when the heights miss an image
+    // in radar geometry altogether.
+    // - "TargetPath", which must be there: "Sigma0", then "Gamma0", which also comes when neither is named
+    // - "SimulatedImageOutputPath": "SimulatedImage"
+    // - "GeometricDistortionMasksOutputPath": "ShadowMask"
+    // - "LocalIncidentAngleOutputPath": "IncidentAngle"
+    // - "GeometricDistortionOutputPath": "ForeshorteningRatio", "IncidentAngle", "LookAngle" and "TerrainSlope", each a band
     bool Execute() override;
     // Hands the products out instead, in the order of their names, with a reference to each raster for the caller.
     virtual bool Execute(std::vector<std::pair<Band*, IRaster*>>& products);
     // Flattens a block of calibrated pixels whose first one lies at `position`; what lies outside the image is NoData. Gamma nought always
     // comes, then sigma nought when it is among the products. The arrays are new[] and the caller's; null stands for a simulated image.
+    // `results` must be empty.
     virtual bool ComputeTile(const float* pixels, int32_t rows, int32_t columns, IPnt* position,
                              std::vector<std::pair<SARSysCnst::SARProductCode, double*>>& results,
                              const std::vector<SARSysCnst::SARProductCode>* products);

@@ -29,7 +29,7 @@ public:
     static double GetDopplerFrequency(const OrbitStateVector& state, const PosVector& point, double waveLength);
     static double GetDopplerFrequency(const PosVector& point, const PosVector& satellite, const VelVector& velocity, double waveLength);
 
-    // When the satellite passes the point. `step` is the wanted accuracy; its sign does not matter.
+    // When the satellite passes the point; the orbit needs 8 state vectors. `step` is the wanted accuracy, above 0.
     static double GetZeroDopplerTime(const OrbitStateVectors& orbit, const PosVector& point, double step, double waveLength,
                                      size_t* iterations = nullptr);
     static double GetEarthPointZeroDopplerTimeSecant(const OrbitStateVectors& orbit, const PosVector& point, double step,
@@ -40,11 +40,12 @@ public:
                                                      double lineTimeInterval, double waveLength);
     static double CalculateSlantRange(const OrbitStateVectors& orbit, const PosVector& point, PosVector& satellite, double time);
 
-    // The column of a slant range, counted from near range. In ground-range images -1 when the range lies outside the image.
+    // The column of a slant range, counted from near range; -1 outside a ground-range image. Without records always NaN.
     static double ComputeRangeIndex(bool isGroundRange, const std::vector<CoordinateConversion*>& records, double firstLineTime,
                                     double lastLineTime, double rangeSpacing, double slantRange, double nearRange, double time,
                                     size_t samples);
-    // Also takes points up to `tolerance` before and after the image and `margin` metres beside it. NaN for those further out.
+    // Also takes points up to `tolerance` before and after the image and `margin` metres beside it. NaN for those further out, unless they
+    // lie beside a slant-range image.
     static double ComputeExtendedRangeIndex(bool isGroundRange, const std::vector<CoordinateConversion*>& records, double firstLineTime,
                                             double lastLineTime, double rangeSpacing, double slantRange, double nearRange, double time,
                                             size_t samples, double tolerance, double margin);

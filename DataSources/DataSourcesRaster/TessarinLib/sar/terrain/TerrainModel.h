@@ -1,4 +1,3 @@
-// Heights of the ground from rasters in degrees on WGS84.
 #pragma once
 #include <memory>
 #include <mutex>
@@ -8,7 +7,8 @@
 
 inline namespace tessarin {
 
-// Threads may share a model; its rasters are never changed. An index of a raster past the last throws std::out_of_range.
+// Heights of the ground from rasters in degrees on WGS84. Threads may share a model. Its rasters are resampled bilinearly from then on. An
+// index past the last one throws std::out_of_range.
 class TESSARIN_API TerrainModel : public ITerrainModel {
 public:
     explicit TerrainModel(std::vector<ComPtr<IRaster>> rasters);  // throws std::invalid_argument

@@ -1,4 +1,3 @@
-// One quantity of a radar image, known at the nodes of a coarse grid over it: a latitude, a time, an angle.
 #pragma once
 #include <string>
 #include <vector>
@@ -7,6 +6,7 @@
 
 inline namespace tessarin {
 
+// One quantity of a radar image, known at the nodes of a coarse grid over it: a latitude, a time, an angle.
 class TESSARIN_API TiePointGrid {
 public:
     // How angles wrap: not at all, as their values show, at 180 or at 360 degrees.

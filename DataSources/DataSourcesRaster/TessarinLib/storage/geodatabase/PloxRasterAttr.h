@@ -21,8 +21,9 @@ class TileWriters;
 // raster is written, no other process can write to the geodatabase: it waits 5 seconds, then gets TABLE_E_LOCKED. Readers see the last
 // finished state.
 //
-// One thread at a time, but for the operations under "Tiles", which any number of threads may call at once, each with a RasterTile of its
-// own. Operations without a result throw a ComError.
+// One thread at a time, but for the operations from fetchTile to deleteTile, which any number of threads may call at once, each with a
+// RasterTile of its own. Inside `change` these are threads of runWorkers, or begin with a RasterChangeHelper; others wait, and fail.
+// Operations without a result throw a ComError.
 class TESSARIN_API PloxRasterAttr {
 public:
     PloxRasterAttr();
@@ -99,7 +100,7 @@ public:
     void createRaster();  // the raster's row; a table that assigns ids gives it a new one
     void rasterDropBands(bool dropTiles);
     void rename(const wchar_t* name);  // of all four tables
-    void copyRaster(PloxRasterAttr& source);  // with all tiles and levels; its tables may lie in another workspace
+    void copyRaster(PloxRasterAttr& source);  // after createRaster, also from another workspace; Initialize then shows the bands
     // A new raster, or, with the record's update indicator set, pixels for a region of the stored one, which grows as needed. Builds the
     // levels.
     void writeRaster();
@@ -107,16 +108,16 @@ public:
     void buildPyramid(int32_t& levels, QV_INTERPOLATION_TYPE interpolation, int32_t quality);
     void rebuildLevels(int32_t band);  // after its NoData value has changed
     void buildPartialPyramid(const QvEnvelope& region);  // after pixels of the region (centre form) were changed by insertTile
-    void setAndUpdateColormap(const RasterColormap* colormap);  // of the first band, as the next two; null takes it away
-    void setAndUpdateXform(IGeodataXform* transform);
-    void setAndUpdateKeyProperties(IPropertySet* properties);
+    void setAndUpdateColormap(const RasterColormap* colormap);  // of the first band; null takes it away
+    void setAndUpdateXform(IGeodataXform* transform);  // of the first band; null takes it away
+    void setAndUpdateKeyProperties(IPropertySet* properties);  // of the first band; null takes them away
     int32_t getSRID() const;
     void setSpatialReference(ISpatialReference* reference);  // registers it in the workspace; null is ignored
     void getSpatialReference(ISpatialReference** reference);
     // Runs several of these operations, and tiles stored between them, as one change.
     void change(const std::function<void()>& work);
 
-    // Tiles. Rows and columns are stored numbers, ranges include their ends.
+    // Rows and columns of tiles are stored numbers, ranges include their ends.
     int32_t fetchTile(const RasterBand& band, const IntEnvelope& tiles, int32_t level) const;  // 0 when a tile is stored there, else -4
     // Decodes the first stored tile of the range into data.pixels, which has room for pixelAndMaskBytes. data.length: 0 when there is none.
     void fetchTile(int32_t bandId, RasterTile& codec, const IntEnvelope& tiles, int32_t level, RasterTileData& data) const;
@@ -136,7 +137,7 @@ public:
     void tileInsertRun(const QvRasterTile& tile);  // one block row
     void deleteTile(const QvRasterTile& tile);  // at level 0, whatever the tile's level
 
-    // Walks
+    // Begins a walk over the tiles that the constraint names.
     void queryRasterTile(const PloxRasterConstraint* constraint);
     const PloxRasterTile* nextRasterTile();  // decoded; null at the end. Stays until the next call
     // Every encoded tile of the table, its band id the band's index; count 0 at the end.

@@ -63,9 +63,9 @@ public:
     void getXform(IGeodataXform** out) const;  // with a reference; null when there is none
     void getKeyProps(IPropertySet** out) const;
 
-    void setXform(IGeodataXform* xform);  // null takes it away, as in the next two
-    void setKeyProps(IPropertySet* properties);
-    void setColormap(const RasterColormap* colormap);
+    void setXform(IGeodataXform* xform);  // null takes it away
+    void setKeyProps(IPropertySet* properties);  // null takes them away
+    void setColormap(const RasterColormap* colormap);  // null takes it away
     void setRasterAttr(PloxRasterAttr* attribute) { owner = attribute; }  // computes statistics that are wanted but missing
 
     void setStats(const QvStatistics* statistics);  // null: unchanged

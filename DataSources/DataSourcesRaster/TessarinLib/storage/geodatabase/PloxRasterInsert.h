@@ -19,7 +19,7 @@ public:
     virtual void storeTilesThreaded();
     PloxRasterInsert(const PloxRasterInsert&) = delete;
 
-    _QV_RasterAttrRecord* record = nullptr;  // to be set before the next two; not owned
+    _QV_RasterAttrRecord* record = nullptr;  // to be set before initFromReader and initFromImage; not owned
     void initFromReader();
     void initFromImage();  // reads the record's pixel block; E_FAIL without one
 

@@ -6,7 +6,7 @@
 inline namespace tessarin {
 
 // Edits a raster block by block. Where its dataset is a VRK dataset, whose tiles are stored whole, blocks are merged into tiles first, and
-// up to 8 edited tiles wait here: several blocks in one tile cost one write. Reads see them. Other rasters are read and written directly.
+// up to 8 edited tiles wait here: several blocks in one tile cost one write. Read sees them. Other rasters are read and written directly.
 // The caller keeps the raster alive until the editor is gone. Copies share the waiting tiles, and each writes them. One thread at a time.
 class TESSARIN_API EditVRK {
 public:

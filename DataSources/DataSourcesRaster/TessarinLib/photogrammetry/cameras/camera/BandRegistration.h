@@ -1,12 +1,11 @@
-// How the picture of one band lies on that of another band of the same camera.
+// How the picture of one band lies on that of another band of the same camera. Both functions fill a transform (projective, or polynomial
+// of the first order) that leads from the band to the reference. Points are pixels (column, -row). E_INVALIDARG for a null raster and for
+// other transforms.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
-
-// Both functions fill a transform (projective, or polynomial of the first order) that leads from the band to the reference. Points are
-// pixels (column, -row). E_INVALIDARG for a null raster and for other transforms.
 
 // Compares the edges in the two pictures. Begins with what the transform holds, unless it is as new. `correlation` may be null. E_FAIL, and
 // the transform as it was, for pictures that don't fit.

@@ -11,7 +11,7 @@ inline namespace tessarin {
 HRESULT openTextFile(const wchar_t* path, std::istringstream& text);
 TESSARIN_API String ReadTrimmedLine(std::istream& text);
 
-bool isCommentMark(const String& field);  // "#", "!", "/*", "//"
+bool isCommentMark(const String& field);  // "#", "!", "//", or a slash and an asterisk
 
 // The place of the first header field that begins with one of the aliases, separated by commas; -1 without one. Marks of a comment are not
 // counted.

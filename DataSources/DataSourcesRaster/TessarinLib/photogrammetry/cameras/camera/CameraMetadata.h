@@ -1,11 +1,10 @@
-// What a photograph's EXIF and XMP items say about its place, time and camera.
+// What a photograph's EXIF and XMP items say about its place, time and camera. Texts that are handed out are BSTR, and the caller's.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// Texts that are handed out are BSTR, and the caller's.
 namespace CameraUtil {
 
 // Where the camera stood, in degrees and metres above the sea; NaN, and -9999 for the altitude, where the image doesn't tell. The flags may

@@ -11,7 +11,7 @@ namespace FiducialUtil {
 
 inline constexpr int32_t matchingScore = 5800;  // from here on a mark counts as found
 
-struct PixelBuffer {
+struct PixelBuffer {  // a picture of one band
     int32_t width = 0, height = 0;
     std::vector<uint32_t> pixels;  // row after row
 

@@ -11,8 +11,9 @@ namespace FiducialUtil {
 using FilmAffine = std::array<double, 6>;
 
 // Set the image, the places of its marks on the film, their templates in corners and at side middles, the number of these, and the pixel
-// size in micrometres if that is known; then RunAutoFiduMeasurement finds the marks. Answers are false or null where something is missing
-// or does not fit. Orientations are six numbers, as in FilmAffine; the reverse ones lead from the film to pixels. One thread at a time.
+// size in micrometres if that is known; then RunAutoFiduMeasurement finds the marks. A scan with a side below 2100 pixels needs
+// SetInitialOrientation, too. Answers are false or null where something is missing or does not fit. Orientations are six numbers, as in
+// FilmAffine; the reverse ones lead from the film to pixels. One thread at a time.
 class TESSARIN_API AutoFiducialOrientation {
 public:
     static constexpr int32_t mostMarks = 8;

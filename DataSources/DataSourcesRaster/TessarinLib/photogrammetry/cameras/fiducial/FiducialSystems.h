@@ -14,7 +14,7 @@ TESSARIN_API HRESULT ToFPTYPE(const wchar_t* code, int32_t* bit);  // S_FALSE an
 // Where the film's axes point in the image (a tagFCSID), by the first two pairs of points. E_FAIL when it lies askew by 0.3 radians or
 // more.
 TESSARIN_API HRESULT ComputeFCS(IPointCollection* imagePoints, IPointCollection* filmPoints, int32_t* system);
-TESSARIN_API HRESULT ComputeFCS(IRasterDataset* dataset, int32_t* system);
+TESSARIN_API HRESULT ComputeFCS(IRasterDataset* dataset, int32_t* system);  // by the points that GetFiducials tells
 TESSARIN_API HRESULT EstimateFCS(IPolynomialXform* xform, int32_t* system);  // S_OK too, with the system untouched, when none fits
 
 // Turns the film points, at least 4, into another system. S_FALSE when they are in it, and for systems that do not exist.

@@ -79,9 +79,9 @@ public:
     HRESULT SetTemplateLocaID(int32_t newLocation);  // others than 0 to 7 change nothing
     HRESULT SetTemplateFCS(int32_t newFcs);  // others than 0 to 4 change nothing
     HRESULT SetCameraID(const wchar_t* id);
-    HRESULT GetCameraID(wchar_t** id) const;  // a new BSTR, null when unset; so below
+    HRESULT GetCameraID(wchar_t** id) const;  // a new BSTR, null when unset
     HRESULT SetFiducialPosition(const wchar_t* code);
-    HRESULT GetFiducialPosition(wchar_t** code) const;
+    HRESULT GetFiducialPosition(wchar_t** code) const;  // a new BSTR, null when unset
     void SetPixelSizeInMicron(double size) { pixelSize = size; }
     bool GetAutoCenterDone() const { return isCentred; }
 
@@ -108,6 +108,7 @@ private:
     PixelBuffer chip;
 };
 
+// Templates of marks, as a table lists them.
 class TESSARIN_API FiducialTemplateCollection {
 public:
     // Rows that cannot be used are left out. E_INVALIDARG without one of the fields photo, camera, position and pixel size.

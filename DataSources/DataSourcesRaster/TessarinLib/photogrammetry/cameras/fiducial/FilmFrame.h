@@ -1,4 +1,3 @@
-// The marks of one film: where they were found in the image, and whether their places fit each other and the film.
 #pragma once
 #include <algorithm>
 #include <vector>
@@ -8,7 +7,7 @@ inline namespace tessarin {
 
 namespace FiducialUtil {
 
-struct FilmMark {
+struct FilmMark {  // a mark on the film and in the image
     WKSPoint film, image;  // micrometres; column and row
     int32_t quality = 0;  // 0 rejected, 11 not found, from 58 on found
     int32_t location = 0;  // id of the frame position where it is expected
@@ -17,6 +16,7 @@ struct FilmMark {
     bool isFound() const { return quality > missing; }
 };
 
+// The marks of one film: where they were found in the image, and whether their places fit each other and the film.
 class FilmFrame {
 public:
     FilmFrame(std::vector<FilmMark> marks, int32_t columns, int32_t rows, double pixelSize)

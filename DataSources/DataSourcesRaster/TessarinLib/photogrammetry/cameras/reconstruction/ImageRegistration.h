@@ -54,7 +54,7 @@ public:
     virtual void ReleaseFeaturePoints(FEATUREPOINTS* points) = 0;
 };
 
-struct TESSARIN_API NORVFeaturePoint {
+struct TESSARIN_API NORVFeaturePoint {  // a point that stands out in an image
     int32_t m_id = 0;
     double m_x = 0, m_y = 0;
     float m_scale = 0, m_angle = 0;
@@ -68,7 +68,7 @@ struct TESSARIN_API NORVMatchPoint {  // the same place in two images
     double m_score = 0;
 };
 
-// What an engine found. The contents are the engine's, and go back to it with the container.
+// The points that an engine found in an image. The contents are the engine's, and go back to it with the container.
 class TESSARIN_API FEATUREPOINTS {
 public:
     FEATUREPOINTS() = default;
@@ -79,6 +79,7 @@ public:
     void* m_contents = nullptr;
     int32_t m_size = 0;
 };
+// The pairs of points that an engine matched. The contents are the engine's, and go back to it with the container.
 class TESSARIN_API MATCHPOINTS {
 public:
     MATCHPOINTS() = default;

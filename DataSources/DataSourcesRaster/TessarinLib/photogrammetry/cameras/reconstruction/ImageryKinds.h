@@ -1,11 +1,11 @@
-// What kind of imagery a mosaic dataset holds, and whether a surface can be reconstructed from it.
+// What kind of imagery a mosaic dataset holds, and whether a surface can be reconstructed from it. Texts that are handed out are BSTR, and
+// the caller's.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// Texts that are handed out are BSTR, and the caller's.
 namespace SRUtil {
 
 // The kind of the first image: "SATELLITE", "AERIAL_DIGITAL", "AERIAL_SCANNED", "UAV_CONVENTIONAL", "UAV_MULTISPECTRAL", "UAV_THERMAL" or

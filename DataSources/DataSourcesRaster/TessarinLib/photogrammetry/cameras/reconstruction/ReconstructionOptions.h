@@ -5,8 +5,6 @@ inline namespace tessarin {
 
 namespace SRUtil {
 
-// Names
-
 // Inputs
 inline constexpr const wchar_t *c_name_SR_IMAGE = L"imagePath", *c_name_SR_ORIENTATION = L"orientationPath",
     *c_name_SR_MATCHING_IMAGE = L"matchingImagePath", *c_name_SR_USE_LIDAR_DATA = L"useLidarData",
@@ -36,8 +34,6 @@ inline constexpr const wchar_t *c_name_SR_DSM_META_PRODUCTS = L"dsmMetaProducts"
     *c_name_SR_EXPORT_ADDITIONAL_TFWS = L"exportAdditionalTFWs", *c_name_SR_SLPK_EXPORT_IN_PCS = L"slpkExportInPCS",
     *c_name_SR_3D_TILES_EXPORT_IN_PCS = L"3dTilesExportInPCS",
     *c_name_SR_3D_TILES_OVER_IMPOSE_HEIGHTS_ON_TARGET_ELLIPSOID = L"3dTilesOverImposeHeightsOnTargetEllipsoid";
-
-// Values
 
 // Scenario
 inline constexpr const wchar_t *c_value_SR_SCENARIO_DEFAULT = L"DEFAULT", *c_value_SR_SCENARIO_AERIAL_NADIR = L"AERIAL_NADIR",

@@ -15,7 +15,7 @@ struct ImageRegion {
     int32_t left = 0, top = 0;  // of the first pixel in the whole image at that level
 };
 
-struct WindowSettings {
+struct WindowSettings {  // which windows are compared, and what counts as a match
     int32_t halfWidth = 5, halfHeight = 5;
     int32_t growth = 2;  // of both in the wide search
     int32_t lateralRadius = 5;

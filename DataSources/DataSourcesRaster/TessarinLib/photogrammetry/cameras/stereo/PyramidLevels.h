@@ -31,10 +31,11 @@ private:
     int32_t blockWidth = 0, blockHeight = 0;
 };
 
-// Both fill the levels from 2 to the top one, whose sizes are given, and make the buffers that are missing. Below a top level of 2 there is
-// nothing to do. The first reads full resolution in strips, the second a level that the dataset stores: at least 1, and two below the top.
+// Fills the levels from 2 to the top one, whose sizes are given, and makes the buffers that are missing. Below a top level of 2 there is
+// nothing to do. Full resolution is read in strips.
 TESSARIN_API HRESULT GetRasterPixelByDirectRead(IRasterDataset3* reader, IRaster* raster, std::unique_ptr<uint16_t[]>* levelPixels,
                                                 const int32_t* levelWidths, const int32_t* levelHeights, int32_t topLevel, int32_t& band);
+// The same out of a level that the dataset stores: at least 1, and two below the top.
 TESSARIN_API HRESULT GetRasterPixelByPyramidRead(IRasterDataset3* reader, IRaster* raster, std::unique_ptr<uint16_t[]>* levelPixels,
                                                  const int32_t* levelWidths, const int32_t* levelHeights, int32_t topLevel,
                                                  int32_t readLevel, int32_t& band);

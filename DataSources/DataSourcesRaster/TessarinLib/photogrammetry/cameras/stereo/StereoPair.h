@@ -59,10 +59,9 @@ public:
     HRESULT QueryFlightHeightAndZRange(double* flightHeight, double* meanHeight, double* minimumZ, double* maximumZ);
     HRESULT QueryDeltaScaleXYZ(double* scales);  // a pixel's size on the ground, twice, and the height that moves the images by one
     HRESULT QueryTransformationMatrixStatus(int16_t* status);  // -1 while the matrices are valid, else 0
-    // By the sensor of the left image, -1 or 0: whether it is such a one, and for QueryAdjustYSeperation whether it is no frame camera.
-    HRESULT QueryIsADS(int16_t* is);
-    HRESULT QueryIsRPC(int16_t* is);
-    HRESULT QueryAdjustYSeperation(int16_t* adjust);
+    HRESULT QueryIsADS(int16_t* is);  // -1 when the left image's transform is an IADSXform, else 0
+    HRESULT QueryIsRPC(int16_t* is);  // -1 when the left image's transform is an IRPCXform, else 0
+    HRESULT QueryAdjustYSeperation(int16_t* adjust);  // 0 when the left image's transform is an IFrameXform, else -1
     HRESULT QueryValidStereoRegion(IEnvelope** region);  // that both rasters cover
 
     // Turn points in place; while the matrices are not valid, they stay as they are. The z of a stereo point is its height on the ground.
@@ -78,7 +77,8 @@ public:
     // The height of the elevation model under the point; E_FAIL, and the point untouched, without one.
     HRESULT SnapToSurfaceFromDEM(WKSPointZ* point);
     // The height at which both images show the same, searched about the point's own. The result is 9999 for a height from the elevation
-    // model, else the correlation times 10000, which is never 9999; with E_FAIL 1 for no match, 11 outside an image, 13 cancelled.
+    // model, else the correlation times 10000, which is never 9999; with E_FAIL 1 for no match, 11 outside an image, 13 cancelled. Image
+    // points are (column, -row) in the photographs; with 9999 they stay as they were.
     HRESULT SnapToSurfaceFromCorrelation(WKSPointZ* point, int32_t* result, ICancelTracker* tracker, bool wantImagePoints,
                                          WKSPoint* leftImagePoint, WKSPoint* rightImagePoint);
 
