@@ -10,7 +10,8 @@ inline namespace tessarin {
     inline constexpr BSTR c_bstr_xml_##kind##_##name = text##_bstr;
 #define TYPE(name) XML_NAME(type, name, L## #name)
 #define ELEMENT(name) XML_NAME(element, name, L## #name)
-#define CAMERA_ELEMENT(name) XML_NAME(element, CXF##name, L## #name)  // of camera transforms: X without "CXF"
+// of camera transforms: X without "CXF"
+#define CAMERA_ELEMENT(name) XML_NAME(element, CXF##name, L## #name)
 
 TYPE(GeodataXform) TYPE(AdjustXform) TYPE(ApproximationXform) TYPE(CompositeXform) TYPE(CoordinateXform) TYPE(GCSShiftXform)
 TYPE(GeometricXform) TYPE(IdentityXform) TYPE(PolynomialXform) TYPE(RPCXform) TYPE(PushbroomXform) TYPE(RDXform) TYPE(SplineXform)

@@ -102,7 +102,6 @@ public:
         std::string& processingLevel, std::string& productClass, std::string& reserved, std::string& productType, std::string& productId,
         std::string& resolutionClass);
 
-    // Tiles (SARTiles.cpp).
     static bool ComputeTileIndices(size_t rows, size_t columns, size_t tileWidth, size_t tileHeight,
         std::vector<std::pair<size_t, size_t>>& origins);  // (column, row) of every tile
     static bool GetTotalNumOfTiles(int& tileRows, int& tileColumns, int& total, int64_t width, int64_t height, int64_t tileWidth,
