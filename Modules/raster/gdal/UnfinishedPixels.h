@@ -22,7 +22,7 @@ public:
     // Stores what is missing: by a band's NoData value, if it has one; in one mask where all lack the same pixels, and for photos, which
     // lose their NoData value; else in a mask for each band. A dataset that is to be copied has none of these, and gets a NoData value.
     HRESULT Complete(GDALDataset& dataset, const std::string& file, StagedCopy* copy);
-    // One mask, which the file had before, cannot tell what only some bands lack. Such pixels stay as they were: the other bands may follow.
+    // One mask, which the file had before, cannot tell what only some bands lack. Such pixels stay as they were: the others may follow.
     bool IsRefused() const { return isRefused; }
     bool IsBlank() const { return isNew && !isWritten; }
     // Once complete: other programs take pixels that edits have brought for missing.

@@ -17,8 +17,8 @@ struct IRawPixels : IUnknown {
     virtual HRESULT get_NumCacheRefs(int32_t* count) = 0;
 };
 
-// The pixels of bands, datasets and rasters in the blocks in which they are stored. Level 0 is full size, level 1 half. Rasters have level
-// 0 alone, and only that can be written.
+// The pixels of bands, datasets and rasters in the blocks in which they are stored. Level 0 is full size, level 1 half. Only level
+// 0 can be written, and rasters have no other.
 struct IRawBlocks : IUnknown {
     static constexpr GUID iid = "{F20FF8FF-643A-4669-A465-E14A5095E7DD}"_guid;
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;                    // of computed datasets the live one: change a clone
@@ -95,7 +95,7 @@ struct IRasterPyramid2 : IRasterPyramid {
 struct IRasterPyramid3 : IRasterPyramid2 {
     static constexpr GUID iid = "{BBC6E5D4-8E8C-4A38-9BC3-D9BE366A511E}"_guid;
     using Extends = IRasterPyramid2;
-    virtual HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) = 0;   // how many levels at least; -1: all, 0: none
+    virtual HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) = 0;   // at least so many levels; -1: all, 0: deletes them
 };
 // Builds all levels, or deletes them.
 struct IRasterPyramid4 : IRasterPyramid3 {

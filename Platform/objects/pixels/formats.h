@@ -28,7 +28,8 @@ struct IRasterFormatRegistration : IUnknown {
     virtual HRESULT get_Version(int32_t* version) = 0;                         // another number for another list of formats
     // By its content, or by its name when it is not there; null and S_FALSE when no format takes it.
     virtual HRESULT FindFormat(BSTR path, IRasterFormat** format) = 0;
-    // The widest type that a format can hold, told by ".tif" or by "GRID". -1: unknown, not written here, or not with so many bands.
+    // The widest type that a format can hold, told by ".tif" or by "TIFF". -1: unknown, not written here, or not with so many bands. "GRID"
+    // gives 32-bit floats all the same.
     virtual HRESULT GetHighestPixelType(BSTR extension, int32_t bands, VARIANT_BOOL reserved, rstPixelType* type) = 0;
     virtual HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) = 0;             // of a format name in any letter case
     virtual HRESULT RegisterExtension(BSTR displayName, BSTR extension) = 0;   // "tif", without a dot; FindFormat then knows it, too
@@ -43,7 +44,7 @@ struct IRasterFormatControl : IUnknown {
 // The catalogue of raster formats. Answers IRasterFormatEnumeration, IRasterFormatRegistration and IRasterFormatControl.
 inline constexpr GUID CLSID_RasterFormatCatalogue = "{53B7C0B9-41FB-4B00-B51A-FA5CC5B785FE}"_guid;
 
-// Saves rasters in one format. Rasters themselves save TIFF, NITF, COG and IMAGINE Image.
+// Saves rasters in one format. ISaveAs of a raster asks one for all formats but TIFF, NITF, COG and IMAGINE Image, which it saves itself.
 struct IRasterFormatWriter : IUnknown {
     static constexpr GUID iid = "{29743537-D262-40D0-9A80-D6946252DB72}"_guid;
     // An empty name makes a temporary dataset, whose files go with the object. The workspace must be able to make datasets.

@@ -1,4 +1,4 @@
-// Lists. Those here answer IClone, IPersistStream and IXMLSerialize, too, and E_INVALIDARG for an index that is outside.
+// Lists, and a set. The lists answer IClone, IPersistStream and IXMLSerialize, too, and E_INVALIDARG for an index that is outside.
 #pragma once
 #include "com/unknown.h"
 #include "objects/forward.h"

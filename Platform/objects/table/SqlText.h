@@ -24,7 +24,7 @@ int compareMoments(void*, int leftSize, const void* left, int rightSize, const v
 
 // What a clause may refer to.
 struct SqlNames {
-    std::function<std::string(const std::string& word)> column;  // a field's quoted name, perhaps with a collation; empty for any other word
+    std::function<std::string(const std::string& word)> column;  // a field's quoted name, perhaps with a collation; empty for another word
     std::function<std::string(const std::string& name)> table;  // a table's name for SQL
 };
 

@@ -27,7 +27,7 @@ inline constexpr GUID CLSID_FileJOVWorkspaceFactory   = "{435C5382-0B1B-4927-910
 inline constexpr GUID CLSID_SqlWorkspaceFactory       = "{6D1B29EA-466E-4F67-B6B4-98770315B79B}"_guid;  // *.gpkg, a GeoPackage: made if new
 inline constexpr GUID CLSID_AccessWorkspaceFactory    = "{2E6FF121-2333-44D7-944A-7FF2AD844C7E}"_guid;  // *.mdb, without an engine here
 inline constexpr GUID CLSID_QuvWorkspaceFactory       = "{4F395B33-4045-4C09-8C3A-DB72649A824D}"_guid;  // *.quv, without an engine here
-inline constexpr GUID CLSID_MemoryWorkspaceFactory    = "{B406B22C-6EFA-4565-810E-95C9D24FA246}"_guid;  // memory of its own, one for all
+inline constexpr GUID CLSID_MemoryWorkspaceFactory    = "{B406B22C-6EFA-4565-810E-95C9D24FA246}"_guid;  // a second memory of the process
 
 inline constexpr GUID CLSID_GeodatabaseRasterDataset = "{07C76644-58EB-4F6B-8EF5-A776AF1E9654}"_guid;
 

@@ -15,7 +15,7 @@ TESSARIN_API String FormatString(const wchar_t* format, ...);
 
 // Orders names whatever their letter case, for containers keyed by name.
 struct TESSARIN_API StringLess { bool operator()(const String& a, const String& b) const; };
-// The same for std::wstring.
+// As StringLess, for std::wstring.
 struct TESSARIN_API WStringLess { bool operator()(const std::wstring& a, const std::wstring& b) const; };
 
 }

@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-TESSARIN_API bool IsNDPath(const wchar_t* path);  // whether it is NetCDF, Zarr or an address
-TESSARIN_API bool IsGDALMultidimensionalPath(const wchar_t* path);  // whether it is NetCDF or Zarr, or ends like HDF or GRIB
+TESSARIN_API bool IsNDPath(const wchar_t* path);  // whether it is NetCDF or Zarr, or an address that does not end like HDF or GRIB
+TESSARIN_API bool IsGDALMultidimensionalPath(const wchar_t* path);  // whether it is NetCDF or Zarr, or ends like HDF or GRIB: also .dat
 
 namespace RasterUtil {
 

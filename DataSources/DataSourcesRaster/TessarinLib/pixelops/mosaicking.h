@@ -7,7 +7,7 @@
 inline namespace tessarin {
 
 // First, last, minimum, maximum and sum need no rule. Mean, blend and custom are the rule's work: E_INVALIDARG without one, and for U32,
-// F32 and F64 pixels it must also answer IMosaicOperatorDouble. S_OK does not tell that anything was merged: where the rule does not, or
+// F32 and F64 pixels it must also answer IMosaicOperatorDouble. S_OK does not tell that anything was merged: where the rule cannot, or
 // the source reaches over the target, the target just stays as it is. Different pixel types: E_INVALIDARG.
 TESSARIN_API HRESULT Mosaic(int32_t x, int32_t y, rstMosaicOperatorType type, IMosaicOperator* rule, IPixelBlock* source,
                             IPixelBlock* target);

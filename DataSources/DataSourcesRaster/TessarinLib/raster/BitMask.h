@@ -26,7 +26,7 @@ public:
     void SetValid(int32_t row, int32_t column) const { SetValid(Index(row, column)); }
     void SetInvalid(int64_t pixel) const { bits[pixel >> 3] &= uint8_t(~Bit(pixel)); }
     void SetInvalid(int32_t row, int32_t column) const { SetInvalid(Index(row, column)); }
-    void SetValid(int32_t column, int32_t row, int32_t width, int32_t height);  // a window; column before row, unlike in the other one
+    void SetValid(int32_t column, int32_t row, int32_t width, int32_t height);  // a window; column before row, unlike for one pixel
     void SetAllValid() const;
     void SetAllInvalid() const;
     void FlipBits();
@@ -56,7 +56,7 @@ public:
     bool IsEqual(const BitMask& other) const;
 
     void ClipFrameToMask(int32_t& column, int32_t& row, int32_t& width, int32_t& height) const;
-    // Lays a window of the source over a window of this mask, as Intersect and Union do. Width or height 0: all of the source.
+    // Puts a window of the source in the place of one of this mask; Intersect and Union combine them. Width or height 0: all of the source.
     void Copy(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height);
     void Intersect(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width,
                    int32_t height);

@@ -13,7 +13,9 @@ TESSARIN_API String TimeToString(double date);  // "2021-07-04T13:05:06.5"; empt
 TESSARIN_API String TimeToString(FILETIME* time);
 // A literal for the workspace's SQL; null: "date '...'". offset: days that are added.
 TESSARIN_API String TimeToSqlString(double date, double offset, IWorkspace* workspace);
-TESSARIN_API double EncodeRecurringTime(int32_t day);  // `day` is a norvTimeUnits: the range from that of months to 7 is every July
+// Where a range of times begins that recurs every year; it ends at a number. `day` is the norvTimeUnits that this number counts: from
+// EncodeRecurringTime(norvTimeUnitsMonths) to 7 is every July.
+TESSARIN_API double EncodeRecurringTime(int32_t day);
 TESSARIN_API int32_t DecodeRecurringTime(double date);
 TESSARIN_API bool RECURRING(double date);
 TESSARIN_API bool RECURRING(double first, double second);  // whether both are days of a year, 1 to 366

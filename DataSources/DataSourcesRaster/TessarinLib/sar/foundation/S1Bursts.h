@@ -13,7 +13,7 @@ TESSARIN_API HRESULT VariantToTime(const Variant& value, double* seconds);
 TESSARIN_API HRESULT VariantToValue(const Variant& value, double* number);
 
 // Times are seconds since the first Modified Julian Date. The file holds the bursts one below the other, lines of their overlaps twice.
-// Without bursts, or for a burst that does not exist, the operations fail.
+// Without bursts, or for a burst that does not exist, the operations fail, or answer 0 lines.
 class TESSARIN_API S1Bursts {
 public:
     explicit S1Bursts(IUnknown* dataset);

@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 // The names of settings, and their values. Choices stand in textParameters, and so do window sizes, accuracies and the oversampling, which
 // are powers of two. Thresholds and shifts are realParameters, the baseline and the number of windows numericParameters. A shift counts
-// when its "User-Supplied" flag is true.
+// when its "User-Supplied" flag is true in flagParameters.
 struct SpectralDiversityNames {
     static constexpr const char *c_pWeightFunctionKey = "Weight Function", *c_pWeightFunctionValNone = "None",
                                 *c_pWeightFunctionValLinear = "Linear", *c_pWeightFunctionValQuadratic = "Quadratic",

@@ -54,7 +54,7 @@ public:
     // Flattens the whole image and writes the products that requestedOutputProducts names as TIFF datasets. Their paths stand in
     // applicationSpecificParameters; what has none is left out. False when one of them can't be written, and when the heights miss an image
     // in radar geometry altogether.
-    // - "TargetPath", which must be there: "Sigma0", then "Gamma0", which also comes when neither is named
+    // - "TargetPath", which is always needed: "Sigma0", then "Gamma0", which also comes when neither is named
     // - "SimulatedImageOutputPath": "SimulatedImage"
     // - "GeometricDistortionMasksOutputPath": "ShadowMask"
     // - "LocalIncidentAngleOutputPath": "IncidentAngle"

@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 extern "C" {
 
-// A new raster over the rows and columns of the stored image, whatever transform leads the dataset to the ground. The source stays as it is.
+// A new raster over the rows and columns of the stored image, whatever transform leads it to the ground. The source stays as it is.
 TESSARIN_API HRESULT Convert2RawImageRaster(IRaster* source, IRaster** raw);
 
 // The first GDAL dataset that a function raster dataset is built from: its full raster and its block reader (IRasterDataset3). S_OK and a

@@ -35,7 +35,7 @@ private:
 // nothing to do. Full resolution is read in strips.
 TESSARIN_API HRESULT GetRasterPixelByDirectRead(IRasterDataset3* reader, IRaster* raster, std::unique_ptr<uint16_t[]>* levelPixels,
                                                 const int32_t* levelWidths, const int32_t* levelHeights, int32_t topLevel, int32_t& band);
-// The same out of a level that the dataset stores: at least 1, and two below the top.
+// The same out of a level that the dataset stores: from 1 up to two below the top.
 TESSARIN_API HRESULT GetRasterPixelByPyramidRead(IRasterDataset3* reader, IRaster* raster, std::unique_ptr<uint16_t[]>* levelPixels,
                                                  const int32_t* levelWidths, const int32_t* levelHeights, int32_t topLevel,
                                                  int32_t readLevel, int32_t& band);
