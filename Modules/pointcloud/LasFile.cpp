@@ -14,7 +14,7 @@ namespace {
 constexpr int32_t headerLength = 227, recordHeaderLength = 54, stretch = 1 << 16;
 constexpr char projectionUser[16] = "LASF_Projection";
 constexpr uint16_t geoKeys = 34735, wellKnownText = 2112;
-constexpr uint16_t modelTypeKey = 1024, geographicKey = 2048, projectedKey = 3072;
+constexpr uint16_t modelTypeKey = 1024, geographicKey = 2048, projectedKey = 3072, userDefined = 32767;
 
 template <class T> void put(uint8_t* bytes, size_t at, T value) { std::memcpy(bytes + at, &value, sizeof(T)); }
 template <class T> T get(const uint8_t* bytes, size_t at) {
@@ -217,14 +217,18 @@ HRESULT LasFile::readReference(int64_t at, uint32_t records) {
         const uint16_t id = get<uint16_t>(header, 18), length = get<uint16_t>(header, 20);
         at += recordHeaderLength + length;
         if (at > start) return E_FAIL;
-        if (std::memcmp(header + 2, projectionUser, sizeof projectionUser) != 0 || (id != geoKeys && id != wellKnownText)) continue;
+        const auto isOf = [&](const char* user) { return std::strncmp(reinterpret_cast<const char*>(header + 2), user, 16) == 0; };
+        const bool isText = id == wellKnownText && (isOf(projectionUser) || isOf("liblas"));
+        if (!isText && !(id == geoKeys && isOf(projectionUser))) continue;
         std::vector<uint8_t> data(size_t(length) + 1);  // a text is ended whatever the file says
         if (length && file->Read(data.data(), length) != length) return E_FAIL;
-        if (id == wellKnownText) reference.importFromWkt(reinterpret_cast<const char*>(data.data()));
-        else if (reference.IsEmpty())
+        if (OGRSpatialReference told; isText) {
+            if (told.importFromWkt(reinterpret_cast<const char*>(data.data())) == OGRERR_NONE) reference = told;
+        } else if (reference.IsEmpty())
             for (size_t key = 8; key + 8 <= length; key += 8)
                 if (const uint16_t name = get<uint16_t>(data.data(), key);
-                    (name == geographicKey || name == projectedKey) && get<uint16_t>(data.data(), key + 2) == 0)
+                    (name == geographicKey || name == projectedKey) && get<uint16_t>(data.data(), key + 2) == 0
+                    && get<uint16_t>(data.data(), key + 6) != userDefined)
                     reference.importFromEPSG(get<uint16_t>(data.data(), key + 6));
     }
     reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);

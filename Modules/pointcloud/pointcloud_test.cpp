@@ -236,6 +236,22 @@ TEST_F(PointCloud, BecomesARaster) {
     EXPECT_EQ(pixels(openDataset(folder / "outside.tif").get()), "10");
 }
 
+// Its text about the map has a name of its own, and its keys only say that there is one.
+TEST_F(PointCloud, KeepsTheMapOfFilesByLibLAS) {
+    ASSERT_EQ(writeCloud(file, {{0, 0, 10}, {8, 0, 10}, {0, 8, 10}}), S_OK);
+    std::string bytes = bytesOf(file);
+    bytes.replace(bytes.find("LASF_Projection"), 15, "liblas" + std::string(9, '\0'));
+    bytes.replace(bytes.rfind("\x78\x7F"), 2, "\xFF\x7F");  // 32632
+    std::ofstream(file, std::ios::binary | std::ios::trunc) << bytes;
+    ASSERT_EQ(detect(file, 2), S_OK);
+    ASSERT_EQ(interpolate(file, folder / "ground.tif", {0, 0, 4, 4}), S_OK);
+    ComPtr<ISpatialReference> reference;
+    int32_t code = 0;
+    query<IGeoDataset>(openDataset(folder / "ground.tif"))->get_SpatialReference(&reference);
+    reference->get_FactoryCode(&code);
+    EXPECT_EQ(code, 32632);
+}
+
 // The limit on the size of files stands in for a disk without room.
 TEST_F(PointCloud, KeepsTheOldTerrainWhereTheNewOneDoesNotFit) {
     ASSERT_EQ(writeCloud(file, {{0, 0, 10}, {100, 0, 10}, {0, 100, 10}}), S_OK);
