@@ -6,7 +6,8 @@ run: packages build/release/build.ninja
 	@cmake --build --preset release --target firstLook
 	@case "$$RASTER" in \
 	    [!/]*) RASTER=$$PWD/$$RASTER;; \
-	    /vsizip/[!/]*) RASTER=/vsizip/$$PWD/$${RASTER#/vsizip/};; \
+	    /vsi*/vsi*) ;; \
+	    /vsizip/[!/{]* | /vsitar/[!/{]* | /vsigzip/[!/{]*) inside=$${RASTER#/*/}; RASTER=$${RASTER%"$$inside"}$$PWD/$$inside;; \
 	esac; \
 	mkdir -p build/firstLook && cd build/firstLook && ../release/bin/firstLook "$$RASTER"
 

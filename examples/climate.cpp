@@ -87,7 +87,7 @@ int main(int count, char** arguments) {
         select(cube, variable, times);
         saveSlices(cube, results.path);
         saveMean(cube, variable, times, results.path);
-        std::printf("the mean there is %.2f; the results lie in %s\n", valueAt(fullRaster(openRaster(results.path / "month.tif")), x, y),
+        std::printf("the mean there is %.4g; the results lie in %s\n", valueAt(fullRaster(openRaster(results.path / "month.tif")), x, y),
                     results.path.c_str());
         return 0;
     } catch (const std::exception& error) {

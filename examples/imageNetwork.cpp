@@ -102,6 +102,7 @@ int main(int count, char** arguments) {
             std::printf("photograph %d from %s\n", joined[i], textOf(projectionCentre(orientations[i])).c_str());
         std::ofstream points(results.path / "points.xyz");
         for (const Point3D& point : builder.returnPoints()) points << textOf(point) << '\n';
+        if (!points.flush()) throw std::runtime_error("points.xyz cannot be written");
         std::printf("%zu points of the ground in %s/points.xyz\n", builder.returnPoints().size(), results.path.c_str());
         return 0;
     } catch (const std::exception& error) {

@@ -91,6 +91,7 @@ int main(int count, char** arguments) {
         const auto result = save(dataset, results.path / "landCover.tif");
         check(need<IRasterDatasetEdit>(result)->AlterColormap(makeColormap().get()));
         check(need<IRasterDatasetEdit>(result)->AlterAttributeTable(describe(zones).get()));
+        check(need<IRasterEdit>(fullRaster(result))->Refresh());  // now all of it is in the file
 
         for (const auto& [value, zone] : zones) std::printf("class %d: %.0f pixels, mean height %.1f\n", value, zone.pixels, zone.mean());
         std::printf("%s/landCover.tif shows them\n", results.path.c_str());

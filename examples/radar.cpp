@@ -32,7 +32,7 @@ void flatten(const ComPtr<IRasterDataset>& product, const std::string& polarisat
     const std::unique_ptr<RadiometricTerrainFlatteningOperator> operation(
         RadiometricTerrainFlatteningOperator::NewRadiometricTerrainFlatteningOperator(parameters, nullptr));
     if (!operation) throw CallFailed(E_INVALIDARG);  // says what is needed
-    if (!operation->Execute()) throw std::runtime_error("the scene could not be flattened");
+    if (!operation->Execute()) throw std::runtime_error("the scene could not be flattened; the heights must reach it");
 }
 
 int main(int count, char** arguments) {

@@ -60,8 +60,10 @@ int main(int count, char** arguments) {
         const ResultFolder results("vegetationIndex");
         const auto scene = count > 1 ? openRaster(arguments[1]) : makeSampleScene(results.path / "scene.tif");
         const auto bands = create<ILongArray>(CLSID_LongArray);
-        check(bands->Add(count > 3 ? int32_t(numberOf(arguments[2])) - 1 : 2));
-        check(bands->Add(count > 3 ? int32_t(numberOf(arguments[3])) - 1 : 3));
+        const int32_t red = count > 3 ? int32_t(numberOf(arguments[2])) : 3, nearInfrared = count > 3 ? int32_t(numberOf(arguments[3])) : 4;
+        if (std::max(red, nearInfrared) > bandCountOf(fullRaster(scene))) throw std::runtime_error("the scene has no such band");
+        check(bands->Add(red - 1));
+        check(bands->Add(nearInfrared - 1));
         const auto chosen = computed(CLSID_ExtractBandFunction, {{L"Raster", Variant(scene)}, {L"Bands", Variant(bands)}});
         const auto index = computed(CLSID_VegetationIndex, {{L"Raster", Variant(chosen)}});
         save(index, results.path / "vegetation.tif", L"COG");
