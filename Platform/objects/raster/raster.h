@@ -8,8 +8,8 @@ inline namespace tessarin {
 // serves one thread at a time: others take rasters of their own over the same dataset.
 struct IRaster : IUnknown {
     static constexpr GUID iid = "{AEEC7D31-1533-11D2-8D25-0000F8780535}"_guid;
-    // Fills the block from topLeft on, and passes the pixel filter. These are the stored values: what they stand for is value * Scale +
-    // Offset, which IRasterKeyProperties::GetBandProperty tells.
+    // Fills the block from topLeft on, and passes the pixel filter. Pixels that a NoData value or a mask tells as missing come out invalid.
+    // These are the stored values: what they stand for is value * Scale + Offset, which IRasterKeyProperties::GetBandProperty tells.
     virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
     // With all bands, of the raster's pixel type. E_PENDING without bands.
     virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) = 0;

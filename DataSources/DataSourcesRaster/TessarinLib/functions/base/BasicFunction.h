@@ -29,7 +29,7 @@ public:
     HRESULT get_Valid(VARIANT_BOOL* valid) override;
     HRESULT Update() override;
     HRESULT get_RasterInfo(IRasterInfo** info) override;
-    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;  // the input's pixels, in the block's type
 
     // IRasterFunction2
     HRESULT ComputeFootprint(int32_t densification, IGeometry** footprint) override;
@@ -78,6 +78,7 @@ protected:
     HRESULT DefineProcessingHistory(const wchar_t* key, IPropertySet* entry);  // added to a copy of the history of the input
     HRESULT CopyRasterBandInfos(IRaster* raster, IRasterInfo* info);
     HRESULT PutMinimumMaximum(IRasterInfo* info, double minimum, double maximum);  // the statistics of every band
+    // An input's NoData value becomes the default of the output's pixel type, which has to be put before.
     HRESULT RemoveColormapStatsHistograms(IRasterInfo* info);
     HRESULT RemoveTranspose(IRasterInfo* info);
 
@@ -96,7 +97,7 @@ protected:
     // Inputs. What an argument stands for: the "Raster" of an argument set, the value of a variable, the object behind a reference; names
     // are opened, and repaired where they have moved.
     HRESULT Dereference(IUnknown* input, IUnknown** object);
-    HRESULT GetValue(IRasterFunctionVariable* variable, IUnknown** object, const wchar_t* folder = nullptr);  // of relative paths
+    HRESULT GetValue(IRasterFunctionVariable* variable, IUnknown** object, const wchar_t* folder = nullptr);  // folder: of relative paths
     HRESULT Open(IUnknown* input, IRaster** raster);
     HRESULT Open(IUnknown* input, IRasterDataset** dataset);
     HRESULT Open(IUnknown* input, ITable** table);
