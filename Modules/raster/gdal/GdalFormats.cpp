@@ -5,10 +5,10 @@
 #include <string>
 #include <utility>
 #include <gdal_priv.h>
-#include <pthread.h>
 #include "Modules/raster/gdal/BigEndianFile.h"
 #include "Modules/raster/gdal/GdalCache.h"
 #include "Modules/raster/gdal/GdalGuards.h"
+#include "Modules/raster/gdal/OpenFiles.h"
 #include "frame/frame.h"
 #include "os/gdalDrivers.h"
 
@@ -61,14 +61,9 @@ constexpr struct { const char* driver; FormatTraits traits; } others[] = {
     {"VICAR", {.readsSideCarInPart = true}},
 };
 
-// Some drivers make their list of options at the first question, and show an empty one meanwhile. A process that is forked then would never
-// see another one, nor get the lock: forks wait.
-std::mutex asking;
-[[maybe_unused]] const int forksWait = pthread_atfork([] { asking.lock(); }, [] { asking.unlock(); }, [] { asking.unlock(); });
-
 std::string metadataItem(const GdalFormat& format, const char* name) {
     prepareGdal();
-    const std::lock_guard lock(asking);
+    const std::lock_guard lock(OpenFiles::Get().asking);
     const GDALDriverH driver = GDALGetDriverByName(format.driver);
     const char* text = driver ? GDALGetMetadataItem(driver, name, nullptr) : nullptr;
     return text ? text : "";

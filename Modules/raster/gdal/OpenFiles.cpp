@@ -27,14 +27,17 @@ void OpenFiles::pause() {
     for (GdalFile* file : unclosed) file->handles.Pause(end);
     // A pyramid takes minutes: only the first fork waits long for it.
     patience = std::chrono::milliseconds(std::chrono::steady_clock::now() < end ? 1000 : 100);
+    asking.lock();
 }
 
 void OpenFiles::goOn() {
+    asking.unlock();
     for (GdalFile* file : unclosed) file->handles.GoOn();
     mutex.unlock();
 }
 
 void OpenFiles::leaveToParent() {
+    asking.unlock();
     cutInheritedFiles();
     for (GdalFile* file : unclosed) file->leaveToParent(inherited);
     hasInherited = true;

@@ -45,6 +45,10 @@ public:
     // them, and once it may not, some store what they have before another one goes on. needed: bytes that this one is about to put there.
     void StoreForgotten(const GdalFile& writer, int64_t needed);
 
+    // Some drivers make their list of options at the first question, and show an empty one meanwhile. A process that is forked then would
+    // never see another one: forks wait.
+    std::mutex asking;
+
 private:
     OpenFiles();
     // Around a fork. The parent's files stay his: the new process must not move his place in them, nor write or close what he has begun.

@@ -1,11 +1,12 @@
 #include "paths/UnfinishedFiles.h"
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <map>
 #include <mutex>
 #include <vector>
-#include <pthread.h>
+#include <unistd.h>
 #include "paths/PathStrings.h"
 
 inline namespace tessarin {
@@ -31,21 +32,23 @@ struct Listing {
 };
 
 struct Listings {
+    const pid_t process = getpid();
     std::mutex mutex;
     std::map<std::filesystem::path, Listing> byFolder;
-    static Listings& Get() { static auto& all = *new Listings; return all; }
+    // A thread of the parent may have had the lock when this process was forked: it begins anew.
+    static Listings& Get() {
+        static std::atomic<Listings*> known;
+        Listings* all = known;
+        if (!all || all->process != getpid()) known = all = new Listings;
+        return *all;
+    }
 };
-
-// Forks wait for this lock; a new process would else find it taken for ever. It is registered at load, before the locks of open files, and
-// so taken after them: threads that hold one of those may need this one.
-[[maybe_unused]] const int forksWait =
-    pthread_atfork([] { Listings::Get().mutex.lock(); }, [] { Listings::Get().mutex.unlock(); }, [] { Listings::Get().mutex.unlock(); });
 
 }
 
 bool HasUnfinishedFiles(const std::filesystem::path& path) {
     const std::string name = cutUnfinished(path.filename().string());
-    auto& [mutex, byFolder] = Listings::Get();
+    auto& [process, mutex, byFolder] = Listings::Get();
     std::unique_lock guard(mutex);
     std::erase_if(byFolder, [now = Clock::now()](const auto& entry) {
         return entry.second.files < 1000 || now - entry.second.time > std::chrono::seconds(10);
@@ -61,7 +64,7 @@ bool HasUnfinishedFiles(const std::filesystem::path& path) {
 }
 
 void ForgetUnfinishedFiles(const std::filesystem::path& path) {
-    auto& [mutex, byFolder] = Listings::Get();
+    auto& [process, mutex, byFolder] = Listings::Get();
     const std::lock_guard guard(mutex);
     byFolder.erase(path.parent_path());
 }
