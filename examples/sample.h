@@ -124,7 +124,7 @@ inline int32_t bandCountOf(const ComPtr<IRaster>& raster) {
     return count;
 }
 
-// Those of a band's valid pixels, which its file keeps. The first band has the index 0.
+// Statistics of a band's valid pixels, which its file keeps. The first band has the index 0.
 inline auto statisticsOf(const ComPtr<IRaster>& raster, int32_t index) {
     struct { double minimum = 0, maximum = 0, mean = 0, deviation = 0; } result;
     ComPtr<IRasterBand> band;

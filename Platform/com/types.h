@@ -1,5 +1,4 @@
-// Plain types, and the codes that methods answer. SystemMessage or the library's table has a text for each code. Those of the storage
-// engine (quv/quv.h) become 0x80040000 | (0x6000 - code).
+// Plain types, and the codes that methods answer. RasterUtil::LoadErrorString has a text for each.
 #pragma once
 #include <exception>
 #include <cstdint>

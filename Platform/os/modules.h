@@ -17,7 +17,8 @@ BOOL FreeLibrary(HMODULE module);  BOOL DisableThreadLibraryCalls(HMODULE module
 struct StringResource { uint16_t id; const wchar_t* text; };
 void RegisterStringResources(HMODULE module, std::span<const StringResource> table);
 bool LoadStringW(HMODULE module, uint32_t id, String& text);  // false when absent
-// texts of the user's language ("id<TAB>text", UTF-8), or null; those of libTessarin.so.1 stand beside it in "libTessarin.so.de.txt"
+// Texts of the user's language ("id<TAB>text", UTF-8), or null. They lie beside the module: "libMine.de.txt" beside libMine.so,
+// "libTessarin.so.de.txt" beside libTessarin.so.1.
 struct NORVLocale { static HMODULE LoadLocalizedRes(HMODULE module); };
 
 String SystemMessage(HRESULT code);  // one line; empty for codes that it doesn't know

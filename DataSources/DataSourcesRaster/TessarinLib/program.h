@@ -37,7 +37,8 @@ private:
     std::string text;
 };
 
-// Callers leave out where they stand: the compiler fills it in.
+// Throws for a failure. S_FALSE is none: nothing was found, or there was nothing to do. Callers leave out where they stand: the compiler
+// fills it in.
 inline void check(HRESULT result, SourceLine caller = {__builtin_FILE(), __builtin_LINE()}) {
     if (FAILED(result)) throw CallFailed(result, caller);
 }

@@ -3,8 +3,8 @@
 
 inline namespace tessarin {
 
-// How a pixel is stored. XML and JSON write the last part of the name ("U1", "F32"), and "UNKNOWN" for -1. From 65 up several numbers are
-// packed into a pixel: the low byte is the type of each, the higher bits tell how many (0x309: three 32-bit floats).
+// How a pixel is stored. Functions write the last part of the name into XML and JSON ("U1", "F32"), and "UNKNOWN" for -1. From 65 up
+// several numbers are packed into a pixel: the low byte is the type of each, the higher bits tell how many (0x309: three 32-bit floats).
 enum rstPixelType : int32_t {
     rstPixelUnknown = -1,
     rstPixelU1 = 0, rstPixelU2 = 1, rstPixelU4 = 2,              // U1, U2 and U4: 1, 2 and 4 bits; one byte each in blocks

@@ -99,7 +99,7 @@ struct IDatasetStatistics : IUnknown {
     virtual HRESULT ComputeStatistics(int32_t reserved) = 0;
 };
 
-// Statistics and histogram of one band in one object. CLSID_StatsCalculator fills it, or who puts in value by value: SetUp, Add, Complete.
+// Statistics and histogram of one band in one object. CLSID_StatsCalculator fills it; or do it value by value: SetUp, Add, Complete.
 struct IStatsHistogram : IUnknown {
     static constexpr GUID iid = "{2B9062E8-DF44-4012-A0E4-CF0EFAA21693}"_guid;
     // false in a new object, and when no pixel was valid

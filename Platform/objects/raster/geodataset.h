@@ -36,8 +36,9 @@ struct IGeoDatasetSchemaEdit : IUnknown {
 struct IGeoDatasetSchemaEdit2 : IGeoDatasetSchemaEdit {
     static constexpr GUID iid = "{0A6A2FAA-047D-4792-8732-D766D496BECA}"_guid;
     using Extends = IGeoDatasetSchemaEdit;
-    // Stored with the dataset. It leads from the native extent, which stays: for a transform of pixels make the dataset with its lower left
-    // corner at (-0.5, 0.5 - rows) and cells of 1. A new dataset gets its transform after its pixels and before its spatial reference.
+    // Stored with the dataset. It leads from the native extent, which stays: for one from image space (IGeoDataset2) make the dataset with
+    // its lower left corner at (-0.5, 0.5 - rows) and cells of 1. A new dataset gets its transform after its pixels and before its spatial
+    // reference.
     virtual HRESULT AlterGeodataXform(IGeodataXform* xform) = 0;
 };
 

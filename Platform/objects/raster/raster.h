@@ -38,7 +38,8 @@ struct IRaster2 : IUnknown {
     // null or a size of 0: the dataset's blocks, else full width by 128 rows; the given point then gets that size
     virtual HRESULT CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) = 0;
     virtual HRESULT get_RasterXformer(IRasterXformer** xformer) = 0;
-    // The cell that holds the place. Outside the raster its indexes lie outside, too.
+    // The cell that holds the place. On a border it is the one towards the upper left, where GDAL takes the next. Outside the raster its
+    // indexes lie outside, too.
     virtual HRESULT MapToPixel(double x, double y, int32_t* column, int32_t* row) = 0;
     virtual HRESULT PixelToMap(int32_t column, int32_t row, double* x, double* y) = 0;   // the pixel's centre
     virtual HRESULT ToPixelColumn(double x, int32_t* column) = 0;              // truncated toward 0, unlike those of MapToPixel

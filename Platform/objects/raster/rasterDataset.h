@@ -117,9 +117,10 @@ struct IRasterDatasetPrivate : IUnknown {
 // Changes pixels, colours and attribute table of a stored dataset.
 struct IRasterDatasetEdit : IUnknown {
     static constexpr GUID iid = "{24217915-7F69-4317-B0E0-908400E578C4}"_guid;
-    // Takes the pixels that lie on the dataset, from a source with its cells and spatial reference; can be followed and cancelled as a
-    // save. In a geodatabase pixels stay where the source has none, the raster grows as needed, and tolerance tells how far the source's
-    // cells may lie off its own, in cells; 0 stands for half a cell.
+    // Writes the source's pixels; those beside the dataset are left out. The source must have the dataset's cells and spatial reference:
+    // else E_INVALIDARG, or RASTER_E_CELLSIZE. Can be followed and cancelled as a save. In a geodatabase pixels stay where the source has
+    // none, the raster grows as needed, and tolerance tells how far the source's cells may lie off its own, in cells; 0 stands for half a
+    // cell.
     virtual HRESULT WriteRaster(IRaster* source, double tolerance) = 0;
     virtual HRESULT AlterColormap(IRasterColormap* colormap) = 0;              // of the first band, which becomes thematic; null: none
     // Stores a copy, in memory the table itself; null: none. E_NOTIMPL unless the dataset has one band, of whole numbers.

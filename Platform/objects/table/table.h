@@ -124,7 +124,7 @@ struct ITableCountWidth : IUnknown {
     virtual HRESULT get_CheckCounts(VARIANT_BOOL* on) = 0;
     virtual HRESULT put_CheckCounts(VARIANT_BOOL on) = 0;
 };
-// Where the table of a grid lies: vat.ywk in the workspace's folder of that name. It is put right after CreateTable.
+// Where the table of a grid lies: "<workspace>/<table>/vat.ywk". It is put right after CreateTable.
 struct ITableFile : IUnknown {
     static constexpr GUID iid = "{E0F66EE0-4FF1-45A1-9007-B7239AE08C7E}"_guid;
     virtual HRESULT put_Path(BSTR path) = 0;

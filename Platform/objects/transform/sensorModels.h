@@ -24,8 +24,8 @@ struct IADSXform : IUnknown {
 struct IFrameXform : IUnknown {
     static constexpr GUID iid = "{68F50E4B-6E2D-4950-BD52-D9646ACC8A97}"_guid;
     // At 0 the camera looks straight down, the top of the picture to the map's north. Pitch above 0 looks towards the top, roll to the
-    // left, and yaw turns the picture clockwise. headingCorrection is added to yaw: for one that counts from true north it is the direction
-    // of true north on the map, clockwise. CameraUtil::CreateFrameXform puts that itself.
+    // left, and yaw turns the picture clockwise. headingCorrection is added to yaw: where that counts from true north, the direction of
+    // true north on the map, clockwise, else 0. CameraUtil::CreateFrameXform puts it itself.
     virtual HRESULT SetRollPitchYaw(double roll, double pitch, double yaw, double headingCorrection, VARIANT_BOOL inDegrees) = 0;
     // Above 0 omega looks to the map's north and phi to its west, and kappa turns the picture anticlockwise.
     virtual HRESULT SetOmegaPhiKappa(double omega, double phi, double kappa, VARIANT_BOOL inDegrees) = 0;

@@ -20,8 +20,8 @@ private:
 
 namespace RasterUtil {
 
-// expression: what stands behind SET, as SQL: "Level = 2, Name = 'north'". It runs as it is: never build it of texts that others give. The
-// set is taken from where it stands: Reset one that was read.
+// expression: what stands behind SET, as SQL: "Level = 2, Name = 'north'". It runs as it is: never build it of texts that others give.
+// Reads the set from where it stands to its end. Reset it before each further call, or nothing changes.
 TESSARIN_API HRESULT BulkUpdateTable(ITable* table, IFIDSet* identifiers, const wchar_t* expression, ITrackCancel* tracker);
 // condition: SQL that a row must meet, too; may be null.
 TESSARIN_API HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace, const wchar_t* table, const wchar_t* identifierField,

@@ -8,7 +8,8 @@ inline namespace tessarin {
 // By its extension, mostly; a folder by what lies in it. IsRasterDataset also takes sensor products and scientific files.
 TESSARIN_API bool IsRasterFile(const wchar_t* path, uint32_t attributes = 0);
 TESSARIN_API bool IsRasterDataset(const wchar_t* path, uint32_t attributes = 0);
-// Whether a file with an extension that others use, too, is a raster. It looks into some of them. extension: without its dot.
+// Whether a file with an extension that others use, too, is a raster. It looks into some of them. extension: without its dot. Always false
+// for "nc": ask IsNetCDF.
 TESSARIN_API bool ValidateExtension(const wchar_t* path, const wchar_t* extension);
 TESSARIN_API bool IsDirTypeRasterFast(const wchar_t* path);  // whether the folder is a sensor product
 TESSARIN_API bool IsNORVCacheDataset(const wchar_t* path);  // a tile cache: a folder

@@ -19,7 +19,7 @@ TESSARIN_API HRESULT MaskStrict(uint8_t* mask, void* pixels, rstPixelType type, 
 // Fills the block with NoData (0 where the pixel type cannot hold the value) and makes it invalid.
 TESSARIN_API HRESULT Clear(const VARIANT& noData, IPixelBlock3* block);
 // The same but for the upper left columns × rows pixels, which stay. One number below 1 stands for the whole width or height; with two
-// nothing stays.
+// nothing stays. A value that the type can't hold changes only the mask.
 TESSARIN_API HRESULT Clear(const VARIANT& noData, int32_t columns, int32_t rows, IPixelBlock3* block);
 
 TESSARIN_API HRESULT MissingPixelBlock(IPixelBlock* block);  // S_OK for a block without a valid pixel, else S_FALSE

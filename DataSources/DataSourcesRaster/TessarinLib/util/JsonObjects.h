@@ -26,11 +26,11 @@ TESSARIN_API HRESULT ReadPointsArray(IJSONArray* array, IJSONConverterGeometry* 
                                      IPointCollection** points);
 TESSARIN_API bool IsArrayDouble(IJSONArray* array);  // whether any element is such a number
 TESSARIN_API bool IsArrayLong(IJSONArray* array);
-// Null for an empty array. Empty texts, and what is no text, are left out.
+// Null for an empty array. Numbers and truth values become texts; empty texts, null, arrays and objects are left out.
 TESSARIN_API ComPtr<IStringArray> ToStringArray(IJSONArray* array);
 TESSARIN_API ComPtr<IStringArray> ToStringArrayWithEmptyValues(IJSONArray* array);  // the same, but for the empty texts
 TESSARIN_API ComPtr<IDoubleArray> ToDoubleArray(IJSONArray* array);  // null for an empty array; what is no number is left out
-TESSARIN_API ComPtr<ILongArray> ToLongArray(IJSONArray* array);  // null for an empty array; what is no such number is left out
+TESSARIN_API ComPtr<ILongArray> ToLongArray(IJSONArray* array);  // null for an empty array; what is no whole number of 32 bits is left out
 TESSARIN_API HRESULT GetLong(IJSONObject* object, const wchar_t* key, int32_t* value);  // S_FALSE: there is none, and value stays
 
 }

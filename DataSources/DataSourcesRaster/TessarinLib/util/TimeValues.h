@@ -13,8 +13,7 @@ TESSARIN_API String TimeToString(double date);  // "2021-07-04T13:05:06.5"; empt
 TESSARIN_API String TimeToString(FILETIME* time);
 // A literal for the workspace's SQL; null: "date '...'". offset: days that are added.
 TESSARIN_API String TimeToSqlString(double date, double offset, IWorkspace* workspace);
-// Where a range of times begins that recurs every year; it ends at a number. `day` is the norvTimeUnits that this number counts: from
-// EncodeRecurringTime(norvTimeUnitsMonths) to 7 is every July.
+// A range from EncodeRecurringTime(norvTimeUnitsMonths) to 7 is July of every year: `day` is the norvTimeUnits that its end counts.
 TESSARIN_API double EncodeRecurringTime(int32_t day);
 TESSARIN_API int32_t DecodeRecurringTime(double date);
 TESSARIN_API bool RECURRING(double date);

@@ -15,6 +15,9 @@ using ModelSegment = std::pair<std::pair<int32_t, int32_t>, std::vector<BandMode
 
 // A pixel at a time. Dates are days, ascending; every band has a value for each. Dates at which a model or Tmask band is NaN don't count;
 // the others are 12 at least, over a year or more. A segment reaches up to the start of the next one.
+//
+// With several bands, a change probability of 0.99 finds breaks in unchanged series, too: take 0.999 to 0.9999. With Tmask bands, a break
+// in about the last year can end in E_FAIL; `segments` then holds all but the last one.
 // Several threads may each work on a pixel of their own.
 TESSARIN_API HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands, ICCDCFunctionArguments* arguments,
                                     std::vector<ModelSegment>& segments);
@@ -23,7 +26,7 @@ TESSARIN_API HRESULT CCDCRegression(const std::vector<double>& dates, const Band
                                     const std::vector<int32_t>& tmaskBands, double changeProbability, double updateInterval,
                                     int32_t consecutiveAnomalies, std::vector<ModelSegment>& segments);
 
-// Sets `changed` to 0 when the position is no break; else it stays. An observation that fits is added to the window.
+// Sets `changed` to 0 when the position is no break; else it stays. The observation at `position` joins the window when it fits.
 TESSARIN_API HRESULT CheckChangePoints(const std::vector<double>& dates, const BandSeries& bands, int32_t consecutiveAnomalies,
                                        double threshold, Window& window, const Coefficients& coefficients, int32_t position,
                                        std::vector<double> rmse, int16_t& changed);

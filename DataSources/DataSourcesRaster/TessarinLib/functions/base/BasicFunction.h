@@ -8,9 +8,10 @@
 
 inline namespace tessarin {
 
-// Base of the raster functions. A derived class has its GetClassID and overrides Bind: it prepares its arguments, opens its inputs, places
-// its output and writes the description of it onto the helper's raster information; Read overrides then compute pixels from the inputs. The
-// helper reads the input and answers for a function that changes nothing. Copies share the arguments, the helper and the key properties.
+// Base of the raster functions: derive from `ComObject<Mine, BasicFunction>`. Such a class has its GetClassID and overrides Bind: it
+// prepares its arguments, opens its inputs, places its output and writes the description of it onto the helper's raster information; Read
+// overrides then compute pixels from the inputs. The helper reads the input and answers for a function that changes nothing. Copies share
+// the arguments, the helper and the key properties.
 // Read gets the grid that the caller looks at: what a filter of 5 x 5 pixels shows depends on the zoom, unless its output is saved first.
 class TESSARIN_API BasicFunction
     : public Implements<BasicDocumentVersionSupport, IRasterFunction, IRasterFunction2, IRasterFunctionImpl, IRasterKeyProperties,
@@ -78,7 +79,7 @@ protected:
     HRESULT DefineProcessingHistory(const wchar_t* key, IPropertySet* entry);  // added to a copy of the history of the input
     HRESULT CopyRasterBandInfos(IRaster* raster, IRasterInfo* info);
     HRESULT PutMinimumMaximum(IRasterInfo* info, double minimum, double maximum);  // the statistics of every band
-    // An input's NoData value becomes the default of the output's pixel type, which has to be put before.
+    // Also turns a NoData value into the default of the info's pixel type: put that type before.
     HRESULT RemoveColormapStatsHistograms(IRasterInfo* info);
     HRESULT RemoveTranspose(IRasterInfo* info);
 

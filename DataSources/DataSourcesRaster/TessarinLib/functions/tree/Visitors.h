@@ -11,7 +11,8 @@ public:
     HRESULT Operate(IUnknown* node) override;
 };
 
-class TESSARIN_API IsCacheStaleOperator final : public ForeachOperator {  // whether any function's cache is out of date
+// Whether a function that Operate was given has a cache that is out of date. Walks give it the templates of datasets, not their functions.
+class TESSARIN_API IsCacheStaleOperator final : public ForeachOperator {
 public:
     HRESULT Operate(IUnknown* node) override;
     bool stale = false;

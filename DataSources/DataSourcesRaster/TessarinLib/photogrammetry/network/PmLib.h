@@ -71,9 +71,8 @@ TESSARIN_API void QuaternionToRotationMatrix(const double quaternion[4], double 
 TESSARIN_API double getDotProduct(const double* a, const double* b, int n);
 TESSARIN_API void getUnitVector(const double* in, double* out, int n);
 TESSARIN_API double getDisVector(const double* v, int n);  // its length
-// Satellite rays (SatelliteRays.cpp), here corrected for the speed of the satellite, by SatAtmosphereCorrectVector for the air, and by
-// getSpeedAndAtmosVectFort and getSpeedAndAtmosVectBack for both. Metres from the middle of the Earth. "Fort" leads from the image to the
-// ground, "Back" from the ground to the image; out is a direction of length 1.
+// Satellite rays (SatelliteRays.cpp). Names with "Speed" correct for the satellite's speed, those with "Atmos" for the air. Metres from the
+// middle of the Earth. "Fort" leads from the image to the ground, "Back" from the ground to the image; out is a direction of length 1.
 TESSARIN_API void satFortSpeedAberratCorrectVect(const double position[3], const double velocity[3], const double look[3], double out[3]);
 TESSARIN_API void satBackSpeedAberratCorrectECF(const double position[3], const double velocity[3], const double ground[3], double out[3]);
 TESSARIN_API void SatAtmosphereCorrectVector(const double position[3], const double look[3], double out[3], int backward);

@@ -17,7 +17,7 @@ public:
     virtual bool IsInside(double latitude, double longitude, IEnvelope* extent) const = 0;
     virtual IRaster* GetDEMRasterTile(size_t) const { return nullptr; }  // lent
     // Above the ellipsoid, from the first raster alone: a place outside it gets the height of its nearest cell, however far that is.
-    // FindDEMRasterTile tells 0 for a place inside. False, and the NoData value, for a cell without a height. `spare` is NaN.
+    // Inside, FindDEMRasterTile answers true and gives raster 0. False, and the NoData value, for a cell without a height. `spare` is NaN.
     virtual bool GetElevation(double latitude, double longitude, double& height, double& spare) const = 0;
     virtual bool GetElevation(double latitude, double longitude, double& height) const = 0;
     virtual bool ConvertToEllipsoidalHeight(double latitude, double longitude, double& height, const char* geoid) const = 0;

@@ -80,7 +80,7 @@ public:
 
         Table<double> antennaElevationAngles, antennaSlantRangeTimes;  // by antenna pattern and point
 
-        // Filled when single bursts are calibrated.
+        // Left empty here: for programs that calibrate single bursts.
         std::map<std::string, std::vector<std::unique_ptr<CalibrationVector>>> calibrationVectors;
         std::map<std::string, std::vector<std::unique_ptr<NoiseVector>>> noiseVectors;
 

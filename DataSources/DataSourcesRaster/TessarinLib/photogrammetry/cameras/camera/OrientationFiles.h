@@ -15,7 +15,7 @@ namespace CameraUtil {
 // table without "roll" and "omega" gives none, and CreateFrameXform then takes the camera to look straight down, with the top of the
 // picture to that north. So it does where "roll" lacks "pitch" or "yaw".
 //
-// `header` names the columns, with commas between, but for "cameraid", which is then not read; null: the file's own header names all.
+// `header` names the columns, with commas between; "cameraid" is then not read. Null: the file's own header does.
 // E_INVALIDARG when nothing names those of image, latitude and longitude. In tables with blanks between the fields, a line that seems to
 // lack a value is left out: those behind would take its place.
 TESSARIN_API HRESULT LoadOrientationInfo(const wchar_t* path, const wchar_t* header, IPropertySet** orientations);
