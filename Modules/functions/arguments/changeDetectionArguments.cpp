@@ -37,7 +37,7 @@ public:
         RETURN_IF_FAILED(HxCreateInstance(CLSID_LongArray, none));
         return none.copyTo(bands);
     }
-    HRESULT get_UpdateInterval(double* years) override { return read(L"UpdateInterval", years, 1); }
+    HRESULT get_UpdateInterval(double* years) override { return read(L"UpdateInterval", years, 0.5); }
     HRESULT get_ChangeProbability(double* probability) override { return read(L"ChangeProbability", probability, 0.99); }
     HRESULT get_ConsecutiveAnomalies(int32_t* count) override { return read(L"ConsecutiveAnomalies", count, 6); }
 

@@ -54,4 +54,30 @@ TEST(ChangeDetectionArguments, SteerTheRegressions) {
     EXPECT_EQ(models[1].first, std::pair(50, 99));
 }
 
+// Models that are renewed too seldom break by themselves.
+TEST(ChangeDetectionArguments, FindFewBreaksWhereNothingChanged) {
+    const auto land = create<IRasterFunctionArguments>(CLSID_CCDCFunctionArguments);
+    check(land->PutValue(L"ModelBands"_bstr, longs({0, 1, 2, 3, 4})));
+    const auto countBreaks = [&] {
+        std::mt19937 random;
+        size_t breaks = 0;
+        for (int32_t pixel = 0; pixel < 20; ++pixel) {
+            std::vector<double> dates;
+            RasterUtil::BandSeries bands(5);
+            for (int32_t i = 0; i < 600; ++i) {
+                dates.push_back(31229 + 16 * i);
+                for (auto& band : bands)
+                    band.push_back(100 * std::sin(dates.back() / 365.25 * 2 * std::numbers::pi) + double(random() % 100 + random() % 100));
+            }
+            std::vector<RasterUtil::ModelSegment> models;
+            check(RasterUtil::CCDCRegression(dates, bands, need<ICCDCFunctionArguments>(stored(land)).get(), models));
+            breaks += models.size() - 1;
+        }
+        return breaks;
+    };
+    const size_t breaks = countBreaks();
+    check(land->PutValue(L"UpdateInterval"_bstr, Variant(1.0)));
+    EXPECT_LT(breaks, countBreaks() * 3 / 4);
+}
+
 }

@@ -94,7 +94,7 @@ struct ICCDCFunctionArguments : IUnknown {  // settings of the CCDC change detec
     static constexpr GUID iid = "{35A12E61-A7AC-4E16-ADDC-2C22A3684053}"_guid;
     virtual HRESULT get_ModelBands(ILongArray** bands) = 0;            // "ModelBands", counted from 0; fails when missing
     virtual HRESULT get_TmaskBands(ILongArray** bands) = 0;            // "TmaskBands"; may be empty, never null
-    virtual HRESULT get_UpdateInterval(double* years) = 0;             // "UpdateInterval", 1.0
+    virtual HRESULT get_UpdateInterval(double* years) = 0;             // "UpdateInterval", 0.5
     virtual HRESULT get_ChangeProbability(double* probability) = 0;    // "ChangeProbability", 0.99
     virtual HRESULT get_ConsecutiveAnomalies(int32_t* count) = 0;      // "ConsecutiveAnomalies", 6
 };

@@ -197,7 +197,7 @@ HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands
         for (const auto* positions : {&modelBands, &tmaskBands})
             for (const int32_t band : *positions) {
                 if (band < 0 || size_t(band) >= bands.size() || bands[size_t(band)].size() < dates.size()) return E_INVALIDARG;
-                std::erase_if(seen, [&](int32_t date) { return std::isnan(bands[size_t(band)][size_t(date)]); });
+                std::erase_if(seen, [&](int32_t date) { return !std::isfinite(bands[size_t(band)][size_t(date)]); });
             }
         const std::vector<double> seenDates = valuesAt(seen, dates);
         if (seen.size() < 12 || seenDates.back() - seenDates.front() < year) return E_FAIL;

@@ -13,7 +13,7 @@ namespace RasterUtil {
 using BandModel = std::vector<std::pair<std::string, double>>;
 using ModelSegment = std::pair<std::pair<int32_t, int32_t>, std::vector<BandModel>>;  // first and last observation, both included
 
-// A pixel at a time. Dates are days, ascending; every band has a value for each. Dates at which a model or Tmask band is NaN don't count;
+// A pixel at a time. Dates are days, ascending; every band has a value for each. A NaN or infinite model or Tmask value hides its date;
 // the others are 12 at least, over a year or more. A segment reaches up to the start of the next one.
 //
 // With several bands, a change probability of 0.99 finds breaks in unchanged series, too: take 0.999 to 0.9999. With Tmask bands, a break
@@ -21,7 +21,7 @@ using ModelSegment = std::pair<std::pair<int32_t, int32_t>, std::vector<BandMode
 // Several threads may each work on a pixel of their own.
 TESSARIN_API HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands, ICCDCFunctionArguments* arguments,
                                     std::vector<ModelSegment>& segments);
-// updateInterval: in days, while the arguments object has years.
+// updateInterval: in days, while the arguments object has years. Half a year finds far fewer false breaks than a whole one.
 TESSARIN_API HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands, const std::vector<int32_t>& modelBands,
                                     const std::vector<int32_t>& tmaskBands, double changeProbability, double updateInterval,
                                     int32_t consecutiveAnomalies, std::vector<ModelSegment>& segments);

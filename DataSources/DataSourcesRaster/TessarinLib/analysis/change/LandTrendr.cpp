@@ -61,7 +61,7 @@ HRESULT LandTrendrRegression(const Observations& observations, const wchar_t* co
         const int32_t maxVertices = int32_t(std::min<int64_t>(int64_t(maxSegments) + 1, INT32_MAX));
         const double recovery = recoveryIncreasing ? 1 : -1;
         const auto isMissing = [](const std::vector<double>& values, int32_t band) {
-            return band >= 0 && size_t(band) < values.size() && std::isnan(values[size_t(band)]);
+            return band >= 0 && size_t(band) < values.size() && !std::isfinite(values[size_t(band)]);
         };
         Observations seen;
         seen.reserve(observations.size());

@@ -164,7 +164,7 @@ TEST(CCDC, CloudsLeaveTheModelsAsTheyAre) {
     std::vector<double> clearDates;
     for (size_t i = 0; i < dates.size(); ++i) {
         if (i % 7 == 1) {  // the last date before the jump is one of them
-            cloudy[i % 2][i] = NAN;
+            cloudy[i % 2][i] = i % 3 ? NAN : INFINITY;
             continue;
         }
         clearDates.push_back(dates[i]);
@@ -237,9 +237,9 @@ TEST(LandTrendr, ADisturbanceAndItsRecovery) {
 TEST(LandTrendr, CloudsHideNoDisturbance) {
     auto series = yearly(disturbed);
     for (auto& [time, bands] : series.observations) bands.push_back(bands[0]);
-    series.observations[3].second[0] = NAN;
     std::vector<TrendSegment> segments;
     for (const int32_t band : {0, 1}) {
+        series.observations[3].second[0] = band == 0 ? NAN : INFINITY;
         series.band = band;  // the output band has the gap in any case
         ASSERT_EQ(series.run(segments), S_OK);
         EXPECT_EQ(rangesOf(segments), (Ranges{{0, 5}, {5, 6}, {6, 8}, {8, 14}}));

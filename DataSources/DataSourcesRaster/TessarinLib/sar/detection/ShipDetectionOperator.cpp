@@ -80,7 +80,8 @@ bool ShipDetectionOperator::FindShips(const std::vector<TwoDimDoubleArray>& chan
     for (DataUtilities::bbox& box : boxes) {
         bool hasShip = false;
         box.visit([&](int32_t i, int32_t j) { hasShip |= mask(i, j) == 1; });
-        if (!hasShip) box.clear();
+        const double length = std::hypot((double(box.iMax) - box.iMin + 1) * range, (double(box.jMax) - box.jMin + 1) * azimuth);
+        if (!hasShip || length < minShipSize) box.clear();
     }
     boxMask.reset(0);
     drawFrames(boxMask, boxes, 10);

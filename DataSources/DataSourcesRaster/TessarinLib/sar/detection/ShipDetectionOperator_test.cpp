@@ -59,6 +59,20 @@ TEST(ShipDetectionOperator, TellsWhereTheShipsAre) {
     EXPECT_TRUE(ships.empty());
 }
 
+TEST(ShipDetectionOperator, LeavesOutWhatIsShorterThanAShip) {
+    TwoDimDoubleArray sea = seaWithShip();  // 114 m from corner to corner
+    sea.fillValuesInBox(20, 22, 20, 21, 200, false);
+    sea.fillValuesInBox(100, 103, 20, 21, 200, false);
+    for (int32_t k = 0; k < 23; ++k) sea(20 + k, 90 + k) = 200;  // 325 m, and less than 300 m to the east and to the south
+    const struct { double minimum; size_t found; } cases[] = {{20, 4}, {30, 3}, {100, 2}, {300, 1}, {400, 0}};
+    for (const auto& [minimum, found] : cases) {
+        TwoDimCharArray mask(120, 120, 1), frames(120, 120, 0);
+        std::vector<ShipDetectionOperator::Corners> ships;
+        ASSERT_TRUE(ShipSearch().FindShips({sea}, mask, frames, 1, 0, 0, minimum, 1000, 0, {"VV"}, ships));
+        EXPECT_EQ(ships.size(), found) << minimum;
+    }
+}
+
 TEST(ShipDetectionOperator, FindsPlacesByTheOrbit) {
     struct Conversion : CoordinateConversion {
         Conversion(double time) {
