@@ -352,6 +352,17 @@ TEST(PCGBundleAdjustment, IndexScaleAndJacobians) {
         EXPECT_NEAR((at[0].x - at[1].x) / 0.02, columnOf(o, parameter, 0), 2e-3) << parameter;
         EXPECT_NEAR((at[0].y - at[1].y) / 0.02, columnOf(o, parameter, 1), 2e-3) << parameter;
     }
+    a.computeResiduals();
+    a.buildNormalEquations();
+    a.solveStep();  // what it leaves of the gradient is what the normal matrix doesn't make of the step
+    for (int k = 0; k < a.nParameters; ++k) {
+        a.cgDirection[k] = float(a.step[k]);
+        a.scaledDirection[k] = float(a.step[k] * a.diagonal[k]);
+    }
+    a.multiplyJacobian();
+    a.multiplyNormalMatrix();
+    const float largest = *std::max_element(a.gradient.get(), a.gradient.get() + a.nParameters);
+    for (int k = 0; k < a.nParameters; ++k) EXPECT_NEAR(a.normalDirection[k], a.gradient[k] - a.cgResidual[k], 1e-4 * largest) << k;
     a.iterationLimit = 0;
     const Point3D before = block.points[0];
     EXPECT_FALSE(a.optimize());

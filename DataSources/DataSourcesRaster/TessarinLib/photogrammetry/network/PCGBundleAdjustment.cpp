@@ -94,7 +94,7 @@ void PCGBundleAdjustment::releaseStorage() {
 void PCGBundleAdjustment::begin() {
     imageParameterCount = 6;
     cameraParameterCount = 8;
-    imageLanes = 6;  // read eight wide: the last two meet zeros
+    imageLanes = 6;
     cameraLanes = 8;
     pointLanes = 4;
     damping = 0.001;

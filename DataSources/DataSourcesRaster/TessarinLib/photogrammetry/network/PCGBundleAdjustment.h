@@ -12,7 +12,7 @@ inline namespace tessarin {
 // its pointers name are borrowed, and adjusted in place.
 class TESSARIN_API PCGBundleAdjustment {
 public:
-    // Zeros at first, aligned to 64 bytes, with slack behind: rows are read eight lanes wide.
+    // Zeros at first, aligned to 64 bytes, with slack behind: points are read four lanes wide.
     template <class T> class Storage {
     public:
         bool obtain(size_t count) {
@@ -117,7 +117,11 @@ private:
     int pointPosition(int observation) const { return pointObsStart[observationPairs[observation].second] + rankInPoint[observation]; }
     // What the search direction changes in the residuals, (x, y) a pair. It is done with before a trial's residuals are computed, and lies
     // in their room.
-    float* jacobianDirection() { return &trialObsResiduals[0].x; }
+    Obs* jacobianDirection() { return trialObsResiduals.get(); }
+    struct Rows { int image, point; size_t position; const float *ofImage, *ofCamera, *ofPoint; };  // the Jacobian's of one observation
+    Rows rowsOf(int observation) const;
+    Obs timesDirection(const Rows& rows) const;
+    template <class PairOf> void addTransposed(float* sums, PairOf pairOf);  // the transposed rows times pairOf(observation, rows)
     template <class Change> void eachPrior(Change change) const;  // (camera, parameter of the camera, weight)
 
     Counts reserved;

@@ -22,7 +22,7 @@ template <int n> inline void addRows(float* out, float a, const float* x, float 
 template <int n> inline float dot(const float* x, const float* y) {
     float products[n];
     for (int k = 0; k < n; ++k) products[k] = x[k] * y[k];
-    if constexpr (n == 8) for (int k = 0; k < 4; ++k) products[k] += products[k + 4];
+    for (int k = 4; k < n; ++k) products[k - 4] += products[k];
     return (products[0] + products[2]) + (products[1] + products[3]);
 }
 
@@ -46,21 +46,34 @@ template <class Change> void PCGBundleAdjustment::eachPrior(Change change) const
     }
 }
 
-void PCGBundleAdjustment::buildNormalEquations() {
-    std::fill_n(gradient.get(), nParameters, 0.0f);
+inline PCGBundleAdjustment::Rows PCGBundleAdjustment::rowsOf(int o) const {
+    const size_t q = size_t(imagePosition(o));
+    return {observationPairs[o].first, observationPairs[o].second, q, imageJacobian.get() + 12 * q, cameraJacobian.get() + 16 * q,
+            pointJacobian.get() + 8 * size_t(pointPosition(o))};
+}
+
+template <class PairOf> void PCGBundleAdjustment::addTransposed(float* sums, PairOf pairOf) {
     std::fill_n(laneProducts.get(), 8 * size_t(nImages + nCameras), 0.0f);
     for (int o = 0; o < nObservations; ++o) {
-        const auto [i, j] = observationPairs[o];
-        const Obs r = obsResiduals[o];
-        const size_t q = size_t(imagePosition(o));
-        const float *const ix = imageJacobian.get() + 12 * q, *const cx = cameraJacobian.get() + 16 * q,
-                           *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
-        addRows<8>(laneProducts.get() + 8 * size_t(i), r.x, ix, r.y, ix + 6);
+        const size_t later = size_t(imagePosition(std::min(o + 32, nObservations - 1)));
+        __builtin_prefetch(imageJacobian.get() + 12 * later + 11);  // an observation's rows lie far from the last one's
+        __builtin_prefetch(cameraJacobian.get() + 16 * later);
+        const Rows rows = rowsOf(o);
+        const auto [i, j, q, ix, cx, px] = rows;
+        const Obs r = pairOf(o, rows);
+        addRows<6>(laneProducts.get() + 8 * size_t(i), r.x, ix, r.y, ix + 6);
         addRows<8>(laneProducts.get() + 8 * size_t(nImages + imageCamera[i]), r.x, cx, r.y, cx + 8);
-        addRows<3>(gradient.get() + pointStart(j), r.x, px, r.y, px + 4);
+        addRows<3>(sums + pointStart(j), r.x, px, r.y, px + 4);
     }
-    for (int i = 0; i < nImages; ++i) std::copy_n(laneProducts.get() + 8 * size_t(i), 6, gradient.get() + imageStart(i));
-    for (int c = 0; c < nCameras; ++c) std::copy_n(laneProducts.get() + 8 * size_t(nImages + c), 8, gradient.get() + cameraStart(c));
+    for (int i = 0; i < nImages; ++i)
+        for (int k = 0; k < 6; ++k) sums[imageStart(i) + k] += laneProducts[8 * size_t(i) + k];
+    for (int c = 0; c < nCameras; ++c)
+        for (int k = 0; k < 8; ++k) sums[cameraStart(c) + k] += laneProducts[8 * size_t(nImages + c) + k];
+}
+
+void PCGBundleAdjustment::buildNormalEquations() {
+    std::fill_n(gradient.get(), nParameters, 0.0f);
+    addTransposed(gradient.get(), [&](int o, const Rows&) { return obsResiduals[o]; });
     if (priorInterior)
         eachPrior([&](int c, int k, double weight) {
             const auto value = [k](const InteriorOrientation& camera) {
@@ -205,44 +218,21 @@ void PCGBundleAdjustment::applyPreconditioner() {
     }
 }
 
+inline Obs PCGBundleAdjustment::timesDirection(const Rows& rows) const {
+    const auto [i, j, q, ix, cx, px] = rows;
+    const float *const p = cgDirection.get(), *const atImage = p + imageStart(i), *const atCamera = p + cameraStart(imageCamera[i]),
+                *const atPoint = p + pointStart(j);
+    return {dot<6>(ix, atImage) + dot<8>(cx, atCamera) + dot<4>(px, atPoint),
+            dot<6>(ix + 6, atImage) + dot<8>(cx + 8, atCamera) + dot<4>(px + 4, atPoint)};
+}
+
 void PCGBundleAdjustment::multiplyJacobian() {
-    const float* const p = cgDirection.get();
-    float* const direction = jacobianDirection();
-    float* const lanes = laneProducts.get();  // of each image its six, and two zeros for what stands behind an image row
-    for (int i = 0; i < nImages; ++i) {
-        std::copy_n(p + imageStart(i), 6, lanes + 8 * size_t(i));
-        std::fill_n(lanes + 8 * size_t(i) + 6, 2, 0.0f);
-    }
-    for (int o = 0; o < nObservations; ++o) {
-        const auto [i, j] = observationPairs[o];
-        const size_t q = size_t(imagePosition(o));
-        const float *const ix = imageJacobian.get() + 12 * q, *const cx = cameraJacobian.get() + 16 * q,
-                           *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
-        const float *const atImage = lanes + 8 * size_t(i), *const atCamera = p + cameraStart(imageCamera[i]),
-                           *const atPoint = p + pointStart(j);
-        direction[2 * q] = dot<8>(ix, atImage) + dot<8>(cx, atCamera) + dot<4>(px, atPoint);
-        direction[2 * q + 1] = dot<8>(ix + 6, atImage) + dot<8>(cx + 8, atCamera) + dot<4>(px + 4, atPoint);
-    }
+    for (int o = 0; o < nObservations; ++o) jacobianDirection()[imagePosition(o)] = timesDirection(rowsOf(o));
 }
 
 void PCGBundleAdjustment::multiplyNormalMatrix() {
-    const float* const direction = jacobianDirection();
     for (int k = 0; k < nParameters; ++k) normalDirection[k] = float(damping * scaledDirection[k]);
-    std::fill_n(laneProducts.get(), 8 * size_t(nImages + nCameras), 0.0f);
-    for (int o = 0; o < nObservations; ++o) {
-        const auto [i, j] = observationPairs[o];
-        const size_t q = size_t(imagePosition(o));
-        const float x = direction[2 * q], y = direction[2 * q + 1];
-        const float *const ix = imageJacobian.get() + 12 * q, *const cx = cameraJacobian.get() + 16 * q,
-                           *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
-        addRows<8>(laneProducts.get() + 8 * size_t(i), x, ix, y, ix + 6);
-        addRows<8>(laneProducts.get() + 8 * size_t(nImages + imageCamera[i]), x, cx, y, cx + 8);
-        addRows<3>(normalDirection.get() + pointStart(j), x, px, y, px + 4);
-    }
-    for (int i = 0; i < nImages; ++i)
-        for (int k = 0; k < 6; ++k) normalDirection[imageStart(i) + k] += laneProducts[8 * size_t(i) + k];
-    for (int c = 0; c < nCameras; ++c)
-        for (int k = 0; k < 8; ++k) normalDirection[cameraStart(c) + k] += laneProducts[8 * size_t(nImages + c) + k];
+    addTransposed(normalDirection.get(), [&](int, const Rows& rows) { return jacobianDirection()[rows.position]; });
 }
 
 double PCGBundleAdjustment::focalPriorCurvature() {
@@ -275,16 +265,20 @@ void PCGBundleAdjustment::solveStep() {
     std::copy_n(cgPreconditioned.get(), nParameters, cgDirection.get());
     double rho = dotProduct(cgResidual.get(), cgPreconditioned.get(), nParameters);
     for (int iteration = 0; iteration < 20; ++iteration) {
-        multiplyJacobian();
-        for (int k = 0; k < nParameters; ++k) scaledDirection[k] = float(cgDirection[k] * diagonal[k]);
-        double curvature = dotProduct(jacobianDirection(), jacobianDirection(), 2 * nObservations);
+        for (int k = 0; k < nParameters; ++k) {
+            scaledDirection[k] = float(cgDirection[k] * diagonal[k]);
+            normalDirection[k] = float(damping * scaledDirection[k]);
+        }
+        addTransposed(normalDirection.get(), [&](int, const Rows& rows) {  // both products while the rows are at hand
+            return jacobianDirection()[rows.position] = timesDirection(rows);
+        });
+        double curvature = dotProduct(&jacobianDirection()->x, &jacobianDirection()->x, 2 * nObservations);
         if (focalPriorOn) curvature += focalPriorCurvature();
         if (distortionPriorOn) curvature += distortionPriorCurvature();
         curvature += damping * dotProduct(cgDirection.get(), scaledDirection.get(), nParameters);
         if (!(curvature > 0)) return;  // solved
         const double alpha = rho / curvature;
         for (int k = 0; k < nParameters; ++k) step[k] += alpha * cgDirection[k];
-        multiplyNormalMatrix();
         eachPrior([&](int c, int k, double weight) {
             float& value = normalDirection[cameraStart(c) + k];
             value = float(value + weight * cgDirection[cameraStart(c) + k]);
