@@ -10,6 +10,7 @@
 #include "photogrammetry/cameras/camera/CameraHelpers.h"
 #include "photogrammetry/cameras/camera/CameraLookup.h"
 #include "photogrammetry/cameras/camera/CameraMetadata.h"
+#include "photogrammetry/network/Rotation.h"
 
 inline namespace tessarin {
 
@@ -108,14 +109,18 @@ double focalLength(const Sources& from) {  // millimetres; 0 when unknown
     return length;
 }
 
-// Yaw counts from north, which lies `north` degrees clockwise from the y axis. Omega, phi and kappa count from the axes.
-HRESULT setAttitude(IFrameXform* frame, IPropertySet* orientation, double north) {
+// Yaw counts from true north; omega, phi and kappa count from the map's. Each lies so many degrees clockwise from the plane's y axis.
+HRESULT setAttitude(IFrameXform* frame, IPropertySet* orientation, double trueNorth, double mapNorth) {
     double roll = 0, pitch = 0, yaw = 0;
     if (orientation && GetPropertyAsDouble(orientation, L"roll", &roll) == S_OK &&
         GetPropertyAsDouble(orientation, L"pitch", &pitch) == S_OK && GetPropertyAsDouble(orientation, L"yaw", &yaw) == S_OK)
-        return frame->SetRollPitchYaw(roll, pitch, yaw, north, VARIANT_TRUE);
-    return frame->SetOmegaPhiKappa(numberOf(orientation, L"omega"), numberOf(orientation, L"phi"), numberOf(orientation, L"kappa"),
-                                   VARIANT_TRUE);
+        return frame->SetRollPitchYaw(roll, pitch, yaw, trueNorth, VARIANT_TRUE);
+    constexpr double degree = M_PI / 180;
+    double m[9];  // as roll, pitch and yaw, which can count from any direction
+    rotationFromAngles(numberOf(orientation, L"omega") * degree, numberOf(orientation, L"phi") * degree,
+                       numberOf(orientation, L"kappa") * degree, m);
+    return frame->SetRollPitchYaw(std::atan2(-m[2], m[8]), std::atan2(m[5], std::hypot(m[3], m[4])), std::atan2(m[3], m[4]),
+                                  mapNorth * degree, VARIANT_FALSE);
 }
 
 // The camera's height above the level that the ground's height counts from.
@@ -205,16 +210,17 @@ HRESULT makeDegrees(ComPtr<ISpatialReference>& degrees) {
 }
 
 // Heights are metres: where the map's units are not (feet, and Mercator's far from the equator), the camera stands on the ground's own
-// plane, with north at the top, and its picture is projected.
+// plane, with true north at the top, and its picture is projected.
 HRESULT placeCamera(IFrameXform* frame, IPoint* position, IPropertySet* orientation) {
     ComPtr<ISpatialReference> degrees;
     ComPtr<IPoint> stand;
     RETURN_IF_FAILED(makeDegrees(degrees));
     RETURN_IF_FAILED(CloneAs(position, &stand));
     const WKSPoint metre = metreNorth(position, degrees.get());
+    const double north = std::atan2(metre.x, metre.y) * 180 / M_PI;
     const bool isTrueToScale = std::abs(std::hypot(metre.x, metre.y) - 1) < 0.02;
     if (!isTrueToScale) RETURN_IF_FAILED(stand->Project(degrees.get()));
-    RETURN_IF_FAILED(setAttitude(frame, orientation, isTrueToScale ? std::atan2(metre.x, metre.y) * 180 / M_PI : 0));
+    RETURN_IF_FAILED(setAttitude(frame, orientation, isTrueToScale ? north : 0, isTrueToScale ? 0 : -north));
     return frame->putref_CameraPosition(stand.get());
 }
 

@@ -12,8 +12,8 @@ using CameraWarning = std::function<void(const wchar_t* text)>;  // the text is 
 
 // Asks the camera's description (LoadCameraInfo), the image's orientation (LoadOrientationInfo, GetOrientation), the built-in camera
 // database and the image's metadata, in this order. Lengths are metres. Yaw counts from true north; omega, phi and kappa count from the
-// map's, but on a map in feet from true north, too. The centre's Z is the height of the ground, and becomes that of the camera. Without a
-// centre the camera stands over the middle of the dataset. The flight height serves where no altitude is known.
+// map's. The centre's Z is the height of the ground, and becomes that of the camera. Without a centre the camera stands over the middle of
+// the dataset. The flight height serves where no altitude is known.
 //
 // Altitudes and ground count from one level: the sea, as cameras write them. Where an image has heights above the ellipsoid,
 // put_CorrectGeoid turns the transform's correction on. With "IsAltitudeFlightHeight" in the orientation its altitude counts from the

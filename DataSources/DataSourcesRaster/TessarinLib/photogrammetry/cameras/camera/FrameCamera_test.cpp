@@ -182,7 +182,7 @@ TEST(FrameCamera, CoversAsMuchGroundOnEveryMap) {
     }
 }
 
-// Each photograph is turned until its top left corner lies north of the camera, 100 m away.
+// Each photograph is turned until its top left corner lies north of the camera, 100 m away, and until it lies up the map.
 TEST(FrameCamera, CountsYawFromTrueNorthAndKappaFromTheMaps) {
     const double corner = std::atan2(80, 60) * 180 / M_PI;
     const auto cornerOn = [](const ComPtr<ISpatialReference>& map, const Items& orientation) {
@@ -201,6 +201,7 @@ TEST(FrameCamera, CountsYawFromTrueNorthAndKappaFromTheMaps) {
                           {"south of the equator", 32733, 17.99, -33.5},
                           {"a country", 2154, -4.5, 48.4},
                           {"Europe", 3035, -9.1, 38.7},
+                          {"Europe in other proportions", 3034, 21, 52},
                           {"feet", 2263, -73, 40.9},
                           {"around the South Pole", 3031, 100, -71},
                           {"beside the North Pole", 32661, 100, 89.99}};
@@ -215,13 +216,15 @@ TEST(FrameCamera, CountsYawFromTrueNorthAndKappaFromTheMaps) {
         check(ground->QueryCoords(&longitude, &latitude));
         EXPECT_NEAR((longitude - each.longitude) * 111200 * std::cos(latitude * M_PI / 180), 0, 0.1);
         EXPECT_NEAR((latitude - each.latitude) * 111200, 100, 2);
+
+        const auto centre = makePoint(each.longitude, each.latitude, spatialReference(4326).get());
+        check(centre->Project(map.get()));
+        double x = 0, y = 0;
+        check(centre->QueryCoords(&x, &y));
+        const WKSPoint up = cornerOn(map, {{L"lon", each.longitude}, {L"lat", each.latitude}, {L"kappa", -corner}});
+        EXPECT_GT(up.y, y);
+        EXPECT_NEAR((up.x - x) / (up.y - y), 0, 1e-4);
     }
-    const auto zone = spatialReference(32632);
-    const auto centre = makePoint(11.99, 52, spatialReference(4326).get());
-    check(centre->Project(zone.get()));
-    double x = 0;
-    check(centre->get_X(&x));
-    EXPECT_NEAR(cornerOn(zone, {{L"lon", 11.99}, {L"lat", 52.0}, {L"kappa", -corner}}).x, x, 1e-6);
 }
 
 TEST(FrameCamera, FindsItsHeight) {

@@ -11,9 +11,9 @@ namespace CameraUtil {
 // where the table has them, "roll", "pitch", "yaw", "omega", "phi", "kappa" and "cameraid".
 //
 // Angles are degrees, and count as a whole: "roll", "pitch" and "yaw", which turns clockwise from true north, or "omega", "phi" and
-// "kappa", which count from the map's north (on a map in feet from true north). Pitch 0 looks straight down; drones write -90 for that. A
-// table without "roll" and "omega" gives none, and CreateFrameXform then takes the camera to look straight down, with the top of the
-// picture to that north. So it does where "roll" lacks "pitch" or "yaw".
+// "kappa", which count from the map's north. Pitch 0 looks straight down; drones write -90 for that. A table without "roll" and "omega"
+// gives none, and CreateFrameXform then takes the camera to look straight down, with the top of the picture to the map's north. So it does
+// where "roll" lacks "pitch" or "yaw".
 //
 // `header` names the columns, with commas between; "cameraid" is then not read. Null: the file's own header does.
 // E_INVALIDARG when nothing names those of image, latitude and longitude. In tables with blanks between the fields, a line that seems to
