@@ -29,6 +29,8 @@ function(tessarin_layer name)
   if(name STREQUAL Library)  # exports what its headers mark with TESSARIN_API, nothing else
     set_target_properties(${lower}_headers PROPERTIES CXX_VISIBILITY_PRESET hidden)
     target_link_options(${name} PRIVATE -Wl,-Bsymbolic-functions)
+    # Programs that call libsvm get it from here. Others must not load it: its classes `Solver` and `Kernel` would replace a plug-in's.
+    target_link_libraries(${name} INTERFACE -Wl,--push-state,--as-needed,-l:libsvm.so.3,--pop-state)
   endif()
 endfunction()
 

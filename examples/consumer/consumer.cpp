@@ -1,4 +1,5 @@
 // Links the library alone, and finds the classes of its modules all the same.
+#include <libsvm/svm.h>
 #include "paths/FileAdapter.h"
 #include "paths/PathStrings.h"
 #include "tessarin/platform.h"
@@ -16,5 +17,6 @@ int main() {
     return HxCreateInstance(CLSID_GdalRasterDataset, dataset) == S_OK && AppendFile(L"/a", L"b") == L"/a/b"
                && RasterUtil::GetTextBuffer(String(__FILE__), text) == S_OK && text.str().starts_with("// Links")
                && tellsLine(__LINE__, [] { check(E_NOTIMPL); }) && tellsLine(__LINE__, [] { create<IPnt>(GUID{}); })
-               && tellsLine(__LINE__, [] { need<IPnt>(create<IPoint>(CLSID_Point)); }) ? 0 : 1;
+               && tellsLine(__LINE__, [] { need<IPnt>(create<IPoint>(CLSID_Point)); })
+               && !svm_load_model("none") ? 0 : 1;
 }

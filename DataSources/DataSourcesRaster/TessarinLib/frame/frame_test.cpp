@@ -10,6 +10,10 @@
 #include "frame/RegFileAccess.h"
 #include "frame/Socket.h"
 #include "frame/frame.h"
+#include "paths/Connections.h"
+#include "pixelops/tileStatistics.h"
+#include "sar/detection/DetectionMasks.h"
+#include "util/WorldFiles.h"
 
 inline namespace tessarin {
 
@@ -81,6 +85,27 @@ TEST_F(Settings, ShowAtOnceAndAreWrittenInOrder) {
     EXPECT_TRUE(settings.EnumeRegKey(0, text, length));
     EXPECT_STREQ(text, L"kept");
     EXPECT_FALSE(settings.EnumeRegKey(1, text, length = 512));
+}
+
+TEST_F(Settings, OfTheMachineReachWhoAsksForThem) {
+    EXPECT_FALSE(FavorWorldFile());
+    RasterRegistry preferences(L"Raster\\Preferences");
+    preferences.SetString(L"filepref.favor_world_file", L"TRUE", true);
+    preferences.SetString(L"grid.max_table_range", L"100", true);
+    preferences.SetString(L"diagnosticLogPath", wide(folder / "ä.txt"), true);
+    RasterRegistry(L"Raster\\Environment").SetString(L"TMPDIR", L"/proxies", true);
+    EXPECT_TRUE(FavorWorldFile());
+    EXPECT_EQ(GetProxyName(), L"/proxies");
+
+    StatDescriptor statistics{};
+    const auto band = testing_support::bandOf(testing_support::makeDataset({.type = rstPixelF32}));
+    EXPECT_EQ(StatCalcInit(band.get(), statistics, statCalcStatistics), 1);
+    EXPECT_EQ(statistics.maxTableRange, 100);
+    StatCalcFinish(statistics);
+
+    ShipDetectionUtil::TwoDimCharArray mask(1, 1, 0);
+    ShipDetectionUtil::DataUtilities::applyPolyMask(mask, {}, 1, 2, 3, 4, 0);
+    EXPECT_GT(std::filesystem::file_size(folder / "ä.txt"), 0u);
 }
 
 TEST_F(Settings, RefuseWhatDoesNotFit) {

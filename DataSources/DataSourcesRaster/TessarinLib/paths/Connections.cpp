@@ -47,7 +47,7 @@ bool RunningInServerEnvironment(IPropertySet** properties) {
 }
 
 String GetProxyName() {
-    const String folder = RasterRegistry(HKEY_LOCAL_MACHINE, L"Raster\\Environment").GetString(L"TMPDIR", L"");
+    const String folder = RasterRegistry(L"Raster\\Environment").GetString(L"TMPDIR", L"");
     if (!folder.IsEmpty()) return folder;
     FileSystemPath path(GetLocalAppDataPath());
     path.AppendFile(L"NORV");

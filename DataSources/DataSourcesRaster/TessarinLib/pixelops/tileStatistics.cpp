@@ -216,10 +216,7 @@ int32_t StatCalcInit(IRasterBand* band, StatDescriptor& descriptor, int32_t mode
     if (HxCreateInstance(CLSID_Pnt, size) < 0 || size->PutCoords(descriptor.tileWidth, descriptor.tileHeight) < 0
         || pixels->CreatePixelBlock(size.get(), &descriptor.block) < 0)
         return 0;
-    descriptor.maxTableRange =
-        std::max(saturated<int32_t>(
-                     RasterRegistry(HKEY_LOCAL_MACHINE, L"Raster\\Preferences").GetStringAsDouble(L"grid.max_table_range", 65536)),
-                 0);
+    descriptor.maxTableRange = std::max(RasterRegistry(L"Raster\\Preferences").GetStringAsLong(L"grid.max_table_range", 65536), 0);
     return descriptor.tileRows * descriptor.tileColumns;
 }
 

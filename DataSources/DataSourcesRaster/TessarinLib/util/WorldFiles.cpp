@@ -66,8 +66,7 @@ String CreateWorldFileExtension(const FileSystemPath& raster) {
 }
 
 bool FavorWorldFile() {
-    return RasterRegistry(HKEY_LOCAL_MACHINE, L"Raster\\Preferences").GetString(L"filepref.favor_world_file", L"").CompareNoCase(L"true")
-           == 0;
+    return RasterRegistry(L"Raster\\Preferences").GetString(L"filepref.favor_world_file", L"").CompareNoCase(L"true") == 0;
 }
 
 HRESULT CreateWorldFile(IRasterDataset* dataset, IGeodataXform* xform, bool extended) {

@@ -1,5 +1,4 @@
 #include "sar/detection/DiagnosticLog.h"
-#include <filesystem>
 #include <fstream>
 #include "frame/RasterRegistry.h"
 
@@ -9,9 +8,9 @@ namespace ShipDetectionUtil {
 
 std::ostream* diagnosticLog() {
     static std::ofstream* const log = []() -> std::ofstream* {
-        const String path = RasterRegistry(HKEY_LOCAL_MACHINE, L"Raster\\Preferences").GetString(L"diagnosticLogPath", L"");
+        const String path = RasterRegistry(L"Raster\\Preferences").GetString(L"diagnosticLogPath", L"");
         if (path.IsEmpty()) return nullptr;
-        const auto file = new std::ofstream(std::filesystem::path(static_cast<const wchar_t*>(path)));
+        const auto file = new std::ofstream(HostPath(path));
         file->imbue(std::locale::classic());
         return file;
     }();
