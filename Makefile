@@ -1,8 +1,11 @@
 # A thin front to the CMake presets. Each target does all the set-up that it needs.
 .PHONY: run test bench sanitize manual install packages
 PREFIX ?= /usr/local
+# A build folder that came along when the project was copied still builds the original's sources, so it is made anew.
+configure = @cmake --preset $(1) > /dev/null 2>&1 || cmake --fresh --preset $(1)
 
-run: packages build/release/build.ninja
+run: packages
+	$(call configure,release)
 	@cmake --build --preset release --target firstLook
 	@case "$$RASTER" in \
 	    [!/]*) RASTER=$$PWD/$$RASTER;; \
@@ -11,20 +14,21 @@ run: packages build/release/build.ninja
 	esac; \
 	mkdir -p build/firstLook && cd build/firstLook && ../release/bin/firstLook "$$RASTER"
 
-test: packages build/release/build.ninja
+test: packages
+	$(call configure,release)
 	@cmake --build --preset release
 	@ctest --preset release
 
 bench: packages
-	@cmake --preset bench > /dev/null
+	$(call configure,bench)
 	@cmake --build --preset bench --target benchmarks
 	@for program in build/bench/bin/*_bench; do $$program || exit 1; done
 
 sanitize: packages
-	@cmake --preset address > /dev/null
+	$(call configure,address)
 	@cmake --build --preset address
 	@ctest --preset address
-	@cmake --preset thread > /dev/null
+	$(call configure,thread)
 	@cmake --build --preset thread --target module_raster_test module_raster_gdal_test storage_test
 	@ctest --preset thread -R '^(module_raster|module_raster_gdal|storage)$$'
 
@@ -32,12 +36,10 @@ manual:
 	@tools/packages.sh doxygen
 	@tools/manual/make.sh
 
-install: packages build/release/build.ninja
+install: packages
+	$(call configure,release)
 	@cmake --build --preset release
 	@cmake --install build/release --prefix "$(PREFIX)"
 
 packages:
 	@tools/packages.sh
-
-build/release/build.ninja:
-	@cmake --preset release

@@ -85,7 +85,7 @@ int main(int count, char** arguments) {
             BString name;
             check(referenceOf(dataset)->get_Name(&name));
             std::printf("reference  %s\n", String(name).ToUtf8().c_str());
-            dataset = save(projected(dataset, referenceOf(3857)), saved + ".mercator.tif", L"COG");
+            dataset = save(projected(dataset, referenceOf(3857)), saved + ".mercator.tif", L"COG", norvCompressionDeflate);
             std::printf("saved      %s.mercator.tif\n", saved.c_str());
         }
         savePicture(fullRaster(dataset), saved + ".png");

@@ -3,6 +3,8 @@
 # them. The other examples only have to find their headers there.
 set -eu
 build=$1 place=$2
+# The loader warns in small programs when two libraries export a function that is compiled for several processors.
+nm -D "$build"/lib/*.so | sed -n 's/.* i //p' | sort | uniq -d | { ! grep .; }
 rm -rf "$place"
 cmake --install "$build" --prefix "$place/installed" > /dev/null
 build() {

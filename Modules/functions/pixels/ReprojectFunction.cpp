@@ -51,7 +51,7 @@ HRESULT ReprojectFunction::openInput(RasterFunctionArguments& values, ComPtr<IRa
     raster->get_SpatialReference(&own);
     RETURN_IF_FAILED(raster->get_Extent(&extent));
     double cell = shorterSide(raster.get()), height = cell, atEquator = cell;
-    if (FAILED(raster->put_SpatialReference(target.get()))) return invalid(L"SpatialReference");  // the input has no place there
+    RETURN_IF_FAILED(raster->put_SpatialReference(target.get()));
     if (!IsValidSpatialReference(own.get()) || !IsValidSpatialReference(target.get()) || IsSameSpatialReference(own.get(), target.get()))
         return S_OK;
     ProjectCellSize(atEquator, height, own.get(), target.get(), nullptr);

@@ -427,6 +427,7 @@ TEST(PixelFunctions, AreBoundToNothingWhenBindFails) {
         const wchar_t* other;
         Variant otherValue;
         HRESULT result;
+        const char* message = "Function'";
     } cases[] = {{CLSID_IdentityFunction, L"Other", input, L"x", none, cannotOpen},
                  {CLSID_ExtractBandFunction, L"Raster", Variant(5), L"Bands", longs({0}), cannotOpen},
                  {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", longs({0, 1}), E_INVALIDARG},
@@ -444,7 +445,9 @@ TEST(PixelFunctions, AreBoundToNothingWhenBindFails) {
                   E_INVALIDARG},
                  {CLSID_ClipFunction, L"Raster", input, L"Extent", Variant(create<IEnvelope>(CLSID_Envelope)), E_INVALIDARG},
                  {CLSID_ClipFunction, L"Raster", input, L"Extent", Variant(makeEnvelope(0, 0, 1e10, 1)), E_INVALIDARG},
-                 {CLSID_ReprojectFunction, L"Raster", input, L"SpatialReference", Variant(L"4326"), E_INVALIDARG}};
+                 {CLSID_ReprojectFunction, L"Raster", input, L"SpatialReference", Variant(L"4326"), E_INVALIDARG},
+                 {CLSID_ReprojectFunction, L"Raster", Variant(makeDataset({.bottom = 100, .wkid = 4326})), L"SpatialReference",
+                  Variant(spatialReference(3857)), E_INVALIDARG, "lies beyond"}};
     for (const auto& c : cases) {
         const auto failing = create<IRasterFunction>(c.function);
         VARIANT_BOOL valid = VARIANT_TRUE;
@@ -458,7 +461,7 @@ TEST(PixelFunctions, AreBoundToNothingWhenBindFails) {
         GetErrorInfo(0, &error);
         ASSERT_TRUE(error) << &c - cases;
         error->GetDescription(&message);
-        EXPECT_THAT(String(message).ToUtf8(), testing::HasSubstr("Function'")) << &c - cases;
+        EXPECT_THAT(String(message).ToUtf8(), testing::HasSubstr(c.message)) << &c - cases;
     }
 }
 

@@ -65,6 +65,17 @@ static ComPtr<IRasterDataset> makeCompressed(const std::filesystem::path& path, 
     return need<IRasterDataset>(made);
 }
 
+TEST(GdalCache, IsLimitedUnlessTheProgramSetIt) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";  // a new process each time: its first raster decides
+    const auto showAfter = [](GIntBig megabytes) {
+        if (megabytes) GDALSetCacheMax64(megabytes << 20);
+        makeFile("/vsimem/a.tif");
+        std::_Exit(int(GDALGetCacheMax64() >> 20));
+    };
+    EXPECT_EXIT(showAfter(0), testing::ExitedWithCode(128), "");
+    EXPECT_EXIT(showAfter(200), testing::ExitedWithCode(200), "");
+}
+
 // GDAL's threads compress what its cache has no room for. If they also read, they wait for each other.
 TEST(FilePixels, MayBeMoreThanTheCacheHolds) {
     GDALAllRegister();

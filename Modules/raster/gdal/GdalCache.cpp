@@ -8,7 +8,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr GIntBig usualCache = 128 << 20;
-std::atomic<GIntBig> largestCache = 0, ownCache = 0;  // 0: the user has set one
+std::atomic<GIntBig> largestCache = 0, ownCache = 0;  // 0: somebody else has set one
 
 void resizeCache(GIntBig needed) {
     GIntBig known = ownCache;
@@ -52,9 +52,11 @@ private:
 }
 
 void limitCache() {
-    if (CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) return;
-    // A twentieth of a large machine's memory is more than a viewer of one raster should take.
-    largestCache = std::min<GIntBig>(ownCache = GDALGetCacheMax64(), 8 * usualCache);
+    const GIntBig size = GDALGetCacheMax64();
+    // GDAL's own size is a twentieth of the memory; any other was set by the program.
+    if (CPLGetConfigOption("GDAL_CACHEMAX", nullptr) || size != CPLGetUsablePhysicalRAM() / 20) return;
+    // On a large machine that is more than a viewer of one raster should take.
+    largestCache = std::min<GIntBig>(ownCache = size, 8 * usualCache);
     resizeCache(usualCache);
 }
 

@@ -9,7 +9,7 @@
 
 inline namespace tessarin {
 
-void limitCache();  // once, before others ask for room, unless the user has set its size
+void limitCache();  // once, before others ask for room, unless somebody has set its size
 void makeRoomFor(int64_t bytes);  // that pass through it before a storage block is needed again
 void makeRoomForNewFile(int64_t values);  // a large one is written faster through a small cache
 

@@ -92,8 +92,9 @@ PIXEL_INLINE void combine(uint8_t* target, size_t targetStart, const uint8_t* so
 }
 
 // A window of rows; pitches are in bits.
-template <class Operation> PIXEL_LOOP void combineRows(uint8_t* target, size_t targetStart, size_t targetPitch, const uint8_t* source,
-                                                       size_t sourceStart, size_t sourcePitch, size_t width, size_t height) {
+template <class Operation>
+PIXEL_LOOP static void combineRows(uint8_t* target, size_t targetStart, size_t targetPitch, const uint8_t* source, size_t sourceStart,
+                                   size_t sourcePitch, size_t width, size_t height) {
     if (width == targetPitch && width == sourcePitch) width *= height, height = height > 0;  // rows follow each other without a gap
     for (; height > 0; --height, targetStart += targetPitch, sourceStart += sourcePitch)
         combine<Operation>(target, targetStart, source, sourceStart, width);
