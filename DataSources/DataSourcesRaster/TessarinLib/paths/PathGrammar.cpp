@@ -144,8 +144,9 @@ bool IsChainedDataset(const wchar_t* path) { return !chainOf(viewOf(path)).empty
 String ExtractFileName(const wchar_t* path) {
     const Text text = viewOf(path);
     if (const Text chain = chainOf(text); !chain.empty()) return behindChain(text, chain);
+    const bool isPart = IsSubDataset(path);  // then its file's own name may hold the word of another kind
     for (const SubDatasetKind& kind : subDatasetKinds) {
-        const size_t start = kind.file.empty() ? text.npos : text.find(kind.file);
+        const size_t start = kind.file.empty() || (isPart && !text.starts_with(kind.start)) ? text.npos : text.find(kind.file);
         if (start == text.npos) continue;
         const Separators separators(text, start);
         if (separators.count < kind.fileAfter) break;

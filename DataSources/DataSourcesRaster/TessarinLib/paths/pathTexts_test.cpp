@@ -24,6 +24,8 @@ TEST(PathGrammar, FileNamesInsideDatasetNames) {
         {L"GPKG:/data/a.gpkg:layer", L"/data/a.gpkg"},
         {LR"(HDF4_SDS:UNKNOWN:"a.hdf":3)", L"a.hdf"},
         {L"NETCDF:http://host/a.nc:temp", L"http://host/a.nc"},
+        {LR"(HDF5:"HDF5_LSASAF_MSG_LST.h5"://LST)", L"HDF5_LSASAF_MSG_LST.h5"},  // its name looks like another kind of part
+        {L"GTIFF_DIR:2:/data/HDF5_LST.tif", L"/data/HDF5_LST.tif"},
         {L"NETCDF:a", L"NETCDF:a"},
         {L"HDF4_SDS:x", L"HDF4_SDS:x"},
         {L"/vsizip//vsis3/b/a.zip", L"/vsis3/b/a.zip"},
