@@ -14,7 +14,8 @@ namespace {
 constexpr int32_t headerLength = 227, recordHeaderLength = 54, stretch = 1 << 16;
 constexpr char projectionUser[16] = "LASF_Projection";
 constexpr uint16_t geoKeys = 34735, wellKnownText = 2112;
-constexpr uint16_t modelTypeKey = 1024, geographicKey = 2048, projectedKey = 3072, userDefined = 32767;
+constexpr uint16_t modelTypeKey = 1024, geographicKey = 2048, projectedKey = 3072, unitKey = 3076;
+constexpr uint16_t foot = 9002, surveyFoot = 9003, userDefined = 32767;
 
 template <class T> void put(uint8_t* bytes, size_t at, T value) { std::memcpy(bytes + at, &value, sizeof(T)); }
 template <class T> T get(const uint8_t* bytes, size_t at) {
@@ -37,6 +38,22 @@ void appendRecord(std::vector<uint8_t>& bytes, uint16_t id, const char* descript
     put(bytes.data(), at + 20, uint16_t(length));
     std::strncpy(reinterpret_cast<char*>(&bytes[at + 22]), description, 31);
     std::memcpy(&bytes[at + recordHeaderLength], data, length);
+}
+
+// The map whose code counts for this kind of coordinates. Clouds in feet often have the code of the same map in metres.
+void readKeys(const std::vector<uint8_t>& data, OGRSpatialReference& reference) {
+    const auto valueOf = [&](uint16_t key) {
+        for (size_t at = 8; at + 8 < data.size(); at += 8)
+            if (get<uint16_t>(data.data(), at) == key && get<uint16_t>(data.data(), at + 2) == 0) return get<uint16_t>(data.data(), at + 6);
+        return uint16_t(0);
+    };
+    const uint16_t model = valueOf(modelTypeKey), projected = valueOf(projectedKey), unit = valueOf(unitKey);
+    const bool isGeographic = model == 2 || (model != 1 && model != 3 && projected == 0);
+    const uint16_t code = isGeographic ? valueOf(geographicKey) : projected;
+    if (code == 0 || code == userDefined || reference.importFromEPSG(code) != OGRERR_NONE) return;
+    const bool isInMetres = reference.IsProjected() && reference.GetLinearUnits() == 1;
+    if (isInMetres && unit == foot) reference.SetLinearUnitsAndUpdateParameters(SRS_UL_FOOT, CPLAtof(SRS_UL_FOOT_CONV));
+    if (isInMetres && unit == surveyFoot) reference.SetLinearUnitsAndUpdateParameters(SRS_UL_US_FOOT, CPLAtof(SRS_UL_US_FOOT_CONV));
 }
 
 }
@@ -211,6 +228,7 @@ HRESULT LasFile::readHeader() {
 }
 
 HRESULT LasFile::readReference(int64_t at, uint32_t records) {
+    OGRSpatialReference byKeys, byLibLAS;  // programs that move a cloud write new keys, and leave the text of libLAS as it was
     for (; records > 0 && at + recordHeaderLength <= start; --records) {
         uint8_t header[recordHeaderLength];
         if (!file->Seek64(at, 0) || file->Read(header, recordHeaderLength) != recordHeaderLength) return E_FAIL;
@@ -218,19 +236,15 @@ HRESULT LasFile::readReference(int64_t at, uint32_t records) {
         at += recordHeaderLength + length;
         if (at > start) return E_FAIL;
         const auto isOf = [&](const char* user) { return std::strncmp(reinterpret_cast<const char*>(header + 2), user, 16) == 0; };
-        const bool isText = id == wellKnownText && (isOf(projectionUser) || isOf("liblas"));
-        if (!isText && !(id == geoKeys && isOf(projectionUser))) continue;
+        const bool isStandard = isOf(projectionUser);
+        if (!(isStandard && id == geoKeys && byKeys.IsEmpty()) && !(id == wellKnownText && (isStandard || isOf("liblas")))) continue;
         std::vector<uint8_t> data(size_t(length) + 1);  // a text is ended whatever the file says
         if (length && file->Read(data.data(), length) != length) return E_FAIL;
-        if (OGRSpatialReference told; isText) {
-            if (told.importFromWkt(reinterpret_cast<const char*>(data.data())) == OGRERR_NONE) reference = told;
-        } else if (reference.IsEmpty())
-            for (size_t key = 8; key + 8 <= length; key += 8)
-                if (const uint16_t name = get<uint16_t>(data.data(), key);
-                    (name == geographicKey || name == projectedKey) && get<uint16_t>(data.data(), key + 2) == 0
-                    && get<uint16_t>(data.data(), key + 6) != userDefined)
-                    reference.importFromEPSG(get<uint16_t>(data.data(), key + 6));
+        if (id == geoKeys) readKeys(data, byKeys);
+        else if (OGRSpatialReference told; told.importFromWkt(reinterpret_cast<const char*>(data.data())) == OGRERR_NONE)
+            (isStandard ? reference : byLibLAS) = told;
     }
+    if (reference.IsEmpty()) reference = byKeys.IsEmpty() ? byLibLAS : byKeys;
     reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
     return S_OK;
 }

@@ -236,20 +236,42 @@ TEST_F(PointCloud, BecomesARaster) {
     EXPECT_EQ(pixels(openDataset(folder / "outside.tif").get()), "10");
 }
 
-// Its text about the map has a name of its own, and its keys only say that there is one.
-TEST_F(PointCloud, KeepsTheMapOfFilesByLibLAS) {
+// Keys that other programs write, beside a text about UTM zone 32 which is libLAS's own or does not count.
+TEST_F(PointCloud, LiesOnTheMapThatItsRecordsTell) {
+    const struct { bool isByLibLAS; std::vector<std::array<uint16_t, 2>> keys; double x, longitude; } clouds[] = {
+        {true, {{1024, 1}, {2048, 4326}, {3072, 32767}}, 500000, 9},     // they only say that there is a map
+        {true, {{1024, 1}, {3072, 32633}}, 500000, 15},                  // another program has moved it since
+        {false, {{1024, 1}, {2048, 4326}, {3072, 32767}}, 500000, NAN},  // not in degrees
+        {false, {{1024, 2}, {2048, 4326}, {3072, 32632}}, 10, 10},
+        {false, {{1024, 1}, {3072, 26915}, {3076, 9003}}, 500000 * 3937 / 1200.0, -93},  // in feet, by the code of the map in metres
+        {false, {{1024, 1}, {3072, 26993}, {3076, 9002}}, 800000 / 0.3048, -94},
+        {false, {{1024, 1}, {3072, 2264}, {3076, 9003}}, 2000000, -79}};  // the map itself is in feet
     ASSERT_EQ(writeCloud(file, {{0, 0, 10}, {8, 0, 10}, {0, 8, 10}}), S_OK);
-    std::string bytes = bytesOf(file);
-    bytes.replace(bytes.find("LASF_Projection"), 15, "liblas" + std::string(9, '\0'));
-    bytes.replace(bytes.rfind("\x78\x7F"), 2, "\xFF\x7F");  // 32632
-    std::ofstream(file, std::ios::binary | std::ios::trunc) << bytes;
     ASSERT_EQ(detect(file, 2), S_OK);
-    ASSERT_EQ(interpolate(file, folder / "ground.tif", {0, 0, 4, 4}), S_OK);
-    ComPtr<ISpatialReference> reference;
-    int32_t code = 0;
-    query<IGeoDataset>(openDataset(folder / "ground.tif"))->get_SpatialReference(&reference);
-    reference->get_FactoryCode(&code);
-    EXPECT_EQ(code, 32632);
+    const std::string written = bytesOf(file);
+    for (const auto& [isByLibLAS, keys, x, longitude] : clouds) {
+        std::string bytes = written;
+        bytes.replace(bytes.find("LASF_Projection"), 15, (isByLibLAS ? "liblas" : "others") + std::string(9, '\0'));
+        std::vector<uint16_t> data{1, 1, 0, uint16_t(keys.size())};
+        for (const auto& [key, value] : keys) data.insert(data.end(), {key, 0, 1, value});
+        const size_t place = bytes.find("LASF_Projection") + 52;
+        const auto length = uint16_t(data.size() * 2);
+        const auto start = uint32_t(place + length);
+        bytes.replace(place, at<uint32_t>(bytes, 96) - place, reinterpret_cast<const char*>(data.data()), length);
+        std::memcpy(&bytes[place - 34], &length, sizeof length);
+        std::memcpy(&bytes[96], &start, sizeof start);
+        std::ofstream(file, std::ios::binary | std::ios::trunc) << bytes;
+
+        fs::remove(terrain);
+        ASSERT_EQ(interpolate(file, terrain, {0, 0, 4, 4}), S_OK);
+        ComPtr<ISpatialReference> reference;
+        query<IGeoDataset>(openDataset(terrain))->get_SpatialReference(&reference);
+        const auto point = makePoint(x, 0, reference.get());
+        double found = NAN, latitude = NAN;
+        ASSERT_EQ(point->Project(spatialReference(4326).get()), S_OK);
+        if (!query<IUnknownSpatialReference>(reference)) point->QueryCoords(&found, &latitude);
+        EXPECT_THAT(found, testing::NanSensitiveDoubleNear(longitude, 1e-4)) << keys.back()[1];
+    }
 }
 
 // The limit on the size of files stands in for a disk without room.
