@@ -12,9 +12,12 @@
 #include <mutex>
 #include <unordered_map>
 #include <vector>
+#include "raster/BasicRasterHelpers.h"
 #include "raster/ObjectLock.h"
 
 inline namespace tessarin {
+
+using rasterobject::pixelAt;
 
 namespace {
 
@@ -166,7 +169,8 @@ HRESULT RasterEditStore::Write(IPnt* topLeft, IPixelBlock* block) {
     if (moved) RETURN_IF_FAILED(Start());
     double cornerX = 0, cornerY = 0;
     topLeft->QueryCoords(&cornerX, &cornerY);
-    const auto left = int32_t(std::floor(cornerX)), top = int32_t(std::floor(cornerY));
+    const int32_t left = std::clamp(pixelAt(std::floor(cornerX)), -plane.width, width),
+                  top = std::clamp(pixelAt(std::floor(cornerY)), -plane.height, height);
     const int32_t x1 = std::max(left, 0), y1 = std::max(top, 0), x2 = std::min(left + plane.width, width),
                   y2 = std::min(top + plane.height, height);
     for (int32_t y = y1; y < y2; ++y)
@@ -192,7 +196,8 @@ HRESULT RasterEditStore::Overlay(IPnt* topLeft, IPixelBlock* block) {
     if (!topLeft || !plane || size_t(bytesPerPixel(plane.type)) * size_t(plane.values) != pixelSize()) return E_INVALIDARG;
     double cornerX = 0, cornerY = 0;
     topLeft->QueryCoords(&cornerX, &cornerY);
-    const auto left = int32_t(std::floor(cornerX)), top = int32_t(std::floor(cornerY));
+    const int32_t left = std::clamp(pixelAt(std::floor(cornerX)), -plane.width, width),
+                  top = std::clamp(pixelAt(std::floor(cornerY)), -plane.height, height);
     visitTiles(left, top, left + plane.width - 1, top + plane.height - 1,
                [&](const Tile& tile, int32_t tileX, int32_t tileY) { overlay(tile, tileX, tileY, plane, left, top); });
     return S_OK;

@@ -436,7 +436,7 @@ HRESULT RasterXformer::findProjectedCorners(AskingRaster grid, const Native& nat
     corners.clear();
     grid.columns *= 2;
     grid.rows *= 2;
-    const int32_t right = part.column + part.columns - 1, bottom = part.row + part.rows - 1;
+    const int32_t right = saturated<int32_t>(part.column - 1.0 + part.columns), bottom = saturated<int32_t>(part.row - 1.0 + part.rows);
     for (const BlockPart& edge : {BlockPart{part.column, part.row, part.columns, 1}, {part.column, bottom, part.columns, 1},
                                   {part.column, part.row, 1, part.rows}, {right, part.row, 1, part.rows}}) {
         PositionGrid halves;

@@ -3,8 +3,11 @@
 #include <cstring>
 #include "Modules/raster/StoredRasterDataset.h"
 #include "pixelops/noData.h"
+#include "raster/BasicRasterHelpers.h"
 
 inline namespace tessarin {
+
+using rasterobject::pixelAt;
 
 StoredRasterBand::StoredRasterBand(StoredRasterDataset& dataset, int32_t index, const BandDescription& description)
     : dataset(dataset), index(index) {
@@ -178,30 +181,25 @@ HRESULT StoredRasterBand::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
     double x = 0, y = 0;
     if (!topLeft || !block) return E_INVALIDARG;
     topLeft->QueryCoords(&x, &y);
-    return dataset.ReadNative({int32_t(std::floor(x)), int32_t(std::floor(y))}, {&index, 1}, block);
+    return dataset.ReadNative({pixelAt(std::floor(x)), pixelAt(std::floor(y))}, {&index, 1}, block);
 }
 
 HRESULT StoredRasterBand::WriteBasic(IPnt* topLeft, IPixelBlock* block) {
     double x = 0, y = 0;
     if (!topLeft || !block) return E_INVALIDARG;
     topLeft->QueryCoords(&x, &y);
-    return dataset.WriteNative(int32_t(std::floor(x)), int32_t(std::floor(y)), {&index, 1}, false, block);
+    return dataset.WriteNative(pixelAt(std::floor(x)), pixelAt(std::floor(y)), {&index, 1}, false, block);
 }
 
 HRESULT StoredRasterBand::ReadBlockBasic(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
-    int32_t blockWidth = 0, blockHeight = 0;
     if (!block || level < 0) return E_INVALIDARG;
-    dataset.get_BlockWidth(&blockWidth);
-    dataset.get_BlockHeight(&blockHeight);
-    return dataset.ReadNative({blockColumn * blockWidth, blockRow * blockHeight, 0, 0, level}, {&index, 1}, block);
+    return dataset.ReadNative(dataset.CornerOf(blockColumn, blockRow, level), {&index, 1}, block);
 }
 
 HRESULT StoredRasterBand::WriteBlockBasic(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
-    int32_t blockWidth = 0, blockHeight = 0;
     if (!block || level != 0) return E_INVALIDARG;
-    dataset.get_BlockWidth(&blockWidth);
-    dataset.get_BlockHeight(&blockHeight);
-    return dataset.WriteNative(blockColumn * blockWidth, blockRow * blockHeight, {&index, 1}, false, block);
+    const PixelWindow corner = dataset.CornerOf(blockColumn, blockRow, level);
+    return dataset.WriteNative(corner.x, corner.y, {&index, 1}, false, block);
 }
 
 HRESULT StoredRasterBand::InitializeStats() {

@@ -29,6 +29,7 @@ public:
     // outlive them.
     HRESULT LookAtPixels(const AskingRaster& asking, NativePixels& pixels, WKSEnvelope& extent);
     HRESULT WriteNative(int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase, IPixelBlock* block);
+    PixelWindow CornerOf(int32_t blockColumn, int32_t blockRow, int32_t level) const;  // of a storage block
 
     // What the store keeps beside the pixels. Asked once a band; the object stays empty when there is none.
     virtual void LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics);

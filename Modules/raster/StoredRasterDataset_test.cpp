@@ -121,6 +121,37 @@ TEST(StoredRasterDataset, WritesWhereTheRasterStands) {
     EXPECT_EQ(double(value), 9);
 }
 
+// Places beyond every map lie that far away.
+TEST(StoredRasterDataset, BlocksFarOutsideShowAndChangeNothing) {
+    const auto dataset = makeDataset();
+    const auto raster = fullRaster(dataset.get());
+    const auto band = query<IRawPixels>(bandOf(dataset));
+    const auto edit = query<IRasterEdit>(raster);
+    const auto edits = query<ITransactionalRasterEdit>(raster);
+    const std::string before = pixels(dataset.get());
+    const auto writeAll = [&](double x, double y) {
+        const auto block = makeBlock(1, 2, 2, rstPixelU8, {91, 92, 93, 94}), seen = makeBlock(1, 2, 2, rstPixelU8, {7, 7, 7, 7});
+        const auto corner = makePnt(x, y);
+        EXPECT_EQ(band->Write(corner.get(), block.get()), S_OK);
+        EXPECT_EQ(edit->Write(corner.get(), block.get()), S_OK);
+        EXPECT_EQ(edit->Erase(corner.get(), block.get()), S_OK);
+        EXPECT_EQ(band->Read(corner.get(), seen.get()), S_OK);
+        EXPECT_EQ(pixelsOfBlock(seen.get()), ". . / . .");
+        EXPECT_EQ(pixels(dataset.get()), before) << x << ' ' << y;
+    };
+    for (const double away : {double(NAN), -1e10, double(INT32_MIN), double(INT32_MAX), 1e10}) {
+        writeAll(away, 0);
+        writeAll(0, away);
+        ASSERT_EQ(edits->Enable(1), S_OK);
+        ASSERT_EQ(edits->Begin(), S_OK);
+        writeAll(away, away);
+        ASSERT_EQ(edits->Disable(), S_OK);
+    }
+    const auto blocks = query<IRawBlocks>(raster);
+    ASSERT_EQ(blocks->WriteBlock(INT32_MIN, 0, 0, makeBlock(1, 2, 2, rstPixelU8, {91, 92, 93, 94}).get()), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), before);
+}
+
 TEST(StoredRasterDataset, AnswersWhatADatasetShould) {
     const auto dataset = makeDataset();
     const auto raster = fullRaster(dataset.get());

@@ -8,8 +8,11 @@
 #include "pixelops/MaskBits.h"
 #include "pixelops/PixelLoop.h"
 #include "pixelops/pixelops.h"
+#include "raster/BasicRasterHelpers.h"
 
 inline namespace tessarin {
+
+using rasterobject::pixelAt;
 
 namespace {
 
@@ -80,7 +83,7 @@ HRESULT StoredRasterDataset::readStored(const NativeGrid& native, const PixelWin
     RETURN_IF_FAILED(planes.open(block, bandIndexes, pixelType));
     const PixelPlane& first = planes.given[0];
     PixelWindow window = corner;
-    const int32_t left = std::max(-corner.x, 0), top = std::max(-corner.y, 0);
+    const int32_t left = -std::clamp(corner.x, -first.width, 0), top = -std::clamp(corner.y, -first.height, 0);
     window.x = std::max(corner.x, 0);
     window.y = std::max(corner.y, 0);
     const LevelGrid grid = native.store->FindGrid(native.width, native.height, corner.level);
@@ -251,7 +254,7 @@ HRESULT StoredRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRas
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
         return indexes.empty() ? S_OK
-                               : ReadNative({int32_t(std::floor(x)), int32_t(std::floor(y)), 0, 0, level, FindSlice(grid)}, indexes, block);
+                               : ReadNative({pixelAt(std::floor(x)), pixelAt(std::floor(y)), 0, 0, level, FindSlice(grid)}, indexes, block);
     });
 }
 
@@ -268,7 +271,7 @@ HRESULT StoredRasterDataset::writeStored(const NativeGrid& native, int32_t colum
     RETURN_IF_FAILED(planes.open(block, bandIndexes, pixelType));
     const PixelPlane& first = planes.given[0];
     PixelWindow window;
-    const int32_t left = std::max(-column, 0), top = std::max(-row, 0);
+    const int32_t left = -std::clamp(column, -first.width, 0), top = -std::clamp(row, -first.height, 0);
     window.x = std::max(column, 0);
     window.y = std::max(row, 0);
     window.width = int32_t(std::min<int64_t>(first.width - int64_t(left), int64_t(native.width) - window.x));
@@ -318,13 +321,17 @@ HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, in
         if (!native.store) return E_PENDING;
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
-        const int32_t column = int32_t(std::floor(x + 0.05)), row = int32_t(std::floor(y + 0.05));
+        const int32_t column = pixelAt(std::floor(x + 0.05)), row = pixelAt(std::floor(y + 0.05));
         std::vector<WKSPoint> corners;
         RETURN_IF_FAILED(findCorners(asking, column, row, block, corners));
         for (const WKSPoint& corner : corners)  // each cuts off what lies in the other
-            RETURN_IF_FAILED(writeStored(native, column + int32_t(corner.x), row + int32_t(corner.y), indexes, mode == 2, block));
+            RETURN_IF_FAILED(writeStored(native, pixelAt(column + corner.x), pixelAt(row + corner.y), indexes, mode == 2, block));
         return S_OK;
     });
+}
+
+PixelWindow StoredRasterDataset::CornerOf(int32_t blockColumn, int32_t blockRow, int32_t level) const {
+    return {pixelAt(double(blockColumn) * blockWidth), pixelAt(double(blockRow) * blockHeight), 0, 0, level};
 }
 
 HRESULT StoredRasterDataset::ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
@@ -332,7 +339,7 @@ HRESULT StoredRasterDataset::ReadBlock(int32_t blockColumn, int32_t blockRow, in
         if (!block || level < 0) return E_INVALIDARG;
         std::vector<int32_t> all(storedBands.size());
         for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);
-        return ReadNative({blockColumn * blockWidth, blockRow * blockHeight, 0, 0, level}, all, block);
+        return ReadNative(CornerOf(blockColumn, blockRow, level), all, block);
     });
 }
 
@@ -341,7 +348,8 @@ HRESULT StoredRasterDataset::WriteBlock(int32_t blockColumn, int32_t blockRow, i
         if (!block || level != 0) return E_INVALIDARG;
         std::vector<int32_t> all(storedBands.size());
         for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);
-        return WriteNative(blockColumn * blockWidth, blockRow * blockHeight, all, false, block);
+        const PixelWindow corner = CornerOf(blockColumn, blockRow, level);
+        return WriteNative(corner.x, corner.y, all, false, block);
     });
 }
 

@@ -14,7 +14,7 @@
 
 inline namespace tessarin {
 
-using rasterobject::BlockShape, rasterobject::reuseBlock, rasterobject::shapeOf;
+using rasterobject::BlockShape, rasterobject::pixelAt, rasterobject::reuseBlock, rasterobject::shapeOf;
 
 namespace {
 
@@ -176,8 +176,8 @@ ComPtr<IRasterXformer> FunctionRasterDataset::findResampler(IPnt* topLeft, IRast
     if (!isThere) return xformer;
     const auto finder = query<INativeCellFinder>(xformer);
     const BlockShape shape = shapeOf(block);
-    const bool isOnOwnCells = !finder || SUCCEEDED(finder->FindCorners(int32_t(corner.x), int32_t(corner.y), shape.width, shape.height,
-                                                                       corners));
+    const bool isOnOwnCells = !finder
+                              || SUCCEEDED(finder->FindCorners(pixelAt(corner.x), pixelAt(corner.y), shape.width, shape.height, corners));
     return isOnOwnCells ? nullptr : xformer;
 }
 

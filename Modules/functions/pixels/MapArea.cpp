@@ -96,7 +96,7 @@ HRESULT MapArea::clipToFrame(const WKSEnvelope& place, double turn, IPixelBlock*
     RETURN_IF_FAILED(rectangle->QueryWKSEnvelope(&frame));
     const double cellWidth = (place.xmax - place.xmin) / width, cellHeight = (place.ymax - place.ymin) / height;
     const auto firstCell = [](double distance, double cell, int32_t count) {  // whose centre lies that far from the start, or farther
-        return int32_t(std::clamp(std::ceil(distance / cell - 0.5), 0.0, double(count)));
+        return saturated<int32_t>(std::clamp(std::ceil(distance / cell - 0.5), 0.0, double(count)));
     };
     const int32_t top = firstCell(place.ymax - frame.ymax, cellHeight, height),
                   bottom = std::max(top, firstCell(place.ymax - frame.ymin, cellHeight, height));

@@ -164,6 +164,9 @@ TEST(PixelFunctions, ClipToWholeCellsAndPolygons) {
         infoOf(function.get())->get_Extent(&place);
         EXPECT_EQ(extentText(place.get()), c.place);
         EXPECT_EQ(computed(function.get()), c.pixels) << c.place;
+        const auto nowhere = makeBlock(1, 2, 2, rstPixelU8, {1, 2, 3, 4});
+        EXPECT_EQ(function->Read(makePnt(0, NAN).get(), gridOf(function.get()).get(), nowhere.get()), S_OK);
+        EXPECT_EQ(pixelsOfBlock(nowhere.get()), ". . / . .");
     }
 }
 

@@ -32,6 +32,9 @@ inline bool isConnectionFormat(const wchar_t* format) {
 // How many cells cover a length. A remainder below a hundredth of a cell does not count.
 inline int32_t cellsAcross(double length, double cell) { return saturated<int32_t>(length / cell + 0.99); }
 
+// A column or row as a whole number, cut toward zero. What is beyond every map, and thus no number, lies beside every raster.
+inline int32_t pixelAt(double position) { return std::isnan(position) ? INT32_MIN : saturated<int32_t>(position); }
+
 inline HRESULT makePnt(double x, double y, ComPtr<IPnt>& point) {
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, point));
     return point->PutCoords(x, y);

@@ -121,9 +121,7 @@ HRESULT FilteredRaster::MapToPixel(double x, double y, int32_t* column, int32_t*
     if (!column || !row) return E_POINTER;
     if (cellWidth <= 0 || cellHeight <= 0) RETURN_IF_FAILED(UpdatePixelMapXform());
     // A point between two cells is in the one towards the origin.
-    const auto containing = [](double position) {
-        return saturated<int32_t>(std::floor(position < 1e-10 ? position + 1e-10 : position - 1e-10));
-    };
+    const auto containing = [](double position) { return pixelAt(std::floor(position < 1e-10 ? position + 1e-10 : position - 1e-10)); };
     *column = containing((x - originX) / cellWidth);
     *row = containing((originY - y) / cellHeight);
     return S_OK;
@@ -137,14 +135,14 @@ HRESULT FilteredRaster::PixelToMap(int32_t column, int32_t row, double* x, doubl
 HRESULT FilteredRaster::ToPixelColumn(double x, int32_t* column) {
     if (!column) return E_POINTER;
     if (cellWidth <= 0) RETURN_IF_FAILED(UpdatePixelMapXform());
-    *column = saturated<int32_t>((x - originX) / cellWidth);
+    *column = pixelAt((x - originX) / cellWidth);
     return S_OK;
 }
 
 HRESULT FilteredRaster::ToPixelRow(double y, int32_t* row) {
     if (!row) return E_POINTER;
     if (cellHeight <= 0) RETURN_IF_FAILED(UpdatePixelMapXform());
-    *row = saturated<int32_t>((originY - y) / cellHeight);
+    *row = pixelAt((originY - y) / cellHeight);
     return S_OK;
 }
 

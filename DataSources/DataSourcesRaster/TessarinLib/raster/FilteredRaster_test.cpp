@@ -57,6 +57,7 @@ TEST(FilteredRaster, ConvertsBetweenMapAndPixels) {
         {0, 50, 0, 0, 0, 0},       // unless there is none
         {-5, 55, -1, -1, 0, 0},    // the single-axis forms truncate
         {99.5, 0.5, 9, 4, 9, 4},
+        {NAN, NAN, INT32_MIN, INT32_MIN, INT32_MIN, INT32_MIN},  // beyond every map: beside the raster, too
     };
     for (const auto& c : cases) {
         int32_t column = 99, row = 99, toColumn = 99, toRow = 99;
