@@ -363,6 +363,13 @@ TEST(PCGBundleAdjustment, IndexScaleAndJacobians) {
     a.multiplyNormalMatrix();
     const float largest = *std::max_element(a.gradient.get(), a.gradient.get() + a.nParameters);
     for (int k = 0; k < a.nParameters; ++k) EXPECT_NEAR(a.normalDirection[k], a.gradient[k] - a.cgResidual[k], 1e-4 * largest) << k;
+    double decrease = 0;  // of half the squared residuals, which the gradient tells, too
+    for (int o = 0; o < a.nObservations; ++o) {
+        const Obs &r = a.obsResiduals[o], &change = a.trialObsResiduals[a.imageObsStart[block.obsImage[o]] + a.rankInImage[o]];
+        decrease += r.x * change.x + r.y * change.y;
+    }
+    const double expected = std::inner_product(a.step.get(), a.step.get() + a.nParameters, a.gradient.get(), 0.0);
+    EXPECT_NEAR(decrease / expected, 1, 1e-4);
     a.iterationLimit = 0;
     const Point3D before = block.points[0];
     EXPECT_FALSE(a.optimize());
