@@ -8,7 +8,7 @@ pkg_check_modules(HDF5 REQUIRED IMPORTED_TARGET hdf5)  # the one that GDAL reads
 pkg_check_modules(TileCodecs REQUIRED IMPORTED_TARGET libdeflate libjpeg libopenjp2)
 find_package(nlohmann_json REQUIRED)
 find_package(pugixml REQUIRED)
-find_package(OpenCV REQUIRED COMPONENTS core imgproc calib3d video)
+find_package(OpenCV REQUIRED COMPONENTS core imgproc calib3d video features2d)
 find_package(Boost REQUIRED COMPONENTS regex program_options)
 find_package(OpenMP REQUIRED COMPONENTS CXX)
 find_library(LIBSVM svm REQUIRED)

@@ -20,35 +20,49 @@ std::vector<fs::path> makeSampleFlight(const fs::path& folder) {
     return paths;
 }
 
-// Which way the camera looked, as drones write it into their photographs. Without that: straight down, with north at the top.
-void addAngles(const ComPtr<IRasterDataset>& photograph, const ComPtr<IPropertySet>& position) {
+bool has(const ComPtr<IPropertySet>& position, const wchar_t* name) {
+    Variant value;
+    return SUCCEEDED(position->GetProperty(BString(name), value.Out()));
+}
+
+// How high the camera was and which way it looked, as drones write it into their photographs, where no table tells.
+void addMetadata(const ComPtr<IRasterDataset>& photograph, const ComPtr<IPropertySet>& position) {
     constexpr double degree = M_PI / 180;
     ComPtr<IPropertySet> metadata;
     check(CameraUtil::QueryEXIFMetadata(photograph.get(), &metadata));
-    const auto angleOf = [&](const wchar_t* name) {
-        Variant angle;
-        return SUCCEEDED(metadata->GetProperty(BString(name), angle.Out())) ? double(angle) * degree : NAN;
+    const auto numberOf = [&](const wchar_t* name) {
+        Variant number;
+        return SUCCEEDED(metadata->GetProperty(BString(name), number.Out())) ? double(number) : NAN;
     };
-    const double roll = angleOf(L"XMP:drone-dji:GimbalRollDegree"), yaw = angleOf(L"XMP:drone-dji:GimbalYawDegree");
-    const double tilt = angleOf(L"XMP:drone-dji:GimbalPitchDegree") + 90 * degree;  // they write -90 for straight down
+    const auto put = [&](const wchar_t* name, const Variant& value) { check(position->SetProperty(BString(name), value)); };
+    // Their altitude above the sea may be tens of metres off. The one above the place where they took off isn't.
+    const double height = numberOf(L"XMP:drone-dji:RelativeAltitude");
+    if (!has(position, L"alt") && !std::isnan(height)) {
+        put(L"alt", Variant(height));
+        put(L"IsAltitudeFlightHeight", Variant(true));
+    }
+    if (has(position, L"omega") || has(position, L"roll")) return;
+    const double roll = numberOf(L"XMP:drone-dji:GimbalRollDegree") * degree, yaw = numberOf(L"XMP:drone-dji:GimbalYawDegree") * degree;
+    const double tilt = (numberOf(L"XMP:drone-dji:GimbalPitchDegree") + 90) * degree;  // they write -90 for straight down
     if (std::isnan(roll + yaw + tilt)) return;
     // Drones roll about the line of sight: straight down, a roll of 180 turns the picture. The library's roll is that of an aircraft.
     const double turn = std::atan2(std::sin(roll), std::cos(roll) * std::cos(tilt));
-    check(position->SetProperty(L"roll"_bstr, Variant(std::atan2(std::sin(roll) * std::sin(tilt), std::cos(tilt)) / degree)));
-    check(position->SetProperty(L"pitch"_bstr, Variant(std::asin(std::cos(roll) * std::sin(tilt)) / degree)));
-    check(position->SetProperty(L"yaw"_bstr, Variant((yaw + turn) / degree)));
+    put(L"roll", Variant(std::atan2(std::sin(roll) * std::sin(tilt), std::cos(tilt)) / degree));
+    put(L"pitch", Variant(std::asin(std::cos(roll) * std::sin(tilt)) / degree));
+    put(L"yaw", Variant((yaw + turn) / degree));
 }
 
 // Beyond the heights the ground would count as flat, and the photograph would come out stretched.
-bool hasHeights(const ComPtr<IRaster>& heights, const ComPtr<IRasterDataset>& photograph, const ComPtr<IGeodataXform>& camera) {
+void checkHeights(const ComPtr<IRaster>& heights, const ComPtr<IRasterDataset>& photograph, const ComPtr<IGeodataXform>& camera) {
     const WKSEnvelope box = boxOf(fullRaster(photograph));
     for (WKSPoint corner : {WKSPoint{box.xmin, box.ymin}, {box.xmin, box.ymax}, {box.xmax, box.ymin}, {box.xmax, box.ymax}}) {
         double height = 0;
-        if (FAILED(camera->Transform(norvTransformForward, 1, &corner))) return false;  // it shows the sky
+        if (FAILED(camera->Transform(norvTransformForward, 1, &corner)))
+            throw std::runtime_error("the photograph shows the sky, or its camera lies below the ground");
         const auto place = makePoint(corner.x, corner.y, referenceOf(heights).get());
-        if (need<IElevation>(heights)->GetZ(place.get(), &height) != S_OK) return false;
+        if (need<IElevation>(heights)->GetZ(place.get(), &height) != S_OK)
+            throw std::runtime_error("the heights don't reach as far as the photograph");
     }
-    return true;
 }
 
 int main(int count, char** arguments) {
@@ -68,9 +82,9 @@ int main(int count, char** arguments) {
         }
         if (paths.size() > 3 && FAILED(CameraUtil::LoadCameraInfo(String(paths[3].c_str()), &cameras)))
             throw std::runtime_error(paths[3].string() + " is no table of cameras");
-        Variant angle;
-        if (FAILED(position->GetProperty(L"omega"_bstr, angle.Out())) && FAILED(position->GetProperty(L"roll"_bstr, angle.Out())))
-            addAngles(photograph, position);
+        addMetadata(photograph, position);
+        if (!has(position, L"omega") && !has(position, L"yaw"))
+            std::puts("Nothing tells which way the camera looked: straight down, with north at the top of the photograph");
 
         const auto map = referenceOf(heights);  // that of the photograph, too, from now on
         ComPtr<IGeodataXform> camera;
@@ -78,7 +92,7 @@ int main(int count, char** arguments) {
         check(CameraUtil::CreateFrameXform(photograph.get(), map.get(), flightHeight, cameras.get(), position.get(),
                                            need<IElevation>(heights).get(), &camera));
         check(need<ISensorXform>(camera)->putref_DEM(heights.get()));  // so far it knows the height below the camera alone
-        if (!hasHeights(heights, photograph, camera)) throw std::runtime_error("the heights don't reach as far as the photograph");
+        checkHeights(heights, photograph, camera);
 
         const auto placed = computed(CLSID_GeometricFunction, {{L"Raster", Variant(photograph)}, {L"GeodataXform", Variant(camera)}});
         const fs::path path = results.path / "orthophoto.tif";

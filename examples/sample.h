@@ -183,14 +183,20 @@ inline SceneGrid photographGrid(int32_t columns, int32_t rows) {  // on no map; 
     return {.columns = columns, .rows = rows, .type = rstPixelU8, .left = -0.5, .bottom = 0.5 - rows, .cellSize = 1, .reference = 0};
 }
 
-// A small TIFF to try things on, with pixels as setPixels takes them.
-inline ComPtr<IRasterDataset> makeScene(const fs::path& path, const SceneGrid& scene, const auto& valueAt) {
+// A TIFF whose pixels are still missing.
+inline ComPtr<IRasterDataset> makeRaster(const fs::path& path, const SceneGrid& scene) {
     ComPtr<IRasterDataset> dataset;
     const auto folder = need<IFileRasterWorkspace>(openFolder(fs::absolute(path).parent_path()));
     const auto reference = scene.reference ? referenceOf(scene.reference) : nullptr;
     check(folder->CreateRasterDataset(BString(String(path.filename().c_str())), L"TIFF"_bstr, makePoint(scene.left, scene.bottom).get(),
                                       scene.columns, scene.rows, scene.cellSize, scene.cellSize, scene.bands, scene.type,
                                       reference.get(), VARIANT_TRUE, &dataset));
+    return dataset;
+}
+
+// A small TIFF to try things on, with pixels as setPixels takes them.
+inline ComPtr<IRasterDataset> makeScene(const fs::path& path, const SceneGrid& scene, const auto& valueAt) {
+    const auto dataset = makeRaster(path, scene);
     setPixels(fullRaster(dataset), valueAt);
     return dataset;
 }

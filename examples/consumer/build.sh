@@ -1,6 +1,6 @@
 #!/bin/sh
-# build.sh BUILD PLACE: installs what stands in BUILD below PLACE, builds this project and two of the installed examples against it, and runs
-# them. The other examples only have to find their headers there.
+# build.sh BUILD PLACE: installs what stands in BUILD below PLACE, builds this project and three of the installed examples against it, and
+# runs them. The other examples only have to find their headers there.
 set -eu
 build=$1 place=$2
 # The loader warns in small programs when two libraries export a function that is compiled for several processors.
@@ -16,10 +16,12 @@ build "$(dirname "$0")" "$place/build"
 "$place/build/consumer"
 
 examples=$place/installed/share/tessarin/example
-build "$examples" "$place/example" --target firstLook vegetationIndex
+build "$examples" "$place/example" --target firstLook vegetationIndex droneFlight
 cd "$place/example"
 ./firstLook
 ./vegetationIndex
+./droneFlight
 for source in "$examples"/*.cpp; do
-    "${CXX:-c++}" -std=c++20 -M -I"$place/installed/include" -I"$place/installed/include/tessarin" "$source" > /dev/null
+    "${CXX:-c++}" -std=c++20 -M -I"$place/installed/include" -I"$place/installed/include/tessarin" $(pkg-config --cflags opencv4) \
+        "$source" > /dev/null
 done
