@@ -6,142 +6,125 @@
 
 inline namespace tessarin {
 
+// Pingel, Clarke and McBride, "An improved simple morphological filter for the terrain classification of airborne LIDAR data" (ISPRS
+// Journal 77, 2013): openings with ever larger windows take the objects off a surface of the lowest points, the ground is interpolated
+// below them, and points near it are ground. Here the windows also know how steep the land is: they leave hills and take low halls.
 namespace {
 
-constexpr double largestBuilding = 100;  // metres
-constexpr double deepestDitch = 2.2;
 constexpr double mostCells = 1 << 26;
+constexpr double largestBuilding = 110;  // metres, as all that follows: a hall of 100 m, and the cells at its walls
+constexpr double highestStep = 2;  // what drops by more at once is a building, however large the window
+constexpr double foot = 0.5, footWidth = 2;  // the lower part of walls and crowns, which would raise the ground below them
 
-// Lowest points on a grid about as fine as the cloud itself; on a surface that was a raster each cell becomes one again.
+// Lowest points on a grid about as fine as the cloud itself; on a surface that was a raster each cell becomes one again. Where points lie
+// further apart than a metre, twice as many cells tell better which place is how high.
 struct Grid {
-    double xmin = INFINITY, ymin = INFINITY, zmin = INFINITY, xmax = -INFINITY, ymax = -INFINITY;
-    double cell = 1;
-    cv::Mat lowest;  // above zmin; FLT_MAX where there is no point
+    WKSPointZ low{INFINITY, INFINITY, INFINITY}, high{-INFINITY, -INFINITY, -INFINITY};
+    double cell = 1;  // in the unit of the points
+    cv::Mat lowest;  // above the lowest of all; FLT_MAX where there is no point
 
     void include(const LasPoint& point) {
-        xmin = std::min(xmin, point.x);
-        xmax = std::max(xmax, point.x);
-        ymin = std::min(ymin, point.y);
-        ymax = std::max(ymax, point.y);
-        zmin = std::min(zmin, point.z);
+        low = {std::min(low.x, point.x), std::min(low.y, point.y), std::min(low.z, point.z)};
+        high = {std::max(high.x, point.x), std::max(high.y, point.y), std::max(high.z, point.z)};
     }
-    void layOut(double points, double smallestCell) {
-        const double width = xmax - xmin, height = ymax - ymin, gaps = std::min(points, mostCells) - 1;
+    void layOut(double points, double metre) {
+        const double width = high.x - low.x, height = high.y - low.y, gaps = std::min(points, mostCells) - 1;
         if (gaps > 0 && width + height > 0)  // as many cells as points: (width / cell + 1) * (height / cell + 1)
             cell = (width + height + std::sqrt((width + height) * (width + height) + 4 * gaps * width * height)) / (2 * gaps);
-        cell = std::max(cell, smallestCell);
+        cell = std::max({cell * M_SQRT1_2, std::min(cell, metre), metre / 2});
         lowest = cv::Mat(int(height / cell + 0.5) + 1, int(width / cell + 0.5) + 1, CV_32F, cv::Scalar(FLT_MAX));
     }
-    cv::Point at(const LasPoint& point) const { return {int((point.x - xmin) / cell + 0.5), int((point.y - ymin) / cell + 0.5)}; }
+    cv::Point at(const LasPoint& point) const { return {int((point.x - low.x) / cell + 0.5), int((point.y - low.y) / cell + 0.5)}; }
 };
 
-cv::Mat square(int radius) { return cv::getStructuringElement(cv::MORPH_RECT, {2 * radius + 1, 2 * radius + 1}); }
-
-// What the surroundings of a cell tell changes slowly: it is worked out once for every few cells, each time from this many to each side.
-constexpr int reach = 6;
-double spacingFor(int radius) { return std::max(1.0, double(radius) / reach); }
-cv::Size coarseSize(const cv::Mat& grid, double spacing) {
-    return {int(std::ceil(grid.cols / spacing)), int(std::ceil(grid.rows / spacing))};
-}
-template <class Work> void forSurroundings(cv::Size size, int column, int row, Work&& work) {
-    for (int y = std::max(-reach, -row); y <= std::min(reach, size.height - 1 - row); ++y)
-        for (int x = std::max(-reach, -column); x <= std::min(reach, size.width - 1 - column); ++x) work(x, y);
-}
-
-// The heights above the plane that fits the surroundings: on a hillside the ground above a house would hide it from the openings.
-cv::Mat withoutHillsides(const cv::Mat& lowest, int radius) {
-    const cv::Size size = coarseSize(lowest, spacingFor(radius));
-    const cv::Mat gaps = lowest == FLT_MAX;
-    cv::Mat steady = lowest.clone(), typical, filled, heights, weights, trend(size, CV_32F);
-    cv::medianBlur(lowest, typical, 5);
-    typical.copyTo(steady, (cv::abs(lowest - typical) > largestBuilding) & (typical < FLT_MAX));  // a single -9999 would tilt the planes
-    steady.setTo(0, gaps);
-    cv::Mat(gaps == 0).convertTo(filled, CV_32F, 1.0 / 255);
-    cv::resize(steady, heights, size, 0, 0, cv::INTER_AREA);  // times their weights
-    cv::resize(filled, weights, size, 0, 0, cv::INTER_AREA);
-    for (int row = 0; row < size.height; ++row)
-        for (int column = 0; column < size.width; ++column) {
-            cv::Matx33d products = cv::Matx33d::eye() * 1e-6;  // where there is nothing to fit the plane is flat
-            cv::Vec3d sums;
-            forSurroundings(size, column, row, [&](int x, int y) {
-                const cv::Vec3d place(1, x, y);
-                products += double(weights.at<float>(row + y, column + x)) * place * place.t();
-                sums += double(heights.at<float>(row + y, column + x)) * place;
-            });
-            trend.at<float>(row, column) = float(products.solve(sums, cv::DECOMP_CHOLESKY)[0]);
-        }
-    cv::resize(trend, filled, lowest.size(), 0, 0, cv::INTER_LINEAR);
-    cv::Mat levelled = lowest - filled;
-    levelled.setTo(FLT_MAX, gaps);
-    return levelled;
-}
-
-// How much the ground around each cell rises from one cell to the next. What 7 of 10 places there keep to: walls are steep, but few.
-cv::Mat steepness(const cv::Mat& heights, int radius) {
-    const double spacing = spacingFor(radius);
-    const cv::Size size = coarseSize(heights, spacing);
-    cv::Mat low, slopes(size, CV_32F, cv::Scalar(-1)), common(size, CV_32F), result;
-    cv::erode(heights, low, square(int(spacing / 2)));
-    cv::resize(low, low, size, 0, 0, cv::INTER_NEAREST);
-    for (int row = 0; row + 1 < size.height; ++row)
-        for (int column = 0; column + 1 < size.width; ++column) {
-            const float here = low.at<float>(row, column), right = low.at<float>(row, column + 1), below = low.at<float>(row + 1, column);
-            if (std::max({here, right, below}) < FLT_MAX)
-                slopes.at<float>(row, column) = (std::abs(right - here) + std::abs(below - here)) / float(spacing);
-        }
-    std::vector<float> around;
-    for (int row = 0; row < size.height; ++row)
-        for (int column = 0; column < size.width; ++column) {
-            around.clear();
-            forSurroundings(size, column, row, [&](int x, int y) {
-                if (const float slope = slopes.at<float>(row + y, column + x); slope >= 0) around.push_back(slope);
-            });
-            const auto middle = around.begin() + std::ptrdiff_t(double(around.size()) * 0.7);
-            std::nth_element(around.begin(), middle, around.end());
-            common.at<float>(row, column) = around.empty() ? 0 : *middle;
-        }
-    cv::resize(common, result, heights.size(), 0, 0, cv::INTER_LINEAR);
+// Heights between those around the gaps: from cells twice as large, whose gaps are half as wide, and so on.
+cv::Mat withoutGaps(const cv::Mat& heights, const cv::Mat& gaps) {
+    if (gaps.total() == 1 || cv::countNonZero(gaps) == 0) return heights;
+    cv::Mat known = gaps == 0, sums, weights, result;
+    heights.copyTo(result, known);
+    cv::resize(result, sums, (heights.size() + cv::Size(1, 1)) / 2, 0, 0, cv::INTER_AREA);
+    known.convertTo(result, CV_32F, 1.0 / 255);
+    cv::resize(result, weights, sums.size(), 0, 0, cv::INTER_AREA);
+    cv::resize(withoutGaps(sums / cv::max(weights, 0.01), weights < 0.01), result, heights.size(), 0, 0, cv::INTER_LINEAR);
+    heights.copyTo(result, known);
     return result;
 }
 
-// How deep each cell lies in a ditch. Beside something that rises more above it than ditches are deep, it is in a street or a yard instead.
-cv::Mat ditches(const cv::Mat& heights, double cellsPerMetre, double distance, double deepest) {
-    if (distance >= deepest) return cv::Mat::zeros(heights.size(), CV_32F);
-    const auto window = [&](double metres) { return square(int(metres * cellsPerMetre / 2)); };
-    const auto bridge = [&](const cv::Mat& ground, double metres) {
-        cv::Mat highest, bridged;
-        cv::dilate(ground, highest, window(metres));
-        cv::erode(highest, bridged, window(metres));
-        ground.copyTo(bridged, highest - ground >= deepest);
-        return bridged;
-    };
-    cv::Mat fields;
-    cv::morphologyEx(heights, fields, cv::MORPH_OPEN, window(16));  // without trees, cars and vines
-    fields.setTo(-FLT_MAX, heights == FLT_MAX);  // a cell without points is no bank
-    const cv::Mat ground = cv::min(heights, bridge(fields, 30));  // where ditches cross, the opening took the corners of the fields
-    cv::Mat depths = bridge(ground, 10) - heights;
-    depths.setTo(0, depths <= distance / 2);
-    depths.setTo(0, steepness(heights + depths, int(50 * cellsPerMetre)) > deepest / 15 / cellsPerMetre);  // rough land has no fields
-    return depths;
+cv::Mat average(const cv::Mat& grid, double reach) {
+    cv::Mat result;
+    cv::blur(grid, result, cv::Size(1, 1) + cv::Size(2, 2) * std::max(1, int(reach)), {-1, -1}, cv::BORDER_REFLECT);
+    return result;
 }
 
-// How high each cell stands above the bare surface that openings with ever larger windows leave of it.
-HRESULT measureObjects(const cv::Mat& heights, const cv::Mat& rise, int largestRadius, double distance, ITrackCancel* tracker,
-                       cv::Mat& above) {
-    const double least = distance / 5;  // domes and roofs go layer by layer
-    cv::Mat eroded = heights.clone(), before = heights.clone(), bare = heights.clone(), opened, drop, allowed;
-    for (int radius = 0; radius < largestRadius;) {
+cv::Mat steepness(const cv::Mat& ground, double cell) {
+    cv::Mat across, down;
+    cv::Sobel(ground, across, CV_32F, 1, 0, 3, 1 / (8 * cell), 0, cv::BORDER_REPLICATE);
+    cv::Sobel(ground, down, CV_32F, 0, 1, 3, 1 / (8 * cell), 0, cv::BORDER_REPLICATE);
+    cv::magnitude(across, down, across);
+    return across;
+}
+
+cv::Mat disk(int radius) {
+    cv::Mat result = cv::Mat::zeros(2 * radius + 1, 2 * radius + 1, CV_8U);
+    cv::circle(result, {radius, radius}, radius, 1, cv::FILLED);
+    return result;
+}
+
+// Strips of rows on several threads, small enough for their caches.
+void inStrips(const cv::Mat& grid, const std::function<void(const cv::Range&)>& work) {
+    cv::parallel_for_({0, grid.rows}, work, std::max(1, grid.rows / 64));
+}
+cv::Mat morphed(const cv::Mat& from, cv::MorphTypes kind, const cv::Mat& window, cv::Point anchor = {-1, -1}) {
+    cv::Mat to(from.size(), CV_32F);
+    inStrips(from, [&](const cv::Range& rows) { cv::morphologyEx(from.rowRange(rows), to.rowRange(rows), kind, window, anchor); });
+    return to;
+}
+
+// The lowest heights in cells that are so many times as wide.
+cv::Mat coarser(const cv::Mat& heights, int times) {
+    cv::Mat result = morphed(heights, cv::MORPH_ERODE, cv::Mat::ones(times, times, CV_8U), {0, 0});
+    cv::resize(result, result, {(heights.cols + times - 1) / times, (heights.rows + times - 1) / times}, 0, 0, cv::INTER_NEAREST);
+    return result;
+}
+
+// The highest surface that a round window, moved about below the heights, can touch. One of 12 cells to each side is round enough: where
+// it is larger, the cells are.
+cv::Mat opened(const cv::Mat& heights, int radius) {
+    const int times = (radius + 11) / 12;
+    const cv::Mat window = disk((radius + times / 2) / times), coarse = times > 1 ? coarser(heights, times) : heights;
+    cv::Mat result = morphed(morphed(coarse, cv::MORPH_ERODE, window), cv::MORPH_DILATE, window);
+    if (times == 1) return result;
+    cv::resize(result, result, heights.size(), 0, 0, cv::INTER_LINEAR);
+    result = morphed(result, cv::MORPH_DILATE, cv::Mat::ones(2 * times + 1, 2 * times + 1, CV_8U));  // to the edges of what is left
+    return cv::min(result, heights);
+}
+
+// Marks the cells of objects: what a window takes off at once and the land doesn't explain. A hill loses as much as it rises while the
+// window grows, and a fifth of what it rises below all of it, since no hill is even. steep: the land around each cell.
+HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& steep, double slope, double largest, ITrackCancel* tracker,
+                    cv::Mat& objects) {
+    const int margin = std::max(1, int(footWidth / cell + 0.5)), last = int(largest / cell + 0.5);
+    cv::Mat before = heights.clone(), next(heights.size(), CV_32F);
+    objects = cv::Mat::zeros(heights.size(), CV_8U);
+    for (int radius = 0, growth; radius < last; std::swap(before, next)) {
         if (isCancelled(tracker)) return E_ABORT;
-        const int growth = std::min(radius < 8 ? 1 : 2, largestRadius - radius);
+        growth = std::min(std::max(1, radius / 4), last - radius);  // finer steps find the same
         radius += growth;
-        cv::erode(eroded, eroded, square(growth));
-        cv::dilate(eroded, opened, square(radius));
-        drop = before - opened;
-        allowed = least + rise * growth;
-        opened.copyTo(bare, drop > allowed);
-        std::swap(before, opened);
+        const double step = std::min(slope * radius * cell, highestStep);
+        const cv::Mat after = opened(before, radius);
+        inStrips(heights, [&](const cv::Range& rows) {
+            const cv::Range seen(std::max(rows.start - margin, 0), std::min(rows.end + margin, heights.rows));
+            const cv::Mat drop = before.rowRange(seen) - after.rowRange(seen);
+            cv::Mat found = drop > step + steep.rowRange(seen) * ((growth + radius / 5.0) * cell), near, left = next.rowRange(rows);
+            cv::dilate(found, near, disk(margin));
+            found |= near & (drop > foot);
+            found = found.rowRange(rows.start - seen.start, rows.end - seen.start);
+            objects.rowRange(rows) |= found;
+            // Domes go layer by layer: what not even land five times as steep would lose still counts for the next window.
+            cv::max(after.rowRange(rows), before.rowRange(rows) - steep.rowRange(rows) * (5 * growth * cell), left);
+            after.rowRange(rows).copyTo(left, found);
+        });
     }
-    above = heights - bare;
     return S_OK;
 }
 }
@@ -151,42 +134,58 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
     const double metres = reference.IsGeographic() ? ConvertUnits(1, norvDecimalDegrees, norvMeters)
                           : reference.IsEmpty()    ? 1
                                                    : reference.GetLinearUnits();
-    const double tolerance = method == GroundMethod::Conservative ? 1 : method == GroundMethod::Aggressive ? 2.5 : 1.5;
-    const double building = largestBuilding / metres;
+    const double heightUnit = reference.IsGeographic() ? 1 : metres;  // heights over degrees are in metres
+    distance *= heightUnit;
 
     Grid grid;
     RETURN_IF_FAILED(file.Visit(tracker, [&](std::span<LasPoint> points) { for (const LasPoint& point : points) grid.include(point); }));
     if (file.Count() == 0) return S_OK;
-    grid.layOut(double(file.Count()), building / 200);
+    grid.layOut(double(file.Count()), 1 / metres);
+    const double cell = grid.cell * metres;
+    const auto heightOf = [&](const LasPoint& point) { return float((point.z - grid.low.z) * heightUnit); };
     RETURN_IF_FAILED(file.Visit(tracker, [&](std::span<LasPoint> points) {
         for (const LasPoint& point : points) {
             float& lowest = grid.lowest.at<float>(grid.at(point));
-            lowest = std::min(lowest, float(point.z - grid.zmin));
+            lowest = std::min(lowest, heightOf(point));
         }
     }));
 
-    cv::Mat above;
+    // Wrong heights go first. They show best without the slopes, and hillsides are even for 25 m.
+    const cv::Mat gaps = grid.lowest == FLT_MAX;
+    cv::Mat land, heights;
+    cv::medianBlur(withoutGaps(grid.lowest, gaps), land, 5);
+    land = average(land, 25 / cell);
+    heights = grid.lowest - land;
+    heights.setTo(FLT_MAX, gaps);
+    // The distance knows nothing of the cells over degrees: those of 30 m have deep natural hollows.
+    const double depth = std::max(distance, reference.IsGeographic() ? 3 * cell : 0);
+    heights = withoutGaps(withoutPits(heights, float(depth), float(std::min(depth / 5, 0.3))) + land, gaps);
+
+    const double slope = method == GroundMethod::Conservative ? 0.1 : method == GroundMethod::Aggressive ? 0.3 : 0.15;  // the paper's
     // A window of more than a third of the site finds no ground to compare with on either side.
-    const double site = std::min(grid.xmax - grid.xmin, grid.ymax - grid.ymin);
-    const int radius = std::max(1, int(std::ceil(std::min(building, std::max(site, 0.0) / 3) / 2 / grid.cell)));
-    cv::Mat heights = withoutHillsides(grid.lowest, radius);
-    grid.lowest -= heights;  // leaves the hillsides
-    // Heights over degrees are in metres, and the distance knows nothing of the cells there: those of 30 m have deep natural hollows.
-    const double depth = reference.IsGeographic() ? std::max(distance, 3 * grid.cell * metres) : distance;
-    const double heightUnit = reference.IsGeographic() ? 1 : metres;
-    const double unevenness = std::min(depth / 5, 0.3 / heightUnit);
-    heights = withoutPits(heights, float(depth), float(unevenness));
-    grid.lowest += heights;
-    const cv::Mat rise = steepness(heights, radius) * tolerance;  // the banks of ditches belong to the land
-    const cv::Mat filled = ditches(heights, 1 / (grid.cell * metres), distance, deepestDitch / heightUnit);
-    heights += filled;  // else the fields between ditches pass for objects
-    RETURN_IF_FAILED(measureObjects(heights, rise, radius, distance, tracker, above));
-    above = cv::max(above - filled, 0);
+    const double largest = std::min(largestBuilding, std::min(grid.high.x - grid.low.x, grid.high.y - grid.low.y) * metres / 3) / 2;
+
+    // How steep the land is tells what is an object, and the other way round: cells of 4 m settle that soon.
+    const int times = std::max(1, int(4 / cell));
+    const cv::Mat coarse = coarser(heights, times);
+    cv::Mat objects, steep = cv::Mat::zeros(coarse.size(), CV_32F);
+    for (int round = 0; round < 3; ++round) {
+        RETURN_IF_FAILED(findObjects(coarse, cell * times, steep, slope, largest, tracker, objects));
+        land = withoutGaps(coarse, objects);
+        steep = average(steepness(land, cell * times), largestBuilding / (cell * times));
+    }
+    cv::resize(steep, steep, heights.size(), 0, 0, cv::INTER_LINEAR);
+    cv::resize(average(land, largestBuilding / 2 / (cell * times)), land, heights.size(), 0, 0, cv::INTER_LINEAR);
+    heights -= land;  // on a hillside the ground above a house would hide it from the windows
+
+    RETURN_IF_FAILED(findObjects(heights, cell, steep, slope, largest, tracker, objects));
+    const cv::Mat ground = withoutGaps(heights, objects | gaps) + land;
+    const cv::Mat allowed = distance + 1.25 * steepness(ground, cell);  // the paper's, too: a cell on a slope has many heights
     return file.Visit(nullptr, [&](std::span<LasPoint> points) {
         for (LasPoint& point : points) {
-            const cv::Point cell = grid.at(point);
-            const double height = point.z - grid.zmin - double(grid.lowest.at<float>(cell)) + double(above.at<float>(cell));
-            point.classification = std::abs(height) <= distance ? LasPoint::Ground : LasPoint::Unclassified;
+            const cv::Point place = grid.at(point);
+            const bool isGround = std::abs(heightOf(point) - ground.at<float>(place)) <= allowed.at<float>(place);
+            point.classification = isGround ? LasPoint::Ground : LasPoint::Unclassified;
         }
     }, true);
 }

@@ -11,6 +11,7 @@ namespace {
 
 constexpr size_t largestPit = 64;  // cells
 constexpr int longestPit = 12;  // ditches are longer
+constexpr float tallestCrop = 5;
 
 // Cells that lie more than the distance below the lowest way out.
 struct Hollow {
@@ -24,7 +25,7 @@ struct Hollow {
 class HollowFinder {
 public:
     HollowFinder(const cv::Mat& heights, float distance)
-        : distance(distance), filled(heights.clone()), reached(heights.size(), CV_8U, cv::Scalar(0)) {
+        : filled(heights.clone()), distance(distance), reached(heights.size(), CV_8U, cv::Scalar(0)) {
         cv::Mat lowest, highest;
         cv::erode(heights, lowest, {});
         lowest.copyTo(filled, heights == FLT_MAX);  // a cell that no point fell into is no wall between its neighbours
@@ -37,6 +38,7 @@ public:
             if (filled.at<float>(cell) == heights.at<float>(cell)) fill(cell);  // no other hollow covers it
     }
     std::vector<Hollow> hollows;
+    cv::Mat filled;
 
 private:
     struct Shore {
@@ -76,7 +78,7 @@ private:
     }
 
     const float distance;
-    cv::Mat filled, reached;
+    cv::Mat reached;
 };
 
 // Beside an edge it reaches further inwards instead.
@@ -125,10 +127,20 @@ bool isBelowEvenGround(const Hollow& hollow, const cv::Mat& lows, float distance
     return cv::countNonZero(ground > hollow.bottom + distance / 2) * 3 > int(ground.total()) && isEven(ground, unevenness);
 }
 
+// Most of the land around it is even to a metre: no wood is, and no crop is so tall.
+bool isDeepBelowEvenLand(const Hollow& hollow, const cv::Mat& heights, const cv::Mat& filled) {
+    if (hollow.depth() <= tallestCrop) return false;
+    const cv::Mat land = around(filled, hollow.lowest, 5), rim = land == around(heights, hollow.lowest, 5);
+    double lowest = 0;
+    cv::minMaxLoc(land, &lowest, nullptr, nullptr, nullptr, rim);
+    return cv::countNonZero(rim & (land <= lowest + 1)) * 2 > cv::countNonZero(rim);
+}
+
 }
 
 cv::Mat withoutPits(const cv::Mat& heights, float distance, float unevenness) {
-    const std::vector<Hollow> hollows = HollowFinder(heights, distance).hollows;
+    const HollowFinder finder(heights, distance);
+    const std::vector<Hollow>& hollows = finder.hollows;
     cv::Mat result = heights.clone(), bottoms(heights.size(), CV_32F, cv::Scalar(FLT_MAX)), lows;
     for (const Hollow& hollow : hollows) bottoms.at<float>(hollow.lowest) = hollow.bottom;
     const auto fillWhere = [&](const auto& isWrong) {
@@ -140,6 +152,7 @@ cv::Mat withoutPits(const cv::Mat& heights, float distance, float unevenness) {
     // tops are as even as ground. Each wrong one that is filled leaves the ground around it more even for the next. On a hill the
     // ground further down is as low too: it is enough when hardly any nearby is.
     fillWhere([&](const Hollow& hollow) { return isRare(hollow, heights, distance, 1300, 40); });
+    fillWhere([&](const Hollow& hollow) { return isDeepBelowEvenLand(hollow, heights, finder.filled); });
     for (const int reach : {2, 4}) {  // little ground shows in a wood: 9 x 9 cells have some of it, 5 x 5 fewer wrong heights
         cv::erode(result, lows, {}, {-1, -1}, reach);
         fillWhere([&](const Hollow& hollow) {

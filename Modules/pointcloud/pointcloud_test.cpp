@@ -422,6 +422,34 @@ TEST_F(PointCloud, ValleysBetweenDunesAreNoDitches) {
     EXPECT_GT(std::count(classes.begin(), classes.end(), 2), 0.95 * 250'000);
 }
 
+// A third of the pulses reach the ground of wooded hills as steep as 0.7. The steps of a quarry are 10 m high, and nothing stands on them.
+// On a plain, one echo in 50 comes from far below.
+TEST_F(PointCloud, TellsTheGroundFromWhatStandsOnIt) {
+    std::mt19937 random(3);
+    const auto upTo = [&](double most) { return most * random() / 0x1p32; };
+    const auto hills = [](double x, double y) { return 15 * std::sin(x / 25) * std::cos(y / 35) + 0.3 * y; };
+    const auto quarry = [](double x, double y) { return 10 * std::min(3.0, std::floor(std::hypot(x - 150, y - 150) / 35)); };
+    const auto plain = [](double, double) { return 0; };
+    const struct { const char* place; std::function<double(double, double)> ground; double open, low, high;
+    } cases[] = {{"wood", hills, 0.33, 4, 20}, {"quarry", quarry, 1, 0, 0}, {"false echoes", plain, 0.98, -9, -9}};
+    for (const auto& one : cases) {
+        std::vector<WKSPointZ> points;
+        std::vector<int> expected;
+        for (int i = 0; i < 90'000; ++i) {
+            const double x = upTo(300), y = upTo(300);
+            expected.push_back(upTo(1) < one.open ? 2 : 1);
+            points.push_back({x, y, one.ground(x, y) + (expected.back() == 2 ? 0 : one.low + upTo(one.high - one.low))});
+        }
+        fs::remove(file);
+        ASSERT_EQ(writeCloud(file, points), S_OK);
+        ASSERT_EQ(detect(file, 0, nullptr, 0.5), S_OK);
+        const std::vector<int> classes = classesOf(file);
+        int wrong = 0;
+        for (size_t i = 0; i < classes.size(); ++i) wrong += classes[i] != expected[i];
+        EXPECT_LT(wrong, 0.03 * 90'000) << one.place;
+    }
+}
+
 // Where the ground shows only here and there, it is as narrow and deep as a wrong height. Large cells smooth the tops of the trees.
 TEST_F(PointCloud, FindsTheGroundBetweenTrees) {
     const struct { double cell; int32_t spacing, width; } cases[] = {{0.5, 25, 1}, {2, 18, 5}};
