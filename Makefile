@@ -2,7 +2,8 @@
 .PHONY: run test bench sanitize manual install packages
 PREFIX ?= /usr/local
 # A build folder that came along when the project was copied still builds the original's sources, so it is made anew.
-configure = @cmake --preset $(1) > /dev/null 2>&1 || cmake --fresh --preset $(1)
+origin = $$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' build/$(1)/CMakeCache.txt 2> /dev/null)
+configure = @cmake $$([ "$(origin)" -ef . ] || echo --fresh) --preset $(1) > /dev/null 2>&1 || cmake --preset $(1)
 
 run: packages
 	$(call configure,release)

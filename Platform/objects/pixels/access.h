@@ -95,7 +95,7 @@ struct IRasterPyramid2 : IRasterPyramid {
 struct IRasterPyramid3 : IRasterPyramid2 {
     static constexpr GUID iid = "{BBC6E5D4-8E8C-4A38-9BC3-D9BE366A511E}"_guid;
     using Extends = IRasterPyramid2;
-    // so many levels; more inside a TIFF may stay. -1: all, 0: deletes them
+    // so many levels; more may stay inside a TIFF or IMAGINE file. -1: all, 0: deletes them
     virtual HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) = 0;
 };
 // Builds all levels, or deletes them.

@@ -21,7 +21,7 @@ struct IRasterStorageDef : IUnknown {
     virtual HRESULT put_CompressionQuality(int32_t quality) = 0;
     virtual HRESULT get_TileWidth(int32_t* columns) = 0;                       // counts in files only when Tiled is true, or in a COG
     virtual HRESULT put_TileWidth(int32_t columns) = 0;
-    virtual HRESULT get_TileHeight(int32_t* rows) = 0;                         // counts in files only when Tiled is true, or in a COG
+    virtual HRESULT get_TileHeight(int32_t* rows) = 0;                         // the same; in COG and IMAGINE files only squares count
     virtual HRESULT put_TileHeight(int32_t rows) = 0;
     virtual HRESULT get_CellSize(IPnt** size) = 0;                             // null until it is put: 1 × 1 where one is needed
     virtual HRESULT put_CellSize(IPnt* size) = 0;

@@ -30,7 +30,8 @@ TESSARIN_API bool IsArrayLong(IJSONArray* array);
 TESSARIN_API ComPtr<IStringArray> ToStringArray(IJSONArray* array);
 TESSARIN_API ComPtr<IStringArray> ToStringArrayWithEmptyValues(IJSONArray* array);  // the same, but for the empty texts
 TESSARIN_API ComPtr<IDoubleArray> ToDoubleArray(IJSONArray* array);  // null for an empty array; what is no number is left out
-TESSARIN_API ComPtr<ILongArray> ToLongArray(IJSONArray* array);  // null for an empty array; what is no whole number of 32 bits is left out
+// Null for an empty array. What is no whole number of 32 bits is left out, and so is 2147483647.
+TESSARIN_API ComPtr<ILongArray> ToLongArray(IJSONArray* array);
 TESSARIN_API HRESULT GetLong(IJSONObject* object, const wchar_t* key, int32_t* value);  // S_FALSE: there is none, and value stays
 
 }
