@@ -52,16 +52,17 @@ void addMetadata(const ComPtr<IRasterDataset>& photograph, const ComPtr<IPropert
     put(L"yaw", Variant((yaw + turn) / degree));
 }
 
-// Beyond the heights the ground would count as flat, and the photograph would come out stretched.
+// Where heights are missing the ground would count as flat, and below the camera as 0 m high: the photograph would get a wrong size.
 void checkHeights(const ComPtr<IRaster>& heights, const ComPtr<IRasterDataset>& photograph, const ComPtr<IGeodataXform>& camera) {
     const WKSEnvelope box = boxOf(fullRaster(photograph));
-    for (WKSPoint corner : {WKSPoint{box.xmin, box.ymin}, {box.xmin, box.ymax}, {box.xmax, box.ymin}, {box.xmax, box.ymax}}) {
+    const WKSPoint middle{(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2};
+    for (WKSPoint at : {middle, {box.xmin, box.ymin}, {box.xmin, box.ymax}, {box.xmax, box.ymin}, {box.xmax, box.ymax}}) {
         double height = 0;
-        if (FAILED(camera->Transform(norvTransformForward, 1, &corner)))
-            throw std::runtime_error("the photograph shows the sky, or its camera lies below the ground");
-        const auto place = makePoint(corner.x, corner.y, referenceOf(heights).get());
+        if (FAILED(camera->Transform(norvTransformForward, 1, &at)))
+            throw std::runtime_error("the photograph shows the sky, or its camera lies below the ground or beside the heights");
+        const auto place = makePoint(at.x, at.y, referenceOf(heights).get());
         if (need<IElevation>(heights)->GetZ(place.get(), &height) != S_OK)
-            throw std::runtime_error("the heights don't reach as far as the photograph");
+            throw std::runtime_error("the heights don't cover the photograph");
     }
 }
 
@@ -72,6 +73,7 @@ int main(int count, char** arguments) {
         const auto paths = count == 1 ? makeSampleFlight(results.path) : std::vector<fs::path>(arguments + 1, arguments + count);
         const auto photograph = openRaster(paths[0]);
         const auto heights = fullRaster(openRaster(paths[1]));
+        if (!isOnMap(heights)) throw std::runtime_error(paths[1].string() + " is on no map");
         ComPtr<IPropertySet> positions, cameras;  // null: the photograph tells
         auto position = create<IPropertySet>(CLSID_PropertySet);
         if (paths.size() > 2) {
@@ -84,7 +86,7 @@ int main(int count, char** arguments) {
             throw std::runtime_error(paths[3].string() + " is no table of cameras");
         addMetadata(photograph, position);
         if (!has(position, L"omega") && !has(position, L"yaw"))
-            std::puts("Nothing tells which way the camera looked: straight down, with north at the top of the photograph");
+            std::puts("Nothing tells roll, pitch and yaw: straight down, with north at the top of the photograph");
 
         const auto map = referenceOf(heights);  // that of the photograph, too, from now on
         ComPtr<IGeodataXform> camera;
