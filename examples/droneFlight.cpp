@@ -1,4 +1,4 @@
-// The photographs of a drone's flight as a map: where each camera stood and looked, the heights of the ground, and all as one picture.
+// The photographs of a drone's flight as a map: where each camera stood, the heights of the ground, and all as one picture.
 //     droneFlight [cell size] [photograph...]     at least three of one camera, each with much of what others show. The cell size is that
 //     of the picture, in metres: droneFlight 0.1 flight/*.JPG makes cells of 10 cm. Without it they are as fine as the photographs, without
 //     photographs the program makes a small flight. The results are mosaic.tif and heights.tif
@@ -12,7 +12,6 @@
 
 struct Photograph {
     fs::path path;
-    Point3D position;  // of the camera on the map: first as it measured that (NAN: not at all), then as all photographs tell
     std::vector<Obs> corners = {};  // places that others may show, too: in pixels of a small picture, from its middle to the right and down
     cv::Mat looks = {};  // of each corner
     ExteriorOrientation orientation = {};  // first in a frame that the photographs share, then on the map
@@ -21,31 +20,12 @@ struct Photograph {
 struct Flight {
     std::vector<Photograph> photographs;
     cv::Size size, small;  // of the photographs, and of the small pictures in which they are compared
+    int bands = 0;
     InteriorOrientation camera;  // in pixels of the small pictures
+    std::vector<Point3D> ground;  // in the frame of the orientations
     int32_t map = 0;  // its code; 0: too few photographs tell where they were taken
     double height = 0;  // of the cameras above the ground
-    std::vector<Point3D> ground;  // in the same frame
 };
-
-Point3D readPosition(const ComPtr<IRasterDataset>& photograph, int32_t& map) {
-    Point3D at;
-    int32_t zone = 0;
-    check(CameraUtil::QueryGPSLocation(need<IDataset>(photograph).get(), at.x, at.y, at.z));
-    if (FAILED(CameraUtil::ComputeUTMZone(at.x, at.y, zone)) || (at.x == 0 && at.y == 0)) return {NAN, NAN, NAN};
-    if (!map) map = (at.y < 0 ? 32700 : 32600) + zone;
-    const auto place = makePoint(at.x, at.y, referenceOf(4326).get());
-    check(place->Project(referenceOf(map).get()));
-    check(place->QueryCoords(&at.x, &at.y));
-    return at;
-}
-
-double readFocalLength(const ComPtr<IRasterDataset>& photograph) {  // in widths of the picture
-    ComPtr<IPropertySet> metadata;
-    Variant length;
-    check(CameraUtil::QueryEXIFMetadata(photograph.get(), &metadata));
-    metadata->GetProperty(L"EXIF_FocalLengthIn35mmFilm"_bstr, length.Out());
-    return length.IsNumeric() && double(length) > 0 ? double(length) / 35 : 0.75;  // as most drones have
-}
 
 std::vector<cv::Mat> readBands(const fs::path& path, cv::Size size) {
     const auto raster = fullRaster(openRaster(path));
@@ -58,37 +38,49 @@ std::vector<cv::Mat> readBands(const fs::path& path, cv::Size size) {
     return bands;
 }
 
-void findCorners(Photograph& photograph, cv::Size size) {
-    const std::vector<cv::Mat> bands = readBands(photograph.path, size);
-    const auto sift = cv::SIFT::create();
-    std::vector<cv::KeyPoint> found;
-    sift->detect(bands[bands.size() / 2], found);
-    // The clearest of each square: woods have so many that none would be left for a road.
-    constexpr int square = 80, most = 25;
-    std::map<std::pair<int, int>, int> taken;
-    std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.response > b.response; });
-    std::erase_if(found, [&](const auto& corner) { return ++taken[{int(corner.pt.x) / square, int(corner.pt.y) / square}] > most; });
-    sift->compute(bands[bands.size() / 2], found, photograph.looks);
-    for (const auto& corner : found)
-        photograph.corners.push_back({corner.pt.x - float(size.width - 1) / 2, corner.pt.y - float(size.height - 1) / 2});
-    std::printf("%s: %zu corners\n", photograph.path.filename().c_str(), found.size());
+double readFocalLength(const ComPtr<IRasterDataset>& photograph) {  // in widths of the picture
+    ComPtr<IPropertySet> metadata;
+    Variant length;
+    check(CameraUtil::QueryEXIFMetadata(photograph.get(), &metadata));
+    metadata->GetProperty(L"EXIF_FocalLengthIn35mmFilm"_bstr, length.Out());
+    return length.IsNumeric() && double(length) > 0 ? double(length) / 35 : 0.75;  // as most drones have
 }
 
 Flight openFlight(const std::vector<fs::path>& paths) {
     Flight flight;
     for (const fs::path& path : std::set(paths.begin(), paths.end())) {  // one may be given twice
         const auto dataset = openRaster(path);
-        const auto [columns, rows] = sizeOf(fullRaster(dataset));
-        if (flight.photographs.empty()) flight.size = {columns, rows};
-        if (flight.size != cv::Size(columns, rows)) throw std::runtime_error(path.string() + " was taken with another camera");
-        const double zoom = std::min(1.0, 1200.0 / std::max(columns, rows));  // larger pictures take longer, and tell little more
-        flight.small = {int(columns * zoom), int(rows * zoom)};
-        flight.camera.focalLength = float(readFocalLength(dataset) * std::max(flight.small.width, flight.small.height));
-        flight.photographs.push_back({path, readPosition(dataset, flight.map)});
+        const auto raster = fullRaster(dataset);
+        const auto [columns, rows] = sizeOf(raster);
+        if (flight.photographs.empty()) {
+            const double zoom = std::min(1.0, 1200.0 / std::max(columns, rows));  // larger pictures take longer, and tell little more
+            flight.size = {columns, rows};
+            flight.small = {int(columns * zoom), int(rows * zoom)};
+            flight.bands = bandCountOf(raster);
+            flight.camera.focalLength = float(readFocalLength(dataset) * zoom * std::max(columns, rows));
+        }
+        if (flight.size != cv::Size(columns, rows) || flight.bands != bandCountOf(raster))
+            throw std::runtime_error(path.string() + " was taken with another camera");
+        flight.photographs.push_back({path});
     }
     if (flight.photographs.size() < 3) throw std::runtime_error("at least three photographs are needed");
-    for (Photograph& photograph : flight.photographs) findCorners(photograph, flight.small);
     return flight;
+}
+
+void findCorners(Photograph& photograph, cv::Size size) {
+    const cv::Mat picture = readBands(photograph.path, size)[0];
+    const auto sift = cv::SIFT::create();
+    std::vector<cv::KeyPoint> found;
+    sift->detect(picture, found);
+    // The clearest of each square: woods have so many that none would be left for a road.
+    constexpr int square = 80, most = 25;
+    std::map<std::pair<int, int>, int> taken;
+    std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.response > b.response; });
+    std::erase_if(found, [&](const auto& corner) { return ++taken[{int(corner.pt.x) / square, int(corner.pt.y) / square}] > most; });
+    sift->compute(picture, found, photograph.looks);
+    for (const auto& corner : found)
+        photograph.corners.push_back({corner.pt.x - float(size.width - 1) / 2, corner.pt.y - float(size.height - 1) / 2});
+    std::printf("%s: %zu corners\n", photograph.path.filename().c_str(), found.size());
 }
 
 // Corners that look alike, and lie as the same places do when they are seen from two points.
@@ -113,108 +105,115 @@ std::vector<cv::DMatch> compare(const Photograph& a, const Photograph& b) {
 using Place = std::map<int, Obs>;  // on the ground: the photographs that show it, and where
 
 std::vector<Place> findPlaces(const std::vector<Photograph>& photographs) {
-    const int count = int(photographs.size());
-    std::printf("each photograph is compared with each: %d pairs\n", count * (count - 1) / 2);
-    std::vector<std::vector<cv::DMatch>> common(count * count);
-    cv::parallel_for_({0, count * count}, [&](const cv::Range& range) {
-        for (int i = range.start; i < range.end; ++i)
-            if (i / count < i % count) common[i] = compare(photographs[i / count], photographs[i % count]);
-    });
     std::vector<Place> places;
     std::map<std::pair<int, int>, size_t> known;  // by photograph and corner
-    for (int i = 0; i < count * count; ++i)
-        for (const auto& match : common[i]) {
-            const std::pair a(i / count, match.queryIdx), b(i % count, match.trainIdx);
-            const size_t place = known.try_emplace(a, known.contains(b) ? known[b] : places.size()).first->second;
-            known.try_emplace(b, place);
-            if (place == places.size()) places.emplace_back();
-            for (const auto& [photograph, corner] : {a, b}) places[place].emplace(photograph, photographs[photograph].corners[corner]);
-        }
+    for (int a = 0; a < int(photographs.size()); ++a) {
+        std::vector<std::vector<cv::DMatch>> common(a);
+        cv::parallel_for_({0, a}, [&](const cv::Range& range) {
+            for (int b = range.start; b < range.end; ++b) common[b] = compare(photographs[a], photographs[b]);
+        });
+        for (int b = 0; b < a; ++b)
+            for (const auto& match : common[b]) {
+                const std::pair inA(a, match.queryIdx), inB(b, match.trainIdx);
+                const size_t place = known.try_emplace(inB, known.contains(inA) ? known[inA] : places.size()).first->second;
+                known.try_emplace(inA, place);
+                places.resize(std::max(places.size(), place + 1));
+                for (const auto& [shown, corner] : {inA, inB}) places[place].emplace(shown, photographs[shown].corners[corner]);
+            }
+        std::printf("%s is compared with those before it: %zu places so far\n", photographs[a].path.filename().c_str(), places.size());
+    }
     std::stable_sort(places.begin(), places.end(), [](const Place& a, const Place& b) { return a.size() > b.size(); });
-    std::printf("%zu places are in several photographs\n", places.size());
     return places;
 }
 
 Point3D pointOf(const cv::Vec3d& place) { return {place[0], place[1], place[2]}; }
 
-// Where the rays of a place meet, in a few steps from any point of the ground. NAN: a match is wrong, or they hardly cross.
-Point3D intersect(const Place& place, const std::vector<ExteriorOrientation>& orientations, const InteriorOrientation& camera, Point3D at) {
+// Adds the point where the rays of a place meet: in a few steps from another. None, if a match is wrong or they hardly cross.
+void addPoint(Flight& flight, const Place& place, Point3D at) {
     cv::Matx33d spread;
-    double error = 0, depth = 0;
+    double error = 0;
     for (int step = 0; step < 10; ++step) {
         cv::Matx33d normal;
         cv::Vec3d sum;
         error = 0;
         for (const auto& [photograph, corner] : place) {
-            const Projected seen = project(camera, orientations[photograph], at);
-            const double right = corner.x - camera.principalX - seen.u, down = corner.y - camera.principalY - seen.v;
+            const Projected seen = project(flight.camera, flight.photographs[photograph].orientation, at);
+            const double right = corner.x - flight.camera.principalX - seen.u, down = corner.y - flight.camera.principalY - seen.v;
             const cv::Vec3d u(seen.du), v(seen.dv);
             normal += u * u.t() + v * v.t();
             sum += right * u + down * v;
             error = std::max(error, std::hypot(right, down));
-            depth = toCamera(orientations[photograph], at).z;
         }
-        spread = normal.inv();
+        spread = normal.inv();  // zeros for rays from one point
         at = pointOf(cv::Vec3d(&at.x) + spread * sum);
     }
-    return error < 2 && cv::trace(spread) < std::pow(depth / 50, 2) ? at : Point3D{NAN, NAN, NAN};
+    const double depth = toCamera(flight.photographs[place.begin()->first].orientation, at).z, deviation = std::sqrt(cv::trace(spread));
+    if (error < 2 && deviation > 0 && deviation < depth / 50) flight.ground.push_back(at);
 }
 
-// How the cameras stood to each other. Places in two photographs alone can hide a wrong match: they count where the others don't suffice.
+// How the cameras stood to each other, and the ground below them.
 void orientCameras(Flight& flight, const std::vector<Place>& places) {
     const int count = int(flight.photographs.size());
-    const InteriorOrientation camera = flight.camera;
-    std::vector<Photograph> joined;
+    FreeNetworkBuilder best;
     RasterStatusHelper status;
-    for (const auto& [fewest, core] : {std::pair(3, 10), {3, 5}, {3, 3}, {2, 10}, {2, 5}, {2, 3}}) {
+    // Places in two photographs alone can hide a wrong match: they count where the others don't suffice.
+    for (const auto& [fewest, core] : {std::pair(3, 10), {3, 3}, {2, 3}}) {
         constexpr int enough = 600;  // places of a photograph: more take minutes, and tell little more
         std::vector<Obs> corners;  // in step: where, in which photograph, and which place
         std::vector<int> photographs, numbers, used(count);
         for (int i = 0; i < int(places.size()) && int(places[i].size()) >= fewest; ++i) {
             if (std::all_of(places[i].begin(), places[i].end(), [&](const auto& seen) { return used[seen.first] >= enough; })) continue;
-            for (const auto& [photograph, corner] : places[i])
-                corners.push_back(corner), photographs.push_back(photograph), numbers.push_back(i), ++used[photograph];
+            for (const auto& [photograph, corner] : places[i]) {
+                corners.push_back(corner);
+                photographs.push_back(photograph);
+                numbers.push_back(i);
+                ++used[photograph];
+            }
         }
         // Over flat land a bent lens looks like bent ground: it counts as straight unless much speaks against that.
         const ConfigIncrementalBuilder rules{.coreImageCount = core,  // so many must fit together before others join
                                              .focalLengthWeight = 0.003, .distortionWeight = 0.003, .distortionPrior = 1};
         FreeNetworkBuilder builder(count, int(places.size()), int(corners.size()), corners.data(), photographs.data(), numbers.data(),
-                                   std::vector<int>(count), true, {camera}, count, rules);
-        if (builder.BuildNetwork(nullptr, status, false) <= int(joined.size())) continue;
-        joined.clear();
-        std::vector<ExteriorOrientation> orientations(count);  // zeros for those that don't join: they give NAN
-        for (const int i : builder.returnImageInNetwork()) {
-            orientations[i] = builder.returnImages()[joined.size()];
-            joined.push_back(flight.photographs[i]);
-            joined.back().orientation = orientations[i];
-        }
-        flight.camera = builder.returnCameras()[0];
-        flight.ground.clear();
-        const Point3D start = builder.returnPoints().at(0);
-        for (const Place& place : places) {  // now those in two photographs count, too
-            const Point3D point = intersect(place, orientations, flight.camera, start);
-            if (!std::isnan(point.x)) flight.ground.push_back(point);
-        }
-        if (double(joined.size()) > 0.9 * count) break;
+                                   std::vector<int>(count), true, {flight.camera}, count, rules);
+        const int joined = builder.BuildNetwork(nullptr, status, false);
+        if (int(builder.returnPoints().size()) < 5 * joined) continue;  // so few fit by chance
+        if (joined > int(best.returnImageInNetwork().size())) best = builder;
+        if (best.returnImageInNetwork().size() > 0.9 * count) break;
     }
-    if (joined.size() < 3 || flight.ground.empty()) throw std::runtime_error("the photographs have too little in common");
+    const std::vector<int> joined = best.returnImageInNetwork();
+    if (joined.empty()) throw std::runtime_error("the photographs have too little in common");
     std::printf("%zu of %d photographs fit together\n", joined.size(), count);
-    flight.photographs = joined;
+    flight.camera = best.returnCameras()[0];
+    for (size_t i = 0; i < joined.size(); ++i) flight.photographs[joined[i]].orientation = best.returnImages()[i];
+    flight.ground = best.returnPoints();
+    for (const Place& place : places) addPoint(flight, place, flight.ground[0]);  // now those in two photographs count, too
+    std::erase_if(flight.photographs, [](const Photograph& photograph) { return photograph.orientation.rotation[8] == 0; });
+}
+
+Point3D readPosition(const fs::path& photograph, int32_t& map) {  // on the map, which the first of them chooses. NAN: it tells none
+    Point3D at;
+    int32_t zone = 0;
+    check(CameraUtil::QueryGPSLocation(need<IDataset>(openRaster(photograph)).get(), at.x, at.y, at.z));
+    if (FAILED(CameraUtil::ComputeUTMZone(at.x, at.y, zone)) || (at.x == 0 && at.y == 0)) return {NAN, NAN, NAN};
+    if (!map) map = (at.y < 0 ? 32700 : 32600) + zone;
+    const auto place = makePoint(at.x, at.y, referenceOf(4326).get());
+    check(place->Project(referenceOf(map).get()));
+    check(place->QueryCoords(&at.x, &at.y));
+    return at;
 }
 
 void putOnMap(Flight& flight) {
     const ExteriorOrientation first = flight.photographs[0].orientation;
     std::vector<Point3D> here, there;
-    std::vector<double> depths;
     cv::Vec3d down;  // where the cameras look on the whole
-    for (const Point3D& point : flight.ground) depths.push_back(toCamera(first, point).z);
-    std::sort(depths.begin(), depths.end());
-    const double depth = depths[depths.size() / 2];
+    double depth = 0, scale = 1;
+    for (const Point3D& point : flight.ground) depth += toCamera(first, point).z / double(flight.ground.size());
     for (const Photograph& photograph : flight.photographs) {
         down += cv::Vec3d(photograph.orientation.rotation + 6) / double(flight.photographs.size());
-        if (std::isnan(photograph.position.x)) continue;
+        const Point3D position = readPosition(photograph.path, flight.map);
+        if (std::isnan(position.x)) continue;
         here.push_back(projectionCentre(photograph.orientation));
-        there.push_back(photograph.position);
+        there.push_back(position);
     }
     if (here.size() < 3) {
         std::puts("Too few tell where they were taken: the map begins below the first of them, as if its camera had stood 100 m high");
@@ -223,166 +222,143 @@ void putOnMap(Flight& flight) {
         there = {{0, 0, 100}, {100, 0, 100}};
         flight.map = 0;
     }
-    double scale = 1;
     cv::Matx33d turn;
     cv::Vec3d shift;
-    FreeNetworkBuilder().absoluteOrientation(there, here, scale, turn.val, shift.val);
+    const auto onMap = [&](const Point3D& point) { return scale * (turn * cv::Vec3d(&point.x)) + shift; };
+    // Measured positions are right within some metres: those farther off don't count, as long as most agree.
+    for (const size_t fewest = here.size() / 2 + 1;;) {
+        FreeNetworkBuilder().absoluteOrientation(there, here, scale, turn.val, shift.val);
+        std::vector<double> errors;
+        for (size_t i = 0; i < here.size(); ++i) errors.push_back(cv::norm(onMap(here[i]) - cv::Vec3d(&there[i].x)));
+        const auto worst = std::max_element(errors.begin(), errors.end()) - errors.begin();
+        if (errors[worst] < 10 || here.size() <= fewest) break;
+        here.erase(here.begin() + worst);
+        there.erase(there.begin() + worst);
+    }
     // Cameras in a line don't tell what is level: the ground below them does.
     here.push_back(pointOf(cv::Vec3d(&here[0].x) + depth * down));
     there.push_back({there[0].x, there[0].y, there[0].z - scale * depth});
     FreeNetworkBuilder().absoluteOrientation(there, here, scale, turn.val, shift.val);
 
-    const auto onMap = [&](const Point3D& point) { return pointOf(scale * (turn * cv::Vec3d(&point.x)) + shift); };
-    for (auto& [path, at, corners, looks, orientation] : flight.photographs) {
-        at = onMap(projectionCentre(orientation));
+    for (auto& [path, corners, looks, orientation] : flight.photographs) {
+        const Point3D at = pointOf(onMap(projectionCentre(orientation)));
         std::copy_n((cv::Matx33d(orientation.rotation) * turn.t()).val, 9, orientation.rotation);
         setCentre(orientation, at);
-        const double top = std::atan2(-orientation.rotation[3], -orientation.rotation[4]) * 180 / M_PI;
-        std::printf("%s from %.1f %.1f, %.1f high, top to %.0f degrees\n", path.filename().c_str(), at.x, at.y, at.z, top);
+        std::printf("%s from %.1f %.1f, %.1f high\n", path.filename().c_str(), at.x, at.y, at.z);
     }
-    for (Point3D& point : flight.ground) point = onMap(point);
+    for (Point3D& point : flight.ground) point = pointOf(onMap(point));
     flight.height = scale * depth;
 }
 
-// The map in squares: each has a height, and side x side cells of the picture.
+double pixelSizeOf(const Flight& flight) {  // of the photographs, on the ground
+    return flight.height / flight.camera.focalLength * flight.small.width / flight.size.width;
+}
+
+// The map in squares: the middle of each on the ground, and side x side cells of the picture.
 struct Squares {
     SceneGrid grid;
     int side;
-    cv::Mat_<float> heights;
-    Point3D middle(int row, int column) const {
-        return {grid.left + (column + 0.5) * grid.cellSize, grid.bottom + (grid.rows - row - 0.5) * grid.cellSize, heights(row, column)};
-    }
+    cv::Mat_<cv::Vec3d> middles;
 };
 
-// Each height is the mean of the points around it, from as far as it takes to find some.
 Squares makeHeights(const Flight& flight, double cell) {
-    const double pixel = flight.height / flight.camera.focalLength, reach = pixel * std::hypot(flight.small.width, flight.small.height) / 2;
-    if (!(cell > 0)) cell = pixel * flight.small.width / flight.size.width;
-    const int side = std::max(1, int(flight.height / 200 / cell));
-    const double square = side * cell, level = flight.photographs[0].position.z - flight.height;
-    WKSEnvelope box{INFINITY, INFINITY, -INFINITY, -INFINITY};
-    for (const auto& [path, at, corners, looks, orientation] : flight.photographs)
-        box = {std::min(box.xmin, at.x), std::min(box.ymin, at.y), std::max(box.xmax, at.x), std::max(box.ymax, at.y)};
-    box.xmin -= reach, box.ymin -= reach;
-    const int columns = int((box.xmax + reach - box.xmin) / square) + 1, rows = int((box.ymax + reach - box.ymin) / square) + 1;
-    cv::Mat_<float> sums(rows, columns, 0.f), counts(rows, columns, 0.f), heights(rows, columns, 0.f), sum, count;
-    for (const auto& [x, y, z] : flight.ground) {
-        const cv::Point at(int((x - box.xmin) / square), rows - 1 - int((y - box.ymin) / square));
-        if (!cv::Rect(0, 0, columns, rows).contains(at) || std::abs(z - level) > 2 * flight.height) continue;
-        sums(at) += float(z - level);
-        counts(at) += 1;
+    const double reach = pixelSizeOf(flight) * std::hypot(flight.size.width, flight.size.height) / 2;
+    cv::Rect2d box;
+    for (const Photograph& photograph : flight.photographs) {
+        const Point3D at = projectionCentre(photograph.orientation);
+        box |= cv::Rect2d(at.x - reach, at.y - reach, 2 * reach, 2 * reach);
     }
-    for (double width = 2; width < columns + rows && cv::countNonZero(heights == 0); width *= 1.4) {
-        cv::GaussianBlur(sums, sum, {}, width, width, cv::BORDER_CONSTANT);
-        cv::GaussianBlur(counts, count, {}, width, width, cv::BORDER_CONSTANT);
-        cv::Mat(sum / count).copyTo(heights, (heights == 0) & (count > 0.25 / (width * width)));  // about three points
-    }
-    cv::GaussianBlur(heights, heights, {}, 2);
-    return {{columns, rows, 1, rstPixelF32, box.xmin, box.ymin, square, flight.map}, side, heights + level};
-}
-
-cv::Point2f placeIn(const Flight& flight, const Photograph& photograph, const Point3D& ground) {
-    const Projected at = project(flight.camera, photograph.orientation, ground);
-    return {float((at.u + flight.camera.principalX) * flight.size.width / flight.small.width + (flight.size.width - 1) / 2.0),
-            float((at.v + flight.camera.principalY) * flight.size.height / flight.small.height + (flight.size.height - 1) / 2.0)};
-}
-
-// The photograph that looks straightest down on each square; -1: none shows it.
-cv::Mat_<int> choosePhotographs(const Flight& flight, const Squares& map) {
-    cv::Mat_<int> chosen(map.heights.size(), -1);
-    const float margin = 2 * float(map.side);  // neighbours are shown, too
-    const cv::Rect_<float> inside(margin, margin, float(flight.size.width) - 2 * margin, float(flight.size.height) - 2 * margin);
-    chosen.forEach([&](int& best, const int* at) {
-        const Point3D ground = map.middle(at[0], at[1]);
-        double least = flight.height / flight.camera.focalLength * std::hypot(flight.small.width, flight.small.height);
-        for (const Photograph& photograph : flight.photographs) {
-            const double distance = std::hypot(ground.x - photograph.position.x, ground.y - photograph.position.y);
-            if (!(distance < least) || !inside.contains(placeIn(flight, photograph, ground))) continue;
-            least = distance;
-            best = int(&photograph - flight.photographs.data());
+    const int side = std::max(1, int(flight.height / 100 / cell));
+    const double square = side * cell;
+    const SceneGrid grid{int(box.width / square) + 1, int(box.height / square) + 1, 1, rstPixelF32, box.x, box.y, square, flight.map};
+    cv::Mat_<cv::Vec3d> middles(grid.rows, grid.columns);
+    middles.forEach([&](cv::Vec3d& middle, const int* at) {
+        const double east = box.x + (at[1] + 0.5) * square, north = box.y + (grid.rows - at[0] - 0.5) * square;
+        double sum = 0, weights = 0;
+        for (const auto& [x, y, z] : flight.ground) {  // the mean of all, in which the nearest count most
+            const double distance = std::pow(x - east, 2) + std::pow(y - north, 2) + std::pow(flight.height / 50, 2);
+            const double weight = 1 / (distance * distance * distance);
+            sum += weight * z;
+            weights += weight;
         }
+        middle = {east, north, sum / weights};
     });
-    return chosen;
+    return {grid, side, middles};
 }
 
-// Each photograph where it is the chosen one. Over a square it fades into its neighbours.
-ComPtr<IRaster> makeMosaic(const Flight& flight, const Squares& map, const cv::Mat_<int>& chosen, const fs::path& path) {
-    SceneGrid grid = map.grid;
-    grid = {grid.columns * map.side, grid.rows * map.side, int32_t(readBands(flight.photographs[0].path, flight.small).size()), rstPixelU8,
-            grid.left, grid.bottom, grid.cellSize / map.side, grid.reference};
+cv::Point2f placeIn(const Flight& flight, const Photograph& photograph, const Point3D& ground, cv::Size size) {
+    const Projected at = project(flight.camera, photograph.orientation, ground);
+    return {float((at.u + flight.camera.principalX) * size.width / flight.small.width + (size.width - 1) / 2.0),
+            float((at.v + flight.camera.principalY) * size.height / flight.small.height + (size.height - 1) / 2.0)};
+}
+
+// Each cell from the photograph that looks straightest down on it. Squares that none shows lose their height.
+ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& path) {
+    const SceneGrid grid{map.grid.columns * map.side, map.grid.rows * map.side, flight.bands, rstPixelU8,
+                         map.grid.left, map.grid.bottom, map.grid.cellSize / map.side, flight.map};
     const auto mosaic = fullRaster(makeRaster(path, grid));
-    for (int i = 0; i < int(flight.photographs.size()); ++i) {
-        const cv::Mat own = chosen == i;
-        const cv::Rect part = (cv::boundingRect(own) + cv::Size(2, 2) - cv::Point(1, 1)) & cv::Rect({0, 0}, chosen.size());
-        if (!cv::countNonZero(own)) continue;
-        cv::Mat_<cv::Point2f> places(part.size());
+    const double zoom = std::min(1.0, pixelSizeOf(flight) / grid.cellSize);  // the photographs are read no finer than the cells
+    const cv::Size size(int(std::ceil(flight.size.width * zoom)), int(std::ceil(flight.size.height * zoom)));
+    const float margin = 0.015f * float(size.width);  // the squares around are shown, too
+    const cv::Rect2f inside(margin, margin, float(size.width) - 2 * margin, float(size.height) - 2 * margin);
+    cv::Mat_<double> nearest(map.middles.size(), 2 * flight.height);  // distance of a camera so far
+    for (const Photograph& photograph : flight.photographs) {
+        const Point3D camera = projectionCentre(photograph.orientation);
+        cv::Mat_<cv::Point2f> places(nearest.size());
+        cv::Mat_<uint8_t> own(nearest.size(), uint8_t(0));
         places.forEach([&](cv::Point2f& place, const int* at) {
-            place = placeIn(flight, flight.photographs[i], map.middle(part.y + at[0], part.x + at[1]));
+            const Point3D ground = pointOf(map.middles(at));
+            const double distance = std::hypot(ground.x - camera.x, ground.y - camera.y);
+            place = placeIn(flight, photograph, ground, size);
+            if (distance >= nearest(at) || !inside.contains(place)) return;
+            nearest(at) = distance;
+            own(at) = 255;
         });
-        cv::Mat weights, shown, picture;
+        const cv::Rect part = (cv::boundingRect(own) + cv::Size(2, 2) - cv::Point(1, 1)) & cv::Rect({0, 0}, own.size());
         const cv::Size cells = part.size() * map.side;
-        cv::resize(places, places, cells);
-        cv::resize(own(part), weights, cells);
-        cv::resize(chosen(part) >= 0, shown, cells);
-        const std::vector<cv::Mat> bands = readBands(flight.photographs[i].path, flight.size);
+        cv::Mat shown, picture;
+        cv::resize(own(part), shown, cells);
+        cv::resize(places(part), places, cells);
+        const std::vector<cv::Mat> bands = readBands(photograph.path, size);
         const auto block = readBlock(mosaic, part.x * map.side, part.y * map.side, cells.width, cells.height);
         for (int band = 0; band < grid.bands; ++band) {
             const PixelPlane plane = planeOf(block.get(), band);
-            cv::remap(bands[band], picture, places, cv::noArray(), cv::INTER_LINEAR);
-            cv::multiply(picture, weights, picture, 1 / 255.0);
-            cv::Mat(cells, CV_8U, plane.data) += picture;
-            for (size_t pixel = 0; pixel < plane.count(); ++pixel) plane.setValid(pixel, shown.data[pixel] == 255);
+            cv::remap(bands[band], picture, places, cv::noArray(), cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+            for (size_t pixel = 0; pixel < plane.count(); ++pixel) {
+                if (shown.data[pixel] < 128) continue;
+                plane.as<uint8_t>()[pixel] = picture.data[pixel];
+                plane.setValid(pixel, true);
+            }
         }
         check(need<IRasterEdit>(mosaic)->Write(pixelPoint(part.x * map.side, part.y * map.side).get(), block.get()));
-        std::printf("%s is in the picture\n", flight.photographs[i].path.filename().c_str());
+        std::printf("%s is in the picture\n", photograph.path.filename().c_str());
     }
     check(need<IRasterEdit>(mosaic)->Refresh());
+    map.middles.setTo(NAN, nearest == 2 * flight.height);
     return mosaic;
-}
-
-constexpr WKSPoint mark{500040, 5200020};  // white, on the sample's ground
-
-// Two strips of four photographs, 90 m above flat land: each is a part of one picture of it, with pixels of 0.25 m.
-std::vector<fs::path> makeSampleFlight(const fs::path& folder) {
-    cv::Mat_<uint8_t> land(60, 80);
-    cv::RNG(1).fill(land, cv::RNG::UNIFORM, 0, 200);
-    cv::resize(land, land, {}, 10, 10, cv::INTER_CUBIC);
-    cv::circle(land, {400, 320}, 3, 255, cv::FILLED);
-    std::vector<fs::path> paths;
-    for (const int i : {0, 1, 2, 3, 4, 5, 6, 7}) {
-        const int left = 100 * (i % 4), top = 220 - 140 * (i / 4);
-        const auto greyAt = [&](int32_t column, int32_t row, int32_t) { return land(top + row, left + column); };
-        paths.push_back(folder / ("photograph" + std::to_string(i) + ".tif"));
-        const auto photograph = makeScene(paths.back(), photographGrid(480, 360), greyAt);
-        const auto place = makePoint(mark.x + (left + 239.5 - 400) / 4, mark.y - (top + 179.5 - 320) / 4, referenceOf(32633).get());
-        WKSPoint at;
-        check(place->Project(referenceOf(4326).get()));
-        check(place->QueryCoords(&at.x, &at.y));
-        for (const auto& [name, value] : {std::pair(L"EXIF_GPSLongitude", at.x), {L"EXIF_GPSLatitude", at.y}, {L"EXIF_GPSAltitude", 90.0}})
-            check(need<IRasterKeyProperties>(photograph)->SetProperty(BString(name), Variant(String().Format(L"(%.9f)", value))));
-    }
-    return paths;
 }
 
 int main(int count, char** arguments) {
     try {
+        setenv("GDAL_ERROR_ON_LIBJPEG_WARNING", "TRUE", 0);  // else the rest of a photograph that was cut off is grey
         const bool hasCell = count > 1 && std::string_view(arguments[1]).find_first_not_of("0123456789.") == std::string_view::npos;
+        double cell = hasCell ? numberOf(arguments[1]) : 0;
         const std::vector<fs::path> paths(arguments + (hasCell ? 2 : 1), arguments + count);
         const ResultFolder results("droneFlight");
-        Flight flight = openFlight(paths.empty() ? makeSampleFlight(results.path) : paths);
+        Flight flight = openFlight(paths.empty() ? makeFlight(results.path) : paths);
+        for (Photograph& photograph : flight.photographs) findCorners(photograph, flight.small);
         orientCameras(flight, findPlaces(flight.photographs));
         putOnMap(flight);
-        const Squares map = makeHeights(flight, hasCell ? numberOf(arguments[1]) : 0);
-        const cv::Mat_<int> chosen = choosePhotographs(flight, map);
-        makeScene(results.path / "heights.tif", map.grid,
-                  [&](int32_t column, int32_t row, int32_t) { return chosen(row, column) < 0 ? NAN : map.heights(row, column); });
-        const auto mosaic = makeMosaic(flight, map, chosen, results.path / "mosaic.tif");
+        if (!(cell > 0)) cell = pixelSizeOf(flight);
+        Squares map = makeHeights(flight, cell);
+        const auto mosaic = makeMosaic(flight, map, results.path / "mosaic.tif");
+        makeScene(results.path / "heights.tif", map.grid, [&](int column, int row, int) { return map.middles(row, column)[2]; });
         if (paths.empty()) {
             int32_t column = 0, row = 0;
             Variant grey;
-            check(need<IRaster2>(mosaic)->MapToPixel(mark.x, mark.y, &column, &row));
+            check(need<IRaster2>(mosaic)->MapToPixel(500101.25, 5199918.75, &column, &row));
             check(need<IRaster2>(mosaic)->GetPixelValue(0, column, row, grey.Out()));
-            std::printf("the white mark on the ground has a grey of %.0f there\n", double(grey));
+            std::printf("the white field has a grey of %.0f there\n", double(grey));
         }
         std::printf("mosaic.tif and heights.tif lie in %s\n", results.path.c_str());
         return 0;

@@ -2,6 +2,7 @@
 #pragma once
 #include <cmath>
 #include <fstream>
+#include <random>
 #include "pixelops/statistics.h"
 #include "program.h"
 #include "util/SpatialReferences.h"
@@ -224,6 +225,30 @@ inline ComPtr<IRasterDataset> makeCube(const fs::path& path) {
     write("temperature", "0.0.0", "730, 20, 30", R"("time", "lat", "lon")", "degC", values);
     std::ofstream(path / ".zgroup") << R"({"zarr_format": 2})";
     return openRaster(path);
+}
+
+// Eight photographs of a drone to try things on, in two strips 90 m above flat land, with positions as drones write them. The land lies in
+// fields of 2.5 m, each 10 pixels wide. That around 500101.25, 5199918.75 in UTM zone 33 is white.
+inline std::vector<fs::path> makeFlight(const fs::path& folder) {
+    std::mt19937 random(1);
+    std::vector<uint32_t> greys(80 * 60);
+    for (uint32_t& grey : greys) grey = random() % 200;
+    greys[32 * 80 + 40] = 255;
+    std::vector<fs::path> paths;
+    for (int i = 0; i < 8; ++i) {
+        const int left = 100 * (i % 4), top = 220 - 140 * (i / 4);
+        paths.push_back(folder / ("photograph" + std::to_string(i) + ".tif"));
+        const auto photograph = makeScene(paths.back(), photographGrid(480, 360), [&](int32_t column, int32_t row, int32_t) {
+            return greys[(top + row) / 10 * 80 + (left + column) / 10];
+        });
+        const auto place = makePoint(500000 + (left + 240) / 4.0, 5200000 - (top + 180) / 4.0, referenceOf(32633).get());
+        WKSPoint at;
+        check(place->Project(referenceOf(4326).get()));
+        check(place->QueryCoords(&at.x, &at.y));
+        for (const auto& [name, value] : {std::pair(L"EXIF_GPSLongitude", at.x), {L"EXIF_GPSLatitude", at.y}, {L"EXIF_GPSAltitude", 90.0}})
+            check(need<IRasterKeyProperties>(photograph)->SetProperty(BString(name), Variant(String().Format(L"(%.9f)", value))));
+    }
+    return paths;
 }
 
 // A table without rows, and with these fields: numbers, texts, and shapes in degrees.
