@@ -11,7 +11,7 @@ inline namespace tessarin {
 // below them, and points near it are ground. Here the windows also know how steep the land is: they leave hills and take low halls.
 namespace {
 
-constexpr double mostCells = 1 << 26;
+constexpr double mostCells = 1 << 26;  // with all that is worked out for them they take 3 GB
 constexpr double largestBuilding = 110;  // metres, as all that follows: a hall of 100 m, and the cells at its walls
 constexpr double highestStep = 2;  // what drops by more at once is a building, however large the window
 constexpr double foot = 0.5, footWidth = 2;  // the lower part of walls and crowns, which would raise the ground below them
@@ -31,7 +31,7 @@ struct Grid {
         const double width = high.x - low.x, height = high.y - low.y, gaps = std::min(points, mostCells) - 1;
         if (gaps > 0 && width + height > 0)  // as many cells as points: (width / cell + 1) * (height / cell + 1)
             cell = (width + height + std::sqrt((width + height) * (width + height) + 4 * gaps * width * height)) / (2 * gaps);
-        cell = std::max({cell * M_SQRT1_2, std::min(cell, metre), metre / 2});
+        cell = std::max({cell * std::clamp(std::sqrt(points / mostCells), M_SQRT1_2, 1.0), std::min(cell, metre), metre / 2});
         lowest = cv::Mat(int(height / cell + 0.5) + 1, int(width / cell + 0.5) + 1, CV_32F, cv::Scalar(FLT_MAX));
     }
     cv::Point at(const LasPoint& point) const { return {int((point.x - low.x) / cell + 0.5), int((point.y - low.y) / cell + 0.5)}; }
@@ -162,8 +162,8 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
     heights = withoutGaps(withoutPits(heights, float(depth), float(std::min(depth / 5, 0.3))) + land, gaps);
 
     const double slope = method == GroundMethod::Conservative ? 0.1 : method == GroundMethod::Aggressive ? 0.3 : 0.15;  // the paper's
-    // A window of more than a third of the site finds no ground to compare with on either side.
-    const double largest = std::min(largestBuilding, std::min(grid.high.x - grid.low.x, grid.high.y - grid.low.y) * metres / 3) / 2;
+    // A window of more than two fifths of the site finds no ground to compare with on either side.
+    const double largest = std::min(largestBuilding, std::min(grid.high.x - grid.low.x, grid.high.y - grid.low.y) * metres / 2.5) / 2;
 
     // How steep the land is tells what is an object, and the other way round: cells of 4 m settle that soon.
     const int times = std::max(1, int(4 / cell));

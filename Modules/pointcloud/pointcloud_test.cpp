@@ -300,11 +300,11 @@ TEST_F(PointCloud, KeepsTheSlopeOfASmallSite) {
     }
 }
 
-// The way that surfaces take: no trace of the house, and the hole in the data is closed.
+// The way that surfaces take: no trace of the houses, one of which the edge cuts, and the hole in the data is closed.
 TEST_F(PointCloud, TurnsASurfaceIntoTerrain) {
     const auto ground = [](int32_t column, int32_t row) { return 100 + 5 * std::sin(column / 20.0) + 0.1 * row; };
     const auto surface = [&](int32_t column, int32_t row) {
-        const bool house = column >= 40 && column < 70 && row >= 30 && row < 50,
+        const bool house = row >= 30 && ((column >= 40 && column < 70 && row < 50) || (column >= 126 && row < 68)),
                    hole = column >= 100 && column < 110 && row >= 60 && row < 65;
         return hole ? NAN : ground(column, row) + (house ? 9 : 0);
     };
