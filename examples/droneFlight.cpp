@@ -181,10 +181,11 @@ void orientCameras(Flight& flight, const std::vector<Place>& places) {
         if (best.returnImageInNetwork().size() > 0.9 * count) break;
     }
     const std::vector<int> joined = best.returnImageInNetwork();
+    const std::vector<ExteriorOrientation> orientations = best.returnImages();
     if (joined.empty()) throw std::runtime_error("the photographs have too little in common");
     std::printf("%zu of %d photographs fit together\n", joined.size(), count);
     flight.camera = best.returnCameras()[0];
-    for (size_t i = 0; i < joined.size(); ++i) flight.photographs[joined[i]].orientation = best.returnImages()[i];
+    for (size_t i = 0; i < joined.size(); ++i) flight.photographs[joined[i]].orientation = orientations[i];
     flight.ground = best.returnPoints();
     for (const Place& place : places) addPoint(flight, place, flight.ground[0]);  // now those in two photographs count, too
     std::erase_if(flight.photographs, [](const Photograph& photograph) { return photograph.orientation.rotation[8] == 0; });

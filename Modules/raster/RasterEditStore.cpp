@@ -97,6 +97,7 @@ private:
     struct Step { Tiles others; };  // tiles as they were before the step, or, once undone, after it; null: none
     size_t pixelSize() const { return size_t(bytesPerPixel(type)); }
     Tile& tileFor(uint64_t key);
+    std::pair<int32_t, int32_t> cornerOf(IPnt* topLeft, const PixelPlane& plane) const;
     void swap(Step& step);
     void drop();
     HRESULT write(const std::map<uint64_t, TilePointer>& edited) const;
@@ -161,16 +162,20 @@ Tile& RasterEditStore::tileFor(uint64_t key) {
     return const_cast<Tile&>(*current);
 }
 
+// Of a block. One that lies farther away than beside the raster is moved there.
+std::pair<int32_t, int32_t> RasterEditStore::cornerOf(IPnt* topLeft, const PixelPlane& plane) const {
+    double x = 0, y = 0;
+    topLeft->QueryCoords(&x, &y);
+    return {std::clamp(pixelAt(std::floor(x)), -plane.width, width), std::clamp(pixelAt(std::floor(y)), -plane.height, height)};
+}
+
 HRESULT RasterEditStore::Write(IPnt* topLeft, IPixelBlock* block) {
     std::lock_guard guard(lock);
     const PixelPlane plane = planeOf(block, 0);
     if (!topLeft || !plane || size_t(bytesPerPixel(plane.type)) * size_t(plane.values) != pixelSize()) return E_INVALIDARG;
     if (!IsOpen(0)) return E_PENDING;
     if (moved) RETURN_IF_FAILED(Start());
-    double cornerX = 0, cornerY = 0;
-    topLeft->QueryCoords(&cornerX, &cornerY);
-    const int32_t left = std::clamp(pixelAt(std::floor(cornerX)), -plane.width, width),
-                  top = std::clamp(pixelAt(std::floor(cornerY)), -plane.height, height);
+    const auto [left, top] = cornerOf(topLeft, plane);
     const int32_t x1 = std::max(left, 0), y1 = std::max(top, 0), x2 = std::min(left + plane.width, width),
                   y2 = std::min(top + plane.height, height);
     for (int32_t y = y1; y < y2; ++y)
@@ -194,10 +199,7 @@ HRESULT RasterEditStore::Overlay(IPnt* topLeft, IPixelBlock* block) {
     std::lock_guard guard(lock);
     const PixelPlane plane = planeOf(block, 0);
     if (!topLeft || !plane || size_t(bytesPerPixel(plane.type)) * size_t(plane.values) != pixelSize()) return E_INVALIDARG;
-    double cornerX = 0, cornerY = 0;
-    topLeft->QueryCoords(&cornerX, &cornerY);
-    const int32_t left = std::clamp(pixelAt(std::floor(cornerX)), -plane.width, width),
-                  top = std::clamp(pixelAt(std::floor(cornerY)), -plane.height, height);
+    const auto [left, top] = cornerOf(topLeft, plane);
     visitTiles(left, top, left + plane.width - 1, top + plane.height - 1,
                [&](const Tile& tile, int32_t tileX, int32_t tileY) { overlay(tile, tileX, tileY, plane, left, top); });
     return S_OK;
