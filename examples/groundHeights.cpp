@@ -20,7 +20,7 @@ ComPtr<IRaster> makeGround(const fs::path& points, double cell, const fs::path& 
     fs::permissions(copy, fs::perms::owner_write, fs::perm_options::add);
     const auto cloud = create<IPointCloud>(CLSID_PointCloud);
     if (FAILED(cloud->Open(BString(String(copy.c_str())), 0, nullptr)))
-        throw std::runtime_error(points.string() + " is no uncompressed LAS file of the point formats 0 to 5");
+        throw std::runtime_error(points.string() + " is no uncompressed LAS file");
     constexpr double tolerance = 0.5;  // metres above the bare ground: what rises higher is a tree or a house
     constexpr int32_t method = 0;      // 2 where steep hills would lose their tops
     check(need<IGroundDetection>(cloud)->DetectGround(nullptr, nullptr, 0, method, VARIANT_FALSE, tolerance, VARIANT_FALSE, nullptr));

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstring>
+#include "os/gdalDrivers.h"
 
 inline namespace tessarin {
 
@@ -208,10 +209,11 @@ HRESULT LasFile::Open(const wchar_t* path, bool forUpdate) {
 HRESULT LasFile::readHeader() {
     uint8_t header[headerLength];
     if (file->Read(header, headerLength) != headerLength || std::memcmp(header, "LASF", 4) != 0) return E_FAIL;
-    if (header[24] != 1 || header[25] > 4 || header[104] > 5) return E_NOTIMPL;  // the higher bits of the format mark compressed points
+    if (header[24] != 1 || header[25] > 4 || header[104] > 10) return E_NOTIMPL;  // the higher bits of the format mark compressed points
     const uint16_t length = get<uint16_t>(header, 94);
     start = get<uint32_t>(header, 96);
     recordLength = get<uint16_t>(header, 105);
+    hasClassByte = header[104] > 5;
     uint64_t points = get<uint32_t>(header, 107);
     // Version 1.4 counts in 64 bits further on, and may leave the old field at zero.
     if (points == 0 && header[25] == 4 && length >= 375 && (!file->Seek64(247, 0) || file->Read(&points, 8) != 8)) return E_FAIL;
@@ -222,12 +224,14 @@ HRESULT LasFile::readHeader() {
         if (!(step[axis] > 0) || !(furthest < 1e15)) return E_FAIL;
     }
     const int64_t room = file->GetLength64() - start;
-    if (length < headerLength || start < length || recordLength < 20 || room < 0 || points > uint64_t(room / recordLength)) return E_FAIL;
+    if (length < headerLength || start < length || room < 0) return E_FAIL;
+    if (recordLength < (hasClassByte ? 30 : 20) || points > uint64_t(room / recordLength)) return E_FAIL;
     count = int64_t(points);
     return readReference(length, get<uint32_t>(header, 100));
 }
 
 HRESULT LasFile::readReference(int64_t at, uint32_t records) {
+    const QuietErrors quiet;  // a map's text that can't be read is passed over
     OGRSpatialReference byKeys, byLibLAS;  // programs that move a cloud write new keys, and leave the text of libLAS as it was
     for (; records > 0 && at + recordHeaderLength <= start; --records) {
         uint8_t header[recordHeaderLength];
@@ -250,8 +254,8 @@ HRESULT LasFile::readReference(int64_t at, uint32_t records) {
 }
 
 HRESULT LasFile::Visit(ITrackCancel* tracker, const std::function<void(std::span<LasPoint>)>& work, bool storesClasses) {
-    constexpr size_t classByte = 15;
-    constexpr uint8_t classBits = 0x1F;  // the others are marks of their own
+    const size_t classByte = hasClassByte ? 16 : 15;
+    const uint8_t classBits = hasClassByte ? 0xFF : 0x1F;  // the others are marks of their own
     if (state != Opened) return E_UNEXPECTED;
     const int64_t most = std::max(1, (1 << 22) / recordLength);
     std::vector<uint8_t> bytes;

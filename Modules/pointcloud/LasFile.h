@@ -30,7 +30,7 @@ public:
     HRESULT Finish();
     void Close();  // without Finish the file that was begun goes
 
-    // Versions 1.0 to 1.4 with the point formats 0 to 5; others E_NOTIMPL, damaged files E_FAIL.
+    // Versions 1.0 to 1.4 with the point formats 0 to 10; others and compressed ones E_NOTIMPL, damaged files E_FAIL.
     HRESULT Open(const wchar_t* path, bool forUpdate);
     // All points in stretches, in their order; with storesClasses the classes that work leaves in them go back into the file.
     HRESULT Visit(ITrackCancel* tracker, const std::function<void(std::span<LasPoint>)>& work, bool storesClasses = false);
@@ -56,6 +56,7 @@ private:
     int64_t count = 0, start = 0;  // start: of the first point, in bytes
     uint32_t referenceRecords = 0;
     int32_t recordLength = 20;
+    bool hasClassByte = false;  // from point format 6 on
 };
 
 

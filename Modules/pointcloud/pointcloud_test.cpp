@@ -164,6 +164,7 @@ TEST_F(PointCloud, RefusesDamagedFiles) {
                  {"a point is missing", whole.substr(0, whole.size() - 1), E_FAIL},
                  {"too many points", changed(107, uint32_t(0xFFFFFFFF)), E_FAIL},
                  {"records of no length", changed(105, uint16_t(0)), E_FAIL},
+                 {"records that end before the class", changed(104, uint8_t(6)), E_FAIL},
                  {"no steps", changed(131, 0.0), E_FAIL},
                  {"steps without end", changed(131, 1e308), E_FAIL},
                  {"points before the header's end", changed(96, uint32_t(100)), E_FAIL},
@@ -194,6 +195,22 @@ TEST_F(PointCloud, CountsPointsIn64Bits) {
         EXPECT_EQ(detect(file), result) << count;
         EXPECT_THAT(classesOf(file), Each(result == S_OK ? 2 : 0));
     }
+}
+
+// From point format 6 on the class has a byte of its own, behind one of marks. All others stay, those that a maker adds at the end too.
+TEST_F(PointCloud, ChangesOnlyTheClasses) {
+    ASSERT_EQ(writeCloud(file, {{0, 0, 10}, {8, 0, 10}, {0, 8, 10}}), S_OK);
+    const std::string written = bytesOf(file);
+    const size_t start = at<uint32_t>(written, 96);
+    std::string bytes = written.substr(0, start);
+    bytes[104] = 6;
+    bytes[105] = 33;
+    for (size_t point = start; point < written.size(); point += 20) bytes += written.substr(point, 12) + std::string(21, '\xA2');
+    std::ofstream(file, std::ios::binary | std::ios::trunc) << bytes;
+    EXPECT_EQ(interpolate(file, terrain, {0, 0, 4, 4}), E_FAIL);  // 0xA2 is not the ground's 2
+    ASSERT_EQ(detect(file), S_OK);
+    for (size_t point = start; point < bytes.size(); point += 33) bytes[point + 16] = 2;
+    EXPECT_EQ(bytesOf(file), bytes);
 }
 
 // A slope with a house and a tree: what stands on it is no ground, whatever the slope's height.
@@ -312,6 +329,15 @@ TEST_F(PointCloud, TurnsASurfaceIntoTerrain) {
     ComPtr<IEnvelope> extent;
     query<IGeoDataset>(openDataset(terrain))->get_Extent(&extent);
     EXPECT_EQ(extentText(extent.get()), "10 20 160 130");
+}
+
+// In surfaces out of photographs their walls reach over several cells, the lowest of which lie hardly above the ground.
+TEST_F(PointCloud, HousesLeaveNoBumps) {
+    const auto surface = [](int32_t column, int32_t row) {
+        const double inside = std::min({column % 40 - 10, row % 40 - 10, 34 - column % 40, 34 - row % 40});
+        return 100 + 8 * std::clamp(inside / 4, 0.0, 1.0);
+    };
+    EXPECT_LT(worstError(200, 160, 1, surface, [](int32_t, int32_t) { return 100; }), 1);
 }
 
 // Houses on a slope, in cells of half a metre and of as many degrees.

@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// A LAS file of points. Writes LAS 1.2, point format 0, in steps of 1 mm (degrees: 1e-7); reads LAS 1.0 to 1.4, point formats 0 to 5. Other
-// formats and compressed files (.laz) are refused with E_NOTIMPL.
+// A LAS file of points. Writes LAS 1.2, point format 0, in steps of 1 mm (degrees: 1e-7); reads LAS 1.0 to 1.4. Compressed files (.laz)
+// are refused with E_NOTIMPL.
 struct IPointCloud : IUnknown {
     static constexpr GUID iid = "{0D3542D5-63E0-466B-982B-5C84C539C352}"_guid;
     // mode 0 opens a file, 1 creates one. The options, all for new files: "Srs" (the coordinate system as WKT, not as a code), "Overwrite"
