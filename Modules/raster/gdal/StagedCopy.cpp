@@ -218,7 +218,9 @@ HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::str
     int blockWidth = 0, blockHeight = 0;
     stage.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
     makeRoomFor(int64_t(blockHeight) * pixels.width * pixels.bandCount * bytesPerPixel(pixels.type));  // most drivers copy line by line
-    GDALDatasetUniquePtr copy(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), goOn, nullptr));
+    GDALDatasetUniquePtr copy;
+    try { copy.reset(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), goOn, nullptr)); }
+    catch (const std::logic_error&) {}  // thrown by GDAL 3.10 in place of an answer
     const bool isWhole = copy && copyMask(stage, *copy);
     copy.reset();
     if (isWhole) keepZeros(format, pixels.type, work);
