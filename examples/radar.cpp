@@ -28,11 +28,14 @@ void flatten(const ComPtr<IRasterDataset>& product, const std::string& polarisat
     settings.requestedPolarizations = {polarisation};
     settings.inputRasters = {calibrate(product, String816(polarisation))};
     settings.demRasters = {heights};
+    settings.textParameters["ApplyGeoid"] = "true";  // height models tell heights above the sea
     settings.applicationSpecificParameters[L"TargetPath"] = path.wstring();
     const std::unique_ptr<RadiometricTerrainFlatteningOperator> operation(
         RadiometricTerrainFlatteningOperator::NewRadiometricTerrainFlatteningOperator(parameters, nullptr));
-    if (!operation) throw CallFailed(E_INVALIDARG);  // says what is needed
-    if (!operation->Execute()) throw std::runtime_error("the scene could not be flattened; the heights must reach it");
+    if (operation && operation->Execute()) return;
+    BString reason;
+    create<IErrorMessages>(CLSID_ErrorChain)->get_Message(0, &reason);
+    throw std::runtime_error(String(reason).ToUtf8());
 }
 
 int main(int count, char** arguments) {

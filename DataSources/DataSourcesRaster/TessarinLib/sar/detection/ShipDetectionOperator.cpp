@@ -2,6 +2,7 @@
 #include <numbers>
 #include "sar/detection/DiagnosticLog.h"
 #include "sar/detection/ShipDetector.h"
+#include "sar/foundation/OrNull.h"
 #include "sar/foundation/SARUtil.h"
 #include "sar/supportdata/rsd.h"
 #include "sar/terrain/ImagePosition.h"
@@ -28,12 +29,10 @@ ShipDetectionOperator::~ShipDetectionOperator() = default;
 void ShipDetectionOperator::Release::operator()(RSD* data) const { RSDFactory::DeleteRSD(&data); }
 
 ShipDetectionOperator* ShipDetectionOperator::NewShipDetectionOperator(RSDParameters& parameters, RSDParameters** owned) {
-    try {
+    return orNull([&] {
         std::unique_ptr<ShipDetectionOperator> made(new ShipDetectionOperator);
         return made->Init(parameters, owned) ? made.release() : nullptr;
-    } catch (const std::exception&) {
-        return nullptr;
-    }
+    });
 }
 
 bool ShipDetectionOperator::DeleteShipDetectionOperator(ShipDetectionOperator** shipDetection) {

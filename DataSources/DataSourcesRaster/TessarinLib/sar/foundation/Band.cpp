@@ -1,7 +1,8 @@
 #include "sar/foundation/Band.h"
-#include <stdexcept>
 #include "sar/foundation/ImageInputStream.h"
 #include "sar/foundation/MJD.h"
+#include "sar/foundation/OrNull.h"
+#include "sar/foundation/Require.h"
 #include "sar/foundation/SARSensorUtil.h"
 #include "sar/foundation/SARUtil.h"
 #include "sar/foundation/SARUtilString.h"
@@ -9,10 +10,6 @@
 inline namespace tessarin {
 
 namespace {
-
-void require(bool condition) {
-    if (!condition) throw std::invalid_argument("Invalid input argument(s).");
-}
 
 bool isAmong(const std::string& text, std::initializer_list<const char*> names) {
     for (const char* name : names)
@@ -36,8 +33,7 @@ Band::~Band() = default;
 Band::Band(SARBandDescription from, IRaster* raster, bool calibrated, SARSysCnst::RadiometricCalibration calibration,
            SARSysCnst::DataCoordinate coordinate)
     : bandType(Detected), description(std::move(from)), coordinate(coordinate), calibrated(calibrated) {
-    if (coordinate < SARSysCnst::CoordinateEllipsoid || coordinate > SARSysCnst::CoordinateRadar)
-        throw std::invalid_argument("Unsupported data coordinate");
+    require(coordinate >= SARSysCnst::CoordinateEllipsoid && coordinate <= SARSysCnst::CoordinateRadar, "Unsupported data coordinate");
     require(raster);
     checkDescription("GRD");
     require(Band::IsValidRequestedCalibrationType(calibration));
@@ -127,7 +123,7 @@ bool Band::SetTileDimension(uint64_t tileWidth, uint64_t tileHeight, size_t* col
 bool Band::createStream(SARSysCnst::RadiometricCalibration calibration) const {
     if (stream) return true;
     if (!ImageInputStream::IsCalibration(calibration) || !sourceRaster) return false;
-    try {
+    return orNull([&] {
         auto made = std::make_unique<ImageInputStream>(*this, calibration);
         uint64_t lines = 0, samples = 0;
         if (!made->GetDimension(lines, samples) || lines != description.numberOfLines || samples != description.numberOfSamples)
@@ -135,9 +131,7 @@ bool Band::createStream(SARSysCnst::RadiometricCalibration calibration) const {
         if (tiles.IsSet() && !made->SetTileDimension(tiles.tileWidth, tiles.tileHeight)) return false;
         stream = std::move(made);
         return true;
-    } catch (const std::exception&) {
-        return false;
-    }
+    });
 }
 
 bool Band::AreDataCalibrated(SARSysCnst::RadiometricCalibration calibration) const {

@@ -1,19 +1,15 @@
 #include "sar/foundation/ImageInputStream.h"
 #include <algorithm>
 #include <cmath>
-#include <stdexcept>
 #include "paths/Opening.h"
 #include "sar/foundation/Band.h"
+#include "sar/foundation/Require.h"
 #include "sar/foundation/SARUtil.h"
 #include "util/SpatialReferences.h"
 
 inline namespace tessarin {
 
 namespace {
-
-void require(bool condition, const char* reason = "Invalid input argument.") {
-    if (!condition) throw std::invalid_argument(reason);
-}
 
 // In its own columns and rows: a default raster would have square cells.
 HRESULT showImage(IUnknown* dataset, ComPtr<IRaster>& raster) {
@@ -135,7 +131,7 @@ ImageInputStream::ImageInputStream(const Band& band, ComPtr<IRaster> raster, boo
     if (!properties || !bands || FAILED(properties->get_Width(&width)) || FAILED(properties->get_Height(&height)) ||
         FAILED(properties->get_PixelType(&type)) || FAILED(bands->get_Count(&count)) || width < 2 || height < 2 || count < 1)
         throw std::runtime_error("Internal system errors encountered.");
-    require(SARUtil::GetPixelDataType(type) == band.GetInputDataType());
+    require(SARUtil::GetPixelDataType(type) == band.GetInputDataType(), "Invalid input argument.");
     require(takeNoData(properties.get(), count - 1), "Invalid input data.");
     grid.samples = uint64_t(width);
     grid.lines = uint64_t(height);

@@ -1,7 +1,7 @@
 #include "sar/foundation/ImageTile.h"
 #include <algorithm>
-#include <stdexcept>
 #include "sar/foundation/Band.h"
+#include "sar/foundation/Require.h"
 
 inline namespace tessarin {
 
@@ -10,10 +10,6 @@ namespace {
 constexpr std::pair<rstPixelType, SARSysCnst::DataType> pixelTypes[] = {
     {rstPixelU16, SARSysCnst::DataTypeUInt16}, {rstPixelS16, SARSysCnst::DataTypeInt16}, {rstPixelU32, SARSysCnst::DataTypeUInt32},
     {rstPixelS32, SARSysCnst::DataTypeInt32}, {rstPixelF32, SARSysCnst::DataTypeFloat32}, {rstPixelF64, SARSysCnst::DataTypeFloat64}};
-
-void require(bool condition) {
-    if (!condition) throw std::invalid_argument("Invalid input argument(s).");
-}
 
 template<typename Sample> std::unique_ptr<Sample[]> copyOf(const PixelPlane& plane) {
     auto samples = std::make_unique_for_overwrite<Sample[]>(plane.count());
@@ -133,7 +129,7 @@ rstPixelType ImageTile::GetNorvPixelTypeCode(SARSysCnst::DataType type) {
 }
 
 ImageTile::TileIndex::TileIndex(const ImageTile* tile) {
-    if (!tile) throw std::invalid_argument("Invalid input argument.");
+    require(tile, "Invalid input argument.");
     tileMinX = int(tile->place.minX);
     tileMinY = int(tile->place.minY);
     indexStride = int(tile->width);

@@ -1,5 +1,5 @@
 #include "sar/foundation/NoData.h"
-#include <stdexcept>
+#include "sar/foundation/Require.h"
 #include "sar/foundation/SARSensorUtil.h"
 #include "sar/foundation/SARUtilString.h"
 
@@ -7,37 +7,16 @@ inline namespace tessarin {
 
 namespace {
 
-using Names = SARSysCnst;
-
-struct FamilyKeys {
-    const char *inputDouble, *outputDouble, *inputFloat, *outputFloat;
-};
-
-const FamilyKeys& keysOf(SARSysCnst::Sensor sensor) {
-    static constexpr FamilyKeys capella{Names::NODATA_VALUE_INPUT_DEFAULT_FLOAT64_CAPELLA,
-                                        Names::NODATA_VALUE_OUTPUT_DEFAULT_FLOAT64_CAPELLA,
-                                        Names::NODATA_VALUE_INPUT_DEFAULT_FLOAT32_CAPELLA,
-                                        Names::NODATA_VALUE_OUTPUT_DEFAULT_FLOAT32_CAPELLA};
-    static constexpr FamilyKeys iceye{Names::NODATA_VALUE_INPUT_DEFAULT_FLOAT64_ICEYE, Names::NODATA_VALUE_OUTPUT_DEFAULT_FLOAT64_ICEYE,
-                                      Names::NODATA_VALUE_INPUT_DEFAULT_FLOAT32_ICEYE, Names::NODATA_VALUE_OUTPUT_DEFAULT_FLOAT32_ICEYE};
-    static constexpr FamilyKeys rcm{Names::NODATA_VALUE_INPUT_DEFAULT_FLOAT64_RCM, Names::NODATA_VALUE_OUTPUT_DEFAULT_FLOAT64_RCM,
-                                    Names::NODATA_VALUE_INPUT_DEFAULT_FLOAT32_RCM, Names::NODATA_VALUE_OUTPUT_DEFAULT_FLOAT32_RCM};
-    static constexpr FamilyKeys sentinel1{Names::NODATA_VALUE_INPUT_DEFAULT_FLOAT64_S1, Names::NODATA_VALUE_OUTPUT_DEFAULT_FLOAT64_S1,
-                                          Names::NODATA_VALUE_INPUT_DEFAULT_FLOAT32_S1, Names::NODATA_VALUE_OUTPUT_DEFAULT_FLOAT32_S1};
-    switch (SARSysCnst::FamilyOf(sensor)) {
-    case SARSysCnst::FamilyCapella: return capella;
-    case SARSysCnst::FamilyICEYE: return iceye;
-    case SARSysCnst::FamilyRCM: return rcm;
-    case SARSysCnst::FamilySentinel1: return sentinel1;
-    case SARSysCnst::FamilyUnsupported: break;
-    }
-    throw std::invalid_argument("Nodata values of this sensor not found.");
+// What the keys of a sensor's family begin with.
+std::string familyName(SARSysCnst::Sensor sensor) {
+    const auto family = SARSysCnst::FamilyOf(sensor);
+    require(family != SARSysCnst::FamilyUnsupported, "Nodata values of this sensor not found.");
+    return SARSysCnst::SENSOR_FAMILIES[family];
 }
 
-const FamilyKeys& needKeys(const char* key, const char* genericKey, const char* sensor) {
-    if (!key || SARUtilString::Compare(true, key, genericKey) != 0)
-        throw std::invalid_argument("Nodata value associated with input (key, sensor) not found.");
-    return keysOf(SARSensorUtil::GetSARSensorCode(sensor));
+std::string familyKey(const char* key, const char* genericKey, const char* sensor) {
+    require(key && SARUtilString::Compare(true, key, genericKey) == 0, "Nodata value associated with input (key, sensor) not found.");
+    return familyName(SARSensorUtil::GetSARSensorCode(sensor)) + genericKey;
 }
 
 template<class Value> void merge(std::map<std::string, Value, std::less<>>& into, const std::map<std::string, Value, std::less<>>& from) {
@@ -83,19 +62,19 @@ bool SARSysCnst::NoData::CopyMaps(const NoData& other) {
 }
 
 double SARSysCnst::NoData::GetNoDataDouble(const char* key, const char* sensor) const {
-    return GetNoDataDouble(needKeys(key, NODATA_VALUE_INPUT_DEFAULT_FLOAT64, sensor).inputDouble);
+    return GetNoDataDouble(familyKey(key, NODATA_VALUE_INPUT_DEFAULT_FLOAT64, sensor).c_str());
 }
 
 float SARSysCnst::NoData::GetNoDataFloat(const char* key, const char* sensor) const {
-    return GetNoDataFloat(needKeys(key, NODATA_VALUE_INPUT_DEFAULT_FLOAT32, sensor).inputFloat);
+    return GetNoDataFloat(familyKey(key, NODATA_VALUE_INPUT_DEFAULT_FLOAT32, sensor).c_str());
 }
 
 void SARSysCnst::NoData::SetSensorDefaults(Sensor sensor) {
-    const FamilyKeys& keys = keysOf(sensor);
-    tableDouble[keys.inputDouble] = 0;
-    tableDouble[keys.outputDouble] = DEFAULT_DOUBLE_NODATA_SAR_OUTPUT;
-    tableFloat[keys.inputFloat] = 0;
-    tableFloat[keys.outputFloat] = DEFAULT_FLOAT_NODATA_SAR_OUTPUT;
+    const std::string family = familyName(sensor);
+    tableDouble[family + NODATA_VALUE_INPUT_DEFAULT_FLOAT64] = 0;
+    tableDouble[family + "DoubleDefaultOutputNoData"] = DEFAULT_DOUBLE_NODATA_SAR_OUTPUT;
+    tableFloat[family + NODATA_VALUE_INPUT_DEFAULT_FLOAT32] = 0;
+    tableFloat[family + "FloatDefaultOutputNoData"] = DEFAULT_FLOAT_NODATA_SAR_OUTPUT;
 }
 
 void SARSysCnst::NoData::throwMissing() { throw std::invalid_argument("Nodata value associated with input key not found."); }

@@ -1,17 +1,20 @@
 #pragma once
 #include <cxxabi.h>
+#include "frame/ErrorChain.h"
 
 inline namespace tessarin {
 
-// What `make` answers, or null when it throws: for factories whose constructors refuse what is not right.
+// What `make` answers. When it throws: null or false, and the thread's error information tells the reason, with the code E_INVALIDARG.
 template <class Make> auto orNull(Make&& make) -> decltype(make()) {
     try {
         return make();
     } catch (const abi::__forced_unwind&) {
         throw;  // ends a cancelled thread
+    } catch (const std::exception& error) {
+        guarded([&] { return RasterUtil::ChainError(E_INVALIDARG, IRaster::iid, L"Radar", String(error.what()), nullptr); });
     } catch (...) {
-        return nullptr;
     }
+    return {};
 }
 
 }

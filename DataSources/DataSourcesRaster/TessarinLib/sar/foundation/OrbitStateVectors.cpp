@@ -99,7 +99,7 @@ OrbitStateVectors::Window OrbitStateVectors::windowAt(double time) const {
     if (vectors.size() > windowLength)
         start = std::min(saturated<size_t>((time - vectors[0]->GetTimeMJD()) * inverseInterval - 3), vectors.size() - windowLength);
     Window window{vectors.data() + start, std::min(vectors.size(), windowLength), {}};
-    double times[windowLength], distances[windowLength];
+    double times[windowLength]{}, distances[windowLength]{};
     for (size_t i = 0; i < window.count; ++i) {
         times[i] = window.vectors[i]->GetTimeMJD();
         distances[i] = time - times[i];

@@ -1,19 +1,15 @@
 #include "sar/foundation/SARProduct.h"
 #include <algorithm>
-#include <stdexcept>
 #include <unistd.h>
 #include "os/fileLocks.h"
 #include "paths/PathStrings.h"
+#include "sar/foundation/Require.h"
 #include "sar/foundation/SARUtil.h"
 #include "util/Helpers.h"
 
 inline namespace tessarin {
 
 namespace {
-
-void require(bool condition, const char* reason = "Invalid input argument(s).") {
-    if (!condition) throw std::invalid_argument(reason);
-}
 
 bool isIn(const std::string& text, std::initializer_list<const char*> texts) {
     return std::find(texts.begin(), texts.end(), text) != texts.end();

@@ -70,7 +70,7 @@ bool ISARSupportData::SetActiveAbstractMetadata(const std::string& name) {
 }
 
 MetadataUtil::AbstractMetadata* ISARSupportData::CreateAbstractMetadata(const std::string& name, IRadarDataset* radar) const {
-    try {
+    return orNull([&]() -> MetadataUtil::AbstractMetadata* {
         const auto dataset = query<IRasterDataset>(radar);
         if (name.empty() || !dataset) return nullptr;
         switch (SARSysCnst::FamilyOf(SARSensorUtil::GetSARSensorCode(radar))) {
@@ -80,10 +80,8 @@ MetadataUtil::AbstractMetadata* ISARSupportData::CreateAbstractMetadata(const st
         case SARSysCnst::FamilySentinel1: return new MetadataUtil::Sentinel1Metadata(dataset.get(), name);
         case SARSysCnst::FamilyUnsupported: break;
         }
-    }
-    catch (...) {
-    }
-    return nullptr;
+        return nullptr;
+    });
 }
 
 SARSupportData::SARSupportData(const IRasterDataset* dataset, const std::vector<std::string>& names, const char* activeName,
@@ -139,17 +137,14 @@ ISARSupportData* SARSupportDataFactory::NewSARSupportData(const IRasterDataset* 
 
 ISARSupportData* SARSupportDataFactory::NewSARSupportData(const IRasterDataset* dataset, const char* activeName, const char*,
                                                           const Trees*) {
-    try {
+    return orNull([&]() -> ISARSupportData* {
         const auto names = bandNames(dataset);
         if (names.empty()) return nullptr;
         const char* active = activeName ? activeName : SARSysCnst::POLARIZATION_VV;
         const auto isActive = [&](const std::string& name) { return SARUtilString::Compare(true, name.c_str(), active) == 0; };
         const bool isBand = std::ranges::any_of(names, isActive);
         return NewSARSupportData(dataset, names, isBand ? active : names.front().c_str(), nullptr, nullptr);
-    }
-    catch (...) {
-        return nullptr;
-    }
+    });
 }
 
 }

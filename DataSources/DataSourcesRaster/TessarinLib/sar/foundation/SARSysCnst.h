@@ -125,6 +125,7 @@ public:
     static constexpr Text SENSOR_S1B = "S1B";
     static constexpr Text SENSOR_S1C = "S1C";
     static constexpr Text SENSOR_SENTINEL1 = "SENTINEL-1";
+    static constexpr Text SENSOR_FAMILIES[] = {SENSOR_CAPELLA, SENSOR_ICEYE, SENSOR_RCM, SENSOR_S1};  // in the order of SensorFamily
     static constexpr WideText WC_FORMAT_CAPELLA_C02_PREFIX = L"CAPELLA_C02_";
     static constexpr WideText WC_FORMAT_ICEYE = L"ICEYE";
     static constexpr WideText WC_FORMAT_RCM = L"RCM";

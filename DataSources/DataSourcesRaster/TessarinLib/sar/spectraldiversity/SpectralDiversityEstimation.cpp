@@ -1,5 +1,6 @@
 // The network of image pairs, and the shifts that are measured along its links.
 #include "sar/foundation/Band.h"
+#include "sar/foundation/OrNull.h"
 #include "sar/foundation/SARProduct.h"
 #include "sar/spectraldiversity/ShiftEstimation.h"
 #include "sar/spectraldiversity/SpectralDiversityOperator.h"
@@ -83,11 +84,7 @@ bool SpectralDiversityOperator::ComputeTileStack(const ImageTile::Rectangle& are
 }
 
 bool SpectralDiversityOperator::MeasureShifts() {
-    try {
-        return (rangeShiftKnown || EstimateRangeOffset()) && (azimuthShiftKnown || EstimateAzimuthOffset());
-    } catch (...) {
-        return false;
-    }
+    return orNull([&] { return (rangeShiftKnown || EstimateRangeOffset()) && (azimuthShiftKnown || EstimateAzimuthOffset()); });
 }
 
 const BurstPixels* SpectralDiversityOperator::pixelsOf(const CplxData& image) const {

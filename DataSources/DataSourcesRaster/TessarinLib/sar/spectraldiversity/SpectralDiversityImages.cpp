@@ -1,4 +1,5 @@
 // The operator's images, what is to be made of them, and the order of its steps.
+#include "sar/foundation/OrNull.h"
 #include "sar/foundation/SARProduct.h"
 #include "sar/spectraldiversity/BurstPixels.h"
 #include "sar/spectraldiversity/SpectralDiversityOperator.h"
@@ -87,16 +88,14 @@ bool SpectralDiversityOperator::addTarget(const std::string& name, const CplxDat
 
     const uint64_t height = bursts->GetLinesPerBurst();
     if (!SARUtil::ComputeTileIndices(lines, samples, c_defaultTileSizeWidth, height, tileOrigins)) return false;
-    try {
+    return orNull([&] {
         for (Band* band : {&imaginary, &real}) {
             if (!band->SetTileDimension(c_defaultTileSizeWidth, height)) return false;
             products[band->GetBandName()] = std::make_unique<SARProduct>(band, band->GetNoData(), band->GetInputDataType(), GetOperatorID(),
                                                                          band->GetBandName(), band->GetUnit());
         }
         return true;
-    } catch (const std::exception&) {
-        return false;
-    }
+    });
 }
 
 bool SpectralDiversityOperator::SetTargetImages() {

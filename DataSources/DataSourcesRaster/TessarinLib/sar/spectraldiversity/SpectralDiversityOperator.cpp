@@ -1,5 +1,6 @@
 // How the operator comes to know its images.
 #include "sar/spectraldiversity/SpectralDiversityOperator.h"
+#include "sar/foundation/OrNull.h"
 #include "sar/foundation/SARProduct.h"
 #include "sar/foundation/SARSupportData.h"
 #include "sar/spectraldiversity/BurstPixels.h"
@@ -41,11 +42,7 @@ SpectralDiversityOperator::~SpectralDiversityOperator() = default;
 
 SpectralDiversityOperator* SpectralDiversityOperator::NewSpectralDiversityOperator(const ParameterSets& parameters) {
     SpectralDiversityOperator* made = nullptr;
-    try {
-        made = new SpectralDiversityOperator;
-        if (made->Init(parameters)) return made;
-    } catch (...) {
-    }
+    if (orNull([&] { return (made = new SpectralDiversityOperator)->Init(parameters); })) return made;
     DeleteSpectralDiversityOperator(&made);
     return nullptr;
 }

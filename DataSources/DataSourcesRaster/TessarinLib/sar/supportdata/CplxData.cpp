@@ -1,16 +1,13 @@
 #include "sar/supportdata/CplxData.h"
 #include "sar/foundation/Band.h"
 #include "sar/foundation/OrNull.h"
+#include "sar/foundation/Require.h"
 
 inline namespace tessarin {
 
 namespace {
 
 constexpr double tiny = 1e-10;
-
-void require(bool condition) {
-    if (!condition) throw std::invalid_argument("Invalid input argument(s).");
-}
 
 double timeOfDay(double mjd) { return (mjd - std::floor(mjd)) * 86400; }
 
@@ -157,7 +154,7 @@ bool CplxProductContainer::CplxSubProduct::DeleteCplxSubProduct(CplxSubProduct**
 CplxProductContainer::CplxProductContainer(bool hasSubProducts, const CplxData& reference, const CplxData& secondary,
                                            const std::string& name)
     : reference(&reference), secondary(&secondary), name(name) {
-    if (name.empty()) throw std::invalid_argument("Invalid input argument.");
+    require(!name.empty(), "Invalid input argument.");
     if (hasSubProducts) referenceProduct = secondaryProduct = CplxSubProduct();
 }
 

@@ -1,5 +1,6 @@
 #include "sar/supportdata/CplxRSD.h"
 #include "sar/foundation/Band.h"
+#include "sar/foundation/OrNull.h"
 #include "sar/foundation/SARSupportData.h"
 #include "sar/supportdata/CplxRSDS1.h"
 
@@ -39,7 +40,7 @@ bool CplxRSD::InitBands() {
     const std::string& start = rsd->GetStartTime();
     const size_t dateEnd = start.find('T');
     if (dateEnd == std::string::npos || !isSentinel1(rsd->GetSensorCode())) return false;
-    try {
+    return orNull([&] {
         for (const std::string& polarization : rsd->GetPolarizationList()) {
             if (!SARUtil::IsValidPolarizationBand(polarization.c_str())) return false;
             const std::string image = rsd->GetSwath() + "_" + polarization + "_" + rsd->GetDatasetIdentifier() + "_"
@@ -76,13 +77,11 @@ bool CplxRSD::InitBands() {
             rsd->SetMeasurementFile(polarization, "rl_" + image + ",im_" + image);
         }
         return true;
-    } catch (const std::exception&) {
-        return false;
-    }
+    });
 }
 
 CplxRSD* CplxRSDFactory::NewCplxRSD(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters) {
-    try {
+    return orNull([&]() -> CplxRSD* {
         switch (RSDFactory::FindSensor(supportData, appParameters, parameters)) {
         case SARSysCnst::SensorCapella: return CplxRSDCapella::NewCplxRSDCapella(supportData, appParameters, parameters);
         case SARSysCnst::SensorICEYE: return CplxRSDICEYE::NewCplxRSDICEYE(supportData, appParameters, parameters);
@@ -91,9 +90,7 @@ CplxRSD* CplxRSDFactory::NewCplxRSD(const ISARSupportData& supportData, RSD::App
         case SARSysCnst::SensorSentinel1: return CplxRSDS1::NewCplxRSDS1(supportData, appParameters, parameters);
         default: return nullptr;
         }
-    } catch (...) {
-        return nullptr;
-    }
+    });
 }
 
 bool CplxRSDFactory::DeleteCplxRSD(CplxRSD** data) {

@@ -1,15 +1,11 @@
 #include "sar/supportdata/GeoLocationGrid.h"
 #include <algorithm>
-#include <stdexcept>
 #include "sar/foundation/OrNull.h"
+#include "sar/foundation/Require.h"
 
 inline namespace tessarin {
 
 namespace {
-
-void require(bool condition) {
-    if (!condition) throw std::invalid_argument("Invalid input argument(s).");
-}
 
 struct Between {  // two neighbours, and how far the second counts
     size_t first;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <set>
 #include "sar/foundation/Band.h"
+#include "sar/foundation/OrNull.h"
 #include "sar/supportdata/rsd.h"
 #include "sar/terrain/TerrainModel.h"
 
@@ -172,7 +173,7 @@ std::unique_ptr<Band> RSD::makeSourceBand(size_t measurement, const std::string&
         lines = height;
         samples = width;
     }
-    try {
+    return orNull([&] {
         return std::make_unique<Band>(
             SARBandDescription{
                 .noData = noData,
@@ -196,9 +197,7 @@ std::unique_ptr<Band> RSD::makeSourceBand(size_t measurement, const std::string&
                 .tiePointGeocoding = GetTiePointGeocoding(),
             },
             raster.get(), measurementDataCalibrated, calibration, isOnMap ? SARSysCnst::CoordinateEllipsoid : inputDataCoordinate);
-    } catch (const std::exception&) {
-        return nullptr;
-    }
+    });
 }
 
 }

@@ -1,6 +1,7 @@
 // Times, spacings, angles and corners of the image, as they follow from what the product says.
 #include <algorithm>
 #include "sar/foundation/Band.h"
+#include "sar/foundation/OrNull.h"
 #include "sar/metadata/StateVector.h"
 #include "sar/supportdata/rsd.h"
 #include "sar/terrain/DemLineIntersector.h"
@@ -137,7 +138,7 @@ bool RSD::PopulateFirstAndLastNearFarLatLonFromForwardProjection() {
                    {timeLastLineMJD, nearRange, lastNearLatitude, lastNearLongitude},
                    {timeLastLineMJD, farRange, lastFarLatitude, lastFarLongitude}};
     const bool looksLeft = SARUtilString::Compare(true, antennaPointingDirection, "left") == 0;
-    try {
+    return orNull([&] {
         const DemLineIntersector terrain(terrainModel.get());
         for (const auto& corner : corners) {
             PosVector satellite, sum(0, 0, 0);
@@ -156,9 +157,7 @@ bool RSD::PopulateFirstAndLastNearFarLatLonFromForwardProjection() {
             if (size_t raster = 0; !terrainModel->FindDEMRasterTile(corner.latitude, corner.longitude, raster)) return false;
         }
         return true;
-    } catch (const std::exception&) {
-        return false;
-    }
+    });
 }
 
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <map>
 #include "sar/foundation/Band.h"
+#include "sar/foundation/OrNull.h"
 #include "sar/supportdata/rsd.h"
 
 inline namespace tessarin {
@@ -32,12 +33,10 @@ SARSysCnst::Sensor RSDFactory::FindSensor(const ISARSupportData& supportData, co
 }
 
 RSD* RSDFactory::NewRSD(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters) {
-    try {
+    return orNull([&] {
         const auto family = families().find(SARSysCnst::FamilyOf(FindSensor(supportData, appParameters, parameters)));
-        if (family != families().end()) return family->second(supportData, appParameters, parameters);
-    } catch (...) {
-    }
-    return nullptr;
+        return family == families().end() ? nullptr : family->second(supportData, appParameters, parameters);
+    });
 }
 
 bool RSDFactory::DeleteRSD(RSD** rsd) {

@@ -3,6 +3,8 @@
 #include "frame/RasterStatusHelper.h"
 #include "paths/PathStrings.h"
 #include "sar/foundation/ImageInputStream.h"
+#include "sar/foundation/OrNull.h"
+#include "sar/foundation/Require.h"
 #include "sar/foundation/SARUtilString.h"
 #include "sar/terrain/FlatteningOutputs.h"
 #include "sar/terrain/GroundHeights.h"
@@ -44,6 +46,15 @@ void copyNoData(const PixelPlane& from, double noData, std::vector<float>& pixel
         for (size_t pixel = 0; pixel < pixels.size(); ++pixel)
             if (double(source[pixel]) == noData) pixels[pixel] = float(noData);
     });
+}
+
+// Whether a call went well. One that failed without a word is told by its code.
+bool isDone(HRESULT result) {
+    ERRORINFO newest{};
+    const auto errors = createObject<IErrorRecords>(CLSID_ErrorChain);
+    if (FAILED(result) && (FAILED(errors->GetBasicErrorInfo(0, &newest)) || newest.hrError != result))
+        RasterUtil::ChainError(result, IRaster::iid, L"Radar");
+    return SUCCEEDED(result);
 }
 
 HRESULT createBlock(IRaster* raster, int32_t columns, int32_t rows, ComPtr<IPixelBlock>& block, PixelPlane& plane) {
@@ -106,20 +117,22 @@ private:
 }
 
 bool RadiometricTerrainFlatteningOperator::Execute() {
-    const auto& paths = rsd->GetApplicationSpecificParameters();
-    const auto target = paths.find(L"TargetPath");
-    String folder, name;
-    ComPtr<IWorkspace> workspace;
-    if (target == paths.end() || FAILED(SplitPath(target->second.c_str(), folder, name))) return false;
-    const auto factory = createObject<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);  // no hour of work for a folder that is not there
-    if (!factory || FAILED(factory->OpenFromFile(BString(folder), 0, &workspace)) || !workspace) return false;
-    for (const auto& [name, band] : targetBands) band->UnlinkScratchFile();  // nobody else opens them
-    return flattenImage() && saveProducts();
+    return orNull([&] {
+        const auto& paths = rsd->GetApplicationSpecificParameters();
+        const auto target = paths.find(L"TargetPath");
+        String folder, name;
+        ComPtr<IWorkspace> workspace;
+        require(target != paths.end() && SUCCEEDED(SplitPath(target->second.c_str(), folder, name)), "There is no TargetPath.");
+        const auto factory = createObject<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);  // no hour of work for a missing folder
+        require(factory && SUCCEEDED(factory->OpenFromFile(BString(folder), 0, &workspace)) && workspace, "TargetPath has no folder.");
+        for (const auto& [name, band] : targetBands) band->UnlinkScratchFile();  // nobody else opens them
+        return flattenImage() && saveProducts();
+    });
 }
 
 bool RadiometricTerrainFlatteningOperator::Execute(std::vector<std::pair<Band*, IRaster*>>& products) {
     products.clear();
-    if (!flattenImage()) return false;
+    if (!orNull([&] { return flattenImage(); })) return false;
     for (const auto& [name, band] : targetBands) products.emplace_back(band.get(), band->GetSARProductOutputRaster());
     return true;
 }
@@ -143,9 +156,11 @@ bool RadiometricTerrainFlatteningOperator::cutIntoTiles(std::vector<TileWindow>&
 bool RadiometricTerrainFlatteningOperator::flattenImage() {
     std::vector<TileWindow> tiles;
     std::vector<Band*> sources;
+    RasterUtil::ClearErrors();  // else an older one may pass for the reason of a failure
     if (!cutIntoTiles(tiles) || !GetSourceBands(sources)) return false;
+    if (rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar)
+        require(reachesGround(scene, tiles), "The heights don't reach the image.");
     const auto done = guarded([&] {
-        if (rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar && !reachesGround(scene, tiles)) return E_FAIL;
         TileGeometry geometries[2];
         RasterStatusHelper status;
         status.FireStart(0, int32_t(tiles.size()));
@@ -154,7 +169,7 @@ bool RadiometricTerrainFlatteningOperator::flattenImage() {
                 if (item > 0) return ahead > 0 ? writeTile(sources[size_t(item - 1)], tiles[ahead - 1], geometries[(ahead - 1) % 2]) : S_OK;
                 if (ahead == tiles.size()) return S_OK;
                 prepare(tiles[ahead], geometries[ahead % 2]);
-                return simulate(tiles[ahead], geometries[ahead % 2]) ? S_OK : E_FAIL;
+                return simulate(tiles[ahead], geometries[ahead % 2]) ? S_OK : E_INVALIDARG;
             }));
             VARIANT_BOOL goesOn = VARIANT_TRUE;
             if (ahead > 0) status.FirePosition(int32_t(ahead));
@@ -162,11 +177,11 @@ bool RadiometricTerrainFlatteningOperator::flattenImage() {
         }
         return S_OK;
     });
-    return SUCCEEDED(done);
+    return isDone(done);
 }
 
 bool RadiometricTerrainFlatteningOperator::simulate(const TileWindow& window, TileGeometry& geometry) const {
-    try {
+    return orNull([&] {
         const auto margins = ComputeTileOverlapPercentage(scene, window);
         if (!margins) return false;
         switch (rsd->GetInputDataCoordinate()) {
@@ -175,9 +190,7 @@ bool RadiometricTerrainFlatteningOperator::simulate(const TileWindow& window, Ti
         case SARSysCnst::CoordinateRadar: return IntegrateDEMinterp(scene, window, *margins, geometry);
         default: return false;
         }
-    } catch (const std::exception&) {
-        return false;
-    }
+    });
 }
 
 void RadiometricTerrainFlatteningOperator::prepare(const TileWindow& window, TileGeometry& geometry) const {
@@ -272,12 +285,12 @@ bool RadiometricTerrainFlatteningOperator::saveProducts() const {
     const auto save = [&](const Gathering& bands, const wchar_t* key, bool asBytes = false) {
         const auto path = paths.find(key);
         if (path == paths.end() || path->second.empty() || bands.empty()) return;
-        saved &= SUCCEEDED(guarded([&] { return bands.save(path->second, asBytes); }));
+        saved &= isDone(guarded([&] { return bands.save(path->second, asBytes); }));
     };
     Gathering flattened, geometry;
     for (auto entry = targetBands.rbegin(); entry != targetBands.rend(); ++entry)
         if (entry->first.starts_with("Gamma0_") || entry->first.starts_with("Sigma0_"))
-            saved &= SUCCEEDED(flattened.add(*entry->second, entry->second->GetPolarization()));
+            saved &= isDone(flattened.add(*entry->second, entry->second->GetPolarization()));
     save(flattened, L"TargetPath");
     for (const auto& [name, band] : targetBands) {
         for (const auto& [product, key] : {std::pair("SimulatedImage", L"SimulatedImageOutputPath"),
@@ -285,11 +298,11 @@ bool RadiometricTerrainFlatteningOperator::saveProducts() const {
                                            {"ShadowMask", L"GeometricDistortionMasksOutputPath"}}) {
             Gathering single;
             if (name != product) continue;
-            saved &= SUCCEEDED(single.add(*band, name));
+            saved &= isDone(single.add(*band, name));
             save(single, key, name == "ShadowMask");
         }
         if (name == "IncidentAngle" || name == "ForeshorteningRatio" || name == "TerrainSlope" || name == "LookAngle")
-            saved &= SUCCEEDED(geometry.add(*band, name));
+            saved &= isDone(geometry.add(*band, name));
     }
     save(geometry, L"GeometricDistortionOutputPath");
     return saved;

@@ -50,8 +50,8 @@ bool IntegrateDEMinterp(const Scene& scene, const TileWindow& window, const Over
     const double cellColumns = cellLength / scene.rsd->GetRangePixelSpacing() + 2;
     const auto place = [&](const PosVector& ground, ImageLocator::Position& position, double& line, double& column) {
         const bool found = locator.find(ground, position);
-        line = position.line;
-        column = position.column;
+        line = position.line + 0.5;  // whole numbers are the middles of pixels there, and their corners here
+        column = position.column + 0.5;
         if (std::isnan(line)) return int64_t(1);
         const int64_t distance = distanceFrom(around, line, column, cellLines, cellColumns);
         return found ? distance : std::max(distance, int64_t(1));

@@ -1,7 +1,8 @@
 #include "sar/terrain/RadiometricTerrainFlatteningOperator.h"
 #include <algorithm>
 #include <set>
-#include "frame/ErrorChain.h"
+#include "sar/foundation/OrNull.h"
+#include "sar/foundation/Require.h"
 #include "sar/foundation/SARUtilString.h"
 #include "sar/terrain/MapImage.h"
 
@@ -78,9 +79,9 @@ RadiometricTerrainFlatteningOperator::~RadiometricTerrainFlatteningOperator() = 
 
 bool RadiometricTerrainFlatteningOperator::SetRTFGenericParameters(Parameters& parameters) {
     auto& settings = parameters.appParameters;
-    for (const char* family : {"Capella", "ICEYE", "RCM", "S1"}) {
-        settings.noData.tableDouble[std::string(family) + "DoubleDefaultInputNoData"] = -9999;
-        settings.noData.tableFloat[std::string(family) + "FloatDefaultInputNoData"] = -9999;
+    for (const std::string family : SARSysCnst::SENSOR_FAMILIES) {
+        settings.noData.tableDouble[family + SARSysCnst::NODATA_VALUE_INPUT_DEFAULT_FLOAT64] = -9999;
+        settings.noData.tableFloat[family + SARSysCnst::NODATA_VALUE_INPUT_DEFAULT_FLOAT32] = -9999;
     }
     for (const auto& [key, value] : {std::pair("DEMInterpolationMethod", bilinear), {"MeasurementDataCalibrationRequired", "true"},
                                      {"RequestedCalibrationType", "Beta0"}, {"RequiredMeasurementData", "true"},
@@ -91,18 +92,14 @@ bool RadiometricTerrainFlatteningOperator::SetRTFGenericParameters(Parameters& p
 
 RadiometricTerrainFlatteningOperator* RadiometricTerrainFlatteningOperator::NewRadiometricTerrainFlatteningOperator(
     RSDParameters& parameters, RSDParameters** sensor) {
-    try {
+    return orNull([&] {
         std::unique_ptr<RadiometricTerrainFlatteningOperator> made(new RadiometricTerrainFlatteningOperator);
-        if (made->Init(parameters, sensor)) return made.release();
-    } catch (...) {
-    }
-    guarded([] {
-        return RasterUtil::ChainError(E_INVALIDARG, IRaster::iid, L"RadiometricTerrainFlatteningOperator",
-                                      L"Terrain flattening needs the product's support data, heights, and for each of the "
-                                      L"requestedPolarizations a raster of one band in image space, calibrated to beta nought, with the "
-                                      L"settings productLevel, PixelDataType and MeasurementDataCalibrated.", nullptr);
+        require(made->Init(parameters, sensor),
+                "Terrain flattening needs the product's complete support data, heights in degrees on WGS 1984, and for each of the "
+                "requestedPolarizations a raster of one band in image space, calibrated to beta nought, with the settings productLevel, "
+                "PixelDataType and MeasurementDataCalibrated.");
+        return made.release();
     });
-    return nullptr;
 }
 
 bool RadiometricTerrainFlatteningOperator::Init(RSDParameters& parameters, RSDParameters** sensor) {

@@ -28,11 +28,12 @@ inline namespace tessarin {
 //     settings.requestedPolarizations = {"VV"};
 //     settings.inputRasters = {beta};
 //     settings.demRasters = {heights};
+//     settings.textParameters["ApplyGeoid"] = "true";  // for heights above the sea; without it they are above the ellipsoid
 //     settings.applicationSpecificParameters[L"TargetPath"] = L"/data/flat.tif";
 //     const std::unique_ptr<RadiometricTerrainFlatteningOperator> flattening(
 //         RadiometricTerrainFlatteningOperator::NewRadiometricTerrainFlatteningOperator(parameters, nullptr));
 //     if (!flattening) throw CallFailed(E_INVALIDARG);  // says what is needed
-//     const bool isWritten = flattening->Execute();
+//     const bool isWritten = flattening->Execute();  // if not, the thread's newest error information tells why
 class TESSARIN_API RadiometricTerrainFlatteningOperator : public SAROperator {
 public:
     using OverlapPercentage = TerrainFlattening::OverlapPercentage;

@@ -313,6 +313,7 @@ TEST(TerrainFlatteningOperator, TheTerrainMustReachTheImage) {
         ASSERT_TRUE(flattening.Initialize());
         EXPECT_EQ(flattening.Execute(), left == 4) << left;
     }
+    EXPECT_THAT(CallFailed(E_INVALIDARG).what(), testing::HasSubstr("The heights don't reach the image."));
 }
 
 TEST(TerrainFlatteningOperator, AnySizeOfTilesCoversTheImage) {
@@ -339,7 +340,13 @@ TEST(TerrainFlatteningOperator, TellsWhenNothingCanBeWritten) {
     Flattening half({"Gamma0", "ShadowMask"}, {{L"TargetPath", (folder / "flat.tif").wstring()},
                                                {L"GeometricDistortionMasksOutputPath", (folder / "missing" / "mask.tif").wstring()}});
     ASSERT_TRUE(half.Initialize());
+    RasterUtil::ChainError(E_FAIL, IRaster::iid, L"test", L"An older failure", nullptr);
     EXPECT_FALSE(half.Execute());
+    ComPtr<IErrorInfo> newest;
+    BString reason;
+    ASSERT_EQ(GetErrorInfo(0, &newest), S_OK);
+    check(newest->GetDescription(&reason));
+    EXPECT_THAT(String(reason).ToUtf8(), testing::HasSubstr("missing"));
 }
 
 TEST(TerrainFlatteningOperator, BlocksThatBeginBeforeTheImage) {

@@ -3,6 +3,7 @@
 #include <stdexcept>
 #include <string_view>
 #include "paths/Opening.h"
+#include "sar/foundation/OrNull.h"
 #include "sar/foundation/SARUtilString.h"
 
 inline namespace tessarin {
@@ -176,13 +177,11 @@ bool TerrainModel::GetDEMCellSize(size_t index, double& width, double& height) c
 ITerrainModel* TerrainModelFactory::NewTerrainModel(std::vector<ComPtr<IRaster>>& rasters, const char*, const char* kind) {
     const std::string_view name = kind ? kind : "";
     if (name != "DEFAULT" && name != "NORV") return nullptr;
-    try {
+    return orNull([&] {
         auto* model = new TerrainModel(rasters);
         rasters.clear();
         return model;
-    } catch (const std::exception&) {
-        return nullptr;
-    }
+    });
 }
 
 ITerrainModel* TerrainModelFactory::NewTerrainModel(const char* path, const char* interpolationMethod, const char* kind) {

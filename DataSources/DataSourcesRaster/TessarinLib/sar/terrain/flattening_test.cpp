@@ -247,6 +247,25 @@ TEST(Flattening, FlatGroundIsEvenUpToTheEdges) {
         }
 }
 
+TEST(Flattening, WholeNumbersAreTheMiddlesOfPixels) {
+    RadarScene product(100, 120);
+    double latitude = 0, longitude = 0;
+    ASSERT_TRUE(findOnGround(product, 50, 60, 0, latitude, longitude));
+    addTerrain(product, [&](double y, double x) { return std::exp(-1e7 * (std::pow(y - latitude, 2) + std::pow(x - longitude, 2))); },
+               0.0001);  // a mound of a metre
+    const auto areas = integrate(sceneOf(product, 1), {0, 0, 100, 120}).illuminatedArea;
+    double sum = 0, line = 0, column = 0;
+    for (int32_t row = 0; row < 100; ++row)
+        for (int32_t pixel = 0; pixel < 120; ++pixel) {
+            const double change = std::abs(areas[row][pixel] - areas[0][pixel]);
+            sum += change;
+            line += change * row;
+            column += change * pixel;
+        }
+    EXPECT_NEAR(line / sum, 50, 0.1);
+    EXPECT_NEAR(column / sum, 60, 0.2);
+}
+
 TEST(Flattening, TilesFitTogetherWhereRidgesThrowShadows) {
     RadarScene product(300, 400);
     double latitude = 0, ridge = 0;

@@ -1,0 +1,11 @@
+#pragma once
+#include <stdexcept>
+
+inline namespace tessarin {
+
+// For constructors, which refuse what is not right.
+inline void require(bool condition, const char* reason = "Invalid input argument(s).") {
+    if (!condition) throw std::invalid_argument(reason);
+}
+
+}
