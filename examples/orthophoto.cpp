@@ -35,9 +35,10 @@ void addMetadata(const ComPtr<IRasterDataset>& photograph, const ComPtr<IPropert
         return SUCCEEDED(metadata->GetProperty(BString(name), number.Out())) ? double(number) : NAN;
     };
     const auto put = [&](const wchar_t* name, const Variant& value) { check(position->SetProperty(BString(name), value)); };
-    // Their altitude above the sea may be tens of metres off. The one above the place where they took off isn't.
+    // Their altitude above the sea may be tens of metres off. The one above the place where they took off isn't, but stands in for that
+    // above the ground, which is never below 0.
     const double height = numberOf(L"XMP:drone-dji:RelativeAltitude");
-    if (!has(position, L"alt") && !std::isnan(height)) {
+    if (!has(position, L"alt") && height > 0) {
         put(L"alt", Variant(height));
         put(L"IsAltitudeFlightHeight", Variant(true));
     }

@@ -109,7 +109,8 @@ struct ILandTrendrFunctionArguments : IUnknown {  // settings of the LandTrendr 
     virtual HRESULT get_RecoveryThreshold(double* threshold) = 0;                   // "RecoveryThreshold", 0.25
     virtual HRESULT get_PValueThreshold(double* threshold) = 0;                     // "PValueThreshold", 0.1
     virtual HRESULT get_BestModelProportion(double* proportion) = 0;                // "BestModelProportion", 1.25
-    virtual HRESULT get_RecoveryIncreasing(VARIANT_BOOL* increasing) = 0;           // "RecoveryIncreasing", false
+    // "RecoveryIncreasing", false. True for values that rise while the land recovers, such as a vegetation index.
+    virtual HRESULT get_RecoveryIncreasing(VARIANT_BOOL* increasing) = 0;
 };
 
 // The set for every function without a class of its own. Adds IRasterNameArguments and IPathFunctionArguments. "Type" holds the arguments

@@ -81,7 +81,7 @@ TEST(Persistence, DamagedRecordsDoNoHarm) {
                 std::string damaged = bytes;
                 for (uint32_t change = random() % 4; change < 4; ++change) {
                     const size_t at = random() % damaged.size();
-                    constexpr char Telling[]{0, 1, 2, 127, -128, -1};
+                    constexpr int8_t Telling[]{0, 1, 2, 127, -128, -1};
                     if (random() % 8 == 0) damaged.insert(at, damaged.substr(random() % damaged.size(), random() % 64));
                     else damaged[at] = random() % 2 ? Telling[random() % sizeof Telling] : char(random());
                 }

@@ -77,7 +77,7 @@ struct INameExistence : IUnknown {
     virtual HRESULT get_NameExists(norvDatasetType type, BSTR name, VARIANT_BOOL* exists) = 0;
 };
 
-// Opens and makes tables.
+// Opens and makes tables. Those in text files can only be read.
 struct ITableWorkspace : IUnknown {
     static constexpr GUID iid = "{209ED0A1-7315-4DDE-9434-12EE91AB68CF}"_guid;
     // Folders of dBase and text tables: the file name, with or without ".dbf", ".shp", ".csv" or ".txt" ("image.tif.vat" is

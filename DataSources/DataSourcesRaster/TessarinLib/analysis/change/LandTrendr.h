@@ -11,7 +11,8 @@ namespace RasterUtil {
 // A pixel at a time; several threads may each work on a pixel of their own. The segmentation band's values come first and describe the
 // trace without spikes; those of the other bands, ascending, are fitted to what was observed. Another output band stands alone.
 // Observations that are NaN or infinite in one of these two bands don't count. E_FAIL: too few years, or no model that keeps to the limits.
-// The recovery threshold is the share of the whole range that may recover in a day: 0.25 limits nothing, 0.25 / 365 a quarter a year.
+// Where a segment recovers more than the recovery threshold of the whole range in a day, a simpler model loses its end first: 0.25 changes
+// nothing.
 TESSARIN_API HRESULT LandTrendrRegression(const Observations& observations, ILandTrendrFunctionArguments* arguments, int32_t startYear,
                                           int32_t endYear, const std::vector<double>& sliceTimes, int32_t segmentationBand,
                                           int32_t outputBand, std::vector<TrendSegment>& segments, int16_t fitAllBands);

@@ -29,7 +29,8 @@ struct FillVerticesInfo {  // a trace through known vertices
     std::vector<double> fittedValues, segmentSlopes;
 };
 
-// First and last slice, both included; then for each band slope (a day), intercept (at day 0), RMSE and magnitude.
+// First and last slice, both included: years without an observation that follow its end belong to a segment, too. Then for each band slope
+// (a day), intercept (at day 0), RMSE and magnitude.
 using TrendSegment = std::pair<std::pair<int32_t, int32_t>, std::vector<std::vector<double>>>;
 
 // Lines through the points from `first` to `last`, both included, or through all. Slopes are by day, intercepts at day 0.

@@ -36,7 +36,7 @@ public:
     // minShipSize from corner to corner of its box is left out; with several channels, one side must exceed minShipSize, too. Searched are
     // pixels that the mask marks as valid, but for a border next to all others. The mask comes back with 1 on ships, those left out
     // included, and 0 elsewhere, boxMask with frames of value 10 around the others. Each ship adds its four corners, clockwise in the image
-    // from its first pixel. They have height 0 over the ellipsoid: where the sea lies 50 m higher, a ship lies up to 85 m beside them.
+    // from its first pixel. They have height 0 over the ellipsoid: where the sea lies 50 m higher, a ship lies 40 to 180 m beside them.
     // False when a place can't be told.
     bool FindShips(const std::vector<ShipDetectionUtil::TwoDimDoubleArray>& channels, ShipDetectionUtil::TwoDimCharArray& mask,
                    ShipDetectionUtil::TwoDimCharArray& boxMask, signed char validValue, signed char excludedValue, signed char reservedFlag,

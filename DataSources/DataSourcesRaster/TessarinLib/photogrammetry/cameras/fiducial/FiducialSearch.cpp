@@ -88,7 +88,7 @@ public:
 
     // Seen in an image with these film axes, the template stands at the wanted position.
     bool isExact(const FiducialTemplate& pattern, int32_t axes) const {
-        const int32_t quarters = pattern.fcs() ? (pattern.fcs() - axes + 4) % 4 : 0;
+        const int32_t quarters = pattern.fcs() ? (axes - pattern.fcs() + 4) % 4 : 0;
         return (pattern.location() + 2 * quarters) % positionCount == location;
     }
     int32_t turnsOf(const FiducialTemplate& pattern) const {

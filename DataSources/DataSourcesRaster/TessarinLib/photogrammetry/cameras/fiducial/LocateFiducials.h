@@ -8,8 +8,11 @@ namespace FiducialUtil {
 
 // Measures the marks that the dataset's interior orientation names, with the templates of the camera (null: of all). system: where the
 // film's axes point, 0 when the present pairs shall tell. Image and film points are the orientation's own collections, filled anew; it is
-// not fitted to them yet. Scores are percent, flags 1 where a mark may be fitted, sigma pixels. S_FALSE for an empty collection of
-// templates: the pairs as they stand, with scores of 0.
+// not fitted to them yet. Scores are percent, flags 1 where a mark may be fitted, sigma pixels: always 0 for two or three such marks.
+// S_FALSE for an empty collection of templates: the pairs as they stand, with scores of 0.
+//
+// The templates must have the scan's pixel size, and be negatives if it is one. Those out of a table count as photographs of a film that
+// lay like this one. If it lay otherwise, SetTemplateFCS must tell each template where the film's axes point in its photograph.
 TESSARIN_API HRESULT LocateFiducials(IRasterDataset* dataset, FiducialTemplateCollection* templates, int32_t system,
                                      const wchar_t* cameraID, IPointCollection** imagePoints, IPointCollection** filmPoints,
                                      IDoubleArray** scores, ILongArray** flags, double* sigma);

@@ -146,6 +146,46 @@ TEST(LocateFiducials, AsksACatalogRowForItsCamera) {
     }
 }
 
+// The marks are bars that begin at their places, all the same way up. Half turned, a template fits the opposite one, but begins at its end.
+TEST(AutoFiducialOrientation, TakesTheTemplateOfTheSameMarkHoweverTheFilmsLay) {
+    const auto turnedFilm = [](int32_t quarters) {
+        return makeRaster({.columns = 400, .rows = 400, .value = [quarters](int32_t column, int32_t row, int32_t) {
+                               const int32_t x = column % 300 - 50, y = row % 300 - 50, directions[]{x, -y, -x, y};
+                               const int32_t along = directions[quarters], across = directions[(quarters + 1) % 4];
+                               return along >= 0 && along <= 12 && std::abs(across) <= 3 ? 200 : 40;
+                           }});
+    };
+    const ComPtr<IRaster> scans[]{turnedFilm(0), turnedFilm(1), turnedFilm(2), turnedFilm(3)};
+    constexpr struct { const wchar_t* position; WKSPoint image; } corners[]{
+        {L"UR", {350, 50}}, {L"UL", {50, 50}}, {L"LL", {50, 350}}, {L"LR", {350, 350}}};
+    constexpr WKSPoint film[]{{15000, 15000}, {-15000, 15000}, {-15000, -15000}, {15000, -15000}};
+    constexpr double pixelSize = 100;
+    for (int32_t run = 0; run < 16; ++run) {
+        SCOPED_TRACE(run);
+        const int32_t quarters = run % 4, templateQuarters = run / 4;
+        FiducialTemplateCollection templates;
+        for (const auto& [position, place] : corners) {
+            FiducialTemplate mark(scans[templateQuarters].get(), place, 41, 41, L"RC30", position, pixelSize, templateQuarters + 1, false);
+            check(templates.AddTemplate(&mark));
+        }
+        AutoFiducialOrientation search;
+        const double c = pixelSize * std::cos(quarters * M_PI_2), s = pixelSize * std::sin(quarters * M_PI_2);
+        double orientation[]{200 * (s - c), c, -s, 200 * (s + c), -s, -c}, sigma = NAN;
+        search.SetFiduTemplateNumber(4);
+        ASSERT_TRUE(search.SetRasterImage(scans[quarters].get()) && search.SetFilmFiducials(4, film) &&
+                    search.SetFiduTemplateCorner(&templates) && search.SetInitialOrientation(orientation) &&
+                    search.RunAutoFiduMeasurement(orientation, tagFCSID(quarters + 1)));
+        int32_t count = 0;
+        const WKSPointZ* found = search.GetMeasuredFiducials(&count, &sigma);
+        ASSERT_EQ(count, 4);
+        for (int32_t i = 0; i < 4; ++i) {
+            const WKSPoint place = corners[(i + quarters) % 4].image;
+            EXPECT_NEAR(found[i].x, place.x, 0.1) << i;
+            EXPECT_NEAR(found[i].y, place.y, 0.1) << i;
+        }
+    }
+}
+
 TEST(LocateFiducials, TellsWhatIsMissing) {
     const TemporaryFolder folder;
     const Film film{.columns = 2100, .rows = 2100, .pixelSize = 110, .middle = {1049, 1049}};
