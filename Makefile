@@ -1,9 +1,11 @@
 # A thin front to the CMake presets. Each target does all the set-up that it needs.
 .PHONY: run test bench sanitize manual install packages
 PREFIX ?= /usr/local
-# A build folder that came along when the project was copied still builds the original's sources, so it is made anew.
+# Configured once, and again after the presets have changed: options given to `cmake --preset` stay. A build folder that came along when the
+# project was copied still builds the original's sources, so it is configured from the start.
 origin = $$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' build/$(1)/CMakeCache.txt 2> /dev/null)
-configure = @cmake $$([ "$(origin)" -ef . ] || echo --fresh) --preset $(1) > /dev/null 2>&1 || cmake --preset $(1)
+configure = @[ "$(origin)" -ef . ] || rm -rf build/$(1)/build.ninja build/$(1)/CMake*; \
+    [ build/$(1)/build.ninja -nt CMakePresets.json ] || cmake --preset $(1) > /dev/null 2>&1 || cmake --preset $(1)
 
 run: packages
 	$(call configure,release)

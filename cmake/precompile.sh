@@ -12,5 +12,7 @@ while [ $# -gt 0 ]; do
   shift
 done
 case "$output" in
-  *.gch) sed -e '1s/^[^:]*://' -e 's/\\$//' "$dependencies" | tr -s ' ' '\n' | grep -v '/cmake_pch\.hxx' | xargs sha256sum | cut -d' ' -f1 | sha256sum > "$output.sum" ;;
+  *.gch)  # the list is a rule of make, where blanks stand behind backslashes as for xargs, and dollars are doubled
+    sums=$(sed -e '1s/^[^:]*://' -e 's/\\$//' -e 's/\$\$/$/g' -e "s/[\"']/\\\\&/g" "$dependencies" | xargs sha256sum)
+    echo "$sums" | grep -v '/cmake_pch\.hxx' | cut -d' ' -f1 | sha256sum > "$output.sum" ;;
 esac

@@ -124,6 +124,23 @@ TEST_F(LayersOfOtherPrograms, AreLeftToWritersBetweenTwoRows) {
     sqlite3_close(writer);
 }
 
+TEST_F(LayersOfOtherPrograms, AreAllThatGdalLists) {
+    open();
+    EXPECT_EQ(workspace->ExecuteSQL(L"DELETE FROM places"_bstr), S_OK);
+    table.reset(), workspace.reset();
+    EXPECT_EQ(GDALDatasetUniquePtr(GDALDataset::Open((folder / "a.gpkg").c_str(), GDAL_OF_VECTOR))->GetLayerCount(), 1);
+}
+
+// GDAL hides all tables that gpkg_contents lacks, or none.
+TEST_F(LayersOfOtherPrograms, StayInSightWhenNothingNamesThem) {
+    const auto file = [&] { return GDALDatasetUniquePtr(GDALDataset::Open((folder / "a.gpkg").c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE)); };
+    file()->ExecuteSQL("CREATE TABLE notes (id INTEGER)", nullptr, nullptr);
+    open();
+    EXPECT_EQ(workspace->ExecuteSQL(L"DELETE FROM places"_bstr), S_OK);
+    table.reset(), workspace.reset();
+    EXPECT_TRUE(file()->GetLayerByName("notes"));
+}
+
 // A trigger could send rows away with them.
 TEST_F(LayersOfOtherPrograms, GetNoFunctionsOfGdal) {
     const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.gpkg").c_str(), GDAL_OF_VECTOR));

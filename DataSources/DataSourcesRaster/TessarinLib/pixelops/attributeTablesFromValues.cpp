@@ -87,11 +87,25 @@ HRESULT createFields(std::initializer_list<ComPtr<IField>> list, ComPtr<IFieldsE
     return S_OK;
 }
 
+int64_t recordLength(ITable* table) {  // in a dBase file: one byte marks deleted records, and the object ID is the record's place
+    ComPtr<IFields> fields;
+    int32_t count = 0;
+    int64_t bytes = 1;
+    if (table->get_Fields(&fields) >= 0) fields->get_FieldCount(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IField> field;
+        norvFieldType type = norvFieldObjectId;
+        int32_t width = 0;
+        fields->get_Field(i, &field);
+        if (field && field->get_Type(&type) >= 0 && type != norvFieldObjectId && field->get_Length(&width) >= 0) bytes += width;
+    }
+    return bytes;
+}
+
 // A new table for the values. dBase files end at 2 GB, which a table of very many values would pass.
 HRESULT createValueTable(IUniqueValues* values, int32_t valueCount, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace,
                          ITableWorkspace* tables, ComPtr<ITable>& table) {
     ComPtr<IFieldsEdit> fields;
-    int64_t recordSize = 0;
     if (query<ITableRules>(workspace))
         RETURN_IF_FAILED(createFields({makeField(L"Value", norvFieldInteger), makeField(L"Count", norvFieldInteger)}, fields));
     else {
@@ -100,19 +114,17 @@ HRESULT createValueTable(IUniqueValues* values, int32_t valueCount, const wchar_
         double low = 0, high = 0;
         workspace->get_Type(&type);
         norvFieldType valueType = norvFieldInteger;
-        recordSize = 29;
         // Ten digits and a sign do not fit into an integer field of dBase files.
-        if (type == norvWorkspaceFolder && valueCount > 0 && values->get_SmallestValue(&smallest) >= 0 && smallest <= -1000000000) {
+        if (type == norvWorkspaceFolder && valueCount > 0 && values->get_SmallestValue(&smallest) >= 0 && smallest <= -1000000000)
             valueType = norvFieldDouble;
-            recordSize = 38;
-        } else if (values->GetRange(&low, &high) == S_OK && (low < -2147483648.0 || high > 2147483647.0))
+        else if (values->GetRange(&low, &high) == S_OK && (low < -2147483648.0 || high > 2147483647.0))
             return RasterUtil::ChainError(TABLE_E_VALUE_RANGE, ITable::iid, L"");
         RETURN_IF_FAILED(
             createFields({makeField(L"OBJECTID", norvFieldObjectId), makeField(L"Value", valueType), makeField(L"Count", norvFieldDouble)},
                          fields));
     }
     const HRESULT hr = CreateVATTable(name, keyword, tables, fields.get(), &table);
-    if (hr >= 0 && !(IsDBaseTable(table.get()) && valueCount * recordSize >= 2147483647)) return hr;
+    if (hr >= 0 && !(IsDBaseTable(table.get()) && valueCount * recordLength(table.get()) >= 2147483647)) return hr;
     deleteTable(table);
     return hr < 0 ? hr : TABLE_E_SIZE;
 }

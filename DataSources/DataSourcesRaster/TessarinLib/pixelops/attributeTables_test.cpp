@@ -15,6 +15,18 @@ namespace {
 
 constexpr double tooMany = 3000000000;
 
+struct ManyValues final : ComObject<ManyValues, IUniqueValues> {  // tells how many, and none of them
+    const int32_t count;
+    explicit ManyValues(int32_t count) : count(count) {}
+    HRESULT get_Count(int32_t* result) override { return answer(count, result); }
+    HRESULT get_SmallestValue(int32_t* result) override { return answer(0, result); }
+    HRESULT get_Value(int32_t, VARIANT*) override { return E_ABORT; }
+    HRESULT GetIndex(VARIANT, int32_t*) override { return E_ABORT; }
+    HRESULT GetValueCount(int32_t, double*) override { return E_ABORT; }
+    HRESULT GetRange(double*, double*) override { return E_ABORT; }
+    HRESULT Add(double, double, int32_t*) override { return E_ABORT; }
+};
+
 class AttributeTables : public testing::Test {
 protected:
     TemporaryFolder folder;
@@ -145,6 +157,14 @@ TEST_F(AttributeTables, areBuiltAndUpdatedFromValues) {
     EXPECT_EQ(rows(open(L"b").get(), {L"Value", L"Count", L"Note"}), "3 8 kept / 4 1  / 5 2  / ");
     ASSERT_EQ(CopyVAT(values({{-1000000000, 1}}).get(), L"wide", L"", tables.get(), nullptr), S_OK);
     EXPECT_EQ(rows(open(L"wide").get(), {L"Value"}), "-1000000000 / ");
+}
+
+TEST_F(AttributeTables, endBeforeTheirFileHasTwoGigabytes) {  // a record of Value and Count has 1 + 10 + 19 bytes
+    for (const auto& [count, expected] : {std::pair(71582788, E_ABORT), {71582789, HRESULT(0x8004805C)}}) {
+        const ComPtr<IUniqueValues> many(new ManyValues(count));
+        EXPECT_EQ(CopyVAT(many.get(), L"many", L"", tables.get(), nullptr), expected) << count;
+        EXPECT_FALSE(std::filesystem::exists(folder / "many.dbf"));
+    }
 }
 
 TEST_F(AttributeTables, followTheirRasterAndItsParts) {
