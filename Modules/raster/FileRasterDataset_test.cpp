@@ -425,6 +425,18 @@ TEST(FileRasterDataset, LiesWhereItsControlPointsSay) {
         EXPECT_EQ(bool(query<IUnknownSpatialReference>(reference)), extent.starts_with("-0.5"));
     }
 
+    const auto hilly = [](double column, double row) { return WKSPoint{10 + column / 100 - (row == 60) * 0.05, 50 - row / 100}; };
+    ComPtr<IDataset> copy;
+    check(query<IDataset>(makePinned(folder / "a.tif", 120, 120, eleven, eleven, hilly))
+              ->Copy(L"b.tif"_bstr, openFolder(folder.path()).get(), &copy));
+    for (const char* name : {"a.tif", "b.tif"}) {
+        ComPtr<IGeodataXform> xform;
+        WKSPoint place{23.5, -59.5};
+        check(need<IGeoDataset2>(openDataset(folder / name))->get_GeodataXform(&xform));
+        check(xform->Transform(norvTransformForward, 1, &place));
+        EXPECT_NEAR(place.x, 10.19, 1e-9) << name;
+    }
+
     const auto countOnMap = [&](double left) {
         const auto ground = [&](double column, double row) { return WKSPoint{left + column / 100, 50 - row / 100}; };
         const auto raster = fullRaster(makePinned(folder / "a.tif", 120, 120, {0, 120}, {0, 120}, ground).get());

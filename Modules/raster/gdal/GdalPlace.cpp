@@ -125,6 +125,7 @@ HRESULT controlPoints(GDALDataset& dataset, ISpatialReference* reference, ComPtr
     const WKSEnvelope grid = pixelGrid(dataset);
     const int32_t order = areSpreadOut(image, grid) ? 3 : tellBend(image, grid) ? 2 : 1;
     RETURN_IF_FAILED(polynomial->DefineFromControlPoints(source.get(), target.get(), order));
+    RETURN_IF_FAILED(polynomial->LeadThroughControlPoints());
     WKSPoint there = image[0];  // and back, unless all points fall on one or on a line
     RETURN_IF_FAILED(polynomial->Transform(norvTransformForward, 1, &there));
     RETURN_IF_FAILED(polynomial->Transform(norvTransformReverse, 1, &there));

@@ -24,6 +24,18 @@ WKSPoint Polynomial::at(const WKSPoint& point) const {
     return {sum.x + offset.x, sum.y + offset.y};
 }
 
+Tangent Polynomial::tangentAt(const WKSPoint& point) const {
+    const auto [u, v] = frame.into(point);
+    const Terms alongU{0, 1, 0, 2 * u, v, 0, 3 * u * u, 2 * u * v, v * v}, alongV{0, 0, 1, 0, u, 2 * v, 0, u * u, 2 * u * v, 3 * v * v};
+    Tangent result{at(point)};
+    for (int i = 1; i < termCount(order); ++i) {
+        const WKSPoint factor{x[i] * frame.scale, y[i] * frame.scale};
+        result.alongX = plus(result.alongX, alongU[i], factor);
+        result.alongY = plus(result.alongY, alongV[i], factor);
+    }
+    return result;
+}
+
 bool Polynomial::operator==(const Polynomial& other) const {
     return order == other.order && x == other.x && y == other.y && frame == other.frame && offset.x == other.offset.x
            && offset.y == other.offset.y;

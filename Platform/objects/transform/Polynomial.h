@@ -2,6 +2,7 @@
 #include <array>
 #include <vector>
 #include "objects/transform/ControlPoints.h"
+#include "objects/transform/GridSurface.h"
 
 inline namespace tessarin {
 
@@ -16,6 +17,7 @@ struct Polynomial {
     WKSPoint offset{0, 0};       // added to the result, for the same reason
 
     WKSPoint at(const WKSPoint& point) const;
+    Tangent tangentAt(const WKSPoint& point) const;
     bool isIdentity() const;
     Polynomial plain() const;    // the same without framing: what callers see as coefficients
     bool operator==(const Polynomial& other) const;

@@ -1,3 +1,4 @@
+#include <memory>
 #include <optional>
 #include "objects/geometry/Part.h"
 #include "objects/transform/ControlPoints.h"
@@ -17,8 +18,8 @@ public:
             RETURN_IF_FAILED(points.take(source, target, Polynomial::termCount(newOrder)));
             const ControlPoints::Pairs pairs = points.pairs();
             order = newOrder;
+            forward = backward = {};
             forward.fit(pairs.source, pairs.target, order);
-            backward = {};
             if (!forward.exact) backward.fit(pairs.target, pairs.source, order);
             else if (order > 1) backward.fitGuess(pairs.target, pairs.source, order);
             completeDirections();
@@ -74,8 +75,35 @@ public:
     HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) override { return points.give(source, target); }
     HRESULT get_FitError(norvTransformDirection direction, double* error) override { return points.fitError(this, direction, error); }
 
+    HRESULT LeadThroughControlPoints() override {
+        return guarded([&] {
+            if (!forward.leadThrough(points.pairs())) return S_FALSE;
+            if (backward.exact) backward = {std::nullopt, backward.exact};
+            return S_OK;
+        });
+    }
+
     HRESULT get_IsIdentity(VARIANT_BOOL* identity) override {
-        return answer(forward.exact && forward.exact->isIdentity(), identity);
+        return answer(forward.exact && forward.exact->isIdentity() && !forward.rest, identity);
+    }
+
+    // Edges through hills reach beyond the corners.
+    HRESULT TransformExtent(norvTransformDirection direction, IEnvelope* extent) override {
+        if (!extent || !of(direction).rest) return PlainXform::TransformExtent(direction, extent);
+        return guarded([&]() -> HRESULT {
+            constexpr int steps = 128;
+            WKSEnvelope from, to;
+            std::vector<WKSPoint> edges;
+            RETURN_IF_FAILED(extent->QueryWKSEnvelope(&from));
+            for (int i = 0; i <= steps; ++i) {
+                const double x = std::lerp(from.xmin, from.xmax, double(i) / steps), y = std::lerp(from.ymin, from.ymax, double(i) / steps);
+                edges.insert(edges.end(), {{x, from.ymin}, {x, from.ymax}, {from.xmin, y}, {from.xmax, y}});
+            }
+            RETURN_IF_FAILED(Transform(direction, int32_t(edges.size()), edges.data()));
+            for (const WKSPoint& place : edges) include(to, place);
+            RETURN_IF_FAILED(extent->PutCoords(to.xmin, to.ymin, to.xmax, to.ymax));
+            return extent->putref_SpatialReference(referenceOf(direction).get());
+        });
     }
 
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* moved) override {
@@ -84,13 +112,13 @@ public:
         const Direction& wanted = of(direction);
         if (wanted.exact) {
             const Polynomial& polynomial = *wanted.exact;
-            if (polynomial.order == 1) {
+            if (polynomial.order == 1 && !wanted.rest) {
                 const double x0 = polynomial.x[0], x1 = polynomial.x[1], x2 = polynomial.x[2], y0 = polynomial.y[0], y1 = polynomial.y[1],
                              y2 = polynomial.y[2];
                 for (int32_t i = 0; i < count; ++i)
                     moved[i] = {x0 + x1 * moved[i].x + x2 * moved[i].y, y0 + y1 * moved[i].x + y2 * moved[i].y};
             } else {
-                for (int32_t i = 0; i < count; ++i) moved[i] = polynomial.at(moved[i]);
+                for (int32_t i = 0; i < count; ++i) moved[i] = wanted.at(moved[i]);
             }
             return S_OK;
         }
@@ -99,7 +127,7 @@ public:
         return guarded([&]() -> HRESULT {
             std::vector<WKSPoint> results(moved, moved + count);
             for (WKSPoint& point : results)
-                if (!std::isnan(point.x) && !undo(*other.exact, *wanted.guess, point)) return E_FAIL;
+                if (!std::isnan(point.x) && !undo(other, *wanted.guess, point)) return E_FAIL;
             std::copy(results.begin(), results.end(), moved);
             return S_OK;
         });
@@ -115,15 +143,20 @@ public:
     HRESULT loadParameters(IStream* stream) {
         RETURN_IF_FAILED(HxStreamRead(stream, order));
         if (order < 1 || order > 3) return E_FAIL;
-        RETURN_IF_FAILED(forward.load(stream));
-        RETURN_IF_FAILED(backward.load(stream));
-        return points.load(stream);
+        uint8_t marks[2]{};
+        RETURN_IF_FAILED(forward.load(stream, marks[0]));
+        RETURN_IF_FAILED(backward.load(stream, marks[1]));
+        RETURN_IF_FAILED(points.load(stream));
+        return marks[0] & hasRest ? LeadThroughControlPoints() : S_OK;
     }
 
 private:
+    static constexpr uint8_t hasRest = 4;  // marks a stored direction; the rest itself follows from the control points
+
     struct Direction {
         std::optional<Polynomial> exact;
         std::optional<Polynomial> guess;  // where the search for the inverse of the other direction begins
+        std::shared_ptr<const GridSurface> rest = nullptr;  // from where `exact` leads to the control points
 
         void fit(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) {
             fitInto(exact, source, target, order);
@@ -131,14 +164,37 @@ private:
         void fitGuess(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) {
             fitInto(guess, source, target, order);
         }
-        bool operator==(const Direction& other) const { return exact == other.exact; }
+        // False, and there is no rest, when the points fill no grid, or when the surface through them folds.
+        bool leadThrough(const ControlPoints::Pairs& pairs) {
+            rest = nullptr;
+            if (!exact) return false;
+            std::vector<WKSPoint> missing;
+            for (size_t i = 0; i < pairs.source.size(); ++i) missing.push_back(plus(pairs.target[i], -1, exact->at(pairs.source[i])));
+            const auto surface = std::make_shared<GridSurface>();
+            if (!surface->fit(pairs.source, missing)) return false;
+            rest = surface;
+            const std::vector<WKSPoint> places = surface->places();
+            const double side = tangentAt(places[0]).area();
+            if (std::ranges::any_of(places, [&](const WKSPoint& place) { return !(tangentAt(place).area() * side > 0); })) rest = nullptr;
+            return rest != nullptr;
+        }
+        WKSPoint at(const WKSPoint& point) const {
+            const WKSPoint known = exact->at(point);
+            return rest ? plus(known, 1, rest->at(point).place) : known;
+        }
+        Tangent tangentAt(const WKSPoint& point) const {
+            const Tangent known = exact->tangentAt(point), more = rest ? rest->at(point) : Tangent{};
+            return {plus(known.place, 1, more.place), plus(known.alongX, 1, more.alongX), plus(known.alongY, 1, more.alongY)};
+        }
+        bool operator==(const Direction& other) const {
+            return exact == other.exact && (rest && other.rest ? *rest == *other.rest : rest == other.rest);
+        }
         HRESULT save(IStream* stream) const {
-            RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(exact.has_value() | guess.has_value() << 1)));
+            RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(exact.has_value() | guess.has_value() << 1 | (rest ? hasRest : 0))));
             if (exact) RETURN_IF_FAILED(exact->save(stream));
             return guess ? guess->save(stream) : S_OK;
         }
-        HRESULT load(IStream* stream) {
-            uint8_t marks = 0;
+        HRESULT load(IStream* stream, uint8_t& marks) {
             RETURN_IF_FAILED(HxStreamRead(stream, marks));
             exact = guess = std::nullopt;
             if (marks & 1) RETURN_IF_FAILED(exact.emplace().load(stream));
@@ -177,22 +233,17 @@ private:
         }
     }
 
-    // Newton steps from the guess to the place that `polynomial` carries to `point`.
-    static bool undo(const Polynomial& polynomial, const Polynomial& guess, WKSPoint& point) {
+    // Newton steps from the guess to the place that the other direction carries to `point`.
+    static bool undo(const Direction& other, const Polynomial& guess, WKSPoint& point) {
         WKSPoint found = guess.at(point);
-        const double unit = 1 / polynomial.frame.scale;
+        const double unit = 1 / other.exact->frame.scale;
         for (int round = 0; round < 50; ++round) {
-            const double step = 1e-4 * unit;
-            const WKSPoint here = polynomial.at(found), right = polynomial.at({found.x + step, found.y}),
-                           left = polynomial.at({found.x - step, found.y}), up = polynomial.at({found.x, found.y + step}),
-                           down = polynomial.at({found.x, found.y - step});
-            const double xx = (right.x - left.x) / (2 * step), xy = (up.x - down.x) / (2 * step), yx = (right.y - left.y) / (2 * step),
-                         yy = (up.y - down.y) / (2 * step);
-            const double determinant = xx * yy - xy * yx, dx = point.x - here.x, dy = point.y - here.y;
-            const WKSPoint move{(dx * yy - dy * xy) / determinant, (dy * xx - dx * yx) / determinant};
+            const auto here = other.tangentAt(found);
+            const double area = here.area(), dx = point.x - here.place.x, dy = point.y - here.place.y;
+            const WKSPoint move{(dx * here.alongY.y - dy * here.alongY.x) / area, (dy * here.alongX.x - dx * here.alongX.y) / area};
             if (!std::isfinite(move.x) || !std::isfinite(move.y)) return false;
             found = {found.x + move.x, found.y + move.y};
-            if (std::hypot(move.x, move.y) <= 1e-12 * (std::abs(found.x) + std::abs(found.y) + unit)) {
+            if (std::hypot(move.x, move.y) <= 1e-9 * (std::abs(found.x) + std::abs(found.y) + unit)) {  // the next step would be its square
                 point = found;
                 return true;
             }
@@ -214,7 +265,8 @@ private:
             for (int j = 0; j <= 10; ++j)
                 image.push_back({std::lerp(box.xmin, box.xmax, i / 10.0), std::lerp(box.ymin, box.ymax, j / 10.0)});
         std::vector<WKSPoint> map = image;
-        if (Transform(norvTransformForward, int32_t(map.size()), map.data()) < 0) return false;
+        if (forward.exact) std::ranges::transform(map, map.begin(), [&](const WKSPoint& place) { return forward.exact->at(place); });
+        else if (Transform(norvTransformForward, int32_t(map.size()), map.data()) < 0) return false;
         return other == norvTransformForward ? Polynomial::fit(map, image, order, fitted) : Polynomial::fit(image, map, order, fitted);
     }
 

@@ -152,6 +152,9 @@ struct IPolynomialXform : IGeodataXform {
     virtual HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) = 0;
     // Root mean square over the control points, in the units that the direction leads to. S_FALSE without points.
     virtual HRESULT get_FitError(norvTransformDirection direction, double* error) = 0;
+    // Both directions then lead through the control points, smoothly between them; order, coefficients and points stay. S_FALSE, and it
+    // goes on as a polynomial, unless these fill a grid of 4 by 4 or more that has no folds. A new definition forgets it.
+    virtual HRESULT LeadThroughControlPoints() = 0;
 };
 // A projective map of one plane to another, fitted to control points. It takes over a reference, and fails without a solution, as an
 // IPolynomialXform does.

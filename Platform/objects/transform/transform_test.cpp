@@ -152,6 +152,40 @@ TEST(PolynomialXform, ControlPointsAreLive) {
     EXPECT_NEAR(error, 5, 1e-9);
 }
 
+TEST(PolynomialXform, LeadsThroughAGridOfControlPoints) {
+    const struct { double hill; size_t left; int order; bool leads; } cases[] = {
+        {300, 20, 3, true}, {300, 20, 1, true}, {300, 19, 3, false}, {2000, 20, 3, false}};  // the third has a gap, the last a fold
+    for (const auto& [hill, left, order, leads] : cases) {
+        SCOPED_TRACE(hill + double(left) + order);
+        std::vector<WKSPoint> grid, map;
+        for (const double row : {0, -2000, -4000, -4700})
+            for (const double column : {0, 2000, 4000, 6000, 8000}) grid.push_back({column, row});
+        grid.resize(left);
+        for (const WKSPoint& point : grid) map.push_back(tilted(point, 1));
+        map[7].x += hill;  // metres; 2000 pixels are 620
+        const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
+        ASSERT_EQ(xform->DefineFromControlPoints(cloud(grid).get(), cloud(map).get(), order), S_OK);
+        const auto plain = stored(xform);
+        Variant before, after;
+        xform->get_Coefficients(norvTransformReverse, before.Out());
+        EXPECT_EQ(xform->LeadThroughControlPoints(), leads ? S_OK : S_FALSE);
+        xform->get_Coefficients(norvTransformReverse, after.Out());
+        EXPECT_EQ(areEqual(xform, plain), !leads);
+        for (size_t i = 0; i < numbersIn(before).size(); ++i)
+            EXPECT_NEAR(numbersIn(after)[i], numbersIn(before)[i], 1e-9 * std::abs(numbersIn(before)[i]));
+        const auto copy = stored(xform);
+        EXPECT_TRUE(areEqual(copy, xform));
+        for (size_t i = 0; leads && i < grid.size(); ++i) expectNear(moved(xform, norvTransformForward, grid[i]), map[i], 1e-8);
+        // There and back, over the seams and beyond them. No step is seen anywhere.
+        for (double x = -3000; leads && x <= 11000; x += 250)
+            for (double y = -7000; y <= 3000; y += 250) {
+                const WKSPoint place = moved(copy, norvTransformForward, {x, y});
+                expectNear(moved(xform, norvTransformReverse, place), {x, y}, 1e-5);
+                expectNear(moved(xform, norvTransformForward, {x + 1e-6, y - 1e-6}), place, 1e-5);
+            }
+    }
+}
+
 TEST(ProjectiveXform, FourPairsAreEnough) {
     const auto keystone = [](const WKSPoint& p) {
         const double below = 1 + 2e-5 * p.x - 1e-5 * p.y;

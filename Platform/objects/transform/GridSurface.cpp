@@ -1,0 +1,83 @@
+#include "objects/transform/GridSurface.h"
+#include <algorithm>
+#include <map>
+#include <set>
+
+inline namespace tessarin {
+
+namespace {
+
+// How much a place takes of the value and the slope at the knot before it, then of those at the next one; and how that changes with it.
+struct Shares {
+    size_t knot;
+    std::array<double, 4> parts, slopes;
+
+    Shares(const std::vector<double>& knots, double place)
+        : knot(size_t(std::upper_bound(knots.begin() + 1, knots.end() - 1, place) - knots.begin() - 1)) {
+        const double length = knots[knot + 1] - knots[knot], all = std::clamp((place - knots[knot]) / length, -0.5, 1.5),
+                     t = std::clamp(all, 0., 1.), rest = 1 - t, beyond = all - t, moves = std::abs(beyond) < 0.5;
+        parts = {rest * rest * (1 + 2 * t), length * (t * rest * rest + std::min(beyond, 0.)), t * t * (3 - 2 * t),
+                 length * (std::max(beyond, 0.) - t * t * rest)};
+        slopes = {-6 * t * rest / length, moves * rest * (1 - 3 * t), 6 * t * rest / length, moves * t * (3 * t - 2)};
+    }
+};
+
+}
+
+bool GridSurface::fit(const std::vector<WKSPoint>& places, const std::vector<WKSPoint>& values) {
+    std::set<double> x, y;
+    std::map<std::pair<double, double>, Node> sorted;
+    for (size_t i = 0; i < places.size(); ++i) {
+        x.insert(places[i].x);
+        y.insert(places[i].y);
+        const Node node{values[i].x, values[i].y};
+        if (sorted.try_emplace({places[i].y, places[i].x}, node).first->second != node) return false;
+    }
+    if (x.size() < 4 || y.size() < 4 || sorted.size() != x.size() * y.size()) return false;
+    columns.assign(x.begin(), x.end());
+    rows.assign(y.begin(), y.end());
+    nodes.clear();
+    for (const auto& [place, node] : sorted) nodes.push_back(node);
+    for (size_t row = 0; row < rows.size(); ++row)
+        for (const size_t part : {0, 1}) putSlopes(columns, &nodes[row * columns.size()], 1, part, part + 2);
+    for (size_t column = 0; column < columns.size(); ++column)
+        for (const size_t part : {0, 1, 2, 3}) putSlopes(rows, &nodes[column], columns.size(), part, part + 4);
+    return true;
+}
+
+// Each is the slope of a parabola through three neighbours.
+void GridSurface::putSlopes(const std::vector<double>& knots, Node* first, size_t apart, size_t value, size_t slope) {
+    const auto rise = [&](size_t i) { return (first[(i + 1) * apart][value] - first[i * apart][value]) / (knots[i + 1] - knots[i]); };
+    for (size_t i = 0; i < knots.size(); ++i) {
+        const size_t from = std::clamp<size_t>(i, 1, knots.size() - 2) - 1;
+        const double bend = (rise(from + 1) - rise(from)) / (knots[from + 2] - knots[from]);
+        first[i * apart][slope] = rise(from) + bend * (2 * knots[i] - knots[from] - knots[from + 1]);
+    }
+}
+
+std::vector<WKSPoint> GridSurface::places() const {
+    std::vector<WKSPoint> all;
+    for (size_t j = 0; j + 1 < 2 * rows.size(); ++j)
+        for (size_t i = 0; i + 1 < 2 * columns.size(); ++i)
+            all.push_back({(columns[i / 2] + columns[(i + 1) / 2]) / 2, (rows[j / 2] + rows[(j + 1) / 2]) / 2});
+    return all;
+}
+
+Tangent GridSurface::at(const WKSPoint& place) const {
+    const Shares across(columns, place.x), down(rows, place.y);
+    Tangent result;
+    for (size_t j = 0; j < 4; ++j) {
+        WKSPoint value{0, 0}, slope{0, 0};
+        for (size_t i = 0; i < 4; ++i) {
+            const double* const part = &nodes[(down.knot + j / 2) * columns.size() + across.knot + i / 2][j % 2 * 4 + i % 2 * 2];
+            value = plus(value, across.parts[i], {part[0], part[1]});
+            slope = plus(slope, across.slopes[i], {part[0], part[1]});
+        }
+        result.place = plus(result.place, down.parts[j], value);
+        result.alongX = plus(result.alongX, down.parts[j], slope);
+        result.alongY = plus(result.alongY, down.slopes[j], value);
+    }
+    return result;
+}
+
+}
