@@ -14,6 +14,7 @@ struct Photograph {
     fs::path path;
     std::vector<Obs> corners = {};  // places that others may show, too: in pixels of a small picture, from its middle to the right and down
     cv::Mat looks = {};  // of each corner
+    cv::FlannBasedMatcher finder = {};  // finds corners by their looks
     ExteriorOrientation orientation = {};  // first in a frame that the photographs share, then on the map
 };
 
@@ -24,7 +25,7 @@ struct Flight {
     InteriorOrientation camera;  // in pixels of the small pictures
     std::vector<Point3D> ground;  // in the frame of the orientations
     int32_t map = 0;  // its code; 0: too few photographs tell where they were taken
-    double height = 0;  // of the cameras above the ground
+    double level = 0, height = 0;  // of the ground, and of the cameras above it
 };
 
 std::vector<cv::Mat> readBands(const fs::path& path, cv::Size size) {
@@ -81,15 +82,18 @@ void findCorners(Photograph& photograph, cv::Size size) {
     for (const auto& corner : found)
         photograph.corners.push_back({corner.pt.x - float(size.width - 1) / 2, corner.pt.y - float(size.height - 1) / 2});
     std::printf("%s: %zu corners\n", photograph.path.filename().c_str(), found.size());
+    if (found.empty()) return;
+    cv::setRNGSeed(1);  // each run finds the same
+    photograph.finder.add(photograph.looks);
+    photograph.finder.train();
 }
 
 // Corners that look alike, and lie as the same places do when they are seen from two points.
-std::vector<cv::DMatch> compare(const Photograph& a, const Photograph& b) {
+std::vector<cv::DMatch> compare(const Photograph& a, Photograph& b) {
     std::vector<std::vector<cv::DMatch>> nearest;
     std::vector<cv::DMatch> alike;
     std::vector<Obs> inA, inB;
-    cv::setRNGSeed(1);  // each run finds the same
-    cv::FlannBasedMatcher().knnMatch(a.looks, b.looks, nearest, 2);
+    b.finder.knnMatch(a.looks, nearest, 2);
     for (const auto& match : nearest) {
         if (match.size() < 2 || match[0].distance > 0.7f * match[1].distance) continue;
         alike.push_back(match[0]);
@@ -104,7 +108,7 @@ std::vector<cv::DMatch> compare(const Photograph& a, const Photograph& b) {
 
 using Place = std::map<int, Obs>;  // on the ground: the photographs that show it, and where
 
-std::vector<Place> findPlaces(const std::vector<Photograph>& photographs) {
+std::vector<Place> findPlaces(std::vector<Photograph>& photographs) {
     std::vector<Place> places;
     std::map<std::pair<int, int>, size_t> known;  // by photograph and corner
     for (int a = 0; a < int(photographs.size()); ++a) {
@@ -128,36 +132,12 @@ std::vector<Place> findPlaces(const std::vector<Photograph>& photographs) {
 
 Point3D pointOf(const cv::Vec3d& place) { return {place[0], place[1], place[2]}; }
 
-// Adds the point where the rays of a place meet: in a few steps from another. None, if a match is wrong or they hardly cross.
-void addPoint(Flight& flight, const Place& place, Point3D at) {
-    cv::Matx33d spread;
-    double error = 0;
-    for (int step = 0; step < 10; ++step) {
-        cv::Matx33d normal;
-        cv::Vec3d sum;
-        error = 0;
-        for (const auto& [photograph, corner] : place) {
-            const Projected seen = project(flight.camera, flight.photographs[photograph].orientation, at);
-            const double right = corner.x - flight.camera.principalX - seen.u, down = corner.y - flight.camera.principalY - seen.v;
-            const cv::Vec3d u(seen.du), v(seen.dv);
-            normal += u * u.t() + v * v.t();
-            sum += right * u + down * v;
-            error = std::max(error, std::hypot(right, down));
-        }
-        spread = normal.inv();  // zeros for rays from one point
-        at = pointOf(cv::Vec3d(&at.x) + spread * sum);
-    }
-    const double depth = toCamera(flight.photographs[place.begin()->first].orientation, at).z, deviation = std::sqrt(cv::trace(spread));
-    if (error < 2 && deviation > 0 && deviation < depth / 50) flight.ground.push_back(at);
-}
-
 // How the cameras stood to each other, and the ground below them.
 void orientCameras(Flight& flight, const std::vector<Place>& places) {
     const int count = int(flight.photographs.size());
     FreeNetworkBuilder best;
     RasterStatusHelper status;
-    // Places in two photographs alone can hide a wrong match: they count where the others don't suffice.
-    for (const auto& [fewest, core] : {std::pair(3, 10), {3, 3}, {2, 3}}) {
+    for (const int fewest : {3, 2}) {  // places in two photographs alone can hide a wrong match: they count where the others don't suffice
         constexpr int enough = 600;  // places of a photograph: more take minutes, and tell little more
         std::vector<Obs> corners;  // in step: where, in which photograph, and which place
         std::vector<int> photographs, numbers, used(count);
@@ -171,12 +151,12 @@ void orientCameras(Flight& flight, const std::vector<Place>& places) {
             }
         }
         // Over flat land a bent lens looks like bent ground: it counts as straight unless much speaks against that.
-        const ConfigIncrementalBuilder rules{.coreImageCount = core,  // so many must fit together before others join
-                                             .focalLengthWeight = 0.003, .distortionWeight = 0.003, .distortionPrior = 1};
+        const ConfigIncrementalBuilder rules{.maxResidual = 5, .coreImageCount = 3,  // for small pictures and short flights
+                                             .focalLengthWeight = 0.1, .distortionWeight = 0.1, .distortionPrior = 1};
         FreeNetworkBuilder builder(count, int(places.size()), int(corners.size()), corners.data(), photographs.data(), numbers.data(),
                                    std::vector<int>(count), true, {flight.camera}, count, rules);
         const int joined = builder.BuildNetwork(nullptr, status, false);
-        if (int(builder.returnPoints().size()) < 5 * joined) continue;  // so few fit by chance
+        if (int(builder.returnPoints().size()) < 20 * joined) continue;  // so few fit by chance
         if (joined > int(best.returnImageInNetwork().size())) best = builder;
         if (best.returnImageInNetwork().size() > 0.9 * count) break;
     }
@@ -187,7 +167,6 @@ void orientCameras(Flight& flight, const std::vector<Place>& places) {
     flight.camera = best.returnCameras()[0];
     for (size_t i = 0; i < joined.size(); ++i) flight.photographs[joined[i]].orientation = orientations[i];
     flight.ground = best.returnPoints();
-    for (const Place& place : places) addPoint(flight, place, flight.ground[0]);  // now those in two photographs count, too
     std::erase_if(flight.photographs, [](const Photograph& photograph) { return photograph.orientation.rotation[8] == 0; });
 }
 
@@ -203,26 +182,39 @@ Point3D readPosition(const fs::path& photograph, int32_t& map) {  // on the map,
     return at;
 }
 
+// The way down to the ground on the whole. Wrong points may lie far off: the farthest don't count.
+cv::Vec3d findGround(std::vector<Point3D>& ground, const cv::Vec3d& from) {
+    const auto distance = [&](const Point3D& point) { return cv::norm(cv::Vec3d(&point.x) - from); };
+    const int most = int(ground.size()) * 19 / 20;
+    std::nth_element(ground.begin(), ground.begin() + most, ground.end(),
+                     [&](const Point3D& a, const Point3D& b) { return distance(a) < distance(b); });
+    const cv::PCA plane(cv::Mat(most, 3, CV_64F, ground.data()), cv::noArray(), cv::PCA::DATA_AS_ROW);
+    const cv::Vec3d across(plane.eigenvectors.ptr<double>(2));
+    return across.dot(cv::Vec3d(plane.mean.ptr<double>()) - from) * across;
+}
+
 void putOnMap(Flight& flight) {
-    const ExteriorOrientation first = flight.photographs[0].orientation;
     std::vector<Point3D> here, there;
-    cv::Vec3d down;  // where the cameras look on the whole
-    double depth = 0, scale = 1;
-    for (const Point3D& point : flight.ground) depth += toCamera(first, point).z / double(flight.ground.size());
+    cv::Vec3d middle, down;  // of the cameras, and where they look on the whole
     for (const Photograph& photograph : flight.photographs) {
+        const Point3D centre = projectionCentre(photograph.orientation), position = readPosition(photograph.path, flight.map);
+        middle += cv::Vec3d(&centre.x) / double(flight.photographs.size());
         down += cv::Vec3d(photograph.orientation.rotation + 6) / double(flight.photographs.size());
-        const Point3D position = readPosition(photograph.path, flight.map);
         if (std::isnan(position.x)) continue;
-        here.push_back(projectionCentre(photograph.orientation));
+        here.push_back(centre);
         there.push_back(position);
     }
+    const cv::Vec3d below = findGround(flight.ground, middle);
+    const double depth = cv::norm(below);
     if (here.size() < 3) {
-        std::puts("Too few tell where they were taken: the map begins below the first of them, as if its camera had stood 100 m high");
-        here.assign(2, projectionCentre(first));
-        here[1] = pointOf(cv::Vec3d(&here[0].x) + depth * cv::Vec3d(first.rotation));
+        std::puts("Too few tell where they were taken: the map begins below the middle of all, as if they had stood 100 m high");
+        const cv::Vec3d right = cv::normalize(cv::Vec3d(flight.photographs[0].orientation.rotation + 3).cross(below));
+        here = {pointOf(middle), pointOf(middle + depth * right)};
         there = {{0, 0, 100}, {100, 0, 100}};
+        down = below / depth;
         flight.map = 0;
     }
+    double scale = 1;
     cv::Matx33d turn;
     cv::Vec3d shift;
     const auto onMap = [&](const Point3D& point) { return scale * (turn * cv::Vec3d(&point.x)) + shift; };
@@ -236,19 +228,22 @@ void putOnMap(Flight& flight) {
         here.erase(here.begin() + worst);
         there.erase(there.begin() + worst);
     }
-    // Cameras in a line don't tell what is level: the ground below them does.
-    here.push_back(pointOf(cv::Vec3d(&here[0].x) + depth * down));
-    there.push_back({there[0].x, there[0].y, there[0].z - scale * depth});
+    // Cameras in a line don't tell what is level: one more point does, down on the ground.
+    const cv::Vec3d above = onMap(pointOf(middle));
+    flight.height = scale * depth;
+    flight.level = above[2] - flight.height;
+    here.push_back(pointOf(middle + depth * down));
+    there.push_back({above[0], above[1], flight.level});
     FreeNetworkBuilder().absoluteOrientation(there, here, scale, turn.val, shift.val);
 
-    for (auto& [path, corners, looks, orientation] : flight.photographs) {
+    for (Photograph& photograph : flight.photographs) {
+        ExteriorOrientation& orientation = photograph.orientation;
         const Point3D at = pointOf(onMap(projectionCentre(orientation)));
         std::copy_n((cv::Matx33d(orientation.rotation) * turn.t()).val, 9, orientation.rotation);
         setCentre(orientation, at);
-        std::printf("%s from %.1f %.1f, %.1f high\n", path.filename().c_str(), at.x, at.y, at.z);
+        std::printf("%s from %.1f %.1f, %.1f high\n", photograph.path.filename().c_str(), at.x, at.y, at.z);
     }
     for (Point3D& point : flight.ground) point = pointOf(onMap(point));
-    flight.height = scale * depth;
 }
 
 double pixelSizeOf(const Flight& flight) {  // of the photographs, on the ground
@@ -263,11 +258,12 @@ struct Squares {
 };
 
 Squares makeHeights(const Flight& flight, double cell) {
-    const double reach = pixelSizeOf(flight) * std::hypot(flight.size.width, flight.size.height) / 2;
+    const double width = std::hypot(flight.small.width, flight.small.height) / flight.camera.focalLength;  // in heights of the camera
     cv::Rect2d box;
     for (const Photograph& photograph : flight.photographs) {
         const Point3D at = projectionCentre(photograph.orientation);
-        box |= cv::Rect2d(at.x - reach, at.y - reach, 2 * reach, 2 * reach);
+        const double high = at.z - flight.level, *const look = photograph.orientation.rotation + 6;
+        box |= cv::Rect2d(at.x + high * (look[0] - width / 2), at.y + high * (look[1] - width / 2), high * width, high * width);
     }
     const int side = std::max(1, int(flight.height / 100 / cell));
     const double square = side * cell;
@@ -275,15 +271,18 @@ Squares makeHeights(const Flight& flight, double cell) {
     cv::Mat_<cv::Vec3d> middles(grid.rows, grid.columns);
     middles.forEach([&](cv::Vec3d& middle, const int* at) {
         const double east = box.x + (at[1] + 0.5) * square, north = box.y + (grid.rows - at[0] - 0.5) * square;
-        double sum = 0, weights = 0;
-        for (const auto& [x, y, z] : flight.ground) {  // the mean of all, in which the nearest count most
-            const double distance = std::pow(x - east, 2) + std::pow(y - north, 2) + std::pow(flight.height / 50, 2);
-            const double weight = 1 / (distance * distance * distance);
-            sum += weight * z;
-            weights += weight;
-        }
-        middle = {east, north, sum / weights};
+        const auto distance = [&](const Point3D& point) { return std::hypot(point.x - east, point.y - north); };
+        std::vector<Point3D> nearest(9);  // the middle one of their heights: single points may be wrong
+        std::partial_sort_copy(flight.ground.begin(), flight.ground.end(), nearest.begin(), nearest.end(),
+                               [&](const Point3D& a, const Point3D& b) { return distance(a) < distance(b); });
+        std::nth_element(nearest.begin(), nearest.begin() + 4, nearest.end(), [](const Point3D& a, const Point3D& b) { return a.z < b.z; });
+        middle = {east, north, nearest[4].z};
     });
+    const int blur = 2 * int(flight.height / 15 / square) + 1;  // squares. Without it straight roads get kinks
+    cv::Mat heights;
+    cv::extractChannel(middles, heights, 2);
+    cv::blur(heights, heights, {blur, blur});
+    cv::insertChannel(heights, middles, 2);
     return {grid, side, middles};
 }
 
@@ -293,7 +292,9 @@ cv::Point2f placeIn(const Flight& flight, const Photograph& photograph, const Po
             float((at.v + flight.camera.principalY) * size.height / flight.small.height + (size.height - 1) / 2.0)};
 }
 
-// Each cell from the photograph that looks straightest down on it. Squares that none shows lose their height.
+double angleTo(const CameraPoint& place) { return std::atan2(std::hypot(place.x, place.y), place.z); }  // from straight ahead, in radians
+
+// Each cell from the photograph that looks straightest down on it and has it near its middle. Squares that none shows lose their height.
 ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& path) {
     const SceneGrid grid{map.grid.columns * map.side, map.grid.rows * map.side, flight.bands, rstPixelU8,
                          map.grid.left, map.grid.bottom, map.grid.cellSize / map.side, flight.map};
@@ -302,17 +303,19 @@ ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& p
     const cv::Size size(int(std::ceil(flight.size.width * zoom)), int(std::ceil(flight.size.height * zoom)));
     const float margin = 0.015f * float(size.width);  // the squares around are shown, too
     const cv::Rect2f inside(margin, margin, float(size.width) - 2 * margin, float(size.height) - 2 * margin);
-    cv::Mat_<double> nearest(map.middles.size(), 2 * flight.height);  // distance of a camera so far
+    constexpr double widest = 1;  // what lies farther aside, the lens' polynomial bends back into the picture
+    cv::Mat_<double> angles(map.middles.size(), widest);  // of the best photograph so far
     for (const Photograph& photograph : flight.photographs) {
         const Point3D camera = projectionCentre(photograph.orientation);
-        cv::Mat_<cv::Point2f> places(nearest.size());
-        cv::Mat_<uint8_t> own(nearest.size(), uint8_t(0));
+        cv::Mat_<cv::Point2f> places(angles.size());
+        cv::Mat_<uint8_t> own(angles.size(), uint8_t(0));
         places.forEach([&](cv::Point2f& place, const int* at) {
             const Point3D ground = pointOf(map.middles(at));
-            const double distance = std::hypot(ground.x - camera.x, ground.y - camera.y);
+            const double angle = std::max(angleTo(toCamera(photograph.orientation, ground)),
+                                          angleTo({ground.x - camera.x, ground.y - camera.y, camera.z - ground.z}));
             place = placeIn(flight, photograph, ground, size);
-            if (distance >= nearest(at) || !inside.contains(place)) return;
-            nearest(at) = distance;
+            if (angle >= angles(at) || !inside.contains(place)) return;
+            angles(at) = angle;
             own(at) = 255;
         });
         const cv::Rect part = (cv::boundingRect(own) + cv::Size(2, 2) - cv::Point(1, 1)) & cv::Rect({0, 0}, own.size());
@@ -335,7 +338,7 @@ ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& p
         std::printf("%s is in the picture\n", photograph.path.filename().c_str());
     }
     check(need<IRasterEdit>(mosaic)->Refresh());
-    map.middles.setTo(NAN, nearest == 2 * flight.height);
+    map.middles.setTo(NAN, angles == widest);
     return mosaic;
 }
 

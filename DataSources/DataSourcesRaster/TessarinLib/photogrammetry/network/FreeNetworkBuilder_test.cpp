@@ -36,6 +36,13 @@ struct FreeNetworkBuilderTest {  // a friend: some rules show only inside
         builder.initializeNetwork();
         return builder.InitializeFirstPair(first, second);
     }
+    static double baselineBesideWrongMatch(FreeNetworkBuilder& builder) {
+        builder.imageInNetwork = {0, 1};
+        builder.adjustObs[1].x += 1000;
+        builder.adjustNetwork(true);
+        const Point3D a = projectionCentre(builder.imageOrientations[0]), b = projectionCentre(builder.imageOrientations[1]);
+        return std::hypot(a.x - b.x, a.y - b.y, a.z - b.z);
+    }
     static double resect(FreeNetworkBuilder& builder, std::vector<Obs> obs, std::vector<Point3D> points, double* pose, double focalLength) {
         return builder.resectCamera(obs, points, pose, focalLength);
     }
@@ -256,6 +263,14 @@ TEST(FirstPair, LooksWhereItLookedOverHills) {
             EXPECT_GT(cosine, 0.999) << "seed " << seed << ", image " << i;  // 2.6 degrees
         }
     }
+}
+
+// The rays of a wrong match part, and its point runs off. The rest must not shrink to nothing for that.
+TEST(SparseBundleAdjustment, KeepsItsScaleBesideAWrongMatch) {
+    const SyntheticBlock block({.strips = 1, .perStrip = 2, .pointSpacing = 55});
+    FreeNetworkBuilder builder = builderOf(block);
+    ASSERT_GT(Inside::orientPair(builder, 0, 1), 200);  // a unit apart
+    EXPECT_GT(Inside::baselineBesideWrongMatch(builder), 0.5);
 }
 
 TEST(AbsoluteOrientation, MeanScaleAndLines) {
@@ -557,6 +572,9 @@ TEST(FreeNetworkBuilder, LeavesOutTheImageThatATenthOfItsMatchesPutElsewhere) {
         }
     FreeNetworkBuilder builder = builderOf(block);
     RasterStatusHelper status;
+    EXPECT_EQ(builder.BuildNetwork(nullptr, status, false), block.numImages() - 1);
+    EXPECT_LT(worstCentre(builder, block.centres, builder.returnImageInNetwork(), builder.returnImages()), 5);
+    builder.SetImageInNetwork({});
     EXPECT_EQ(builder.BuildNetwork(block.centres, block.numImages(), nullptr, status, false), block.numImages() - 1);
     EXPECT_LT(farthestFrom(block.centres, builder), 5);
 }

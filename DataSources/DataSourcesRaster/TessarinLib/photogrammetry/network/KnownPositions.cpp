@@ -104,18 +104,7 @@ bool FreeNetworkBuilder::orientFrom(PositionedBuild& build, int seed, const std:
     if (points.empty()) return false;
     settle([&] { adjustPositioned(build); });
     if (points.empty()) return false;
-    const std::vector<uint8_t> lost = forsaken();
-    for (size_t slot = lost.size(); slot-- > 0;)  // those start a sub-network of their own
-        if (lost[slot]) {
-            const int image = imageInNetwork[slot];
-            imageNetworkPosition[image] = -1;
-            for (const int o : imageObs[image]) obsUsed[o] = 0;
-            imageInNetwork.erase(imageInNetwork.begin() + long(slot));
-            imageOrientations.erase(imageOrientations.begin() + long(slot));
-            imageOrientations.emplace_back();
-            imageCameras.erase(imageCameras.begin() + long(slot));
-            imageCameras.emplace_back();
-        }
+    leaveOutForsaken();  // they start a sub-network of their own
     return SimilarityTransformation(imageOrientations, imageInNetwork, build.positions);
 }
 

@@ -68,6 +68,21 @@ std::vector<uint8_t> FreeNetworkBuilder::forsaken() const {
     return lost;
 }
 
+void FreeNetworkBuilder::leaveOutForsaken() {
+    const std::vector<uint8_t> lost = forsaken();
+    for (size_t slot = lost.size(); slot-- > 0;)
+        if (lost[slot]) {
+            const int image = imageInNetwork[slot];
+            imageNetworkPosition[image] = -1;
+            for (const int o : imageObs[image]) obsUsed[o] = 0;
+            imageInNetwork.erase(imageInNetwork.begin() + long(slot));
+            imageOrientations.erase(imageOrientations.begin() + long(slot));
+            imageOrientations.emplace_back();
+            imageCameras.erase(imageCameras.begin() + long(slot));
+            imageCameras.emplace_back();
+        }
+}
+
 bool FreeNetworkBuilder::growOnce(const GrowthRules& rules, GrowthState& state) {
     int best;
     findCameraWithMostMatches(best);
@@ -140,6 +155,7 @@ int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& 
             if (int(imageInNetwork.size()) > maxNetworkImages) break;
         }
     if (imageInNetwork.size() > settled) settle(adjust);
+    leaveOutForsaken();
     return int(imageInNetwork.size());
 }
 

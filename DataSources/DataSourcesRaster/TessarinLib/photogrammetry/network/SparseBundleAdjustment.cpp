@@ -212,7 +212,9 @@ private:
         for (size_t begin = 0, end; begin < pairs.size(); begin = end) {
             const int i = pairs[begin].point;
             for (end = begin; end < pairs.size() && pairs[end].point == i; ++end) {}
-            const cv::Matx33d inverse = inverses[i] = (cv::Matx33d(v.data() + 9 * size_t(i)) + mu * cv::Matx33d::eye()).inv(cv::DECOMP_LU);
+            const cv::Matx33d weight(v.data() + 9 * size_t(i));
+            // With one damping for all, a single point that runs off makes everything else shrink to nothing.
+            const cv::Matx33d inverse = inverses[i] = (weight + mu * cv::Matx33d::diag(weight.diag())).inv(cv::DECOMP_LU);
             y.assign(27 * (end - begin), 0);
             for (size_t n = begin; n < end; ++n)
                 for (int k = 0; k < cameraSize; ++k)
@@ -249,7 +251,7 @@ private:
         for (size_t i = 0; i < points.size(); ++i) {
             const cv::Vec3d d = inverses[i] * cv::Vec3d(remaining.data() + 3 * i);
             trialPoints[i] = {points[i].x + d[0], points[i].y + d[1], points[i].z + d[2]};
-            for (int k = 0; k < 3; ++k) predicted += d[k] * (mu * d[k] + gradientB[3 * i + k]);
+            for (int k = 0; k < 3; ++k) predicted += d[k] * (mu * v[9 * i + 4 * k] * d[k] + gradientB[3 * i + k]);
         }
         return true;
     }
