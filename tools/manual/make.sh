@@ -1,5 +1,5 @@
 #!/bin/sh
-# Makes the manual in build/manual/html: README, ARCHITECTURE, the examples, and the headers below tessarin/, as they are installed.
+# Makes the manual in build/manual/html: README, ARCHITECTURE, LIMITS, the examples, and the headers below tessarin/, as they are installed.
 set -eu
 
 rm -rf build/manual
@@ -14,7 +14,7 @@ doxygen tools/manual/Doxyfile
 # is found. Interfaces, classes to create and the examples' helpers come first, then the shortest name.
 cd build/manual/html/search
 for list in *_0.js; do
-  names=$(sed -nE 's/%T/T/; s/ARCHITECTURE_8md/md_ARCHITECTURE/; s/README_8md/index/; s/^(  \[.*\]),?$/\1,/p' "${list%0.js}"*.js)
+  names=$(sed -nE 's/%T/T/; s/(ARCHITECTURE|LIMITS)_8md/md_\1/; s/README_8md/index/; s/^(  \[.*\]),?$/\1,/p' "${list%0.js}"*.js)
   cat > "$list" <<END
 var searchData = [
 $names
