@@ -41,13 +41,8 @@ CREATE TABLE IF NOT EXISTS norv_fields (table_name TEXT NOT NULL, column_name TE
   scale INTEGER, required INTEGER, editable INTEGER, default_value, PRIMARY KEY (table_name, column_name)) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS norv_ids (table_name TEXT NOT NULL PRIMARY KEY, last_id INTEGER NOT NULL) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS norv_references (srs_id INTEGER NOT NULL PRIMARY KEY, reference BLOB NOT NULL);
-CREATE TABLE IF NOT EXISTS gpkg_extensions (table_name TEXT, column_name TEXT, extension_name TEXT NOT NULL,
-  definition TEXT NOT NULL, scope TEXT NOT NULL, CONSTRAINT ge_tce UNIQUE (table_name, column_name, extension_name));
--- With this GDAL lists only tables that gpkg_contents names, and so none of these. Others' that it lacks must stay in sight.
-INSERT INTO gpkg_extensions SELECT NULL, NULL, 'gdal_aspatial', 'http://gdal.org/geopackage_aspatial.html', 'read-write'
-  WHERE 'gdal_aspatial' NOT IN (SELECT extension_name FROM gpkg_extensions)
-    AND NOT EXISTS (SELECT 1 FROM sqlite_master WHERE type IN ('table', 'view') AND name NOT IN (SELECT table_name FROM gpkg_contents)
-                    AND substr(name, 1, 5) NOT IN ('gpkg_', 'norv_', 'rtree', 'sqlit'));
+-- GDAL takes tables that gpkg_contents lacks for layers, but not those of a type that it doesn't know.
+INSERT OR IGNORE INTO gpkg_contents(table_name, data_type) VALUES ('norv_fields', 'norv'), ('norv_ids', 'norv'), ('norv_references', 'norv');
 )";
 
 const char* columnType(const FieldInfo& field) {

@@ -124,21 +124,17 @@ TEST_F(LayersOfOtherPrograms, AreLeftToWritersBetweenTwoRows) {
     sqlite3_close(writer);
 }
 
+// Also tables and views that gpkg_contents lacks, whenever they were made.
 TEST_F(LayersOfOtherPrograms, AreAllThatGdalLists) {
+    const auto gdal = [&] { return GDALDatasetUniquePtr(GDALDataset::Open((folder / "a.gpkg").c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE)); };
+    gdal()->ExecuteSQL("CREATE TABLE notes (id INTEGER)", nullptr, nullptr);
     open();
     EXPECT_EQ(workspace->ExecuteSQL(L"DELETE FROM places"_bstr), S_OK);
     table.reset(), workspace.reset();
-    EXPECT_EQ(GDALDatasetUniquePtr(GDALDataset::Open((folder / "a.gpkg").c_str(), GDAL_OF_VECTOR))->GetLayerCount(), 1);
-}
-
-// GDAL hides all tables that gpkg_contents lacks, or none.
-TEST_F(LayersOfOtherPrograms, StayInSightWhenNothingNamesThem) {
-    const auto file = [&] { return GDALDatasetUniquePtr(GDALDataset::Open((folder / "a.gpkg").c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE)); };
-    file()->ExecuteSQL("CREATE TABLE notes (id INTEGER)", nullptr, nullptr);
-    open();
-    EXPECT_EQ(workspace->ExecuteSQL(L"DELETE FROM places"_bstr), S_OK);
-    table.reset(), workspace.reset();
-    EXPECT_TRUE(file()->GetLayerByName("notes"));
+    gdal()->ExecuteSQL("CREATE VIEW later AS SELECT * FROM places", nullptr, nullptr);
+    const auto file = gdal();
+    EXPECT_EQ(file->GetLayerCount(), 3);
+    EXPECT_TRUE(file->GetLayerByName("notes") && file->GetLayerByName("later"));
 }
 
 // A trigger could send rows away with them.
