@@ -181,7 +181,8 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
     RETURN_IF_FAILED(findObjects(heights, cell, steep, slope, largest, tracker, objects));
     const cv::Mat ground = withoutGaps(heights, objects | gaps) + land;
     cv::Mat allowed(ground.size(), CV_32F, cv::Scalar(distance));
-    allowed.setTo(std::min(distance, std::max(distance / 3, foot)), objects);  // the feet of walls would lift what they surround
+    if (distance < 10)  // the feet of walls would lift what they surround; cells of more than 3 m show hills as steep as walls
+        allowed.setTo(std::min(distance, std::max(distance / 3, foot)), objects);
     allowed += 1.25 * steepness(ground, cell);  // the paper's, too: a cell on a slope has many heights
     return file.Visit(nullptr, [&](std::span<LasPoint> points) {
         for (LasPoint& point : points) {

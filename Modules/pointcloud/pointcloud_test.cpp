@@ -340,6 +340,12 @@ TEST_F(PointCloud, HousesLeaveNoBumps) {
     EXPECT_LT(worstError(200, 160, 1, surface, [](int32_t, int32_t) { return 100; }), 1);
 }
 
+// They rise as much from cell to cell as walls do.
+TEST_F(PointCloud, KeepsHillsInLargeCells) {
+    const auto ground = [](int32_t column, int32_t row) { return 100 + 14 * std::sin(column / 2.0) * std::cos(row / 2.5); };
+    EXPECT_LT(worstError(100, 100, 10, ground, ground), 1);
+}
+
 // Houses on a slope, in cells of half a metre and of as many degrees.
 TEST_F(PointCloud, TerrainIsAsGoodInDegrees) {
     const auto ground = [](int32_t column, int32_t) { return 100 + 0.15 * column; };

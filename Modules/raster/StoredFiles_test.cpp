@@ -574,6 +574,7 @@ TEST(StoredFiles, SavesLeaveOtherFilesAlone) {
     std::ofstream(folder / "roads.shp") << "shapes";
     std::ofstream(folder / "roads.prj") << "their reference";
     EXPECT_EQ(save(small.get(), folder, "roads.bil", L"BIL"), DATASET_E_EXISTS);  // it would be read with that reference
+    save(makeRaster({.wkid = 2056}).get(), folder, "swiss.nc", L"NetCDF");  // GDAL has no words for this map, and may throw
     for (const auto& file : std::filesystem::directory_iterator(folder.path()))
         EXPECT_EQ(file.path().string().find("unfinished"), std::string::npos) << file.path();
 }
