@@ -89,7 +89,7 @@ static bool isTold(HRESULT result, const String& path) {
 
 HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason) {
     const String address = WithoutSecrets(path);
-    const String shown(cutUnfinished(std::wstring(address)));
+    const String shown(path[0] == L'<' ? L"<VRTDataset>" : cutUnfinished(std::wstring(address)));  // not a whole mosaic
     if (reason.empty() && isTold(result, shown)) return result;
     String detail(reason.c_str());
     if (shown != path) detail.Replace(path, shown);

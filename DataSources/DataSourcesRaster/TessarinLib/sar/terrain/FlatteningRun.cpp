@@ -157,7 +157,7 @@ bool RadiometricTerrainFlatteningOperator::flattenImage() {
     std::vector<TileWindow> tiles;
     std::vector<Band*> sources;
     RasterUtil::ClearErrors();  // else an older one may pass for the reason of a failure
-    if (!cutIntoTiles(tiles) || !GetSourceBands(sources)) return false;
+    require(cutIntoTiles(tiles) && GetSourceBands(sources));
     if (rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar)
         require(reachesGround(scene, tiles), "The heights don't reach the image.");
     const auto done = guarded([&] {

@@ -67,8 +67,9 @@ HeightGrid readHeights(const Scene& scene, const GeographicBox& box) {
         const auto window = createObject<IEnvelope>(CLSID_Envelope);
         window->PutCoords(grid.left - turn, grid.top - double(grid.heights.rows()) * grid.rowStep,
                           grid.left - turn + double(grid.heights.columns()) * grid.columnStep, grid.top);
-        terrain->GetElevationsOnEnvelope(window.get(), rows.data(), index, size_t(grid.heights.columns()), size_t(grid.heights.rows()),
-                                         scene.rsd->GetApplyGeoid());
+        if (!terrain->GetElevationsOnEnvelope(window.get(), rows.data(), index, size_t(grid.heights.columns()),
+                                              size_t(grid.heights.rows()), scene.rsd->GetApplyGeoid()))
+            throw std::runtime_error("The heights can't be read.");
     };
     for (int index = 0; index < terrain->GetNumOfRasterTilesInDEMDataset(); ++index) {
         const auto properties = query<IRasterProps>(terrain->GetDEMRasterTile(size_t(index)));

@@ -163,6 +163,8 @@ bool RadiometricTerrainFlatteningOperator::readTerrainFacts() {
     const auto* terrain = rsd->GetTerrainModel();
     IRaster* heights = terrain ? terrain->GetDEMRasterTile(0) : nullptr;
     if (!heights) return false;
+    require(!rsd->GetApplyGeoid() || std::isfinite(ITerrainModel::OrthometricToEllipsoidalHeight(0, 0, 0, nullptr)),
+            "ApplyGeoid needs the geoid EGM96, which PROJ's data lack here (egm96_15.gtx).");
     scene.demNoData = SARUtil::ResamplingRaster(heights).GetNoDataValue();
     double lowest = INFINITY, highest = -INFINITY;
     const HRESULT read = guarded([&]() -> HRESULT {
@@ -170,9 +172,10 @@ bool RadiometricTerrainFlatteningOperator::readTerrainFacts() {
             RETURN_IF_FAILED(addHeightRange(terrain->GetDEMRasterTile(size_t(index)), lowest, highest));
         return S_OK;
     });
+    require(SUCCEEDED(read), "The heights can't be read.");
     scene.demMinHeight = lowest;
     scene.demMaxHeight = highest;
-    return SUCCEEDED(read) && lowest <= highest;
+    return lowest <= highest;
 }
 
 bool RadiometricTerrainFlatteningOperator::ValidateSensorSpecificParameters() {

@@ -316,6 +316,20 @@ TEST(TerrainFlatteningOperator, TheTerrainMustReachTheImage) {
     EXPECT_THAT(CallFailed(E_INVALIDARG).what(), testing::HasSubstr("The heights don't reach the image."));
 }
 
+TEST(TerrainFlatteningOperator, UnreadableHeightsAreNoMissingOnes) {
+    const TemporaryFolder folder;
+    const auto path = folder / "heights.tif";
+    makeFile(path, {.columns = 400, .rows = 400, .type = rstPixelF32, .left = 4, .bottom = -0.1, .cellSize = 0.001, .wkid = 4326});
+    const auto heights = fullRaster(openDataset(path).get());
+    std::filesystem::resize_file(path, 1000);
+    Flattening flattening;
+    ASSERT_TRUE(flattening.Initialize());
+    flattening.putHeights({heights});
+    std::vector<std::pair<Band*, IRaster*>> products;
+    EXPECT_FALSE(flattening.Execute(products));
+    EXPECT_THAT(CallFailed(E_INVALIDARG).what(), testing::HasSubstr("The heights can't be read."));
+}
+
 TEST(TerrainFlatteningOperator, AnySizeOfTilesCoversTheImage) {
     for (const auto& [columns, rows] : {std::pair(399, 299), {4096, 1024}}) {  // a pixel is left over; larger than the image
         Flattening flattening;
