@@ -22,7 +22,6 @@ public:
     bool fit(const std::vector<WKSPoint>& places, const std::vector<WKSPoint>& values);
     Tangent at(const WKSPoint& place) const;  // goes straight on beyond the outer places, for half a step of the grid
     std::vector<WKSPoint> places() const;      // of the grid, and halfway between them
-    bool operator==(const GridSurface&) const = default;
 
 private:
     using Node = std::array<double, 8>;  // x and y of the value, of its slope along x, and of the slopes of both along y

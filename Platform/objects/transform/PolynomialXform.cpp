@@ -1,4 +1,3 @@
-#include <memory>
 #include <optional>
 #include "objects/geometry/Part.h"
 #include "objects/transform/ControlPoints.h"
@@ -76,34 +75,16 @@ public:
     HRESULT get_FitError(norvTransformDirection direction, double* error) override { return points.fitError(this, direction, error); }
 
     HRESULT LeadThroughControlPoints() override {
-        return guarded([&] {
-            if (!forward.leadThrough(points.pairs())) return S_FALSE;
-            if (backward.exact) backward = {std::nullopt, backward.exact};
-            return S_OK;
-        });
+        return guarded([&] { return forward.leadThrough(points.pairs()) ? S_OK : S_FALSE; });
     }
 
     HRESULT get_IsIdentity(VARIANT_BOOL* identity) override {
-        return answer(forward.exact && forward.exact->isIdentity() && !forward.rest, identity);
+        return answer(forward.exact && forward.exact->isIdentity(), identity);
     }
 
     // Edges through hills reach beyond the corners.
     HRESULT TransformExtent(norvTransformDirection direction, IEnvelope* extent) override {
-        if (!extent || !of(direction).rest) return PlainXform::TransformExtent(direction, extent);
-        return guarded([&]() -> HRESULT {
-            constexpr int steps = 128;
-            WKSEnvelope from, to;
-            std::vector<WKSPoint> edges;
-            RETURN_IF_FAILED(extent->QueryWKSEnvelope(&from));
-            for (int i = 0; i <= steps; ++i) {
-                const double x = std::lerp(from.xmin, from.xmax, double(i) / steps), y = std::lerp(from.ymin, from.ymax, double(i) / steps);
-                edges.insert(edges.end(), {{x, from.ymin}, {x, from.ymax}, {from.xmin, y}, {from.xmax, y}});
-            }
-            RETURN_IF_FAILED(Transform(direction, int32_t(edges.size()), edges.data()));
-            for (const WKSPoint& place : edges) include(to, place);
-            RETURN_IF_FAILED(extent->PutCoords(to.xmin, to.ymin, to.xmax, to.ymax));
-            return extent->putref_SpatialReference(referenceOf(direction).get());
-        });
+        return transformCorners(mover(direction), extent, referenceOf(direction).get(), of(direction).rest ? 128 : 1);
     }
 
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* moved) override {
@@ -112,13 +93,15 @@ public:
         const Direction& wanted = of(direction);
         if (wanted.exact) {
             const Polynomial& polynomial = *wanted.exact;
-            if (polynomial.order == 1 && !wanted.rest) {
+            if (polynomial.order == 1) {
                 const double x0 = polynomial.x[0], x1 = polynomial.x[1], x2 = polynomial.x[2], y0 = polynomial.y[0], y1 = polynomial.y[1],
                              y2 = polynomial.y[2];
                 for (int32_t i = 0; i < count; ++i)
                     moved[i] = {x0 + x1 * moved[i].x + x2 * moved[i].y, y0 + y1 * moved[i].x + y2 * moved[i].y};
+            } else if (wanted.rest) {
+                for (int32_t i = 0; i < count; ++i) moved[i] = plus(polynomial.at(moved[i]), 1, wanted.rest->at(moved[i]).place);
             } else {
-                for (int32_t i = 0; i < count; ++i) moved[i] = wanted.at(moved[i]);
+                for (int32_t i = 0; i < count; ++i) moved[i] = polynomial.at(moved[i]);
             }
             return S_OK;
         }
@@ -156,7 +139,7 @@ private:
     struct Direction {
         std::optional<Polynomial> exact;
         std::optional<Polynomial> guess;  // where the search for the inverse of the other direction begins
-        std::shared_ptr<const GridSurface> rest = nullptr;  // from where `exact` leads to the control points
+        std::optional<GridSurface> rest = std::nullopt;  // from where `exact` leads to the control points
 
         void fit(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) {
             fitInto(exact, source, target, order);
@@ -164,31 +147,24 @@ private:
         void fitGuess(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) {
             fitInto(guess, source, target, order);
         }
-        // False, and there is no rest, when the points fill no grid, or when the surface through them folds.
+        // False, and there is no rest, at the first order, when the points fill no grid, or when the surface through them folds.
         bool leadThrough(const ControlPoints::Pairs& pairs) {
-            rest = nullptr;
-            if (!exact) return false;
+            rest = std::nullopt;
+            if (!exact || exact->order == 1) return false;
             std::vector<WKSPoint> missing;
             for (size_t i = 0; i < pairs.source.size(); ++i) missing.push_back(plus(pairs.target[i], -1, exact->at(pairs.source[i])));
-            const auto surface = std::make_shared<GridSurface>();
-            if (!surface->fit(pairs.source, missing)) return false;
-            rest = surface;
-            const std::vector<WKSPoint> places = surface->places();
-            const double side = tangentAt(places[0]).area();
-            if (std::ranges::any_of(places, [&](const WKSPoint& place) { return !(tangentAt(place).area() * side > 0); })) rest = nullptr;
-            return rest != nullptr;
-        }
-        WKSPoint at(const WKSPoint& point) const {
-            const WKSPoint known = exact->at(point);
-            return rest ? plus(known, 1, rest->at(point).place) : known;
+            const auto sideAt = [&](const WKSPoint& place) { return tangentAt(place).area(); };
+            if (rest.emplace().fit(pairs.source, missing)
+                && std::ranges::all_of(rest->places(), [&](const WKSPoint& place) { return sideAt(place) * sideAt(pairs.source[0]) > 0; }))
+                return true;
+            rest = std::nullopt;
+            return false;
         }
         Tangent tangentAt(const WKSPoint& point) const {
             const Tangent known = exact->tangentAt(point), more = rest ? rest->at(point) : Tangent{};
             return {plus(known.place, 1, more.place), plus(known.alongX, 1, more.alongX), plus(known.alongY, 1, more.alongY)};
         }
-        bool operator==(const Direction& other) const {
-            return exact == other.exact && (rest && other.rest ? *rest == *other.rest : rest == other.rest);
-        }
+        bool operator==(const Direction& other) const { return exact == other.exact && !rest == !other.rest; }
         HRESULT save(IStream* stream) const {
             RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(exact.has_value() | guess.has_value() << 1 | (rest ? hasRest : 0))));
             if (exact) RETURN_IF_FAILED(exact->save(stream));
@@ -265,7 +241,7 @@ private:
             for (int j = 0; j <= 10; ++j)
                 image.push_back({std::lerp(box.xmin, box.xmax, i / 10.0), std::lerp(box.ymin, box.ymax, j / 10.0)});
         std::vector<WKSPoint> map = image;
-        if (forward.exact) std::ranges::transform(map, map.begin(), [&](const WKSPoint& place) { return forward.exact->at(place); });
+        if (forward.exact) for (WKSPoint& place : map) place = forward.exact->at(place);
         else if (Transform(norvTransformForward, int32_t(map.size()), map.data()) < 0) return false;
         return other == norvTransformForward ? Polynomial::fit(map, image, order, fitted) : Polynomial::fit(image, map, order, fitted);
     }

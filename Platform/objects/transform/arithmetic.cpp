@@ -23,14 +23,18 @@ HRESULT transformPoints(const MovePoints& move, IPointCollection* points, ISpati
     });
 }
 
-HRESULT transformCorners(const MovePoints& move, IEnvelope* extent, ISpatialReference* resultReference) {
+HRESULT transformCorners(const MovePoints& move, IEnvelope* extent, ISpatialReference* resultReference, int32_t steps) {
     if (!extent) return S_OK;
     return guarded([&]() -> HRESULT {
         WKSEnvelope from, to;
         RETURN_IF_FAILED(extent->QueryWKSEnvelope(&from));
-        WKSPoint corners[] = {{from.xmin, from.ymin}, {from.xmin, from.ymax}, {from.xmax, from.ymax}, {from.xmax, from.ymin}};
-        RETURN_IF_FAILED(move(4, corners));
-        for (const WKSPoint& corner : corners) include(to, corner);
+        std::vector<WKSPoint> places{{from.xmin, from.ymin}, {from.xmin, from.ymax}, {from.xmax, from.ymax}, {from.xmax, from.ymin}};
+        for (int32_t i = 1; i < steps; ++i) {
+            const double x = std::lerp(from.xmin, from.xmax, double(i) / steps), y = std::lerp(from.ymin, from.ymax, double(i) / steps);
+            places.insert(places.end(), {{x, from.ymin}, {x, from.ymax}, {from.xmin, y}, {from.xmax, y}});
+        }
+        RETURN_IF_FAILED(move(int32_t(places.size()), places.data()));
+        for (const WKSPoint& place : places) include(to, place);
         RETURN_IF_FAILED(extent->PutCoords(to.xmin, to.ymin, to.xmax, to.ymax));
         return extent->putref_SpatialReference(resultReference);
     });

@@ -153,7 +153,8 @@ struct IPolynomialXform : IGeodataXform {
     // Root mean square over the control points, in the units that the direction leads to. S_FALSE without points.
     virtual HRESULT get_FitError(norvTransformDirection direction, double* error) = 0;
     // Both directions then lead through the control points, smoothly between them; order, coefficients and points stay. S_FALSE, and it
-    // goes on as a polynomial, unless these fill a grid of 4 by 4 or more that has no folds. A new definition forgets it.
+    // goes on as a polynomial, unless it has a higher order than the first and the points fill a grid of 4 by 4 or more without folds. A
+    // new definition forgets it.
     virtual HRESULT LeadThroughControlPoints() = 0;
 };
 // A projective map of one plane to another, fitted to control points. It takes over a reference, and fails without a solution, as an
@@ -232,7 +233,8 @@ inline constexpr GUID CLSID_Xform3D = "{001A7AAD-3ACF-4D06-86FB-F9F0E7ED2016}"_g
 // How a transform moves points: with it transformPoints, transformCorners and transformCellsize do the rest of its work.
 using MovePoints = std::function<HRESULT(int32_t count, WKSPoint* points)>;
 HRESULT transformPoints(const MovePoints& move, IPointCollection* points, ISpatialReference* resultReference);
-HRESULT transformCorners(const MovePoints& move, IEnvelope* extent, ISpatialReference* resultReference);  // to the box of the four corners
+// To the box of the four corners, or of so many points on each side.
+HRESULT transformCorners(const MovePoints& move, IEnvelope* extent, ISpatialReference* resultReference, int32_t steps = 1);
 // Scales both sizes alike, by the square root of how much larger the cell becomes.
 HRESULT transformCellsizeAt(const MovePoints& move, double x, double y, double* width, double* height);
 HRESULT transformCellsize(const MovePoints& move, IEnvelope* extent, double* width, double* height);  // tries the centre, then the corners

@@ -154,7 +154,7 @@ TEST(PolynomialXform, ControlPointsAreLive) {
 
 TEST(PolynomialXform, LeadsThroughAGridOfControlPoints) {
     const struct { double hill; size_t left; int order; bool leads; } cases[] = {
-        {300, 20, 3, true}, {300, 20, 1, true}, {300, 19, 3, false}, {2000, 20, 3, false}};  // the third has a gap, the last a fold
+        {300, 20, 3, true}, {300, 20, 2, true}, {300, 20, 1, false}, {300, 19, 3, false}, {2000, 20, 3, false}};  // a gap, a fold
     for (const auto& [hill, left, order, leads] : cases) {
         SCOPED_TRACE(hill + double(left) + order);
         std::vector<WKSPoint> grid, map;
