@@ -87,7 +87,7 @@ HRESULT Sentinel1Calibrator::PopulateNoiseMatrixForTOPSGRD(IPropertySet* azimuth
         if (selected.empty()) select(-INFINITY, INFINITY);
         if (selected.empty()) return E_FAIL;
         const auto distance = [&](const NoiseVector* vector) { return std::abs(middle - vector->time); };
-        selected = {*std::ranges::min_element(selected, {}, distance)};
+        selected = std::vector(1, *std::ranges::min_element(selected, {}, distance));
     }
 
     NoisePatch patch{window};
