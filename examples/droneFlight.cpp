@@ -262,7 +262,8 @@ Squares makeHeights(const Flight& flight, double cell) {
     cv::Rect2d box;
     for (const Photograph& photograph : flight.photographs) {
         const Point3D at = projectionCentre(photograph.orientation);
-        const double high = at.z - flight.level, *const look = photograph.orientation.rotation + 6;
+        const double high = at.z - flight.level;
+        const cv::Vec3d look(photograph.orientation.rotation + 6);
         box |= cv::Rect2d(at.x + high * (look[0] - width / 2), at.y + high * (look[1] - width / 2), high * width, high * width);
     }
     const int side = std::max(1, int(flight.height / 100 / cell));

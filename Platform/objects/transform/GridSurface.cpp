@@ -36,6 +36,7 @@ bool GridSurface::fit(const std::vector<WKSPoint>& places, const std::vector<WKS
     if (x.size() < 4 || y.size() < 4 || sorted.size() != x.size() * y.size()) return false;
     columns.assign(x.begin(), x.end());
     rows.assign(y.begin(), y.end());
+    nodes.clear();
     for (const auto& [place, node] : sorted) nodes.push_back(node);
     for (size_t row = 0; row < rows.size(); ++row)
         for (const size_t part : {0, 1}) putSlopes(columns, &nodes[row * columns.size()], 1, part, part + 2);

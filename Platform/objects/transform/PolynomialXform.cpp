@@ -153,10 +153,11 @@ private:
             if (!exact || exact->order == 1) return false;
             std::vector<WKSPoint> missing;
             for (size_t i = 0; i < pairs.source.size(); ++i) missing.push_back(plus(pairs.target[i], -1, exact->at(pairs.source[i])));
-            const auto sideAt = [&](const WKSPoint& place) { return tangentAt(place).area(); };
-            if (rest.emplace().fit(pairs.source, missing)
-                && std::ranges::all_of(rest->places(), [&](const WKSPoint& place) { return sideAt(place) * sideAt(pairs.source[0]) > 0; }))
-                return true;
+            if (rest.emplace().fit(pairs.source, missing)) {
+                const double side = tangentAt(pairs.source[0]).area();
+                if (std::ranges::all_of(rest->places(), [&](const WKSPoint& place) { return tangentAt(place).area() * side > 0; }))
+                    return true;
+            }
             rest = std::nullopt;
             return false;
         }
