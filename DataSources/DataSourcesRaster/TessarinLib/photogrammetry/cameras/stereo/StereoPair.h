@@ -9,6 +9,7 @@ inline namespace tessarin {
 
 namespace NORV {
 
+struct SearchPlan;
 struct WindowSettings;
 
 inline constexpr int32_t levelCount = 7;  // full resolution, and six times half of the level before
@@ -101,7 +102,7 @@ private:
     HRESULT loadSearchRegions(const Sightline& line, ICancelTracker* tracker, int32_t& result);
     HRESULT findExactHeight(int32_t steps, double guess, Sightline& line, ICancelTracker* tracker, int32_t& result);
     HRESULT OneLayerVerticalCorrelation(int32_t steps, int32_t level, Sightline& line, int32_t& score);
-    HRESULT LastLayerVerticalCorrelation(int32_t steps, Sightline& line, int32_t& score);
+    HRESULT LastLayerVerticalCorrelation(const SearchPlan& plan, Sightline& line, int32_t& score);
 
     // The order is fixed; StereoImages.h sorts these fields by image.
     ComPtr<IRaster> m_leftRaster, m_rightRaster;

@@ -147,6 +147,21 @@ TEST(StereoPair, SnapsWhateverTheImagesLookLike) {
     }
 }
 
+// Cameras look a little aside of where they are said to.
+TEST(StereoPair, SnapsBesideTheLine) {
+    Photo photo = nadir(0);
+    photo.textureSize = 2;
+    const auto left = takePhoto(photo, plain);
+    photo.camera.x = 300;
+    const auto right = takePhoto(photo, plain);
+    photo.omega = 0.086;  // 1.5 pixels
+    check(need<IGeoDatasetSchemaEdit2>(right)->AlterGeodataXform(photoXform(right.get(), photo).get()));
+    StereoScene scene;
+    ASSERT_EQ(scene.build(left, right), S_OK);
+    for (double x = 0; x <= 300; x += 30)
+        for (double y = -200; y <= 200; y += 40) EXPECT_NEAR(scene.snap(x, y, 110).z, 100, 2 * 2.7) << x << ' ' << y;
+}
+
 // Images too small for levels, where the first search sees little.
 TEST(StereoPair, ComesBackToAGoodGuess) {
     const Surface valley = [](double, double) { return 436.0; };

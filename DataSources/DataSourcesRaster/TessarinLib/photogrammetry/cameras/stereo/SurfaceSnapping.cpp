@@ -167,12 +167,14 @@ HRESULT StereoPair::SnapToSurfaceFromCorrelation(WKSPointZ* point, int32_t* resu
 // The last stage, at full resolution.
 HRESULT StereoPair::findExactHeight(int32_t steps, double guess, Sightline& line, ICancelTracker* tracker, int32_t& result) {
     double from = line.z;
-    LastLayerVerticalCorrelation(steps, line, result);
-    const auto searchAbout = [&](double height, int32_t leastScore) {  // what was found stays unless this is as good
+    const SearchPlan plain(windowSettings(), steps, 1);
+    LastLayerVerticalCorrelation(plain, line, result);
+    // What was found stays unless this is as good.
+    const auto searchAbout = [&](const SearchPlan& plan, double height, int32_t leastScore) {
         const double found = line.z;
         int32_t score = 0;
         line.z = height;
-        LastLayerVerticalCorrelation(steps, line, score);
+        LastLayerVerticalCorrelation(plan, line, score);
         const bool isGood = score >= leastScore;
         if (isGood) {
             result = score;
@@ -183,16 +185,19 @@ HRESULT StereoPair::findExactHeight(int32_t steps, double guess, Sightline& line
         return isGood;
     };
     // The start may lie farther from a good guess than one search reaches. Where there were levels before this one, they made up for that.
-    if (m_topLevel == 0) searchAbout(guess, std::max(result, m_minScore));
+    if (m_topLevel == 0) searchAbout(plain, guess, std::max(result, m_minScore));
     if (result < m_minScore) {
         if (isCancelled(tracker, result)) return E_FAIL;
-        LastLayerVerticalCorrelation(-steps, line, result);
+        LastLayerVerticalCorrelation(SearchPlan(windowSettings(), -steps, 1), line, result);
         if (result < m_minScore) return E_FAIL;
-        searchAbout(line.z, m_minScore);  // the wide search takes windows beside their place, too
+        // The wide search takes windows beside their place, too, which match at many heights. The less far aside, the fewer.
+        SearchPlan closer(windowSettings(), -2, 1);
+        do closer.lateralRadius /= 2;
+        while (searchAbout(closer, line.z, m_minScore) && closer.lateralRadius > 0);
     }
     // A best match at the end of the heights has its peak behind it.
     const double reach = steps * line.heightStep * (1 - 1e-9);
-    for (int round = 0; round < 4 && std::abs(line.z - from) >= reach && searchAbout(line.z, result); ++round) {}
+    for (int round = 0; round < 4 && std::abs(line.z - from) >= reach && searchAbout(plain, line.z, result); ++round) {}
     return S_OK;
 }
 
@@ -204,10 +209,9 @@ HRESULT StereoPair::OneLayerVerticalCorrelation(int32_t steps, int32_t level, Si
 }
 
 // At full resolution only the strips are in memory that the line's windows can touch.
-HRESULT StereoPair::LastLayerVerticalCorrelation(int32_t steps, Sightline& line, int32_t& score) {
+HRESULT StereoPair::LastLayerVerticalCorrelation(const SearchPlan& plan, Sightline& line, int32_t& score) {
     score = 1;
     const WindowSettings settings = windowSettings();
-    const SearchPlan plan(settings, steps, 1);
     ImageRegion strips[2];
     std::unique_ptr<uint16_t[]> buffers[2];
     for (const Image& image : {left(), right()}) {
