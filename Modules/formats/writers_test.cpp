@@ -353,8 +353,9 @@ TEST(SavedFiles, KeepReferencesThatTheirFormatChanges) {
     }
 }
 
-// A tile of a satellite image may have a place that only counts the pixels of its scene. Maps without a reference keep theirs.
-TEST(SavedFiles, KeepThePolynomialsOfTilesThatCountPixels) {
+// A satellite image may have a place that only counts its pixels, a tile one that counts those of its scene. Maps without a reference keep
+// theirs, and so do parts that were cut out of a scene: their polynomials are those of the whole.
+TEST(SavedFiles, KeepThePolynomialsOfImagesThatCountPixels) {
     const TemporaryFolder folder;
     CPLStringList camera;
     for (const char* part : {"LINE", "SAMP", "LAT", "LONG", "HEIGHT"}) {
@@ -368,19 +369,24 @@ TEST(SavedFiles, KeepThePolynomialsOfTilesThatCountPixels) {
     }
     OGRSpatialReference scene;
     scene.SetLocalCS("scene");
-    for (const auto& [cell, copy] : {std::pair(1.0, "b.tif"), {2.0, "c.tif"}}) {
+    struct Case { const char* copy; double left, top, cell; bool isLocal, isPlaced; };
+    for (const Case& each : {Case{"b.tif", 1208, 1825, 1, true, true}, Case{"c.tif", 1208, 1825, 2, true, false},
+                             Case{"d.tif", 0.5, -0.5, 1, false, true}, Case{"e.tif", 0, 0, 2, false, false},
+                             Case{"f.tif", 500.5, -300.5, 1, false, false}}) {
+        SCOPED_TRACE(each.copy);
         GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName("GTiff");
         GDALDatasetUniquePtr file(driver.Create((folder / "a.tif").c_str(), 4, 3, 1, GDT_Byte, nullptr));
-        double place[]{1208, cell, 0, 1825, 0, -cell};
-        file->SetSpatialRef(&scene);
+        double place[]{each.left, each.cell, 0, each.top, 0, -each.cell};
+        if (each.isLocal) file->SetSpatialRef(&scene);
         file->SetGeoTransform(place);
         file->SetMetadata(camera.List(), "RPC");
         file.reset();
         ComPtr<IDataset> saved;
-        check(need<ISaveAs>(openDataset(folder / "a.tif"))->SaveAs(BString(String(copy)), openFolder(folder).get(), L"TIFF"_bstr, &saved));
-        file.reset(GDALDataset::Open((folder / copy).c_str()));
-        EXPECT_EQ(file->GetMetadata("RPC") != nullptr, cell == 1);
-        EXPECT_EQ(file->GetGeoTransform(place) == CE_None, cell == 2);
+        const auto image = need<ISaveAs>(openDataset(folder / "a.tif"));
+        check(image->SaveAs(BString(String(each.copy)), openFolder(folder).get(), L"TIFF"_bstr, &saved));
+        file.reset(GDALDataset::Open((folder / each.copy).c_str()));
+        EXPECT_EQ(file->GetMetadata("RPC") != nullptr, each.isPlaced);
+        EXPECT_EQ(file->GetGeoTransform(place) == CE_None, !each.isPlaced);
     }
 }
 

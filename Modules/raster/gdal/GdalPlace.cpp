@@ -407,9 +407,10 @@ HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
     const auto reference = text ? referenceOf(isOwn ? &own : nullptr)
                            : dataset.GetGCPCount() && none ? referenceOf(dataset.GetGCPSpatialRef())
                                                            : sharedReferenceOf(dataset);
-    // Tiles of satellite images may count the pixels of the whole scene, which lies where the polynomials say.
+    // Satellite images may count their pixels, or tiles those of the whole scene, which lies where the polynomials say.
+    const OGRSpatialReference* const named = dataset.GetSpatialRef();
     const bool countsPixels = northUp && geo[1] == 1 && geo[5] == -1 && !text && query<IUnknownSpatialReference>(reference)
-                              && dataset.GetSpatialRef() && dataset.GetSpatialRef()->IsLocal();
+                              && (named ? named->IsLocal() : std::hypot(geo[0], geo[3]) < 2);
     if (countsPixels && rationalPolynomials(dataset, place.xform) == S_OK) {
         place.native = pixelGrid(dataset);
         return S_OK;
