@@ -1,6 +1,7 @@
 // A photograph from the air on the map: each pixel where its ground lies, which needs the heights of the terrain.
 //     orthophoto [photograph heights [positions [cameras]]]     drones write position and camera into the photograph; for others two
-//     tables tell them, with the columns of makeSampleFlight. The result is orthophoto.tif
+//     tables tell them, with the columns of makeSampleFlight. Satellite images have polynomials in place of both. The result is
+//     orthophoto.tif
 #include "photogrammetry/cameras/cameras.h"
 #include "sample.h"
 
@@ -53,9 +54,43 @@ void addMetadata(const ComPtr<IRasterDataset>& photograph, const ComPtr<IPropert
     put(L"yaw", Variant((yaw + turn) / degree));
 }
 
+// What leads from the photograph to the ground: polynomials, which satellite images have, or a camera at its place.
+ComPtr<IGeodataXform> cameraOf(const ComPtr<IRasterDataset>& photograph, const ComPtr<IRaster>& heights,
+                               const std::vector<fs::path>& paths) {
+    const auto map = referenceOf(heights);
+    ComPtr<IGeodataXform> own, camera;
+    check(need<IGeoDataset2>(photograph)->get_GeodataXform(&own));
+    if (query<IRPCXform>(own)) {
+        check(CloneAs(own.get(), &camera));  // the photograph keeps its own
+        check(camera->putref_SpatialReference(map.get()));
+        return camera;
+    }
+
+    ComPtr<IPropertySet> positions, cameras;  // null: the photograph tells
+    auto position = create<IPropertySet>(CLSID_PropertySet);
+    if (paths.size() > 2) {
+        if (FAILED(CameraUtil::LoadOrientationInfo(String(paths[2].c_str()), nullptr, &positions)))
+            throw std::runtime_error(paths[2].string() + " is no table of positions");
+        check(CameraUtil::GetOrientation(positions.get(), String(paths[0].c_str()), &position));
+        if (!position) throw std::runtime_error("the table of positions lacks " + paths[0].string());
+    }
+    if (paths.size() > 3 && FAILED(CameraUtil::LoadCameraInfo(String(paths[3].c_str()), &cameras)))
+        throw std::runtime_error(paths[3].string() + " is no table of cameras");
+    addMetadata(photograph, position);
+    if (!has(position, L"omega") && !has(position, L"yaw"))
+        std::puts("Nothing tells roll, pitch and yaw: straight down, with north at the top of the photograph");
+    constexpr double flightHeight = 0;  // above the ground, where no altitude is known
+    check(CameraUtil::CreateFrameXform(photograph.get(), map.get(), flightHeight, cameras.get(), position.get(),
+                                       need<IElevation>(heights).get(), &camera));
+    return camera;
+}
+
 // Where heights are missing the ground would count as flat, and below the camera as 0 m high: the photograph would get a wrong size.
 void checkHeights(const ComPtr<IRaster>& heights, const ComPtr<IRasterDataset>& photograph, const ComPtr<IGeodataXform>& camera) {
-    const WKSEnvelope box = boxOf(fullRaster(photograph));
+    ComPtr<IEnvelope> image;
+    WKSEnvelope box;
+    check(need<IGeoDataset2>(photograph)->get_NativeExtent(&image));
+    check(image->QueryWKSEnvelope(&box));
     const WKSPoint middle{(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2};
     for (WKSPoint at : {middle, {box.xmin, box.ymin}, {box.xmin, box.ymax}, {box.xmax, box.ymin}, {box.xmax, box.ymax}}) {
         double height = 0;
@@ -75,31 +110,15 @@ int main(int count, char** arguments) {
         const auto photograph = openRaster(paths[0]);
         const auto heights = fullRaster(openRaster(paths[1]));
         if (!isOnMap(heights)) throw std::runtime_error(paths[1].string() + " is on no map");
-        ComPtr<IPropertySet> positions, cameras;  // null: the photograph tells
-        auto position = create<IPropertySet>(CLSID_PropertySet);
-        if (paths.size() > 2) {
-            if (FAILED(CameraUtil::LoadOrientationInfo(String(paths[2].c_str()), nullptr, &positions)))
-                throw std::runtime_error(paths[2].string() + " is no table of positions");
-            check(CameraUtil::GetOrientation(positions.get(), String(paths[0].c_str()), &position));
-            if (!position) throw std::runtime_error("the table of positions lacks " + paths[0].string());
-        }
-        if (paths.size() > 3 && FAILED(CameraUtil::LoadCameraInfo(String(paths[3].c_str()), &cameras)))
-            throw std::runtime_error(paths[3].string() + " is no table of cameras");
-        addMetadata(photograph, position);
-        if (!has(position, L"omega") && !has(position, L"yaw"))
-            std::puts("Nothing tells roll, pitch and yaw: straight down, with north at the top of the photograph");
-
-        const auto map = referenceOf(heights);  // that of the photograph, too, from now on
-        ComPtr<IGeodataXform> camera;
-        constexpr double flightHeight = 0;  // above the ground, where no altitude is known
-        check(CameraUtil::CreateFrameXform(photograph.get(), map.get(), flightHeight, cameras.get(), position.get(),
-                                           need<IElevation>(heights).get(), &camera));
-        check(need<ISensorXform>(camera)->putref_DEM(heights.get()));  // so far it knows the height below the camera alone
+        const auto camera = cameraOf(photograph, heights, paths);
+        check(need<ISensorXform>(camera)->putref_DEM(heights.get()));  // so far it counts with one height for all
         checkHeights(heights, photograph, camera);
 
-        const auto placed = computed(CLSID_GeometricFunction, {{L"Raster", Variant(photograph)}, {L"GeodataXform", Variant(camera)}});
+        // "Overwrite": in the place of what led from the photograph to a map before.
+        const auto placed = computed(CLSID_GeometricFunction,
+                                     {{L"Raster", Variant(photograph)}, {L"GeodataXform", Variant(camera)}, {L"Overwrite", Variant(true)}});
         const fs::path path = results.path / "orthophoto.tif";
-        const WKSEnvelope box = boxOf(fullRaster(save(projected(placed, map), path)));
+        const WKSEnvelope box = boxOf(fullRaster(save(projected(placed, referenceOf(heights)), path)));
         std::printf("%s shows %.8g to %.8g east, %.8g to %.8g north\n", path.c_str(), box.xmin, box.xmax, box.ymin, box.ymax);
         return 0;
     } catch (const std::exception& error) {
