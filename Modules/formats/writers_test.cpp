@@ -356,6 +356,7 @@ TEST(SavedFiles, KeepReferencesThatTheirFormatChanges) {
 // A satellite image may have a place that only counts its pixels, a tile one that counts those of its scene. Maps without a reference keep
 // theirs, and so do parts that were cut out of a scene: their polynomials are those of the whole.
 TEST(SavedFiles, KeepThePolynomialsOfImagesThatCountPixels) {
+    GDALAllRegister();
     const TemporaryFolder folder;
     CPLStringList camera;
     for (const char* part : {"LINE", "SAMP", "LAT", "LONG", "HEIGHT"}) {

@@ -408,9 +408,8 @@ HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
                            : dataset.GetGCPCount() && none ? referenceOf(dataset.GetGCPSpatialRef())
                                                            : sharedReferenceOf(dataset);
     // Satellite images may count their pixels, or tiles those of the whole scene, which lies where the polynomials say.
-    const OGRSpatialReference* const named = dataset.GetSpatialRef();
     const bool countsPixels = northUp && geo[1] == 1 && geo[5] == -1 && !text && query<IUnknownSpatialReference>(reference)
-                              && (named ? named->IsLocal() : std::hypot(geo[0], geo[3]) < 2);
+                              && (dataset.GetSpatialRef() ? dataset.GetSpatialRef()->IsLocal() : std::hypot(geo[0], geo[3]) < 2);
     if (countsPixels && rationalPolynomials(dataset, place.xform) == S_OK) {
         place.native = pixelGrid(dataset);
         return S_OK;

@@ -167,8 +167,8 @@ HRESULT StereoPair::SnapToSurfaceFromCorrelation(WKSPointZ* point, int32_t* resu
 // The last stage, at full resolution.
 HRESULT StereoPair::findExactHeight(int32_t steps, double guess, Sightline& line, ICancelTracker* tracker, int32_t& result) {
     double from = line.z;
-    const SearchPlan plain(windowSettings(), steps, 1);
-    LastLayerVerticalCorrelation(plain, line, result);
+    const SearchPlan narrow(windowSettings(), steps, 1);
+    LastLayerVerticalCorrelation(narrow, line, result);
     // What was found stays unless this is as good.
     const auto searchAbout = [&](const SearchPlan& plan, double height, int32_t leastScore) {
         const double found = line.z;
@@ -185,7 +185,7 @@ HRESULT StereoPair::findExactHeight(int32_t steps, double guess, Sightline& line
         return isGood;
     };
     // The start may lie farther from a good guess than one search reaches. Where there were levels before this one, they made up for that.
-    if (m_topLevel == 0) searchAbout(plain, guess, std::max(result, m_minScore));
+    if (m_topLevel == 0) searchAbout(narrow, guess, std::max(result, m_minScore));
     if (result < m_minScore) {
         if (isCancelled(tracker, result)) return E_FAIL;
         LastLayerVerticalCorrelation(SearchPlan(windowSettings(), -steps, 1), line, result);
@@ -197,7 +197,7 @@ HRESULT StereoPair::findExactHeight(int32_t steps, double guess, Sightline& line
     }
     // A best match at the end of the heights has its peak behind it.
     const double reach = steps * line.heightStep * (1 - 1e-9);
-    for (int round = 0; round < 4 && std::abs(line.z - from) >= reach && searchAbout(plain, line.z, result); ++round) {}
+    for (int round = 0; round < 4 && std::abs(line.z - from) >= reach && searchAbout(narrow, line.z, result); ++round) {}
     return S_OK;
 }
 
