@@ -22,14 +22,11 @@ void add(const ComPtr<IWorkspace>& geodatabase, const ComPtr<ITable>& about, con
     ComPtr<IEnvelope> extent;
     ComPtr<IPnt> cell;
     double cellSize = 0, cellHeight = 0;
-    const auto outline = create<IPolygon>(CLSID_Polygon);
     check(need<IGeoDataset>(scene)->get_Extent(&extent));
-    check(need<IRectangleShape>(outline)->SetRectangle(extent.get()));
-    check(outline->Project(referenceOf(4326).get()));  // that of the table
     check(need<IRasterProps>(fullRaster(scene))->MeanCellSize(&cell));
     check(cell->QueryCoords(&cellSize, &cellHeight));
     check(ProjectCellSize(extent.get(), referenceOf(6933).get(), cellSize, cellHeight));  // a map of the world in metres
-    addRow(about, {Variant(name), Variant(cellSize), Variant(outline)});
+    addRow(about, {Variant(name), Variant(cellSize), Variant(extent)});  // the table puts its box into degrees
 }
 
 std::vector<fs::path> makeSampleScenes(const fs::path& folder) {  // two neighbours in detail, and the whole region

@@ -4,12 +4,14 @@
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/raster/rasterDataset.h"
+#include "objects/spatialref/Projection.h"
 #include "objects/streams/streams.h"
 #include "objects/table/DbaseFile.h"
 #include "objects/table/RasterField.h"
 #include "objects/table/ShapeBytes.h"
 #include "objects/table/SqlText.h"
 #include "objects/table/TableSchema.h"
+#include "objects/table/copies.h"
 #include "os/codings.h"
 
 inline namespace tessarin {
@@ -139,6 +141,34 @@ bool isShapeOf(const Cell& cell, const VARIANT& value, int32_t srid) {
     return shape && own ? packShape(shape.get(), srid) == packShape(own.get(), srid) : !shape && !own;
 }
 
+ComPtr<ISpatialReference> referenceOf(const FieldInfo& shapes) {
+    ComPtr<ISpatialReference> reference;
+    if (shapes.geometry) shapes.geometry->get_SpatialReference(&reference);
+    return reference;
+}
+
+bool isOneMap(ISpatialReference* from, ISpatialReference* to) {  // or one is unknown
+    Projection way;
+    return Projection::find(from, to, nullptr, false, way) == S_OK && way.movesNothing();
+}
+
+// On the map of the table's shapes; empty when nothing of the shape arrives there.
+std::string packOnMap(const ComPtr<IGeometry>& shape, const FieldInfo& field, int32_t srid) {
+    const ComPtr<ISpatialReference> to = referenceOf(field);
+    ComPtr<ISpatialReference> from;
+    VARIANT_BOOL isEmpty = VARIANT_FALSE;
+    shape->get_SpatialReference(&from);
+    shape->get_IsEmpty(&isEmpty);
+    if (isEmpty || isOneMap(from.get(), to.get())) return packShape(shape.get(), srid);
+    const auto moved = copyOf(shape);
+    const bool arrives = moved->Project(to.get()) == S_OK && moved->get_IsEmpty(&isEmpty) == S_OK && !isEmpty;
+    return arrives ? packShape(moved.get(), srid) : std::string();
+}
+
+}
+
+bool haveSameCells(const FieldInfo& a, const FieldInfo& b) {
+    return a.type == b.type && isOneMap(referenceOf(a).get(), referenceOf(b).get());
 }
 
 HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& schema, Cell& cell) {
@@ -190,7 +220,7 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
             return S_OK;  // the table gives it, but copying a row puts all its values
         case norvFieldGeometry: {
             auto shape = query<IGeometry>(isObject ? value.punkVal : nullptr);
-            std::string bytes = shape ? packShape(shape.get(), schema.srid) : std::string();
+            std::string bytes = shape ? packOnMap(shape, field, schema.srid) : std::string();
             if (bytes.empty()) return TABLE_E_VALUE_REFUSED;
             cell.kind = Cell::Blob;
             cell.bytes.swap(bytes);
@@ -222,11 +252,8 @@ HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value) {
     value->vt = VT_NULL;
     if (cell.kind == Cell::Null) return S_OK;
 
-    if (field.type == norvFieldGeometry && cell.kind == Cell::Blob) {
-        ComPtr<ISpatialReference> reference;
-        if (field.geometry) field.geometry->get_SpatialReference(&reference);
-        return giveObject(unpackShape(cell.bytes, reference.get()), value);
-    }
+    if (field.type == norvFieldGeometry && cell.kind == Cell::Blob)
+        return giveObject(unpackShape(cell.bytes, referenceOf(field).get()), value);
     if (field.type == norvFieldRaster && cell.kind == Cell::Blob) return giveObject(unpackRaster(cell.bytes), value);
     if (cell.kind == Cell::Blob) return giveBlob(cell, value);
 

@@ -26,6 +26,7 @@ using Cells = std::vector<Cell>;
 
 struct TableSchema;
 
+bool haveSameCells(const FieldInfo& a, const FieldInfo& b);  // those of one can be stored in the other as they are
 // TABLE_E_VALUE_REFUSED when the field cannot take the value; the cell is then as it was.
 HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& schema, Cell& cell);
 HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value);

@@ -101,9 +101,8 @@ private:
     }
 
     bool hasSameCells(const TableSchema& other) const {
-        const auto sameType = [](const FieldInfo& a, const FieldInfo& b) { return a.type == b.type; };
         return !schema->fixedWidth && other.columns == schema->columns
-               && std::equal(other.fields.begin(), other.fields.end(), schema->fields.begin(), sameType);
+               && std::equal(other.fields.begin(), other.fields.end(), schema->fields.begin(), haveSameCells);
     }
 
     HRESULT insertNow(const RowData& row, int64_t id) {

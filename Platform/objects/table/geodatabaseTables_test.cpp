@@ -376,6 +376,68 @@ TEST_F(GeodatabaseTables, SelectByIdsAndByShape) {
     EXPECT_EQ(testing_support::extentText(extent.get()), "10 0 15 5");
 }
 
+TEST_F(GeodatabaseTables, TakeShapesOfOtherMaps) {
+    using testing_support::spatialReference;
+    const auto makeShapes = [&](const wchar_t* name, int32_t wkid) {
+        const auto fields = testing_support::create<IFieldsEdit>(CLSID_Fields);
+        const auto field = testing_support::create<IFieldEdit>(CLSID_Field);
+        const auto shapes = testing_support::create<IGeometryDef>(CLSID_GeometryDef);
+        shapes->putref_SpatialReference(spatialReference(wkid).get());
+        field->put_Name(L"Shape"_bstr);
+        field->put_Type(norvFieldGeometry);
+        field->putref_GeometryDef(shapes.get());
+        fields->AddField(field.get());
+        ComPtr<ITable> made;
+        EXPECT_EQ(query<ITableWorkspace>(workspace)->CreateTable(BString(name), fields.get(), nullptr, nullptr, L""_bstr, &made), S_OK);
+        return made;
+    };
+    const auto extentOf = [](const ComPtr<IRow>& row) {
+        ComPtr<IGeometry> shape;
+        ComPtr<IEnvelope> extent;
+        query<IFeature>(row)->get_Shape(&shape);
+        shape->get_Envelope(&extent);
+        return testing_support::extentText(extent.get());
+    };
+    constexpr double degree = 20037508.342789244 / 180;  // of web maps, in metres
+    const auto web = spatialReference(3857), degrees = spatialReference(4326), from0 = spatialReference(4326);
+    query<IGeographicHorizon>(from0)->put_LeftLongitude(VARIANT_TRUE, 0);
+    const auto square = testing_support::create<IPolygon>(CLSID_Polygon);
+    query<IRectangleShape>(square)->SetRectangle(makeEnvelope(degree, 0, 2 * degree, degree, web.get()).get());
+    const struct { const char* what; int32_t table; ComPtr<IGeometry> shape; const char* expected;  // null: refused
+    } cases[] = {{"polygon", 4326, square, "1 0 2 0.9999492343"},
+                 {"box", 4326, makeEnvelope(degree, 0, 2 * degree, degree, web.get()), "1 0 2 0.9999492343"},
+                 {"box with corners off the Earth", 4326, makeEnvelope(-18e6, -9e6, 18e6, 9e6, spatialReference(54030).get()),
+                  "-180 -90 180 90"},
+                 {"longitudes from 0 on", 4326, makeEnvelope(200, 0, 210, 5, from0.get()), "-160 0 -150 5"},
+                 {"nothing", 4326, makePoint(NAN, NAN, web.get()), "nan nan nan nan"},
+                 {"on no map", 4326, makeEnvelope(300, 0, 400, 5), "300 0 400 5"},
+                 {"into a table on no map", 0, makeEnvelope(1, 0, 2, 5, degrees.get()), "1 0 2 5"},
+                 {"on the far side of the Earth", 3035, makePoint(-170, -52, degrees.get()), nullptr}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        const auto places = makeShapes((L"Places" + std::to_wstring(&each - cases)).c_str(), each.table);
+        ComPtr<IRowBuffer> buffer;
+        places->CreateRowBuffer(&buffer);
+        EXPECT_EQ(buffer->put_Value(0, Variant(each.shape)), each.expected ? S_OK : TABLE_E_VALUE_REFUSED);
+        if (!each.expected) continue;
+        ComPtr<IRow> row;
+        insert(places.get(), {Variant(each.shape)});
+        ASSERT_EQ(places->GetRow(1, &row), S_OK);
+        EXPECT_EQ(extentOf(row), each.expected);
+    }
+
+    const auto places = makeShapes(L"Places", 4326), onWeb = makeShapes(L"OnWeb", 3857);
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    insert(onWeb.get(), {Variant(square)});
+    ASSERT_EQ(onWeb->GetRow(1, &row), S_OK);
+    ASSERT_EQ(places->Insert(VARIANT_FALSE, &cursor), S_OK);
+    EXPECT_EQ(cursor->InsertRow(row.get(), nullptr), S_OK);
+    cursor.reset();
+    ASSERT_EQ(places->GetRow(1, &row), S_OK);
+    EXPECT_EQ(extentOf(row), "1 0 2 0.9999492343") << "a row of a table with the same fields";
+}
+
 TEST_F(GeodatabaseTables, GrowByFields) {
     add(L"old", 1);
     ComPtr<IFieldEdit> field;

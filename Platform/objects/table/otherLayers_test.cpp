@@ -40,6 +40,9 @@ struct LayersOfOtherPrograms : testing::Test {
         workspace = openWorkspace(CLSID_SqlWorkspaceFactory, folder / "a.gpkg");
         check(need<ITableWorkspace>(workspace)->OpenTable(L"places"_bstr, &table));
     }
+    GDALDatasetUniquePtr gdal() const {
+        return GDALDatasetUniquePtr(GDALDataset::Open((folder / "a.gpkg").c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE));
+    }
     std::string names(const wchar_t* clause = nullptr) { return rows(table.get(), {L"Name"}, clause); }
 
     std::string foundByGdal(const char* clause, double left, double right) {
@@ -80,6 +83,33 @@ TEST_F(LayersOfOtherPrograms, AreEditedWithTheirIndex) {
     EXPECT_EQ(foundByGdal(nullptr, 19, 21), R"({ "a", "new" })");
     EXPECT_EQ(foundByGdal(nullptr, 0, 10), R"({ "b" })");
     EXPECT_EQ(foundByGdal("Day = '2021-07-05'", 0, 30), R"({ "b", "new" })");
+}
+
+// Collections can't be read here, and would be gone.
+TEST_F(LayersOfOtherPrograms, PassShapesOnAsTheyAreStored) {
+    {
+        const auto file = gdal();
+        file->CreateLayer("tall", nullptr, wkbGeometryCollection25D, nullptr);
+        OGRLayer* const flat = file->CreateLayer("flat", nullptr, wkbGeometryCollection, nullptr);
+        OGRFeature feature(flat->GetLayerDefn());
+        feature.SetGeometryDirectly(new OGRGeometryCollection);
+        feature.GetGeometryRef()->toGeometryCollection()->addGeometryDirectly(new OGRPoint(1, 2));
+        ASSERT_EQ(flat->CreateFeature(&feature), OGRERR_NONE);
+    }
+    open();
+    ComPtr<ITable> flat, tall;
+    ComPtr<IRow> row;
+    ComPtr<ICursor> cursor;
+    check(need<ITableWorkspace>(workspace)->OpenTable(L"flat"_bstr, &flat));
+    check(need<ITableWorkspace>(workspace)->OpenTable(L"tall"_bstr, &tall));
+    ASSERT_EQ(flat->GetRow(1, &row), S_OK);
+    ASSERT_EQ(tall->Insert(VARIANT_FALSE, &cursor), S_OK);
+    EXPECT_EQ(cursor->InsertRow(row.get(), nullptr), S_OK);
+    cursor.reset();
+    const auto file = gdal();
+    const OGRFeatureUniquePtr feature(file->GetLayerByName("tall")->GetFeature(1));
+    ASSERT_TRUE(feature && feature->GetGeometryRef());
+    EXPECT_EQ(feature->GetGeometryRef()->exportToWkt(), "GEOMETRYCOLLECTION (POINT (1 2))");
 }
 
 TEST_F(LayersOfOtherPrograms, AreSearchedByMoments) {
@@ -126,7 +156,6 @@ TEST_F(LayersOfOtherPrograms, AreLeftToWritersBetweenTwoRows) {
 
 // Also tables and views that gpkg_contents lacks, whenever they were made.
 TEST_F(LayersOfOtherPrograms, AreAllThatGdalLists) {
-    const auto gdal = [&] { return GDALDatasetUniquePtr(GDALDataset::Open((folder / "a.gpkg").c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE)); };
     gdal()->ExecuteSQL("CREATE TABLE notes (id INTEGER)", nullptr, nullptr);
     open();
     EXPECT_EQ(workspace->ExecuteSQL(L"DELETE FROM places"_bstr), S_OK);

@@ -53,7 +53,7 @@ struct IRowBuffer : IUnknown {
     static constexpr GUID iid = "{A10DFFAF-F354-4335-BB17-D8E316F76EB2}"_guid;
     virtual HRESULT get_Value(int32_t index, VARIANT* value) = 0;
     // Numbers are converted to the type of the field. VT_NULL and VT_EMPTY mean no value. What is put on the object id field is ignored.
-    // Blobs are stored whole, whatever their position, when the row is.
+    // Blobs are stored whole, whatever their position, when the row is. Shapes on another map are projected to the table's.
     virtual HRESULT put_Value(int32_t index, VARIANT value) = 0;  // TABLE_E_VALUE_REFUSED when nothing can be converted
     virtual HRESULT get_Fields(IFields** fields) = 0;
 };
