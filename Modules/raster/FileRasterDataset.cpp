@@ -417,6 +417,7 @@ HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32
         if (level < 0) {
             for (level = 0; levelSize(width, level) > 256 || levelSize(height, level) > 256;) ++level;
             if (level == 0 && file->LevelCount() > 0) return S_OK;  // it needs none, and keeps those that it has
+            level = std::max(level, file->FindLevel(30));  // all that it has are made anew
         }
         if (level > 30) return E_INVALIDARG;
         const bool thematic = std::any_of(storedBands.begin(), storedBands.end(),

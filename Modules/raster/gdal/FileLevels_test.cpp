@@ -813,6 +813,23 @@ TEST(FileLevels, StayWhenASmallRasterIsToGetWhatItNeeds) {
     }
 }
 
+TEST(FileLevels, AreMadeAnewTogetherThoughFewerAreNeeded) {
+    const TemporaryFolder folder;
+    const auto path = folder / "a.tif";
+    makeFile(path, {.columns = 512, .rows = 512, .value = [](int32_t column, int32_t, int32_t) { return column % 2 * 100; }}).reset();
+    {
+        const ScopedPlainLocale plain;
+        const GDALDatasetUniquePtr other(GDALDataset::Open(path.c_str(), GDAL_OF_UPDATE));
+        const int factors[] = {2, 4, 8};
+        ASSERT_EQ(other->BuildOverviews("NEAREST", 3, factors, 0, nullptr, nullptr, nullptr, nullptr), CE_None);
+    }
+    EXPECT_EQ(buildPyramid(path, -1, rstResampleAverage), S_OK);
+    const auto raster = fullRaster(openDataset(path).get());
+    query<IRasterProps>(raster)->put_Width(64);
+    query<IRasterProps>(raster)->put_Height(64);
+    EXPECT_EQ(pixels(raster.get(), 0, 0, 2, 1), "50 50");
+}
+
 // Else they would show old pixels.
 TEST(FileLevels, AreNotBuiltWhileAnotherProcessWrites) {
     const TemporaryFolder folder;
