@@ -196,7 +196,8 @@ HRESULT OpenTable(const wchar_t* path, ITable** table) {
         return openFileTable(isText ? CLSID_TextFileWorkspaceFactory : CLSID_ShapefileWorkspaceFactory, folder, place.GetFile(), table);
     }
     ComPtr<IWorkspaceName> workspace;
-    RETURN_IF_FAILED(ConstructWorkspaceName(place.GetPath(false), &workspace));
+    const String folder = place.GetPath(false);
+    RETURN_IF_FAILED(ConstructWorkspaceName(folder.IsEmpty() ? String(L".") : folder, &workspace));
     const String name = place.GetBaseName();
     ComPtr<ITable> found = query<ITable>(openByName(CLSID_TableName, workspace.get(), place.GetFile()));
     if (!found) found = query<ITable>(openByName(CLSID_TableName, workspace.get(), name));
@@ -210,7 +211,10 @@ HRESULT OpenTable(const wchar_t* path, ITable** table) {
     ComPtr<IUnknown> database;
     const auto databaseName = query<IName>(workspace);
     const bool isOpen = databaseName && SUCCEEDED(databaseName->Open(&database));
-    return ChainError(E_FAIL, ITable::iid, L"OpenTable", isOpen ? L"There is no such table" : L"The table's database cannot be opened",
+    return ChainError(E_FAIL, ITable::iid, L"OpenTable",
+                      !isOpen          ? L"The table's database cannot be opened"
+                      : place.Exists() ? L"Tables are .csv, .txt, .shp and .dbf files, or lie in a geodatabase, as in data.gpkg/Roads"
+                                       : L"There is no such table",
                       path);
 }
 

@@ -1,3 +1,4 @@
+#include <fstream>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 #include "paths/paths.h"
@@ -65,6 +66,15 @@ TEST(Refusals, SayWhatIsWrong) {
         {"/none.jov/Roads]", [&](IRaster*) {
              ComPtr<ITable> table;
              return RasterUtil::OpenTable(String((folder / "none.jov/Roads").c_str()), &table);
+         }},
+        {"There is no such table [none.kml]", [](IRaster*) {
+             ComPtr<ITable> table;
+             return RasterUtil::OpenTable(L"none.kml", &table);
+         }},
+        {"a geodatabase, as in data.gpkg/Roads [", [&](IRaster*) {
+             ComPtr<ITable> table;
+             std::ofstream(folder / "roads.geojson") << "{}";
+             return RasterUtil::OpenTable(String((folder / "roads.geojson").c_str()), &table);
          }},
         {"outside of the raster", [](IRaster* raster) {
              ComPtr<IRasterDataset> dataset;
