@@ -259,8 +259,10 @@ void RasterXformer::place(const AskingRaster& grid, const Native& native, double
                 error = std::max({error, std::fabs(guess.x - exact.x), std::fabs(guess.y - exact.y)});
             }
         positions = std::move(finer);
-        const bool mayHideSome = positions.step > 8 && std::isnan(positions.nodes[0].x);  // a tip of the world between lost nodes
-        if (smooth && error <= tolerance && !mayHideSome) return;
+        const bool mayHideSome = positions.step > 8;  // a hill, or a tip of the world between lost nodes
+        // In views from afar a pixel covers many native ones: the tolerance is a share of it.
+        const double pixel = mayHideSome ? 1 : std::max(1., std::min(spacing(positions, 1, 0), spacing(positions, 0, 1)));
+        if (smooth && error <= tolerance * pixel && !(mayHideSome && std::isnan(positions.nodes[0].x))) return;
         smooth &= error < native.width / 4.0;  // else neighbours lie at opposite edges of the world
     }
 }

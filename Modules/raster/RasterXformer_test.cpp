@@ -9,6 +9,7 @@
 #include <gdalwarper.h>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
+#include "objects/transform/PlainXform.h"
 
 inline namespace tessarin {
 
@@ -163,6 +164,47 @@ TEST(RasterXformer, ShowsTheWorldFromAfarWithoutDelay) {
     check(need<IRaster2>(raster)->get_RasterXformer(&xformer));
     check(xformer->put_ApproximationTolerance(0));
     EXPECT_LT(usual, 4 * measure());  // each pixel on its own
+}
+
+namespace {
+
+// A bent image with a ridge between the nodes of the first steps. It counts the points that are sought in it.
+class BentXform final : public PlainXform<BentXform, IGeodataXform> {
+public:
+    static constexpr GUID classId{};
+    static inline int32_t sought = 0;
+
+    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return answer(false, identity); }
+    HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) override {
+        for (int32_t i = 0; i < count; ++i) points[i].x += (direction == norvTransformForward ? -1 : 1) * bend(points[i].y);
+        return sought += count, S_OK;
+    }
+    bool sameParameters(const BentXform&) const { return true; }
+    HRESULT saveParameters(IStream*) const { return S_OK; }
+    HRESULT loadParameters(IStream*) { return S_OK; }
+
+    static double bend(double y) { return y * y / 72000 + 6 * std::exp(-(y - 510) * (y - 510) / 5000); }
+};
+
+}
+
+TEST(RasterXformer, SeeksFewPlacesInViewsFromAfar) {
+    const auto raster = makeRaster({.columns = 1000, .rows = 1000, .type = rstPixelS16,
+                                    .value = [](int32_t column, int32_t, int32_t) { return column; }});
+    constexpr int32_t side = 50, cell = 1000 / side;
+    const auto props = need<IRasterProps>(raster);
+    check(need<IRaster2>(raster)->put_GeodataXform(makeObject<BentXform>().get()));
+    check(props->put_Extent(makeEnvelope(0, 0, 1000, 1000).get()));
+    check(props->put_Width(side));
+    check(props->put_Height(side));
+    BentXform::sought = 0;
+    const std::vector<double> values = readPixels(raster.get());
+    EXPECT_LT(BentXform::sought, side * side / 4);
+    for (int32_t i = 0; i < side * side; ++i) {
+        const double x = (i % side + 0.5) * cell + BentXform::bend(1000 - (i / side + 0.5) * cell);
+        if (std::fabs(x - 1000) < cell) continue;  // the edge itself
+        EXPECT_TRUE(x > 1000 ? std::isnan(values[size_t(i)]) : std::fabs(values[size_t(i)] + 0.5 - x) <= 0.1 * cell + 0.5) << i;
+    }
 }
 
 // Seen from maps whose longitudes begin elsewhere: a whole row of pixels, and single ones at both of its ends.

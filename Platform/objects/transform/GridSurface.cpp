@@ -8,14 +8,16 @@ inline namespace tessarin {
 namespace {
 
 // How much a place takes of the value and the slope at the knot before it, then of those at the next one; and how that changes with it.
+// Beyond the outer knots the slope fades out: a sudden end would be a bend, round which maps are drawn pixel by pixel.
 struct Shares {
     size_t knot;
     std::array<double, 4> parts, slopes;
 
     Shares(const std::vector<double>& knots, double place)
         : knot(size_t(std::upper_bound(knots.begin() + 1, knots.end() - 1, place) - knots.begin() - 1)) {
-        const double length = knots[knot + 1] - knots[knot], all = std::clamp((place - knots[knot]) / length, -0.5, 1.5),
-                     t = std::clamp(all, 0., 1.), rest = 1 - t, beyond = all - t, moves = std::abs(beyond) < 0.5;
+        const double length = knots[knot + 1] - knots[knot], all = std::clamp((place - knots[knot]) / length, -0.75, 1.75),
+                     t = std::clamp(all, 0., 1.), rest = 1 - t, past = (all - t) / 0.75, moves = 1 - past * past,
+                     beyond = past * (2 + moves) / 4;  // `moves`, added up from the outer knot on
         parts = {rest * rest * (1 + 2 * t), length * (t * rest * rest + std::min(beyond, 0.)), t * t * (3 - 2 * t),
                  length * (std::max(beyond, 0.) - t * t * rest)};
         slopes = {-6 * t * rest / length, moves * rest * (1 - 3 * t), 6 * t * rest / length, moves * t * (3 * t - 2)};

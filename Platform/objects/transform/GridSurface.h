@@ -20,7 +20,7 @@ class GridSurface {
 public:
     // False unless the places fill a grid of 4 by 4 or more.
     bool fit(const std::vector<WKSPoint>& places, const std::vector<WKSPoint>& values);
-    Tangent at(const WKSPoint& place) const;  // goes straight on beyond the outer places, for half a step of the grid
+    Tangent at(const WKSPoint& place) const;  // goes on beyond the outer places, ever less, for three quarters of a step
     std::vector<WKSPoint> places() const;      // of the grid, and halfway between them
 
 private:

@@ -8,7 +8,8 @@ inline namespace tessarin {
 // Reads a raster through its transform: what is warped, projected, or off the dataset's cells.
 struct IRasterXformer : IUnknown {
     static constexpr GUID iid = "{9DDCE4E9-D076-4DFC-B157-0924DE623897}"_guid;
-    // How far a pixel may lie from its place, in native pixels: 0.1 at birth, 0 is exact. IRasterPrivate::get_RasterXFormerProps tells it.
+    // How far a pixel may lie from its place, in native pixels, or in its own when these are larger: 0.1 at birth, 0 is exact.
+    // IRasterPrivate::get_RasterXFormerProps tells it.
     virtual HRESULT get_ApproximationTolerance(double* pixels) = 0;
     virtual HRESULT put_ApproximationTolerance(double pixels) = 0;
     // An object that programs may keep here; nothing goes by it.
