@@ -29,9 +29,6 @@ HRESULT describe(const wchar_t* model, const Numbers& numbers, ComPtr<IPropertyS
 }
 
 HRESULT QueryMicaSenseDistortion(IRasterDataset* dataset, IRasterKeyProperties* metadata, IPropertySet** distortion) {
-    int32_t columns = 0, rows = 0;
-    queryImageSize(dataset, columns, rows);
-    if (rows <= 0) return E_FAIL;
     double width = 0, height = 0;  // of a pixel
     if (CameraUtil::QueryPixelSize(dataset, width, height) != S_OK) return RASTER_E_PIXEL_SIZE;
     width /= 1000;
@@ -50,7 +47,7 @@ HRESULT QueryMicaSenseDistortion(IRasterDataset* dataset, IRasterKeyProperties* 
                               {{L"fx", inMillimetres ? focal / width : focal},
                                {L"fy", inMillimetres ? focal / height : focal},
                                {L"cx", ToDouble(point.Item(0)) / width - 0.5},
-                               {L"cy", rows - ToDouble(point.Item(1)) / height - 0.5},  // counted from the lower edge
+                               {L"cy", ToDouble(point.Item(1)) / height - 0.5},
                                {L"k1", k(0)},
                                {L"k2", k(1)},
                                {L"k3", k(2)},

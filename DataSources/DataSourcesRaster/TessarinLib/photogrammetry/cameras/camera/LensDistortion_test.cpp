@@ -22,8 +22,7 @@ TEST(LensDistortion, ComesFromTheCamerasOwnCalibration) {
                           {L"XMP:Camera:PerspectiveFocalLength", L"5.5"},
                           {L"XMP:Camera:PerspectiveFocalLengthUnits", L"mm"},
                           {L"XMP:Camera:PrincipalPoint", point},
-                          {L"XMP:Camera:PerspectiveDistortion", bend}},
-                         {.columns = 1, .rows = 960});
+                          {L"XMP:Camera:PerspectiveDistortion", bend}});
     };
     struct Case { const char* what; ComPtr<IRasterDataset> photo; HRESULT result; const char* expected; };
     const Case cases[] = {
@@ -32,7 +31,7 @@ TEST(LensDistortion, ComesFromTheCamerasOwnCalibration) {
         {"a number is missing", dji(L"2021-06-15;3666.0,3666.5,-12.5,8.25,0.01,-0.02,0.001,0.002"), E_FAIL, "none"},
         {"no optical centre", dji(L"2021-06-15;1,2,3,4,5,6,7,8,9", L"0"), E_FAIL, "none"},
         {"multispectral", micaSense(L"2.5,2", L"0.25 -0.5 0.125 1 2"), S_OK,
-         "Model=OpenCV Perspective fx=1100 fy=1100 cx=499.5 cy=559.5 k1=0.25 k2=-0.5 k3=0.125 p1=1 p2=2"},
+         "Model=OpenCV Perspective fx=1100 fy=1100 cx=499.5 cy=399.5 k1=0.25 k2=-0.5 k3=0.125 p1=1 p2=2"},
         {"three coordinates", micaSense(L"2.5,2,1", L"1,2,3,4,5"), E_FAIL, "none"},
         {"four coefficients", micaSense(L"2.5,2", L"1,2,3,4"), E_FAIL, "none"},
         {"no pixel size", micaSense(L"2.5,2", L"1,2,3,4,5", 0), HRESULT(0x8004803F), "none"},
