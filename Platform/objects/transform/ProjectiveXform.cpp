@@ -27,9 +27,14 @@ Homography scaled(Homography matrix) {
 }
 
 std::optional<Homography> inverseOf(const Homography& m) {
-    const Homography adjugate{m[4] * m[8] - m[5] * m[7], m[2] * m[7] - m[1] * m[8], m[1] * m[5] - m[2] * m[4],
-                              m[5] * m[6] - m[3] * m[8], m[0] * m[8] - m[2] * m[6], m[2] * m[3] - m[0] * m[5],
-                              m[3] * m[7] - m[4] * m[6], m[1] * m[6] - m[0] * m[7], m[0] * m[4] - m[1] * m[3]};
+    // m[a] * m[b] - m[c] * m[d]: far from the map's origin the products are nearly equal, and their rounding counts.
+    const auto cofactor = [&m](int a, int b, int c, int d) {
+        const double second = m[c] * m[d];
+        return std::fma(m[a], m[b], -second) + std::fma(-m[c], m[d], second);
+    };
+    const Homography adjugate{cofactor(4, 8, 5, 7), cofactor(2, 7, 1, 8), cofactor(1, 5, 2, 4),
+                              cofactor(5, 6, 3, 8), cofactor(0, 8, 2, 6), cofactor(2, 3, 0, 5),
+                              cofactor(3, 7, 4, 6), cofactor(1, 6, 0, 7), cofactor(0, 4, 1, 3)};
     const double determinant = m[0] * adjugate[0] + m[1] * adjugate[3] + m[2] * adjugate[6];
     const double size = std::abs(m[0] * adjugate[0]) + std::abs(m[1] * adjugate[3]) + std::abs(m[2] * adjugate[6]);
     if (!(std::abs(determinant) > 1e-14 * size)) return std::nullopt;

@@ -208,6 +208,18 @@ TEST(ProjectiveXform, FourPairsAreEnough) {
     }
 }
 
+// Two lenses that see a metre of ground in millimetres, thousands of kilometres from the map's origin.
+TEST(ProjectiveXform, LeadsBackFromFarAway) {
+    const std::vector<WKSPoint> ground{{724000, 7704000}, {724001, 7704000}, {724001, 7704001}, {724000, 7704001}};
+    const std::vector<WKSPoint> seen{{724000.02, 7704000.03}, {724001.021, 7704000.03}, {724001.02, 7704001.032}, {724000.022, 7704001.03}};
+    const auto xform = create<IProjectiveXform>(CLSID_ProjectiveXform);
+    ASSERT_EQ(xform->DefineFromControlPoints(cloud(ground).get(), cloud(seen).get()), S_OK);
+    for (size_t i = 0; i < ground.size(); ++i) {
+        expectNear(moved(xform, norvTransformForward, ground[i]), seen[i], 1e-4);
+        expectNear(moved(xform, norvTransformReverse, seen[i]), ground[i], 1e-4);
+    }
+}
+
 // Expected numbers: cs2cs.
 TEST(ProjectionXform, ProjectsFromItsNativeReference) {
     const auto xform = create<IGeodataXform>(CLSID_ProjectionXform);

@@ -127,27 +127,44 @@ HRESULT carryToMap(IRaster* band, IRaster* reference, IProjectiveXform* xform) {
     return xform->put_Coefficients(norvTransformForward, arrayValue(coefficients));
 }
 
-HRESULT registerBand(IRasterDataset* band, IRaster* reference, ComPtr<IProjectiveXform>& xform, double& correlation) {
-    ComPtr<IRaster> raster;
-    const auto complete = query<IRasterDataset2>(band);
-    if (!complete) return E_INVALIDARG;
+// The finer picture, from a longer lens or smaller pixels, takes the other's grid: the registration looks for ground near the same pixel.
+HRESULT shareGrid(IRaster* band, IRaster* reference) {
+    cv::Matx33d fromBand, fromReference;
+    RETURN_IF_FAILED(pixelsToMap(band, fromBand));
+    RETURN_IF_FAILED(pixelsToMap(reference, fromReference));
+    const double scale = fromBand(0, 0) / fromReference(0, 0);
+    if (std::abs(scale - 1) < 0.03) return S_OK;  // lenses of one kind differ by less
+    if (scale > 1) std::swap(band, reference);
+    const auto finer = query<IRasterProps>(band), coarser = query<IRasterProps>(reference);
+    ComPtr<IEnvelope> extent;
+    int32_t columns = 0, rows = 0;
+    RETURN_IF_FAILED(coarser->get_Extent(&extent));
+    RETURN_IF_FAILED(coarser->get_Width(&columns));
+    RETURN_IF_FAILED(coarser->get_Height(&rows));
+    RETURN_IF_FAILED(finer->put_Extent(extent.get()));
+    RETURN_IF_FAILED(finer->put_Width(columns));
+    return finer->put_Height(rows);
+}
+
+HRESULT registerBand(IRasterDataset* band, IRasterDataset* referenceBand, ComPtr<IProjectiveXform>& xform, double& correlation) {
+    ComPtr<IRaster> raster, reference;
+    const auto complete = query<IRasterDataset2>(band), completeReference = query<IRasterDataset2>(referenceBand);
+    if (!complete || !completeReference) return E_INVALIDARG;
     RETURN_IF_FAILED(complete->CreateFullRaster(&raster));
+    RETURN_IF_FAILED(completeReference->CreateFullRaster(&reference));
+    RETURN_IF_FAILED(shareGrid(raster.get(), reference.get()));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_ProjectiveXform, xform));
-    if (EstimateBandXformFromTiePoints(raster.get(), reference, xform.get()) != S_OK)
+    if (EstimateBandXformFromTiePoints(raster.get(), reference.get(), xform.get()) != S_OK)
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ProjectiveXform, xform));
-    RETURN_IF_FAILED(RegisterBandImage(raster.get(), reference, xform.get(), &correlation));
-    return carryToMap(raster.get(), reference, xform.get());
+    RETURN_IF_FAILED(RegisterBandImage(raster.get(), reference.get(), xform.get(), &correlation));
+    return carryToMap(raster.get(), reference.get(), xform.get());
 }
 
 struct Range { double smallest = std::numeric_limits<double>::max(), largest = -smallest; };
 
 HRESULT registerBands(IArray* bands, int32_t count, int32_t referenceIndex, IPropertySet* alignment, Range& correlations) {
-    ComPtr<IRasterDataset> referenceBand;
-    ComPtr<IRaster> reference;
-    RETURN_IF_FAILED(bandAt(bands, referenceIndex, referenceBand));
-    const auto complete = query<IRasterDataset2>(referenceBand);
-    if (!complete) return E_INVALIDARG;
-    RETURN_IF_FAILED(complete->CreateFullRaster(&reference));
+    ComPtr<IRasterDataset> reference;
+    RETURN_IF_FAILED(bandAt(bands, referenceIndex, reference));
     KeptAlignments kept;
     for (int32_t i = 0; i < count; ++i) {
         if (i == referenceIndex) continue;

@@ -10,19 +10,29 @@ using namespace testing_support;
 namespace {
 
 constexpr int32_t wide = 640, high = 480;
-const wchar_t* const names[]{L"Blue", L"Green", L"Red", L"NIR"};
-constexpr WKSPoint lensOffsets[]{{0, 0}, {7, 4}, {-12, 9}, {5, -14}};  // pixels that the same ground lies further right and down
+const wchar_t* const names[]{L"Blue", L"Green", L"Red", L"NIR", L"Panchro"};
+constexpr WKSPoint lensOffsets[]{{0, 0}, {7, 4}, {-12, 9}, {5, -14}, {9, -6}};  // pixels that the same ground lies further right and down
+
+// The last band's lens is twice as long: its pixels are half as wide, and it lacks a rim of the ground.
+constexpr size_t fineBand = 4;
+constexpr int32_t rim = 50;
+int32_t pixelsIn(size_t band, int32_t ofFirst) { return band == fineBand ? 2 * (ofFirst - 2 * rim) : ofFirst; }
+WKSPoint pixelOf(size_t band, WKSPoint ofFirst) {
+    const WKSPoint pixel{ofFirst.x + lensOffsets[band].x, ofFirst.y + lensOffsets[band].y};
+    return band == fineBand ? WKSPoint{2 * (pixel.x - rim) + 0.5, 2 * (pixel.y - rim) + 0.5} : pixel;
+}
 
 // What the camera writes: one file a band, all with the place where it was.
 void writeBand(const std::filesystem::path& path, size_t band) {
-    const auto [right, down] = lensOffsets[band];
-    makeFile(path, {.columns = wide,
-                    .rows = high,
+    const WKSPoint corner = pixelOf(band, {0, 0});
+    const double finer = pixelOf(band, {1, 1}).x - corner.x;
+    makeFile(path, {.columns = pixelsIn(band, wide),
+                    .rows = pixelsIn(band, high),
                     .type = rstPixelU16,
                     .left = -0.5,
-                    .bottom = 0.5 - high,
+                    .bottom = 0.5 - pixelsIn(band, high),
                     .value = [=](int32_t column, int32_t row, int32_t) {
-                        const double seen = groundTexture(column - right, row - down, 9);
+                        const double seen = groundTexture((column - corner.x) / finer, (row - corner.y) / finer, 9);
                         return std::round(band % 2 ? 40000 - 20000 * seen : 5000 + 30000 * seen);
                     }});
     const auto rational = [](uint16_t tag, std::vector<double> values) {
@@ -36,7 +46,8 @@ void writeBand(const std::filesystem::path& path, size_t band) {
                        {.tag = 272, .text = "RedEdge-M"},
                        {.tag = 700, .text = packet},
                        {.tag = 34665,
-                        .folder = {rational(37386, {5.5}), rational(41486, {266.666667}), rational(41487, {266.666667}), number(41488, 4)}},
+                        .folder = {rational(37386, {band == fineBand ? 11 : 5.5}), rational(41486, {266.666667}),
+                                   rational(41487, {266.666667}), number(41488, 4)}},
                        {.tag = 34853,
                         .folder = {{.tag = 1, .text = "N"},
                                    rational(2, {47, 30, 0}),
@@ -79,7 +90,7 @@ struct Camera {
     }
 };
 
-Camera flownCamera(const std::filesystem::path& folder, size_t count = 4) {
+Camera flownCamera(const std::filesystem::path& folder, size_t count = 5) {
     std::vector<ComPtr<IFunctionRasterDataset>> bands;
     for (size_t i = 0; i < count; ++i) {
         writeBand(folder / (std::to_string(i) + ".tif"), i);
@@ -100,7 +111,8 @@ ComPtr<IGeodataXform> xformOf(const ComPtr<IFunctionRasterDataset>& band) {
 double distance(const Camera& camera, size_t band) {
     double farthest = 0;
     for (const WKSPoint pixel : {WKSPoint{100, 80}, {540, 90}, {320, 240}, {110, 400}, {530, 390}}) {
-        WKSPoint first{pixel.x, -pixel.y}, same{pixel.x + lensOffsets[band].x, -pixel.y - lensOffsets[band].y};
+        const WKSPoint there = pixelOf(band, pixel);
+        WKSPoint first{pixel.x, -pixel.y}, same{there.x, -there.y};
         check(xformOf(camera.bands[0])->Transform(norvTransformForward, 1, &first));
         check(xformOf(camera.bands[band])->Transform(norvTransformForward, 1, &same));
         farthest = std::max(farthest, std::hypot(first.x - same.x, first.y - same.y));
@@ -118,7 +130,7 @@ ComPtr<IRaster> joined(const Camera& camera) {
 
 // How much the ground's brightness, from 0 to 1, differs on average between the first band and another.
 double difference(const std::vector<double>& pixels, size_t band) {
-    const size_t count = pixels.size() / 4;
+    const size_t count = pixels.size() / 5;
     double sum = 0, valid = 0;
     for (size_t i = 0; i < count; ++i) {
         const double first = (pixels[i] - 5000) / 30000, value = pixels[band * count + i];
@@ -126,7 +138,7 @@ double difference(const std::vector<double>& pixels, size_t band) {
         sum += std::abs((band % 2 ? (40000 - value) / 20000 : (value - 5000) / 30000) - first);
         ++valid;
     }
-    return valid > 0.5 * count ? sum / valid : NAN;
+    return valid > 0.3 * count ? sum / valid : NAN;
 }
 
 }
@@ -142,7 +154,7 @@ TEST(BandAlignment, LaysTheBandsOfACameraOnOneAnother) {
     ASSERT_EQ(CameraUtil::ComputeBandAlignment(camera.all.get(), L"blue", &alignment), S_OK);
     int32_t count = 0;
     alignment->get_Count(&count);
-    EXPECT_EQ(count, 6);
+    EXPECT_EQ(count, 7);
     EXPECT_EQ(textOf(alignment.get()).substr(0, 6), "Green=");
     ASSERT_EQ(CameraUtil::ApplyBandAlignment(camera.all.get(), alignment.get()), S_OK);
     const auto whole = joined(camera);
@@ -153,6 +165,15 @@ TEST(BandAlignment, LaysTheBandsOfACameraOnOneAnother) {
         EXPECT_LT(distance(camera, band), 0.2 * pixel) << band;
         EXPECT_LT(difference(pixels, band), 0.01) << band;
     }
+}
+
+TEST(BandAlignment, TakesAFinerBandAsReference) {
+    const TemporaryFolder folder;
+    const Camera camera = flownCamera(folder.path()), two({camera.bands[0], camera.bands[fineBand]});
+    ComPtr<IPropertySet> alignment;
+    ASSERT_EQ(CameraUtil::ComputeBandAlignment(two.all.get(), L"Panchro", &alignment), S_OK);
+    ASSERT_EQ(CameraUtil::ApplyBandAlignment(two.all.get(), alignment.get()), S_OK);
+    EXPECT_LT(distance(camera, fineBand), 0.2 * 120 / 5.5 * 0.00375);  // a fifth of the first band's pixel
 }
 
 TEST(BandAlignment, StaysWhenItCannotBeFoundAnew) {
