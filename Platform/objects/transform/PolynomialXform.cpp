@@ -82,9 +82,10 @@ public:
         return answer(forward.exact && forward.exact->isIdentity(), identity);
     }
 
-    // Edges through hills reach beyond the corners.
+    // Bent edges reach beyond the corners. Newton steps may find no place for some of their points, and must do with the corners.
     HRESULT TransformExtent(norvTransformDirection direction, IEnvelope* extent) override {
-        return transformCorners(mover(direction), extent, referenceOf(direction).get(), of(direction).rest ? 128 : 1);
+        const std::optional<Polynomial>& known = of(direction).exact;
+        return transformCorners(mover(direction), extent, referenceOf(direction).get(), known && known->order > 1 ? 128 : 1);
     }
 
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* moved) override {

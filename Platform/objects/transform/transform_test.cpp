@@ -2,6 +2,7 @@
 #include <cmath>
 #include <vector>
 #include "Modules/testing/testing.h"
+#include "objects/transform/GridSurface.h"
 #include "platform.h"
 
 inline namespace tessarin {
@@ -150,6 +151,43 @@ TEST(PolynomialXform, ControlPointsAreLive) {
     double error = 0;
     EXPECT_EQ(xform->get_FitError(norvTransformForward, &error), S_OK);
     EXPECT_NEAR(error, 5, 1e-9);
+}
+
+TEST(PolynomialXform, ExtentsHoldEdgesThatBulge) {
+    const auto bulge = [](const WKSPoint& p) { return WKSPoint{p.x, p.y + 40 - 0.4 * (p.x - 10) * (p.x - 10)}; };
+    for (const int order : {2, 3}) {
+        std::vector<WKSPoint> places, map;
+        for (const double y : {0, 3, 7, 12})
+            for (const double x : {0, 6, 13, 20}) places.push_back({x + y / 9, y}), map.push_back(bulge(places.back()));
+        const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
+        ASSERT_EQ(xform->DefineFromControlPoints(cloud(places).get(), cloud(map).get(), order), S_OK);
+        const auto box = makeEnvelope(0, 0, 20, 12);
+        ASSERT_EQ(xform->TransformExtent(norvTransformForward, box.get()), S_OK);
+        WKSEnvelope found;
+        check(box->QueryWKSEnvelope(&found));
+        EXPECT_NEAR(found.ymax, 52, 1e-6) << order;
+        EXPECT_NEAR(found.ymin, 0, 1e-6) << order;
+    }
+}
+
+// The way back goes by the slopes. Where they leap, maps are drawn pixel by pixel.
+TEST(GridSurface, SlopesTellHowPlacesMove) {
+    std::vector<WKSPoint> grid, values;
+    for (const double y : {-5, -1, 2, 8})
+        for (const double x : {0, 2, 3, 7, 9}) grid.push_back({x, y}), values.push_back({std::sin(3 * x + y), std::cos(x - 2 * y)});
+    GridSurface surface;
+    ASSERT_TRUE(surface.fit(grid, values));
+    constexpr double step = 1e-6;
+    const auto slope = [](const Tangent& from, const Tangent& to) {
+        return WKSPoint{(to.place.x - from.place.x) / (2 * step), (to.place.y - from.place.y) / (2 * step)};
+    };
+    for (double x = -4; x <= 13; x += 0.25)
+        for (double y = -10; y <= 14; y += 0.25) {
+            SCOPED_TRACE(x * 1000 + y);
+            const Tangent here = surface.at({x, y});
+            expectNear(slope(surface.at({x - step, y}), surface.at({x + step, y})), here.alongX, 1e-4);
+            expectNear(slope(surface.at({x, y - step}), surface.at({x, y + step})), here.alongY, 1e-4);
+        }
 }
 
 TEST(PolynomialXform, LeadsThroughAGridOfControlPoints) {
