@@ -14,6 +14,7 @@ namespace {
 constexpr double mostCells = 1 << 26;  // with all that is worked out for them they take 3 GB
 constexpr double largestBuilding = 110;  // metres, as all that follows: a hall of 100 m, and the cells at its walls
 constexpr double highestStep = 2;  // what drops by more at once is a building, however large the window
+constexpr double widestForWalls = 2.4;  // wider cells show walls as gentle as banks
 constexpr double foot = 0.5, footWidth = 2;  // the lower part of walls and crowns, which would raise the ground below them
 
 // Lowest points on a grid about as fine as the cloud itself; on a surface that was a raster each cell becomes one again. Where points lie
@@ -99,12 +100,34 @@ cv::Mat opened(const cv::Mat& heights, int radius) {
     return cv::min(result, heights);
 }
 
+// Takes out what has a long edge that is hardly anywhere steeper than loose earth lies: dikes and banks, though trees and houses stand
+// against them. The tops of trees can be as gentle, but their edges are short.
+void leaveBanks(const cv::Mat& heights, double cell, cv::Mat& found) {
+    cv::Mat finds, inside;
+    std::vector<int> edges(cv::connectedComponents(found, finds)), walls(edges.size());
+    cv::erode(found, inside, {});
+    const ptrdiff_t below = found.cols;
+    for (int row = 1; row < found.rows - 1; ++row)
+        for (int column = 1; column < found.cols - 1; ++column) {
+            if (found.at<uint8_t>(row, column) == inside.at<uint8_t>(row, column)) continue;
+            const float* height = heights.ptr<float>(row, column);
+            const float drop = *height - std::min({height[-1], height[1], height[-below], height[below]});
+            const int find = finds.at<int>(row, column);
+            ++edges[find];
+            walls[find] += drop > 0.8 * cell + 0.2;  // no ground is even
+        }
+    found.forEach<uint8_t>([&](uint8_t& isFound, const int* place) {
+        const int find = finds.at<int>(place);
+        if (8 * walls[find] < edges[find] - 40 / cell) isFound = 0;
+    });
+}
+
 // Marks the cells of objects: what a window takes off at once and the land doesn't explain. A hill loses as much as it rises while the
 // window grows, and a fifth of what it rises below all of it, since no hill is even. steep: the land around each cell.
 HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& steep, double slope, double largest, ITrackCancel* tracker,
                     cv::Mat& objects) {
     const int margin = std::max(1, int(footWidth / cell + 0.5)), last = int(largest / cell + 0.5);
-    cv::Mat before = heights.clone(), next(heights.size(), CV_32F);
+    cv::Mat before = heights.clone(), next(heights.size(), CV_32F), found(heights.size(), CV_8U);
     objects = cv::Mat::zeros(heights.size(), CV_8U);
     for (int radius = 0, growth; radius < last; std::swap(before, next)) {
         if (isCancelled(tracker)) return E_ABORT;
@@ -115,14 +138,18 @@ HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& steep, d
         inStrips(heights, [&](const cv::Range& rows) {
             const cv::Range seen(std::max(rows.start - margin, 0), std::min(rows.end + margin, heights.rows));
             const cv::Mat drop = before.rowRange(seen) - after.rowRange(seen);
-            cv::Mat found = drop > step + steep.rowRange(seen) * ((growth + radius / 5.0) * cell), near, left = next.rowRange(rows);
-            cv::dilate(found, near, disk(margin));
-            found |= near & (drop > foot);
-            found = found.rowRange(rows.start - seen.start, rows.end - seen.start);
-            objects.rowRange(rows) |= found;
+            cv::Mat high = drop > step + steep.rowRange(seen) * ((growth + radius / 5.0) * cell), near;
+            cv::dilate(high, near, disk(margin));
+            high |= near & (drop > foot);
+            high.rowRange(rows.start - seen.start, rows.end - seen.start).copyTo(found.rowRange(rows));
+        });
+        if (cell < widestForWalls) leaveBanks(before, cell, found);
+        objects |= found;
+        inStrips(heights, [&](const cv::Range& rows) {
             // Domes go layer by layer: what not even land five times as steep would lose still counts for the next window.
+            cv::Mat left = next.rowRange(rows);
             cv::max(after.rowRange(rows), before.rowRange(rows) - steep.rowRange(rows) * (5 * growth * cell), left);
-            after.rowRange(rows).copyTo(left, found);
+            after.rowRange(rows).copyTo(left, found.rowRange(rows));
         });
     }
     return S_OK;

@@ -358,6 +358,13 @@ TEST_F(PointCloud, TerrainIsAsGoodInDegrees) {
     EXPECT_LT(nearlyWorst(0.5 / 111320), 0.1);
 }
 
+// Cells of three seconds of arc are 93 m wide, within which mountains rise by far more than half a metre.
+TEST_F(PointCloud, KeepsMountainTopsInDegrees) {
+    wkid = 4326;
+    const auto ground = [](int32_t column, int32_t row) { return 1500 - 300 * std::abs(std::sin(column / 9.0) + std::cos(row / 11.0)); };
+    EXPECT_LT(worstError(150, 150, 3 / 3600.0, ground, ground), 1);
+}
+
 // Single cells and small squares that lie too low, or hold a number that means none. A ditch is as narrow, and a quarry as deep, but both
 // are real.
 TEST_F(PointCloud, WrongHeightsAreNoGround) {
@@ -427,6 +434,30 @@ TEST_F(PointCloud, KeepsDikesAndTheirDitches) {
         return 4 * std::clamp((14 - away) / 12, 0.0, 1.0) - 1.2 * std::clamp((2.5 - std::abs(away - 18)) / 1.2, 0.0, 1.0);
     };
     EXPECT_LT(usualError(640, 580, 0.25, ground), 0.3);
+}
+
+// Banks as steep as loose earth lies, with a tree on one and a row of houses beside the other. Their walls are as long as the dikes.
+TEST_F(PointCloud, KeepsSteepBanksButNoRowsOfHouses) {
+    for (const double cell : {0.5, 1.0, 2.0})
+        for (const double slope : {0.4, 0.65}) {
+            const auto away = [&](int32_t column) { return std::abs(std::remainder((column + 0.5) * cell - 60, 120)); };
+            const auto ground = [&](int32_t column, int32_t) { return 100 + std::clamp(5 - slope * (away(column) - 3), 0.0, 5.0); };
+            const auto surface = [&](int32_t column, int32_t row) {
+                const double x = column * cell, y = row * cell;
+                const bool houses = x >= 110 && x < 122 && y >= 20, tree = std::hypot(x - 63, y - 50) < 2.5;
+                return ground(column, row) + (houses ? 7 : tree ? 9 : 0);
+            };
+            EXPECT_LT(worstError(int32_t(240 / cell), int32_t(200 / cell), cell, surface, ground), 1) << cell << ' ' << slope;
+        }
+}
+
+// The stands of a stadium rise gently from its lawn, and end in a wall.
+TEST_F(PointCloud, GentleYardsMakeNoBanks) {
+    const auto surface = [](int32_t column, int32_t row) {
+        const double away = std::hypot(column - 100, row - 100);
+        return 100 + (away < 40 ? std::max(0.0, away - 20) / 2 : 0);
+    };
+    EXPECT_LT(worstError(200, 200, 1, surface, [](int32_t, int32_t) { return 100; }), 2);
 }
 
 // The yards between them are as narrow as ditches. Surfaces out of photographs round the walls, whose lower part stays.
