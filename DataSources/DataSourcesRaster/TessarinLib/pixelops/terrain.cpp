@@ -121,6 +121,13 @@ HRESULT DTMUtil::DSMToDTM(IUnknown* input, const wchar_t* output, IPropertySet* 
     double cellWidth = 0, cellHeight = 0;
     RETURN_IF_FAILED(query<IRasterProps>(surface.raster)->MeanCellSize(&cell));
     cell->QueryCoords(&cellWidth, &cellHeight);
+    double cellSize = (cellWidth + cellHeight) / 2;
+    ComPtr<ISpatialReference> reference;
+    query<IRasterProps>(surface.raster)->get_SpatialReference(&reference);
+    // Cells in degrees say little about heights. Those of more than 20 m show mountains, but no houses.
+    if (const double metres = ConvertUnits(cellSize, norvDecimalDegrees, norvMeters);
+        query<IGeographicCoordinateSystem>(reference) && metres > 20)
+        cellSize = metres;
 
     RasterUtil::ScratchFileHelper points, index;  // both go with this call
     wchar_t folder[512] = L"";
@@ -134,7 +141,7 @@ HRESULT DTMUtil::DSMToDTM(IUnknown* input, const wchar_t* output, IPropertySet* 
     Variant method, number;
     if (parameters) parameters->GetProperty(L"GroundDetectionMethod"_bstr, method.Out());
     if (!method.IsEmpty()) RETURN_IF_FAILED(VariantChangeTypeEx(&number, &method, LOCALE_USER_DEFAULT, 0, VT_I4));
-    RETURN_IF_FAILED(detectGround(points.path, number.lVal, std::max(3 * (cellWidth + cellHeight) / 2, 0.5), tracker));
+    RETURN_IF_FAILED(detectGround(points.path, number.lVal, std::max(3 * cellSize, 0.5), tracker));
     return interpolateGround(surface, points.path, output, tracker);
 }
 
