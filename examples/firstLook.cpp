@@ -45,7 +45,23 @@ void describe(const ComPtr<IRaster>& raster) {
     }
 }
 
-// At most 1000 pixels wide, each band from its smallest to its largest value. Missing pixels are black.
+// A few clouds are far brighter than all else, and would leave it nearly black. So the range ends three deviations above the mean.
+void limitRange(const ComPtr<IDataset>& dataset, int32_t index) {
+    ComPtr<IRasterBand> band;
+    double maximum = 0, mean = 0, deviation = 0;
+    const auto range = create<IRasterStatistics>(CLSID_RasterStatistics);
+    check(range->put_IgnoredValues(Variant(0)));  // the sea, or what lies beyond the edge of a scene
+    check(need<IRasterBandCollection>(dataset)->Item(index, &band));
+    if (FAILED(ComputeStatistics(band.get(), range.get()))) return;  // there are no other pixels
+    check(range->get_Maximum(&maximum));
+    check(range->get_Mean(&mean));
+    check(range->get_StandardDeviation(&deviation));
+    check(range->put_Maximum(std::min(maximum, mean + 3 * deviation)));
+    if (deviation == 0) check(range->put_Minimum(0));  // a mask
+    check(need<IRasterBandEdit>(band)->AlterStatistics(range.get()));
+}
+
+// At most 1000 pixels wide. Classes keep their colours; other bands go from dark to bright. Missing pixels are transparent.
 void savePicture(const ComPtr<IRaster>& raster, const fs::path& path) {
     const auto [columns, rows] = sizeOf(raster);
     const double shrink = std::max(1.0, std::max(columns, rows) / 1000.0);
@@ -53,8 +69,15 @@ void savePicture(const ComPtr<IRaster>& raster, const fs::path& path) {
     while (count == 2 || count > 3) check(need<IRasterBandCollection>(raster)->Remove(--count));  // a picture has one or three
     setSize(raster, std::max(1, int32_t(columns / shrink)), std::max(1, int32_t(rows / shrink)));
 
+    rstPixelType type = rstPixelUnknown;
+    ComPtr<IRasterColormap> colors;
+    check(need<IRasterProps>(raster)->get_PixelType(&type));
+    check(need<IRaster2>(raster)->get_Colormap(&colors));
+    if (colors && type <= rstPixelU8) return void(save(raster, path, L"PNG"));  // a PNG has no colours for larger numbers
+
     ComPtr<IDataset> small;  // its own range counts: with that of all pixels radar scenes are nearly black
     check(need<ISaveAs>(raster)->SaveAs(L"picture"_bstr, openMemory().get(), L"MEM"_bstr, &small));
+    for (int32_t i = 0; i < count; ++i) limitRange(small, i);
     const auto picture = fullRaster(computed(CLSID_StretchFunction, {{L"Raster", Variant(small)}, {L"OutputMinimum", Variant(1)}}));
     check(need<IRasterProps>(picture)->put_PixelType(rstPixelU8));
     check(need<IRasterProps>(picture)->put_NoDataValue(Variant(0)));

@@ -11,7 +11,8 @@ struct LandClass {
 };
 const std::map<int32_t, LandClass> legend{  // by cell value, as in many maps of the world
     {10, {L"trees", 40, 110, 50}}, {20, {L"shrubs", 200, 170, 60}}, {30, {L"grass", 170, 210, 110}}, {40, {L"crops", 230, 200, 120}},
-    {50, {L"towns", 200, 60, 50}}, {60, {L"bare", 190, 180, 170}},  {80, {L"water", 70, 130, 200}},  {90, {L"wetland", 110, 170, 170}}};
+    {50, {L"towns", 200, 60, 50}}, {60, {L"bare", 190, 180, 170}},  {70, {L"snow", 240, 245, 250}},  {80, {L"water", 70, 130, 200}},
+    {90, {L"wetland", 110, 170, 170}}, {95, {L"mangroves", 50, 190, 130}}, {100, {L"moss", 210, 215, 180}}};
 
 struct Zone {
     double pixels = 0, measured = 0, sum = 0;  // measured: those that have a height
@@ -42,13 +43,13 @@ std::map<int32_t, Zone> measure(const ComPtr<IRaster>& classes, const ComPtr<IRa
 }
 
 // A row a class. Maps find it by "Value"; all but "Value" and "Count" are fields of your own.
-ComPtr<ITable> describe(const std::map<int32_t, Zone>& zones) {
+ComPtr<ITable> describe(const std::map<int32_t, Zone>& zones, bool isLegendRight) {
     const auto table = makeTable(openMemory(), L"classes", {{L"Value", norvFieldInteger},
                                                             {L"Count", norvFieldDouble},
                                                             {L"Class", norvFieldText},
                                                             {L"Height", norvFieldDouble}});
     for (const auto& [value, zone] : zones) {
-        const Variant name(legend.contains(value) ? legend.at(value).name : L"");
+        const Variant name(isLegendRight ? legend.at(value).name : L"");
         addRow(table, {Variant(value), Variant(zone.pixels), name, zone.measured > 0 ? Variant(zone.mean()) : Variant()});
     }
     return table;
@@ -88,9 +89,11 @@ int main(int count, char** arguments) {
         check(need<IRasterProps>(classes)->get_IsInteger(&areWhole));
         if (!areWhole || bandCountOf(classes) != 1) throw std::runtime_error("classes are one band of whole numbers");
         const auto zones = measure(classes, fullRaster(openRaster(paths[1])));
-        const auto result = save(dataset, results.path / "landCover.tif");
-        check(need<IRasterDatasetEdit>(result)->AlterColormap(makeColormap().get()));
-        check(need<IRasterDatasetEdit>(result)->AlterAttributeTable(describe(zones).get()));
+        const auto result = save(dataset, results.path / "landCover.tif", L"TIFF", norvCompressionDeflate);
+        // In maps with other classes 10 may be anything: they keep their own colours, and get no names.
+        const bool isLegendRight = std::ranges::all_of(zones, [](const auto& zone) { return legend.contains(zone.first); });
+        if (isLegendRight) check(need<IRasterDatasetEdit>(result)->AlterColormap(makeColormap().get()));
+        check(need<IRasterDatasetEdit>(result)->AlterAttributeTable(describe(zones, isLegendRight).get()));
         check(need<IRasterEdit>(fullRaster(result))->Refresh());  // now all of it is in the file
 
         for (const auto& [value, zone] : zones) std::printf("class %d: %.0f pixels, mean height %.1f\n", value, zone.pixels, zone.mean());

@@ -1,5 +1,6 @@
 // Overlapping scenes as one raster, with the cells and the pixel type of the first. Where several have a pixel, that of the first counts.
-//     mosaic [scene scene...]     without paths: three scenes that it makes. The result is mosaic.tif
+//     mosaic [value] [scene scene...]     without paths: three scenes that it makes. The result is mosaic.tif
+//     value: that of missing pixels, where the scenes don't tell it, as many from satellites: mosaic 0 north.jp2 south.jp2
 #include "pixelops/mosaicking.h"
 #include "sample.h"
 
@@ -9,7 +10,18 @@ void makeRoom(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRaster>>& 
     const auto reference = referenceOf(first);
     const auto [columns, rows] = sizeOf(first);
     WKSEnvelope box = boxOf(first);
-    const double width = (box.xmax - box.xmin) / columns, height = (box.ymax - box.ymin) / rows;
+    double width = (box.xmax - box.xmin) / columns, height = (box.ymax - box.ymin) / rows;
+    ComPtr<IGeodataXform> toMap;
+    VARIANT_BOOL isUpright = VARIANT_FALSE;
+    check(need<IRaster2>(first)->get_GeodataXform(&toMap));
+    check(toMap->get_IsIdentity(&isUpright));
+    if (!isUpright) {  // its box is larger than the scene, and needs more cells of the same size
+        WKSPoint pixels[] = {{0, 0}, {1, 0}, {0, -1}};
+        check(toMap->Transform(norvTransformForward, 3, pixels));
+        const auto& [corner, right, below] = pixels;
+        width = std::hypot(right.x - corner.x, below.x - corner.x);
+        height = std::hypot(right.y - corner.y, below.y - corner.y);
+    }
     const auto roomFor = [](double missing, double cell) { return std::max(0.0, std::ceil(missing / cell - 0.001)) * cell; };
     double pixels = double(columns) * rows;  // of all scenes
     for (const auto& raster : others) {
@@ -78,11 +90,14 @@ std::vector<fs::path> makeSampleScenes(const fs::path& folder) {
 int main(int count, char** arguments) {
     try {
         const ResultFolder results("mosaic");
-        std::vector<fs::path> paths(arguments + 1, arguments + count);
+        const std::string value = count > 1 ? arguments[1] : "";
+        const bool hasValue = count > 2 && value.find_first_not_of("-.0123456789") == std::string::npos && !fs::exists(value);
+        std::vector<fs::path> paths(arguments + 1 + hasValue, arguments + count);
         if (paths.empty()) paths = makeSampleScenes(results.path);
         std::vector<ComPtr<IRaster>> scenes;
         for (const fs::path& path : paths) {
             const auto scene = scenes.emplace_back(fullRaster(openRaster(path)));
+            if (hasValue) check(need<IRasterProps>(scene)->put_NoDataValue(Variant(numberOf(value))));
             const bool isOnlyPicture = !isOnMap(scene) && boxOf(scene).xmin == -0.5;  // its places count the pixels from 0
             if (isOnlyPicture) throw std::runtime_error(path.string() + " has no place on the map");
             if (bandCountOf(scene) != bandCountOf(scenes[0])) throw std::runtime_error(path.string() + " has other bands");

@@ -1,5 +1,7 @@
 // A function of one's own over two bands of a scene: how green the land is. Saved as pixels, and as a small file that computes them anew.
-//     vegetationIndex [scene [red near-infrared]]     the two bands, counted from 1; without them the third and the fourth
+//     vegetationIndex [scene red near-infrared [offset]]     the two bands, counted from 1; without a scene: a small one that it makes
+//     offset: what is added to all pixels to get the reflectance, where the scene doesn't tell it. -1000 for Sentinel-2 since 2022, -7273
+//     for Landsat's Collection 2
 #include "functions/base/BasicFunction.h"
 #include "sample.h"
 #include "util/DatasetNames.h"
@@ -20,6 +22,13 @@ public:
             ComPtr<IRasterInfo> output;
             check(BasicFunction::Bind(arguments));
             check(Open(arguments, &input));
+            for (int32_t band : {0, 1}) {
+                Variant scale, offset;
+                need<IRasterKeyProperties>(input)->GetBandProperty(L"Scale"_bstr, band, scale.Out());
+                need<IRasterKeyProperties>(input)->GetBandProperty(L"Offset"_bstr, band, offset.Out());
+                scales[band] = scale.IsEmpty() ? 1 : float(double(scale));
+                offsets[band] = float(double(offset));
+            }
             check(m_helper->BindInput(input.get()));
             check(get_RasterInfo(&output));  // still that of the input, with the place on the map, which stays
             check(output->put_BandCount(1));
@@ -37,12 +46,16 @@ public:
             check(BasicFunction::Read(topLeft, grid, input.get()));
             const PixelPlane red = planeOf(input.get(), 0), nearInfrared = planeOf(input.get(), 1);
             for (size_t pixel = 0; pixel < index.count(); ++pixel) {
-                const float r = red.as<float>()[pixel], n = nearInfrared.as<float>()[pixel];
+                const float r = std::max(0.0f, red.as<float>()[pixel] * scales[0] + offsets[0]);  // dark pixels may lie a little below 0
+                const float n = std::max(0.0f, nearInfrared.as<float>()[pixel] * scales[1] + offsets[1]);
                 index.setValid(pixel, red.isValid(pixel) && nearInfrared.isValid(pixel) && n + r > 0);
                 index.as<float>()[pixel] = index.isValid(pixel) ? (n - r) / (n + r) : 0;
             }
         });
     }
+
+private:
+    float scales[2] = {}, offsets[2] = {};  // lead from the stored numbers to the reflectance
 };
 const RegisterClass<VegetationIndex> registration{CLSID_VegetationIndex, L"VegetationIndex"};
 
@@ -57,6 +70,7 @@ ComPtr<IRasterDataset> makeSampleScene(const fs::path& path) {
 
 int main(int count, char** arguments) {
     try {
+        if (count == 2 || count == 3) throw std::runtime_error("which bands are red and near-infrared?");
         const ResultFolder results("vegetationIndex");
         const auto scene = count > 1 ? openRaster(arguments[1]) : makeSampleScene(results.path / "scene.tif");
         const auto bands = create<ILongArray>(CLSID_LongArray);
@@ -65,6 +79,10 @@ int main(int count, char** arguments) {
         check(bands->Add(red - 1));
         check(bands->Add(nearInfrared - 1));
         const auto chosen = computed(CLSID_ExtractBandFunction, {{L"Raster", Variant(scene)}, {L"Bands", Variant(bands)}});
+        for (int32_t band = 0; band < 2 && count > 4; ++band) {  // in place of what the file tells
+            check(need<IRasterKeyProperties>(chosen)->SetBandProperty(L"Scale"_bstr, band, Variant(1)));
+            check(need<IRasterKeyProperties>(chosen)->SetBandProperty(L"Offset"_bstr, band, Variant(numberOf(arguments[4]))));
+        }
         const auto index = computed(CLSID_VegetationIndex, {{L"Raster", Variant(chosen)}});
         save(index, results.path / "vegetation.tif", L"COG");
 
