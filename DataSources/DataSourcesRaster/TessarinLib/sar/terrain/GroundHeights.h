@@ -11,6 +11,7 @@ struct GeographicBox {
     double south = 1e30, north = -1e30, west = 1e30, east = -1e30;
 
     void add(double latitude, double longitude);  // longitudes are brought next to those that are in
+    bool operator==(const GeographicBox&) const = default;
     bool crosses(const GeographicBox& other) const {
         return south <= other.north && other.south <= north && west <= other.east && other.west <= east;
     }

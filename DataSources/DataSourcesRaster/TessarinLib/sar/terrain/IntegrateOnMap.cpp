@@ -1,5 +1,6 @@
 // The simulation for images that lie on the map: every pixel has its own piece of ground there, or a piece of the ellipsoid.
 #include <algorithm>
+#include "sar/foundation/SARUtil.h"
 #include "sar/supportdata/rsd.h"
 #include "sar/terrain/MapImage.h"
 #include "sar/terrain/TerrainNodes.h"
@@ -43,6 +44,37 @@ GeographicBox boxOf(const PointNet& ground, const TileWindow& window) {
 }
 
 bool isTooWide(const GeographicBox& box) { return !(box.north - box.south <= widestTile && box.east - box.west <= widestTile); }
+
+// The place, in degrees, at which the satellite saw a point's time and slant range at another height. NaN without one.
+WKSPoint movedTo(double height, const PosVector& ground, const ImageLocator& locator, ImageLocator::Position& position) {
+    PosVector moved;
+    WKSPoint place{NAN, NAN};
+    double ignored = NAN;
+    if (!locator.findPassage(ground, position) || !locator.lower(ground, position, height, moved)) return place;
+    rq_cart_to_curv(6378137.0, 0.006694379990141381, moved.x, moved.y, moved.z, &place.y, &place.x, &ignored);
+    return {place.x * SARSysCnst::RAD_TO_DEG, place.y * SARSysCnst::RAD_TO_DEG};
+}
+
+// The image shows ground aside by its height above the plane that the image lies on. How far, the heights themselves tell: the box grows
+// until it holds all ground of such heights that the tile can show.
+HeightGrid readShownHeights(const Scene& scene, const ImageLocator& locator, double plane, const GeographicBox& tile, GeographicBox& box) {
+    for (;;) {
+        HeightGrid heights = readHeights(scene, box);
+        const GeographicBox read = box;
+        double lowest = INFINITY, highest = -INFINITY;
+        for (const double height : heights.heights) lowest = std::min(lowest, height), highest = std::max(highest, height);
+        for (const double height : {lowest, highest})
+            for (const double latitude : {tile.south, tile.north})
+                for (const double longitude : {tile.west, tile.east}) {
+                    PosVector corner;
+                    ImageLocator::Position position;
+                    if (!SARUtil::GeoToXYZWGS84(plane, latitude, std::remainder(longitude, 360), &corner)) continue;
+                    const WKSPoint place = movedTo(height, corner, locator, position);
+                    box.add(place.y, place.x);
+                }
+        if (box == read) return heights;
+    }
+}
 
 }
 
@@ -93,9 +125,11 @@ bool IntegrateDEMellipse(const Scene& scene, const TileWindow& window, const Ove
     const TileWindow around{window.firstRow - beside(window.rows, margins.above), window.firstColumn - beside(window.columns, margins.left),
                             window.rows + beside(window.rows, margins.above) + beside(window.rows, margins.below),
                             window.columns + beside(window.columns, margins.left) + beside(window.columns, margins.right)};
-    const GeographicBox box = boxOf(groundNet(image, around), around);
+    GeographicBox box = boxOf(groundNet(image, around), around);
     if (isTooWide(box)) return false;
-    const HeightGrid heights = readHeights(scene, box);
+    const double averageHeight = std::isfinite(scene.rsd->GetAverageHeight()) ? scene.rsd->GetAverageHeight() : 0;
+    const ImageLocator locator(*scene.rsd, 0);
+    const HeightGrid heights = readShownHeights(scene, locator, averageHeight, boxOf(groundNet(image, window), window), box);
     if (heights.heights.empty()) {
         setToNoData(scene, geometry);
         return true;
@@ -113,16 +147,9 @@ bool IntegrateDEMellipse(const Scene& scene, const TileWindow& window, const Ove
                                 for (WKSPoint& point : points) point.x -= 360 * std::round(point.x / 360);
                                 image.toImage(points);
                             });
-    const double averageHeight = std::isfinite(scene.rsd->GetAverageHeight()) ? scene.rsd->GetAverageHeight() : 0;
-    const ImageLocator locator(*scene.rsd, 0);
     const auto place = [&](const PosVector& ground, ImageLocator::Position& position, double& line, double& column) {
-        PosVector lowered;
-        double latitude = NAN, longitude = NAN, height = NAN;
-        if (!locator.findPassage(ground, position) || !locator.lower(ground, position, averageHeight, lowered)) return int64_t(1);
-        rq_cart_to_curv(6378137.0, 0.006694379990141381, lowered.x, lowered.y, lowered.z, &latitude, &longitude, &height);
-        longitude *= SARSysCnst::RAD_TO_DEG;
-        longitude += 360 * std::round(((box.west + box.east) / 2 - longitude) / 360);
-        const WKSPoint pixel = pixelsOf.at(longitude, latitude * SARSysCnst::RAD_TO_DEG);
+        const WKSPoint shown = movedTo(averageHeight, ground, locator, position);
+        const WKSPoint pixel = pixelsOf.at(shown.x + 360 * std::round(((box.west + box.east) / 2 - shown.x) / 360), shown.y);
         line = pixel.y;
         column = pixel.x;
         return std::min(distanceFrom(window, line, column, cellRows, cellColumns), int64_t(1));  // rows of a map are moved by terrain too

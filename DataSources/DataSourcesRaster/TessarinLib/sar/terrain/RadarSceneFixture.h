@@ -1,4 +1,4 @@
-// A made-up product for tests: a satellite that flies north over the meridian of Greenwich and looks east, at the equator.
+// A made-up product for tests: a satellite that flies north over a meridian and looks east, at the equator.
 #pragma once
 #include "sar/foundation/SARUtil.h"
 #include "sar/supportdata/rsd.h"
@@ -8,12 +8,14 @@ inline namespace tessarin {
 
 class RadarScene : public RSD {
 public:
-    RadarScene(int64_t lines = 1000, int64_t samples = 800, double spacing = 10) {
+    RadarScene(int64_t lines = 1000, int64_t samples = 800, double spacing = 10, double meridian = 0) {
         constexpr double day = 59000, radius = 7.07e6, speed = 7500, earth = 6378137;
+        const double turn = meridian * 0.017453292519943295, x = std::cos(turn), y = std::sin(turn);
         for (int k = -6; k <= 6; ++k) {
             const double angle = 10 * k * speed / radius, c = std::cos(angle), s = std::sin(angle);
             auto* vector =
-                OrbitStateVector::NewOrbitStateVector(day + 10 * k / 86400.0, radius * c, 0, radius * s, -speed * s, 0, speed * c);
+                OrbitStateVector::NewOrbitStateVector(day + 10 * k / 86400.0, radius * c * x, radius * c * y, radius * s,
+                                                      -speed * s * x, -speed * s * y, speed * c);
             AddOrbitStateVectorObject(&vector);
         }
         orbitStateVectors.reset(OrbitStateVectors::NewOrbitStateVectors(orbitList));

@@ -20,8 +20,8 @@ namespace {
 constexpr double radians = std::numbers::pi / 180;
 
 // Ground around the scene, whose height a function of latitude and longitude tells.
-void addTerrain(RadarScene& scene, const std::function<double(double, double)>& height, double cellSize = 0.0005) {
-    constexpr double left = 4, bottom = -0.1, size = 0.4;
+void addTerrain(RadarScene& scene, const std::function<double(double, double)>& height, double cellSize = 0.0005, double left = 4) {
+    constexpr double bottom = -0.1, size = 0.4;
     const auto cells = int32_t(std::lround(size / cellSize));
     std::vector<ComPtr<IRaster>> rasters{makeRaster(
         {.columns = cells, .rows = cells, .type = rstPixelF32, .left = left, .bottom = bottom, .cellSize = cellSize, .wkid = 4326,
@@ -360,6 +360,22 @@ TEST(Flattening, ImagesOnTheMapKeepTheirGrid) {
                     ASSERT_EQ(tile.layoverShadowMask[row][column], NotDistorted);
                 }
         }
+}
+
+// Ground lies aside in them by its height: on a slope each metre shows ground that is higher still.
+TEST(Flattening, ImagesOnTheMapHaveAllPixelsOfMountains) {
+    struct Ground { double height, slope, meridian = 0; };
+    for (const auto& [height, slope, meridian] : {Ground{1000, 0}, {-700, 0}, {0, 0.5}, {1000, 0, 175.746}}) {  // the last over 180 degrees
+        RadarScene product(1000, 800, 10, meridian);
+        product.inputDataCoordinate = SARSysCnst::CoordinateEllipsoid;
+        product.sceneHeight = 200, product.sceneWidth = 150;
+        addTerrain(product, [&](double, double longitude) { return height + slope * 111e3 * (longitude - 4.25); }, 0.0005, meridian + 4);
+        product.inputRasters = {makeRaster({.columns = 150, .rows = 200, .type = rstPixelF32, .left = meridian + 4.24, .bottom = 0.03,
+                                            .cellSize = 20 / 111e3, .wkid = 4326})};
+        const TileGeometry tile = integrate(sceneOf(product), {80, 60, 40, 40});
+        EXPECT_EQ(std::count(tile.illuminatedArea.begin(), tile.illuminatedArea.end(), -9999), 0)
+            << height << ' ' << slope << ' ' << meridian;
+    }
 }
 
 }
