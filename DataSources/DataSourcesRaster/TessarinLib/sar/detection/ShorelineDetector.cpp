@@ -113,7 +113,16 @@ TwoDimIntArray ShorelineDetector::computeWaterMaskFromCCCXratio(const TwoDimDoub
     const double threshold = valley < 0 ? std::numeric_limits<double>::quiet_NaN() : std::pow(10, histogram.centres[size_t(valley)]);
     logLine("ShipDetectionUtil::ShorelineDetector::computeWaterMaskFromCCCXratio:: CC/CX: thresholdBinIdx=", valley,
             ", value = ", threshold);
-    if (valley < 0) return TwoDimIntArray(0, 0, 0);
+    if (valley < 0) {
+        TwoDimIntArray calm(same.ni, same.nj, 0);
+        double sameSum = 0, crossSum = 0;
+        for (size_t k = 0; k < same.size(); ++k)
+            if (pixelIsValid(same, cross, k)) sameSum += same[k], crossSum += cross[k], calm[k] = cross[k] <= leastMeasured;
+        // The sea returns less than a sixth in the cross channel. Else this is land, with water of which the removal of noise left nothing.
+        const bool isLand = crossSum * 6 > sameSum;
+        if (isLand) fillHoles(calm, maxHoleSize);
+        return isLand && filterIslandsBySize(calm, minWaterBodySize, -1) ? calm : TwoDimIntArray(0, 0, 0);
+    }
     TwoDimIntArray water(same.ni, same.nj, 0);
     for (size_t k = 0; k < same.size(); ++k) water[k] = ratios[k] > threshold;
     reportWater("initial flagging is done (based on dual histogram)", water);

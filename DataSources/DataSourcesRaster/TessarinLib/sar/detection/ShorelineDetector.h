@@ -18,7 +18,7 @@ public:
     double leastMeasured = 1e-5;       // the removal of noise leaves intensities up to it: no statistics count them
     // Of all pixels: what a bin must hold for the search of a valley to start there. 0.001 is safer for scenes below some four million.
     double histogramFraction = 1e-5;
-    double maxValidValue = 0.1;
+    double maxValidValue = 0.1;        // what returns as much counts as land, even a rough sea
     double minSolidity = 0.9;          // of a region that isn't porous
 
     // For scenes that hold both: one of land only looks like open sea, and all of it becomes water.

@@ -169,25 +169,26 @@ TEST(Shorelines, SeparateWaterFromLand) {
 }
 
 TEST(Shorelines, AreFoundInSpeckleAndWhereTheRemovalOfNoiseLeftNothing) {
-    struct Case { double looks, noise, nothing; };
+    struct Case { double looks, noise, nothing, wind = 1; };
     ShorelineDetector detector;
     detector.histogramFraction = 0.001;  // a small scene
-    for (const auto& [looks, noise, nothing] : {Case{4.4, 0, 0}, {10, 0.0005, 1e-10},  // removed before the calibration
-                                                {10, 0.0005, 1e-5}}) {                 // and after it
+    for (const auto& [looks, noise, nothing, wind] : {Case{4.4, 0, 0}, {10, 0.0005, 1e-10},  // removed before the calibration
+                                                      {10, 0.0005, 1e-5},                    // and after it
+                                                      {10, 0.0002, 1e-5, 0.01}}) {           // calm water
         std::vector<TwoDimDoubleArray> channels;
         for (const auto& [sea, land] : {std::pair(0.01, 0.05), {0.0005, 0.01}}) {
             TwoDimDoubleArray& channel = channels.emplace_back(speckle(500, 500, looks, 1, uint32_t(5 + channels.size())));
             for (int32_t j = 0; j < 500; ++j)
                 for (int32_t i = 0; i < 500; ++i) {
                     double& value = channel(i, j);
-                    value = ((i < 300 ? sea : land) + noise) * value - noise;
+                    value = ((i < 300 ? sea * wind : land) + noise) * value - noise;
                     if (value < 0) value = nothing;
                 }
         }
         TwoDimCharArray water(500, 500, 0);
         detector.buildMaskFromScratch(channels, water, TwoDimCharArray(500, 500, 0), 5, 9, 0, {"VV", "VH"});
-        EXPECT_GE(water.getTile(0, 0, 300, 500).count(5), 0.99 * 300 * 500) << looks << ' ' << nothing;
-        EXPECT_GE(water.getTile(300, 0, 200, 500).count(9), 0.99 * 200 * 500) << looks << ' ' << nothing;
+        EXPECT_GE(water.getTile(0, 0, 300, 500).count(5), 0.99 * 300 * 500) << noise << ' ' << nothing << ' ' << wind;
+        EXPECT_GE(water.getTile(300, 0, 200, 500).count(9), 0.99 * 200 * 500) << noise << ' ' << nothing << ' ' << wind;
     }
 }
 
