@@ -13,8 +13,10 @@
 struct Photograph {
     fs::path path;
     std::vector<Obs> corners = {};  // places that others may show, too: in pixels of a small picture, from its middle to the right and down
+    std::vector<float> greys = {};  // around each corner
     cv::Mat looks = {};  // of each corner
     cv::FlannBasedMatcher finder = {};  // finds corners by their looks
+    double gain = 1;  // makes it as bright as the others
     ExteriorOrientation orientation = {};  // first in a frame that the photographs share, then on the map
 };
 
@@ -22,20 +24,25 @@ struct Flight {
     std::vector<Photograph> photographs;
     cv::Size size, small;  // of the photographs, and of the small pictures in which they are compared
     int bands = 0;
+    rstPixelType type = rstPixelU8;  // of the picture: bytes stay bytes, all else becomes floats
     InteriorOrientation camera;  // in pixels of the small pictures
     std::vector<Point3D> ground;  // in the frame of the orientations
     int32_t map = 0;  // its code; 0: too few photographs tell where they were taken
     double level = 0, height = 0;  // of the ground, and of the cameras above it
 };
 
-std::vector<cv::Mat> readBands(const fs::path& path, cv::Size size) {
+std::vector<cv::Mat> readBands(const fs::path& path, cv::Size size, rstPixelType type) {  // missing pixels of floats are NaN
     const auto raster = fullRaster(openRaster(path));
     const auto [columns, rows] = sizeOf(raster);
-    check(need<IRasterProps>(raster)->put_PixelType(rstPixelU8));
+    check(need<IRasterProps>(raster)->put_PixelType(type));
     const auto block = readBlock(raster, 0, 0, columns, rows);
     std::vector<cv::Mat> bands(bandCountOf(raster));
-    for (int i = 0; i < int(bands.size()); ++i)
-        cv::resize(cv::Mat(rows, columns, CV_8U, planeOf(block.get(), i).data), bands[i], size, 0, 0, cv::INTER_AREA);
+    for (int i = 0; i < int(bands.size()); ++i) {
+        const PixelPlane plane = planeOf(block.get(), i);
+        for (size_t pixel = 0; type == rstPixelF32 && pixel < plane.count(); ++pixel)
+            if (!plane.isValid(pixel)) plane.as<float>()[pixel] = NAN;
+        cv::resize(cv::Mat(rows, columns, type == rstPixelF32 ? CV_32F : CV_8U, plane.data), bands[i], size, 0, 0, cv::INTER_AREA);
+    }
     return bands;
 }
 
@@ -60,6 +67,9 @@ Flight openFlight(const std::vector<fs::path>& paths) {
             flight.bands = bandCountOf(raster);
             flight.camera.focalLength = float(readFocalLength(dataset) * zoom * std::max(columns, rows));
         }
+        rstPixelType type = rstPixelUnknown;
+        check(need<IRasterProps>(raster)->get_PixelType(&type));
+        if (type != rstPixelU8) flight.type = rstPixelF32;
         if (flight.size != cv::Size(columns, rows) || flight.bands != bandCountOf(raster))
             throw std::runtime_error(path.string() + " was taken with another camera");
         flight.photographs.push_back({path});
@@ -68,8 +78,20 @@ Flight openFlight(const std::vector<fs::path>& paths) {
     return flight;
 }
 
-void findCorners(Photograph& photograph, cv::Size size) {
-    const cv::Mat picture = readBands(photograph.path, size)[0];
+// For finding corners, which takes bytes. The darkest and the brightest twentieth don't count: one glint would make all else black.
+cv::Mat toBytes(cv::Mat& band) {  // in which missing pixels become as grey as most
+    std::vector<float> greys{0};
+    std::copy_if(band.begin<float>(), band.end<float>(), std::back_inserter(greys), [](float grey) { return !std::isnan(grey); });
+    std::sort(greys.begin(), greys.end());
+    const double darkest = greys[greys.size() / 20], brightest = greys[greys.size() * 19 / 20], scale = 200 / (brightest - darkest);
+    cv::patchNaNs(band, greys[greys.size() / 2]);
+    return cv::Mat_<uint8_t>(scale * (band - darkest) + 25);
+}
+
+void findCorners(Photograph& photograph, const Flight& flight) {
+    cv::Mat band = readBands(photograph.path, flight.small, flight.type)[0], greys;
+    const cv::Mat picture = flight.type == rstPixelU8 ? band : toBytes(band);
+    cv::boxFilter(band, greys, CV_32F, {61, 61});
     const auto sift = cv::SIFT::create();
     std::vector<cv::KeyPoint> found;
     sift->detect(picture, found);
@@ -79,8 +101,10 @@ void findCorners(Photograph& photograph, cv::Size size) {
     std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.response > b.response; });
     std::erase_if(found, [&](const auto& corner) { return ++taken[{int(corner.pt.x) / square, int(corner.pt.y) / square}] > most; });
     sift->compute(picture, found, photograph.looks);
-    for (const auto& corner : found)
-        photograph.corners.push_back({corner.pt.x - float(size.width - 1) / 2, corner.pt.y - float(size.height - 1) / 2});
+    for (const auto& corner : found) {
+        photograph.corners.push_back({corner.pt.x - float(picture.cols - 1) / 2, corner.pt.y - float(picture.rows - 1) / 2});
+        photograph.greys.push_back(greys.at<float>(corner.pt));
+    }
     std::printf("%s: %zu corners\n", photograph.path.filename().c_str(), found.size());
     if (found.empty()) return;
     cv::setRNGSeed(1);  // each run finds the same
@@ -106,7 +130,7 @@ std::vector<cv::DMatch> compare(const Photograph& a, Photograph& b) {
     return alike;
 }
 
-using Place = std::map<int, Obs>;  // on the ground: the photographs that show it, and where
+using Place = std::map<int, int>;  // on the ground: the photographs that show it, and as which corner
 
 std::vector<Place> findPlaces(std::vector<Photograph>& photographs) {
     std::vector<Place> places;
@@ -122,12 +146,28 @@ std::vector<Place> findPlaces(std::vector<Photograph>& photographs) {
                 const size_t place = known.try_emplace(inB, known.contains(inA) ? known[inA] : places.size()).first->second;
                 known.try_emplace(inA, place);
                 places.resize(std::max(places.size(), place + 1));
-                for (const auto& [shown, corner] : {inA, inB}) places[place].emplace(shown, photographs[shown].corners[corner]);
+                places[place].insert({inA, inB});
             }
         std::printf("%s is compared with those before it: %zu places so far\n", photographs[a].path.filename().c_str(), places.size());
     }
     std::stable_sort(places.begin(), places.end(), [](const Place& a, const Place& b) { return a.size() > b.size(); });
     return places;
+}
+
+// Clouds and exposures change: with these gains all photographs show the same places equally bright.
+void findGains(std::vector<Photograph>& photographs, const std::vector<Place>& places) {
+    const int count = int(photographs.size());
+    cv::Mat_<double> common = cv::Mat_<double>::eye(count, count);  // the sum of a row's greys at places that a column shows, too
+    for (const Place& place : places)
+        for (const auto& [row, corner] : place) {
+            const double grey = photographs[row].greys[corner];
+            if (grey < 0) return;  // these are degrees, which no gain makes alike
+            for (const auto& [column, other] : place) common(row, column) += grey;
+        }
+    cv::Mat_<double> gains(count, 1, 1.0), sums;
+    cv::reduce(common, sums, 1, cv::REDUCE_SUM);
+    for (int round = 0; round < 20; ++round) gains = common.t() * gains / sums;
+    for (int i = 0; i < count; ++i) photographs[i].gain = gains(i);
 }
 
 Point3D pointOf(const cv::Vec3d& place) { return {place[0], place[1], place[2]}; }
@@ -144,7 +184,7 @@ void orientCameras(Flight& flight, const std::vector<Place>& places) {
         for (int i = 0; i < int(places.size()) && int(places[i].size()) >= fewest; ++i) {
             if (std::all_of(places[i].begin(), places[i].end(), [&](const auto& seen) { return used[seen.first] >= enough; })) continue;
             for (const auto& [photograph, corner] : places[i]) {
-                corners.push_back(corner);
+                corners.push_back(flight.photographs[photograph].corners[corner]);
                 photographs.push_back(photograph);
                 numbers.push_back(i);
                 ++used[photograph];
@@ -282,6 +322,12 @@ Squares makeHeights(const Flight& flight, double cell) {
     const int blur = 2 * int(flight.height / 15 / square) + 1;  // squares. Without it straight roads get kinks
     cv::Mat heights;
     cv::extractChannel(middles, heights, 2);
+    // Roofs would curl the roads beside them. Unlike hills they rise more than 0.6 m a metre from their edges to their middle.
+    for (int width = 3; width * square < 0.4 * flight.height; width += 2) {
+        cv::Mat ground;
+        cv::morphologyEx(heights, ground, cv::MORPH_OPEN, cv::Mat::ones(width, width, CV_8U));
+        ground.copyTo(heights, heights - ground > 0.6 * width / 2 * square);
+    }
     cv::blur(heights, heights, {blur, blur});
     cv::insertChannel(heights, middles, 2);
     return {grid, side, middles};
@@ -297,7 +343,7 @@ double angleTo(const CameraPoint& place) { return std::atan2(std::hypot(place.x,
 
 // Each cell from the photograph that looks straightest down on it and has it near its middle. Squares that none shows lose their height.
 ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& path) {
-    const SceneGrid grid{map.grid.columns * map.side, map.grid.rows * map.side, flight.bands, rstPixelU8,
+    const SceneGrid grid{map.grid.columns * map.side, map.grid.rows * map.side, flight.bands, flight.type,
                          map.grid.left, map.grid.bottom, map.grid.cellSize / map.side, flight.map};
     const auto mosaic = fullRaster(makeRaster(path, grid));
     const double zoom = std::min(1.0, pixelSizeOf(flight) / grid.cellSize);  // the photographs are read no finer than the cells
@@ -308,6 +354,8 @@ ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& p
     cv::Mat_<double> angles(map.middles.size(), widest);  // of the best photograph so far
     for (const Photograph& photograph : flight.photographs) {
         const Point3D camera = projectionCentre(photograph.orientation);
+        const std::vector<cv::Mat> bands = readBands(photograph.path, size, flight.type);
+        const cv::Mat present = bands[0] == bands[0];  // NaN, a missing pixel, differs from itself
         cv::Mat_<cv::Point2f> places(angles.size());
         cv::Mat_<uint8_t> own(angles.size(), uint8_t(0));
         places.forEach([&](cv::Point2f& place, const int* at) {
@@ -315,7 +363,7 @@ ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& p
             const double angle = std::max(angleTo(toCamera(photograph.orientation, ground)),
                                           angleTo({ground.x - camera.x, ground.y - camera.y, camera.z - ground.z}));
             place = placeIn(flight, photograph, ground, size);
-            if (angle >= angles(at) || !inside.contains(place)) return;
+            if (angle >= angles(at) || !inside.contains(place) || !present.at<uint8_t>(place)) return;
             angles(at) = angle;
             own(at) = 255;
         });
@@ -324,16 +372,15 @@ ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& p
         cv::Mat shown, picture;
         cv::resize(own(part), shown, cells);
         cv::resize(places(part), places, cells);
-        const std::vector<cv::Mat> bands = readBands(photograph.path, size);
         const auto block = readBlock(mosaic, part.x * map.side, part.y * map.side, cells.width, cells.height);
         for (int band = 0; band < grid.bands; ++band) {
             const PixelPlane plane = planeOf(block.get(), band);
             cv::remap(bands[band], picture, places, cv::noArray(), cv::INTER_LINEAR, cv::BORDER_REPLICATE);
-            for (size_t pixel = 0; pixel < plane.count(); ++pixel) {
-                if (shown.data[pixel] < 128) continue;
-                plane.as<uint8_t>()[pixel] = picture.data[pixel];
-                plane.setValid(pixel, true);
-            }
+            picture *= photograph.gain;
+            const cv::Mat valid = (shown >= 128) & (picture == picture);
+            picture.copyTo(cv::Mat(cells, picture.type(), plane.data), valid);
+            for (size_t pixel = 0; pixel < plane.count(); ++pixel)
+                if (valid.data[pixel]) plane.setValid(pixel, true);
         }
         check(need<IRasterEdit>(mosaic)->Write(pixelPoint(part.x * map.side, part.y * map.side).get(), block.get()));
         std::printf("%s is in the picture\n", photograph.path.filename().c_str());
@@ -351,8 +398,10 @@ int main(int count, char** arguments) {
         const std::vector<fs::path> paths(arguments + (hasCell ? 2 : 1), arguments + count);
         const ResultFolder results("droneFlight");
         Flight flight = openFlight(paths.empty() ? makeFlight(results.path) : paths);
-        for (Photograph& photograph : flight.photographs) findCorners(photograph, flight.small);
-        orientCameras(flight, findPlaces(flight.photographs));
+        for (Photograph& photograph : flight.photographs) findCorners(photograph, flight);
+        const std::vector<Place> places = findPlaces(flight.photographs);
+        findGains(flight.photographs, places);
+        orientCameras(flight, places);
         putOnMap(flight);
         if (!(cell > 0)) cell = pixelSizeOf(flight);
         Squares map = makeHeights(flight, cell);
