@@ -116,10 +116,13 @@ TwoDimIntArray ShorelineDetector::computeWaterMaskFromCCCXratio(const TwoDimDoub
     if (valley < 0) {
         TwoDimIntArray calm(same.ni, same.nj, 0);
         double sameSum = 0, crossSum = 0;
-        for (size_t k = 0; k < same.size(); ++k)
-            if (pixelIsValid(same, cross, k)) sameSum += same[k], crossSum += cross[k], calm[k] = cross[k] <= leastMeasured;
-        // The sea returns less than a sixth in the cross channel. Else this is land, with water of which the removal of noise left nothing.
-        const bool isLand = crossSum * 6 > sameSum;
+        for (size_t k = 0; k < same.size(); ++k) {
+            calm[k] = cross[k] > 0 && cross[k] <= leastMeasured;
+            if (pixelIsValid(same, cross, k)) sameSum += same[k], crossSum += cross[k];
+        }
+        // Land returns a sixth to a half as much in the cross channel. The sea returns less, and mere noise is alike in both. Beside land, what
+        // the removal of noise left nothing of is calm water.
+        const bool isLand = crossSum * 2 < sameSum && sameSum < crossSum * 6;
         if (isLand) fillHoles(calm, maxHoleSize);
         return isLand && filterIslandsBySize(calm, minWaterBodySize, -1) ? calm : TwoDimIntArray(0, 0, 0);
     }
