@@ -85,7 +85,9 @@ cv::Mat toBytes(cv::Mat& band) {  // in which missing pixels become as grey as m
     std::sort(greys.begin(), greys.end());
     const double darkest = greys[greys.size() / 20], brightest = greys[greys.size() * 19 / 20], scale = 200 / (brightest - darkest);
     cv::patchNaNs(band, greys[greys.size() / 2]);
-    return cv::Mat_<uint8_t>(scale * (band - darkest) + 25);
+    cv::Mat bytes;
+    band.convertTo(bytes, CV_8U, scale, 25 - scale * darkest);
+    return bytes;
 }
 
 void findCorners(Photograph& photograph, const Flight& flight) {
