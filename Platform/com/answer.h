@@ -1,14 +1,16 @@
 // What the methods of interfaces answer: nothing is thrown out of them, and a null out-parameter is E_POINTER.
 #pragma once
 #include <concepts>
-#include <new>
-#include <stdexcept>
+#include <exception>
 #include <type_traits>
 #include "com/unknown.h"
 #include "com/variant.h"
 #include "halvex/locale.h"
 
 inline namespace tessarin {
+
+// Adds the text of an exception to the thread's error chain and returns its code.
+HRESULT reportException(const std::exception& error);
 
 // Runs the body of an interface method; what it throws becomes the method's answer. Stands at the door of all that allocates or calls
 // others. Inside it this thread has the plain locale, which the libraries below need: strtod, printf and String::AsDouble take "." alone,
@@ -19,9 +21,7 @@ template <class Work> HRESULT guarded(Work&& work) {
         if constexpr (std::is_void_v<decltype(work())>) { work(); return S_OK; }
         else return work();
     }
-    catch (const std::bad_alloc&) { return E_OUTOFMEMORY; }
-    catch (const std::length_error&) { return E_OUTOFMEMORY; }
-    catch (const ComError& error) { return error.Error(); }
+    catch (const std::exception& error) { return reportException(error); }
     catch (...) { return E_FAIL; }
 }
 

@@ -1,6 +1,12 @@
 #include "com/errorInfo.h"
+#include <algorithm>
 #include <deque>
+#include <new>
+#include <stdexcept>
+#include <string_view>
+#include "com/answer.h"
 #include "com/factory.h"
+#include "halvex/text.h"
 
 inline namespace tessarin {
 
@@ -151,6 +157,19 @@ HRESULT GetErrorInfo(uint32_t, IErrorInfo** info) {
 HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) {
     if (!dynamic_cast<ChainDoor*>(info)) replaceInfo(info);  // a door leads to the thread's chain, which is there already
     return S_OK;
+}
+
+HRESULT reportException(const std::exception& error) {
+    if (dynamic_cast<const std::bad_alloc*>(&error) || dynamic_cast<const std::length_error*>(&error)) return E_OUTOFMEMORY;
+    const auto* const failure = dynamic_cast<const ComError*>(&error);
+    const HRESULT code = failure ? failure->Error() : E_FAIL;
+    try {
+        // Without the code and the place of a failed call: with them, the text would grow each time that it is thrown again.
+        std::string_view text = error.what();
+        if (failure) text = text.substr(0, std::max<size_t>(text.find(failure->ComError::what()), 1) - 1);
+        if (!text.empty()) threadChain(true)->Add(code, 0, nullptr, GUID_NULL, BString(String816(text)));
+    } catch (const std::bad_alloc&) {}  // the code matters more
+    return code;
 }
 
 }

@@ -90,6 +90,14 @@ public:
     }
 };
 
+// Throws where it is given something to throw.
+class ThrowingFunction final : public TestFunction<ThrowingFunction> {
+public:
+    HRESULT Bind(IUnknown* arguments) override { return onBind(), TestFunction::Bind(arguments); }
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override { return onRead(), BasicFunction::Read(topLeft, grid, block); }
+    std::function<void()> onBind = [] {}, onRead = [] {};
+};
+
 ComPtr<IRaster> defaultRaster(IUnknown* dataset) {
     ComPtr<IRaster> raster;
     check(need<IRasterDataset>(dataset)->CreateDefaultRaster(&raster));
@@ -689,6 +697,25 @@ TEST(FunctionRasterDataset, ReportsWhatCannotBeComputed) {
     dataset->put_Arguments(itself.get());
     save(dataset.get(), folder / "ring.wvf");
     for (const char* file : {"bad.wvf", "empty.wvf", "none.wvf", "ring.wvf"}) EXPECT_THROW(openPath(folder / file), ComError) << file;
+}
+
+TEST(FunctionRasterDataset, PassesOnWhatItsFunctionThrows) {
+    const struct { std::function<void()> fail; const char* reason; } cases[] = {
+        {[] { throw std::runtime_error("the scene needs two bands"); }, "the scene needs two bands HRESULT"},
+        {[] { openDataset("/none.tif"); }, "[/none.tif: No such file or directory] HRESULT"},
+    };
+    for (const auto& [fail, reason] : cases) {
+        const auto function = makeObject<ThrowingFunction>();
+        const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        const auto input = makeDataset();
+        function->onBind = fail;
+        EXPECT_THAT(CallFailed(dataset->Init(function.get(), input.get())).what(), testing::HasSubstr(reason));
+        function->onBind = [] {};
+        check(dataset->Init(function.get(), input.get()));
+        const auto raster = fullRaster(dataset.get());
+        function->onRead = [&] { check(guarded(fail)); };  // as by a function that reads another one
+        EXPECT_THAT(CallFailed(raster->Read(makePnt(0, 0).get(), makeBlock(1, 4, 3, rstPixelU8).get())).what(), testing::HasSubstr(reason));
+    }
 }
 
 // With or without a save in between.
