@@ -276,13 +276,13 @@ HRESULT refuseSlices(BasicRaster& raster) {
 
 // The steps tell what failed; this adds where the raster was to go.
 HRESULT addTarget(HRESULT hr, IWorkspace* workspace, BSTR name) {
-    ComPtr<IErrorInfo> last;
-    ERRORINFO newest{};
+    ERRORINFO entry{};
     BString reason, folder;
-    GetErrorInfo(0, &last);
-    SetErrorInfo(0, last.get());
-    const auto records = query<IErrorRecords>(last);
-    if (records && SUCCEEDED(records->GetBasicErrorInfo(0, &newest)) && newest.hrError == hr) last->GetDescription(&reason);
+    int32_t index = 0;
+    const auto errors = createObject<IErrorRecords>(CLSID_ErrorChain);
+    while (errors && SUCCEEDED(errors->GetBasicErrorInfo(uint32_t(index), &entry))
+           && (entry.iid == IRasterCursor::iid || entry.iid == IRasterEdit::iid)) ++index;  // these only name the call that failed
+    if (entry.hrError == hr) query<IErrorMessages>(errors)->get_Message(index, &reason);
     if (workspace) workspace->get_PathName(&folder);
     const String path = folder.IsEmpty() || !PathIsRelativeW(name) ? String(name) : AppendFile(folder, name);
     return String(reason).Find(path) >= 0 ? hr : RasterUtil::ChainError(hr, IRaster::iid, L"BasicRaster", reason, path);
@@ -331,6 +331,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
                                            IPropertySet* options, IRasterDataset** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
     if (!definition) return E_INVALIDARG;
+    RasterUtil::ClearErrors();  // else an older one may pass for the reason of a failure
     RETURN_IF_FAILED(EvaluateSelf());
     return guarded([&]() -> HRESULT {
         const auto self = query<IRaster>(this);

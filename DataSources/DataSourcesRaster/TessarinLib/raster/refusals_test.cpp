@@ -76,6 +76,15 @@ TEST(Refusals, SayWhatIsWrong) {
              std::ofstream(folder / "roads.geojson") << "{}";
              return RasterUtil::OpenTable(String((folder / "roads.geojson").c_str()), &table);
          }},
+        {"/cut.tif: ", [&](IRaster*) {
+             const auto save = [&](const ComPtr<IRaster>& raster, BSTR name) {
+                 ComPtr<IDataset> saved;
+                 return query<ISaveAs>(raster)->SaveAs(name, openFolder(folder.path()).get(), L"COG"_bstr, &saved);
+             };
+             check(save(makeRaster({.rows = 5000}), L"cut.tif"_bstr));
+             resize_file(folder / "cut.tif", file_size(folder / "cut.tif") - 9);
+             return save(fullRaster(openDataset(folder / "cut.tif").get()), L"copy.tif"_bstr);
+         }},
         {"outside of the raster", [](IRaster* raster) {
              ComPtr<IRasterDataset> dataset;
              ComPtr<IFunctionRasterDataset> clipped;
