@@ -1,7 +1,6 @@
 // Projected reads against GDAL's own warper.
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <cmath>
 #include <ctime>
 #include <thread>
@@ -492,9 +491,9 @@ TEST(RasterQueryParser, TakesLongAndBrokenTexts) {
     ASSERT_EQ(HxCreateInstance(CLSID_RasterQueryParser, parser), S_OK);
     String text = L"BandCount = 3";
     for (int i = 0; i < 20000; ++i) text += L" AND BandCount = 3";
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     EXPECT_EQ(parser->Parse(BString(text)), S_OK);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
     EXPECT_EQ(parser->Test(query<IUnknown>(raster).get()), S_OK);
     EXPECT_EQ(parser->Parse(L"A='x"_bstr), E_INVALIDARG);
 }

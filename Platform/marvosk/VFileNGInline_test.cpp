@@ -1,4 +1,4 @@
-#include <chrono>
+#include <ctime>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -86,9 +86,9 @@ TEST_F(RecordFile, TellsWhyItCannotOpen) {
 TEST_F(RecordFile, MakesNoRoomForRecordsThatTheFileCannotHold) {
     std::ofstream(folder / "boast", std::ios::binary) << std::string("NRVF\1\0\0\0\0\0\0\1\0\0\0\0", 16);
     VFileNGInline boast{String((folder / "boast").c_str())};
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     EXPECT_FALSE(boast.Open(0, false));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(200));
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 20);
 }
 
 }

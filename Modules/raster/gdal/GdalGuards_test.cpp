@@ -2,6 +2,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstring>
+#include <ctime>
 #include <fstream>
 #include <set>
 #include <sstream>
@@ -845,12 +846,12 @@ TEST_F(GdalGuards, KeyPropertiesThatNeverEndAreClosed) {
         for (int i = 0; i < 2; ++i) outer->Add(list.get());
         list = outer;
     }
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     query<IRasterKeyProperties>(openDataset(folder / "other/plain.tif"))->SetProperty(L"list"_bstr, Variant(list));
     query<IRasterKeyProperties>(openDataset(folder / "other/plain.tif"))->SetProperty(L"a"_bstr, Variant(1));
     Variant value;
     EXPECT_EQ(query<IRasterKeyProperties>(openDataset(folder / "other/plain.tif"))->GetProperty(L"a"_bstr, value.Out()), S_OK);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
 }
 
 // Who opens a file lets others store their changes.

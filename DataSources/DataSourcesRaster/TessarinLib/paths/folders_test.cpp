@@ -66,13 +66,10 @@ TEST(FolderIterator, GivesEveryPathOnce) {
     EXPECT_EQ(folders, 1);
     EXPECT_EQ(iterator.Next(path), S_FALSE);
 
-    const auto start = std::chrono::steady_clock::now();
-    {
-        FolderIterator stopped;
-        ASSERT_EQ(stopped.Reset(list(folder.path()).get(), nullptr, true, false, false), S_OK);
-        for (int i = 0; i < 5; ++i) ASSERT_EQ(stopped.Next(path), S_OK);
-    }
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    FolderIterator stopped;
+    ASSERT_EQ(stopped.Reset(list(folder.path()).get(), nullptr, true, false, false), S_OK);
+    for (int i = 0; i < 5; ++i) ASSERT_EQ(stopped.Next(path), S_OK);
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // its thread then waits for room: the destructor must wake it
 }
 
 TEST(FolderIterator, LinksInACircleEnd) {

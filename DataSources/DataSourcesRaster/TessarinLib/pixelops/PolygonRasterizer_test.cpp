@@ -1,9 +1,9 @@
 #include "pixelops/PolygonRasterizer.h"
+#include <ctime>
 #include <gdal_alg.h>
 #include <gdal_priv.h>
 #include <gtest/gtest.h>
 #include <ogr_geometry.h>
-#include <chrono>
 #include <random>
 
 inline namespace tessarin {
@@ -89,9 +89,9 @@ TEST(PolygonRasterizer, takesPolygonsOfManyRingsInOneGo) {
         ASSERT_EQ(polygon->AddGeometry(makeEnvelope(x, y, x + 1, y + 1).get()), S_OK);
     }
     PolygonRasterizer rasterizer;
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     ASSERT_EQ(PolygonRasterizer::RasterizeDomain(query<IGeometry>(polygon).get(), &rasterizer), S_OK);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));  // a search from the first ring on takes longer
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);  // a search from the first ring on takes longer
     ASSERT_EQ(rasterizer.Init(1, 1, makeEnvelope(0, 0, 2 * size, 2 * size).get(), 0, 1), S_OK);
     int32_t cells = 0;
     for (::Run run; rasterizer.Next(&run) == S_OK;) cells += run.col1 - run.col0 + 1;
