@@ -451,6 +451,15 @@ TEST_F(PointCloud, KeepsSteepBanksButNoRowsOfHouses) {
         }
 }
 
+// Surfaces out of photographs show solar panels and fruit trees with sides as gentle as banks, and their rows are as long.
+TEST_F(PointCloud, RowsOfPanelsAreNoBanks) {
+    const auto surface = [](int32_t column, int32_t row) {
+        const double away = std::abs(std::remainder(row, 16)) / 2;
+        return 100 + (column >= 40 && column < 260 ? std::clamp(2.75 - 1.1 * away, 0.0, 2.0) : 0);
+    };
+    EXPECT_LT(worstError(300, 240, 0.5, surface, [](int32_t, int32_t) { return 100; }), 1.2);
+}
+
 // The stands of a stadium rise gently from its lawn, and end in a wall.
 TEST_F(PointCloud, GentleYardsMakeNoBanks) {
     const auto surface = [](int32_t column, int32_t row) {
