@@ -354,7 +354,7 @@ TEST(SavedFiles, KeepReferencesThatTheirFormatChanges) {
 }
 
 // A satellite image may have a place that only counts its pixels, a tile one that counts those of its scene. Maps without a reference keep
-// theirs, and so do parts that were cut out of a scene: their polynomials are those of the whole.
+// theirs, and so do parts that were cut out of a scene: their polynomials are those of the whole. Empty polynomials are ignored.
 TEST(SavedFiles, KeepThePolynomialsOfImagesThatCountPixels) {
     GDALAllRegister();
     const TemporaryFolder folder;
@@ -370,16 +370,17 @@ TEST(SavedFiles, KeepThePolynomialsOfImagesThatCountPixels) {
     }
     OGRSpatialReference scene;
     scene.SetLocalCS("scene");
-    struct Case { const char* copy; double left, top, cell; bool isLocal, isPlaced; };
+    struct Case { const char* copy; double left, top, cell; bool isLocal, isPlaced; const char* scale = "1"; };
     for (const Case& each : {Case{"b.tif", 1208, 1825, 1, true, true}, Case{"c.tif", 1208, 1825, 2, true, false},
                              Case{"d.tif", 0.5, -0.5, 1, false, true}, Case{"e.tif", 0, 0, 2, false, false},
-                             Case{"f.tif", 500.5, -300.5, 1, false, false}}) {
+                             Case{"f.tif", 500.5, -300.5, 1, false, false}, Case{"g.tif", 0.5, -0.5, 1, false, false, "0"}}) {
         SCOPED_TRACE(each.copy);
         GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName("GTiff");
         GDALDatasetUniquePtr file(driver.Create((folder / "a.tif").c_str(), 4, 3, 1, GDT_Byte, nullptr));
         double place[]{each.left, each.cell, 0, each.top, 0, -each.cell};
         if (each.isLocal) file->SetSpatialRef(&scene);
         file->SetGeoTransform(place);
+        camera.SetNameValue("LINE_SCALE", each.scale);
         file->SetMetadata(camera.List(), "RPC");
         file.reset();
         ComPtr<IDataset> saved;

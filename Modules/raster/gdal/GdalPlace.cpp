@@ -144,7 +144,8 @@ HRESULT rationalPolynomials(GDALDataset& dataset, ComPtr<IGeodataXform>& xform) 
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RPCXform, model));
     RETURN_IF_FAILED(model->put_Coefficients(numbers(values, {90})));
     xform = query<IGeodataXform>(model);
-    return S_OK;
+    WKSPoint centre{info.dfSAMP_OFF, -info.dfLINE_OFF};  // fails if the polynomials are empty
+    return xform->Transform(norvTransformForward, 1, &centre);
 }
 
 // Where the pixels lie in the coordinates that a transform starts from.
