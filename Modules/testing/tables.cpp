@@ -1,6 +1,7 @@
 #include "Modules/testing/tables.h"
 #include <stdexcept>
 #include "Modules/testing/objects.h"
+#include "Modules/testing/rasters.h"
 
 inline namespace tessarin {
 
@@ -26,13 +27,16 @@ ComPtr<IWorkspace> makeGeodatabase(const std::filesystem::path& folder, const ch
 }
 
 ComPtr<ITable> makeTable(IWorkspace* workspace, const wchar_t* name, const std::vector<std::pair<const wchar_t*, norvFieldType>>& fields,
-                         const std::vector<std::vector<Variant>>& rows) {
+                         const std::vector<std::vector<Variant>>& rows, int32_t wkid) {
     const auto list = create<IFieldsEdit>(CLSID_Fields);
+    const auto shapes = create<IGeometryDef>(CLSID_GeometryDef);
+    if (wkid) check(shapes->putref_SpatialReference(spatialReference(wkid).get()));
     for (const auto& [fieldName, type] : fields) {
         const auto field = create<IFieldEdit>(CLSID_Field);
         check(field->put_Name(BString(fieldName)));
         check(field->put_Type(type));
         if (type == norvFieldText) check(field->put_Length(50));
+        if (type == norvFieldGeometry) check(field->putref_GeometryDef(shapes.get()));
         check(list->AddField(field.get()));
     }
     ComPtr<ITable> table;

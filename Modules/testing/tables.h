@@ -16,8 +16,9 @@ ComPtr<IWorkspace> makeGeodatabase(const std::filesystem::path& folder, const ch
 ComPtr<IWorkspace> memoryWorkspace();
 
 // makeTable(folder, L"a.vat", {{L"Value", norvFieldInteger}, {L"Class", norvFieldText}}, {{1, L"water"}, {2, L"wood"}})
+// wkid: spatial reference of its shapes; 0: unknown
 ComPtr<ITable> makeTable(IWorkspace* workspace, const wchar_t* name, const std::vector<std::pair<const wchar_t*, norvFieldType>>& fields,
-                         const std::vector<std::vector<Variant>>& rows = {});
+                         const std::vector<std::vector<Variant>>& rows = {}, int32_t wkid = 0);
 
 // "1 water / 2 wood": the named fields of every row.
 std::string rows(ITable* table, const std::vector<const wchar_t*>& fields, const wchar_t* where = nullptr);

@@ -45,13 +45,14 @@ private:
         double value;
     };
     HRESULT load(ITable* table, IQueryFilter* filter, int32_t valueField);
-    HRESULT placeOn(ISpatialReference* reference);
+    HRESULT placeOn(ISpatialReference* reference, double cell);
     HRESULT read(IPnt* topLeft, IRaster* grid, IPixelBlock* block);
     HRESULT burn(const WKSEnvelope& place, const PixelPlane& plane, std::vector<double>& cells) const;
 
     std::vector<Feature> features;
     std::vector<Placed> placed;
     ComPtr<ISpatialReference> placedOn;
+    double placedCell = 0;
     bool isPlaced = false;
 };
 
@@ -117,8 +118,10 @@ HRESULT TableToRasterFunction::load(ITable* table, IQueryFilter* filter, int32_t
     }
 }
 
-HRESULT TableToRasterFunction::placeOn(ISpatialReference* reference) {
-    if (isPlaced && (placedOn.get() == reference || IsSameSpatialReference(placedOn.get(), reference))) return S_OK;
+// Long edges bend with the projection: shapes follow them to a hundredth of a cell, or to a tenth if they were projected for larger cells.
+HRESULT TableToRasterFunction::placeOn(ISpatialReference* reference, double cell) {
+    const bool isSamePlace = placedOn.get() == reference || IsSameSpatialReference(placedOn.get(), reference);
+    if (isPlaced && isSamePlace && cell >= placedCell / 10) return S_OK;
     isPlaced = false;
     placed.clear();
     for (const auto& [shape, value] : features) {
@@ -127,7 +130,8 @@ HRESULT TableToRasterFunction::placeOn(ISpatialReference* reference) {
         shape->get_SpatialReference(&from);
         if (IsValidSpatialReference(from.get()) && IsValidSpatialReference(reference) && !IsSameSpatialReference(from.get(), reference)) {
             RETURN_IF_FAILED(CloneAs(shape.get(), &own));
-            RETURN_IF_FAILED(own->Project(reference));
+            const auto projection = query<IDatumProjection>(own);
+            RETURN_IF_FAILED(projection->ProjectWith(reference, norvTransformForward, nullptr, VARIANT_FALSE, 0, cell / 100));
         }
         const std::string bytes = ToWkb(own.get());
         OGRGeometry* made = nullptr;
@@ -137,6 +141,7 @@ HRESULT TableToRasterFunction::placeOn(ISpatialReference* reference) {
         made->getEnvelope(&placed.back().box);
     }
     placedOn = reference;
+    placedCell = cell;
     isPlaced = true;
     return S_OK;
 }
@@ -158,9 +163,9 @@ HRESULT TableToRasterFunction::read(IPnt* topLeft, IRaster* grid, IPixelBlock* b
     RETURN_IF_FAILED(topLeft->QueryCoords(&column, &row));
     raster->get_SpatialReference(&reference);
     if (columns < 1 || rows < 1) return E_INVALIDARG;
-    RETURN_IF_FAILED(placeOn(reference.get()));
 
     const double cellWidth = (box.xmax - box.xmin) / columns, cellHeight = (box.ymax - box.ymin) / rows;
+    RETURN_IF_FAILED(placeOn(reference.get(), std::min(cellWidth, cellHeight)));
     const double left = box.xmin + column * cellWidth, top = box.ymax - row * cellHeight;
     const WKSEnvelope place{left, top - plane.height * cellHeight, left + plane.width * cellWidth, top};
     std::vector<double> cells(plane.count(), NAN);  // the last shape on each

@@ -491,6 +491,23 @@ TEST(TableToRasterFunction, OpensItsTable) {
     }
 }
 
+// The northern border bends by 46 km between its two corners, and is looked at closely afterwards.
+TEST(TableToRasterFunction, BendsLongEdgesWithTheProjection) {
+    const TemporaryFolder folder;
+    const auto table = makeTable(makeGeodatabase(folder.path()).get(), L"lands", {{L"Shape", norvFieldGeometry}},
+                                 {{Variant(rectangle(5, 45, 25, 50))}}, 4326);
+    const auto map = makeDataset({.columns = 1, .rows = 4, .left = 635000, .bottom = 5520459, .cellSize = 10000, .wkid = 32633});
+    ComPtr<IRasterInfo> grid;
+    ComPtr<IFunctionRasterDataset> dataset;
+    check(need<IRawBlocks>(map)->get_RasterInfo(&grid));
+    check(CreateFunctionDataset(CLSID_TableToRasterFunction, makeArguments({{L"Table", Variant(table)}, {L"RasterInfo", Variant(grid)}}).get(),
+                                nullptr, &dataset));
+    const auto raster = fullRaster(dataset.get());
+    EXPECT_EQ(pixels(raster.get()), ". / . / 1 / 1");
+    check(need<IRasterProps>(raster)->put_Extent(makeEnvelope(639999.5, 5540457.35, 640000.5, 5540461.35, spatialReference(32633).get()).get()));
+    EXPECT_EQ(pixels(raster.get()), ". / . / 1 / 1");
+}
+
 // Between sea (1) and land (3) lies no ice (2), however large they are shown.
 TEST(BlockParameters, FilterClassesBeforeTheyAreResampled) {
     const TemporaryFolder folder;
