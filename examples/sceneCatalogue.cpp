@@ -48,19 +48,24 @@ int main(int count, char** arguments) {
         const auto scenes = isSample ? makeSampleScenes(results.path) : std::vector<fs::path>(arguments + 4, arguments + count);
         for (size_t i = 0; i < scenes.size(); ++i) add(geodatabase, about, scenes[i], i + 1);
 
-        const auto place = isSample ? makePoint(15.06, 46.96) : makePoint(numberOf(arguments[1]), numberOf(arguments[2]));
-        check(place->putref_SpatialReference(referenceOf(4326).get()));
+        // The sample's place is 1 m east of the western scene, and still in its box.
+        const double x = isSample ? 15.05258 : numberOf(arguments[1]), y = isSample ? 46.955 : numberOf(arguments[2]);
         const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
-        check(filter->putref_Geometry(place.get()));
+        check(filter->putref_Geometry(makePoint(x, y, referenceOf(4326).get()).get()));
         check(filter->put_WhereClause(BString(String().Format(L"CellSize <= %g", isSample ? 10.0 : numberOf(arguments[3])))));
         ComPtr<ICursor> rows;
         int32_t found = 0;
         check(about->Search(filter.get(), VARIANT_TRUE, &rows));
-        for (ComPtr<IRow> row; rows->NextRow(&row) == S_OK; ++found) {
+        for (ComPtr<IRow> row; rows->NextRow(&row) == S_OK;) {
             Variant name;
+            double pixel = 0;
             check(row->get_Value(0, name.Out()));
+            const auto scene = openRaster(results.path / "scenes.jov" / name.Text().ToUtf8());
+            // The box in degrees reaches further than the scene, which has a pixel at each place that it shows.
+            if (need<IElevation>(fullRaster(scene))->GetZ(makePoint(x, y, referenceOf(4326).get()).get(), &pixel) != S_OK) continue;
+            ++found;
             const fs::path exported = results.path / (name.Text().ToUtf8() + ".tif");
-            save(openRaster(results.path / "scenes.jov" / name.Text().ToUtf8()), exported);
+            save(scene, exported);
             std::printf("%s\n", exported.c_str());
         }
         if (found == 0) std::puts("no scene shows this place in such detail");
