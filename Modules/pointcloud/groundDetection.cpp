@@ -15,7 +15,7 @@ constexpr double mostCells = 1 << 26;  // with all that is worked out for them t
 constexpr double largestBuilding = 110;  // metres, as all that follows: a hall of 100 m, and the cells at its walls
 constexpr double highestStep = 2;  // what drops by more at once is a building, however large the window
 constexpr double widestForWalls = 2.4;  // wider cells show walls as gentle as banks
-constexpr double narrowestBank = 3;  // half its width: rows of solar panels, fruit trees and vines are as long, but narrower
+constexpr double narrowestBank = 2.7;  // half its width: rows of solar panels, fruit trees and vines are as long, but narrower
 constexpr double foot = 0.5, footWidth = 2;  // the lower part of walls and crowns, which would raise the ground below them
 
 // Lowest points on a grid about as fine as the cloud itself; on a surface that was a raster each cell becomes one again. Where points lie
