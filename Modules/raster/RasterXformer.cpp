@@ -6,6 +6,7 @@
 #include "Modules/raster/Raster.h"
 #include "Modules/raster/StoredRasterDataset.h"
 #include "pixelops/pixelops.h"
+#include "util/CellSizeProjection.h"
 #include "util/GeometryTransforms.h"
 #include "util/SpatialReferences.h"
 
@@ -56,6 +57,7 @@ private:
     HRESULT lookAtBands(const AskingRaster& grid, Native& native);
     HRESULT prepareXform(IGeodataXform* current);
     double longestStep();
+    double heightCellSize();
     void place(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions);
     void placeParts(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions);
     bool evaluate(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions);
@@ -237,10 +239,27 @@ double RasterXformer::longestStep() {
     return width > 0 ? width / 4 : INFINITY;
 }
 
+// The cell size of the sensor model's heights, in map units; infinite if it has none.
+double RasterXformer::heightCellSize() {
+    ComPtr<IRaster> heights;
+    ComPtr<ISpatialReference> own, map;
+    ComPtr<IPnt> cell;
+    double width = INFINITY, height = INFINITY;
+    if (const auto sensor = query<ISensorXform>(xform)) sensor->get_DEM(&heights);
+    if (const auto grid = query<IRasterProps>(heights); grid && SUCCEEDED(grid->MeanCellSize(&cell))) {
+        cell->QueryCoords(&width, &height);
+        grid->get_SpatialReference(&own);
+        xform->get_SpatialReference(&map);
+        ProjectCellSize(width, height, own.get(), map.get(), nullptr);
+    }
+    return std::min(width, height);
+}
+
 constexpr int32_t largestPart = 64;  // pixels a side, of blocks on the edge of the world
 
 void RasterXformer::place(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions) {
-    const double longest = longestStep() / grid.CellWidth();
+    // Longer first steps would pass over towers and hills.
+    const double longest = std::min(longestStep() / grid.CellWidth(), std::max(8., 2 * heightCellSize() / grid.CellWidth()));
     int32_t step = 64;
     while (step > 1 && (step / 2 >= std::max(positions.width, positions.height) || step > longest)) step /= 2;
     positions.Resize(tolerance > 0 ? step : 1);

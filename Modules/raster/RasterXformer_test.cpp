@@ -206,6 +206,35 @@ TEST(RasterXformer, SeeksFewPlacesInViewsFromAfar) {
     }
 }
 
+// A camera 200 m above flat land sees the roof of a tower of 40 m farther aside. The tower stands between the nodes of the first steps.
+TEST(RasterXformer, SeesTowersOfTheHeights) {
+    constexpr int32_t side = 400;
+    const auto reference = spatialReference(32633);
+    const auto camera = makePoint(side / 2, side / 2, reference.get());
+    const auto film = create<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto frame = create<IFrameXform>(CLSID_FrameXform);
+    check(camera->put_Z(200));
+    check(film->DefineFromEnvelopes(makeEnvelope(0, 0, side, side).get(), makeEnvelope(-200, -200, 200, 200).get()));
+    check(need<IGeodataXform>(frame)->putref_SpatialReference(reference.get()));
+    check(frame->putref_CameraPosition(camera.get()));
+    check(frame->put_FocalLength(200));
+    check(frame->putref_InteriorOrientation(need<IGeodataXform>(film).get()));
+    const auto heights = makeRaster({.columns = 80, .rows = 80, .type = rstPixelF32, .cellSize = 5, .wkid = 32633,
+                                     .value = [](int32_t column, int32_t row, int32_t) {
+                                         return (column == 68 || column == 69) && (row == 34 || row == 35) ? 40 : 0;
+                                     }});
+    check(need<ISensorXform>(frame)->putref_DEM(heights.get()));
+    const auto raster = makeRaster({.columns = side, .rows = side, .type = rstPixelS16,
+                                    .value = [](int32_t column, int32_t, int32_t) { return column; }});
+    check(need<IRaster2>(raster)->put_GeodataXform(need<IGeodataXform>(frame).get()));
+    check(need<IRasterProps>(raster)->put_Extent(makeEnvelope(0, 0, side, side, reference.get()).get()));
+    check(need<IRasterProps>(raster)->put_Width(side));
+    check(need<IRasterProps>(raster)->put_Height(side));
+    const std::vector<double> seen = readPixels(raster.get());
+    EXPECT_NEAR(seen[175 * side + 345], 200 + 145.5 * 200 / (200 - 40), 1);
+    EXPECT_NEAR(seen[175 * side + 300], 300, 1);
+}
+
 // Seen from maps whose longitudes begin elsewhere: a whole row of pixels, and single ones at both of its ends.
 TEST(RasterXformer, WritesWhereTheMapShowsIt) {
     std::vector<double> row(36);
