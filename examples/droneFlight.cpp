@@ -156,7 +156,8 @@ std::vector<Place> findPlaces(std::vector<Photograph>& photographs) {
     return places;
 }
 
-// Clouds and exposures change: with these gains all photographs show the same places equally bright.
+// Clouds and exposures change: with these gains photographs show the same places about equally bright. Fewer rounds would leave seams. More
+// would make long flights dark at one end: a camera with the sun behind it sees the ground brighter, which adds up along the flight.
 void findGains(std::vector<Photograph>& photographs, const std::vector<Place>& places) {
     const int count = int(photographs.size());
     cv::Mat_<double> common = cv::Mat_<double>::eye(count, count);  // the sum of a row's greys at places that a column shows, too
@@ -168,7 +169,7 @@ void findGains(std::vector<Photograph>& photographs, const std::vector<Place>& p
         }
     cv::Mat_<double> gains(count, 1, 1.0), sums;
     cv::reduce(common, sums, 1, cv::REDUCE_SUM);
-    for (int round = 0; round < 20; ++round) gains = common.t() * gains / sums;
+    for (int round = 0; round < 10; ++round) gains = common.t() * gains / sums;
     for (int i = 0; i < count; ++i) photographs[i].gain = gains(i);
 }
 
