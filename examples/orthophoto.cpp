@@ -80,8 +80,12 @@ ComPtr<IGeodataXform> cameraOf(const ComPtr<IRasterDataset>& photograph, const C
     if (!has(position, L"omega") && !has(position, L"yaw"))
         std::puts("Nothing tells roll, pitch and yaw: straight down, with north at the top of the photograph");
     constexpr double flightHeight = 0;  // above the ground, where no altitude is known
-    check(CameraUtil::CreateFrameXform(photograph.get(), map.get(), flightHeight, cameras.get(), position.get(),
-                                       need<IElevation>(heights).get(), &camera));
+    const HRESULT created = CameraUtil::CreateFrameXform(photograph.get(), map.get(), flightHeight, cameras.get(), position.get(),
+                                                         need<IElevation>(heights).get(), &camera);
+    if (created == RASTER_E_CAMERA_LOCATION)
+        throw std::runtime_error("a photograph needs a position, a satellite image polynomials alone "
+                                 "(gdal_translate -nogcp, gdal_edit.py -unsetgt)");
+    check(created);
     return camera;
 }
 
