@@ -1,5 +1,4 @@
 #include "com/errorInfo.h"
-#include <algorithm>
 #include <deque>
 #include <new>
 #include <stdexcept>
@@ -166,8 +165,9 @@ HRESULT reportException(const std::exception& error) {
     try {
         // Without the code and the place of a failed call: with them, the text would grow each time that it is thrown again.
         std::string_view text = error.what();
-        if (failure) text = text.substr(0, std::max<size_t>(text.find(failure->ComError::what()), 1) - 1);
-        if (!text.empty()) threadChain(true)->Add(code, 0, nullptr, GUID_NULL, BString(String816(text)));
+        if (failure) text = text.substr(0, text.rfind(failure->ComError::what()));
+        const String reason = String816(text).TrimRight();  // OpenCV's texts end with a line break
+        if (!reason.IsEmpty()) threadChain(true)->Add(code, 0, nullptr, GUID_NULL, BString(reason));
     } catch (const std::bad_alloc&) {}  // the code matters more
     return code;
 }

@@ -701,7 +701,7 @@ TEST(FunctionRasterDataset, ReportsWhatCannotBeComputed) {
 
 TEST(FunctionRasterDataset, PassesOnWhatItsFunctionThrows) {
     const struct { std::function<void()> fail; const char* reason; } cases[] = {
-        {[] { throw std::runtime_error("the scene needs two bands"); }, "the scene needs two bands HRESULT"},
+        {[] { throw std::runtime_error("the scene needs two bands\n"); }, "the scene needs two bands HRESULT"},
         {[] { openDataset("/none.tif"); }, "[/none.tif: No such file or directory] HRESULT"},
     };
     for (const auto& [fail, reason] : cases) {

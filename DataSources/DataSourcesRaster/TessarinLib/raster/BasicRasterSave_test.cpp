@@ -130,12 +130,13 @@ TEST_F(BasicRasterSave, KeepsTheOldFileUntilTheNewOneIsWhole) {
         const auto before = files();
         const auto broken = makeRaster({.columns = 9});
         query<IPixelOperation>(broken)->putref_PixelFilter(makeObject<FailingFilter>().get());
+        RasterUtil::ChainError(E_ABORT, IRaster::iid, L"", L"An older failure", nullptr);
         EXPECT_EQ(save(broken, name, format), E_ABORT);
         ComPtr<IErrorInfo> error;
         BString reason;
         ASSERT_EQ(GetErrorInfo(0, &error), S_OK);
         error->GetDescription(&reason);
-        EXPECT_THAT(String(reason).ToUtf8(), testing::HasSubstr(path.string()));
+        EXPECT_THAT(String(reason).ToUtf8(), testing::AllOf(testing::HasSubstr(path.string()), testing::Not(testing::HasSubstr("older"))));
         EXPECT_THAT(files(), testing::UnorderedElementsAreArray(before));
         EXPECT_EQ(pixels(openDataset(path).get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
 
