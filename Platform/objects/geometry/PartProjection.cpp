@@ -73,7 +73,9 @@ bool moveParts(Parts& parts, bool areRings, const Projection& projection) {
         part.isSimple = false;
         WKSEnvelope box = boxOf(part);
         if (!turn) {
-            whole &= box.xmin >= horizon.xmin && box.ymin >= horizon.ymin && box.xmax <= horizon.xmax && box.ymax <= horizon.ymax;
+            // Far out, edges between few corners go astray: wider shapes are cut, and those from a map go there by longitudes.
+            whole &= (box.xmin >= horizon.xmin && box.ymin >= horizon.ymin && box.xmax <= horizon.xmax && box.ymax <= horizon.ymax)
+                     || (source.xmax - source.xmin < projection.sourceTurn() / 2 && projection.mayLieBeyond(box));
             continue;
         }
         // round a pole, which lies inside

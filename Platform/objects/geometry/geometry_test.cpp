@@ -168,6 +168,7 @@ TEST(Projecting, BoxesFollowTheirOutline) {
         {"over the antimeridian", 32601, 4326, {100000, 5000000, 300000, 5100000}, {177.839832, 45.040405, 180.456877, 46.024353}, 1e-3},
         {"round the pole", 3413, 4326, {-1000000, -1000000, 1000000, 1000000}, {-180, 76.998816, 180, 90}, 1e-6},
         {"a pole that the map never reaches", 3413, 3857, {-2e6, -2e6, 2e6, 2e6}, {-half, 9429372.842, half, half}, 1e-2},
+        {"Alaska on the map of all states", 4326, 5070, {-170, 54, -140, 72}, {-4564218.538, 4114505.908, -2141629.837, 6515585.893}, 1e-3},
     };
     for (const Case& each : cases) {
         const auto from = referenceOf(each.from);
@@ -253,6 +254,11 @@ TEST(Projecting, PolygonsBendAndEndAtTheHorizon) {
     box->get_XMin(&x);
     query<IRelationalTest>(ice)->Contains(makePoint(x + 100, 89).get(), &contained);
     EXPECT_EQ(contained, VARIANT_TRUE);
+
+    const auto north = polygonOf({{{-180, 0}, {-180, 90}, {180, 90}, {180, 0}, {-180, 0}}}, referenceOf(4326).get());
+    EXPECT_EQ(north->Project(referenceOf(2154).get()), S_OK);
+    query<IRelationalTest>(north)->Contains(makePoint(652000, 6862000).get(), &contained);
+    EXPECT_EQ(contained, VARIANT_TRUE) << "Paris lies between the four corners";
 }
 
 TEST(Projecting, OutlinesAreCutWhereTheMapIsCut) {
@@ -264,6 +270,8 @@ TEST(Projecting, OutlinesAreCutWhereTheMapIsCut) {
         {"from 0 to 360", {0, 0, 360, 10}, 3857, 2 * half * 1118889.9, 2 * half * 1118890.1},
         {"the world round a pole", {-180, -90, 180, 90}, 3413, 1e14, 4e15},
         {"the world on a northern cone", {-180, -90, 180, 90}, 3347, 1e14, 4e15},
+        {"Alaska on the map of all states", {-170, 54, -140, 72}, 5070, 3.036e12, 3.038e12},
+        {"beyond the square of web maps", {0, 80, 10, 87}, 3857, 10 * degree * 4498797.2, 10 * degree * 4498797.3},
     };
     for (const Case& each : cases) {
         ComPtr<IGeometryCollection> parts;

@@ -46,6 +46,8 @@ bool isInOnePiece(const std::vector<WKSPoint>& outline, const WKSEnvelope& box) 
     return true;
 }
 
+bool isWebMap(const SystemDefinition& system) { return system.text.find("Popular Visualisation Pseudo Mercator") != std::string::npos; }
+
 // Longitudes of a box may be written one turn higher or lower than those of the point.
 bool contains(const WKSEnvelope& box, WKSPoint point, double turn) {
     if (turn) point.x = intoTurn(point.x, box.xmin, turn);
@@ -153,6 +155,12 @@ WKSEnvelope Projection::targetHorizon() const {
     if (to->projected) return to->horizon();
     const double degree = to->fullTurn() / 360;
     return {targetLeft * degree, -90 * degree, (targetLeft + 360) * degree, 90 * degree};
+}
+
+bool Projection::mayLieBeyond(const WKSEnvelope& box) const {
+    const WKSEnvelope horizon = targetHorizon();
+    const double width = horizon.xmax - horizon.xmin, height = horizon.ymax - horizon.ymin;
+    return box.xmax - box.xmin < width / 2 && box.ymax - box.ymin < height / 2 && !isWebMap(*to);
 }
 
 Projection Projection::reversed() const {
@@ -331,16 +339,20 @@ bool Projection::moveBox(WKSEnvelope& box) const {
         const std::vector<WKSPoint> sides = gridOf({cut - beside, source.ymin, cut + beside, source.ymax}, outlineSteps);
         inside.insert(inside.end(), sides.begin(), sides.end());
     }
-    move(int32_t(inside.size()), inside.data());
-    for (const WKSPoint& point : inside)
+    whole = move(int32_t(inside.size()), inside.data()) == int32_t(inside.size());
+    WKSEnvelope all = box;
+    for (const WKSPoint& point : inside) {
+        include(all, point);
         if (contains(horizon, point)) include(box, point);
+    }
+    if (whole && mayLieBeyond(all)) box = all;
     return !box.IsEmpty();
 }
 
 // Starts from the area of use and goes on outwards, a step for each side in turn, as long as the way there and back agree.
 const WKSEnvelope& SystemDefinition::horizon() const {
     std::call_once(horizonFound, [this] {
-        if (text.find("Popular Visualisation Pseudo Mercator") != std::string::npos && datum.spheroid.semiMajorAxis > 0) {
+        if (isWebMap(*this) && datum.spheroid.semiMajorAxis > 0) {
             const double half = M_PI * datum.spheroid.semiMajorAxis / unit.factor;  // square by convention
             usable = {-half, -half, half, half};
             return;

@@ -24,14 +24,17 @@ public:
     bool movesNothing() const { return !from; }
     // Points beyond the horizon of the target become NaN. `heights` may be null. Answers how many points arrived.
     int32_t move(int32_t count, WKSPoint* points, double* heights = nullptr) const;
-    // The box of the projected outline, cut off at the horizon of the target; across the antimeridian xmax grows past the left longitude
-    // + 360. False and an empty box when nothing of it arrives.
+    // The box of the projected outline, cut off at the horizon of the target unless it may lie beyond; across the antimeridian xmax grows
+    // past the left longitude + 360. False and an empty box when nothing of it arrives.
     bool moveBox(WKSEnvelope& box) const;
     // A closed outline or a line, whose longitudes go on over the antimeridian in place of jumping.
     int32_t moveOutline(int32_t count, WKSPoint* points, double* heights = nullptr) const;
     Projection reversed() const;
     // The target's usable area in its own units.
     WKSEnvelope targetHorizon() const;
+    // Whether a shape with this box on the target stays complete beyond the horizon, if all of it arrives. The horizon is a rectangle,
+    // unlike the area that most maps show. False for shapes larger than half of it, and on web maps, which end at their square.
+    bool mayLieBeyond(const WKSEnvelope& box) const;
     bool intoLongitudes() const;  // the target is a geographic system
     double sourceTurn() const;  // all longitudes of a geographic source, in its units; 0 for maps
     // Where a map of the whole world is cut open: the longitude opposite to its centre. NaN when source or target have none, and when the
