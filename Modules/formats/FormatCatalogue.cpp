@@ -159,7 +159,7 @@ public:
                 const FormatEntry* entry = shared.byExtension(*shared.formats(), name.Left(1) == L"." ? name.Mid(1) : name);
                 format = entry ? findGdalFormat(entry->title) : nullptr;
             }
-            if (!format || format->writing == GdalFormat::Never || bands > format->traits.mostBands) return;
+            if (!format || format->writing == GdalFormat::Never || bands > format->traits.maxBands) return;
             for (int32_t code = rstPixelC32; code >= 0 && *type < 0; --code)
                 if (canHold(*format, rstPixelType(code))) *type = rstPixelType(code);
         });

@@ -95,7 +95,8 @@ void buildPyramid(IRasterDataset* dataset, IRasterStorageDef* definition) {
 }
 
 int CPL_STDCALL showProgress(double done, const char* message, void* status) {
-    return goOn(done, message, nullptr) && static_cast<RasterStatusHelper*>(status)->FirePosition(int32_t(done * 100)) == S_OK;
+    return cancellableProgress(done, message, nullptr) &&
+           static_cast<RasterStatusHelper*>(status)->FirePosition(int32_t(done * 100)) == S_OK;
 }
 
 class RasterFormatWriter final : public ComObject<RasterFormatWriter, IRasterFormatWriter> {

@@ -68,7 +68,7 @@ SliceAxes::Array SliceAxes::makeNumbers(const std::string& name, const Dimension
 
 namespace {
 
-struct ToldDimension {
+struct SourceDimension {
     std::string name, kind, unit;
     std::vector<double> values;
     std::vector<std::string> members;  // in place of values
@@ -76,7 +76,7 @@ struct ToldDimension {
 };
 
 // The time of day counts upwards in dates before the first one, too.
-ToldDimension describeComputed(const BString& name, std::vector<double> values) {
+SourceDimension describeComputed(const BString& name, std::vector<double> values) {
     if (name != L"StdTime") return {String(name).ToUtf8(), "", "", std::move(values), {}, {}};
     for (double& value : values) value = value < 0 ? 2 * std::trunc(value) - value : value;
     return {"time", GDAL_DIM_TYPE_TEMPORAL, "days since 1899-12-30", std::move(values), {}, {{"calendar", "proleptic_gregorian"}}};
@@ -101,7 +101,7 @@ SliceAxes::Array positionsOf(GDALDataset& file, const SliceStore::Variable& vari
 }
 
 // As the file has them, in a unit and calendar of its own. False: it lacks some of the values, or has them in another order.
-bool findTold(SliceStore& source, const BString& variable, const BString& name, const std::vector<double>& values, ToldDimension& told) {
+bool findTold(SliceStore& source, const BString& variable, const BString& name, const std::vector<double>& values, SourceDimension& told) {
     const auto* const shown = source.FindVariable(variable);
     const auto* const known = shown ? shown->FindDimension(name) : nullptr;
     std::vector<double> stored;
@@ -138,7 +138,7 @@ SliceAxes::Array SliceAxes::makeNames(const std::string& name, const Dimension& 
 SliceAxes::Dimension SliceAxes::MakeDimension(const BString& variable, const BString& name, const std::vector<double>& values) {
     Dimension& dimension = made[{String(name).ToUtf8(), values}];
     if (dimension) return dimension;
-    ToldDimension told = describeComputed(name, values);
+    SourceDimension told = describeComputed(name, values);
     std::ranges::any_of(sources, [&](const auto& source) { return findTold(*source, variable, name, values, told); });
     const std::string own = freeName(told.name);
     const Dimension axis = root->CreateDimension(own, told.kind, "", values.size(), nullptr);
@@ -299,7 +299,7 @@ HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& var
     // A known reference is told anew. In Zarr, other programs do not open files with arrays that have no dimension.
     const Array told = grid.reference || isZarr || mapping.empty() ? nullptr : group->ResolveMDArray(mapping, variable.path);
     known = copyArrays(*visitor.Dataset(), {{rows, alongRows}, {columns, alongColumns}}, coordinates, told);
-    known.isUpwards = variable.isUpwards && (!coordinates.empty() || alongRows);  // else nothing tells the order of rows
+    known.isBottomUp = variable.isBottomUp && (!coordinates.empty() || alongRows);  // else nothing tells the order of rows
     place = known;
     return S_OK;
 }
@@ -319,7 +319,7 @@ SliceAxes::Place SliceAxes::copyArrays(GDALDataset& file, const std::pair<Dimens
         const auto& type = from->GetDataType();
         const bool isWhole = type.GetClass() == GEDTC_NUMERIC && !isFloating(type), lacksMissing = isZarr && !from->GetRawNoDataValue();
         const Array to = MakeArray(name, dimensions, isWhole && lacksMissing ? GDALExtendedDataType::Create(GDT_Float64) : type);
-        return to && to->CopyFrom(&file, from.get(), false, done, from->GetTotalCopyCost(), goOn, nullptr);
+        return to && to->CopyFrom(&file, from.get(), false, done, from->GetTotalCopyCost(), cancellableProgress, nullptr);
     };
     for (const auto& [from, positions] : ofGrid) {
         const Dimension own = copyOf(from);

@@ -32,7 +32,7 @@ public:
     struct Place {
         Dimension rows, columns;
         std::string coordinates, mapping;  // further arrays that tell it
-        bool isUpwards = false;  // the first row is the lowest
+        bool isBottomUp = false;  // the first row is the lowest
     };
 
     SliceAxes(const std::shared_ptr<GDALGroup>& root, bool isZarr, const Grid& grid,

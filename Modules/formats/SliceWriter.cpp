@@ -64,7 +64,7 @@ private:
         std::vector<std::pair<BString, std::vector<double>>> dimensions;  // the last one varies fastest
         int32_t columns = 0, rows = 0;  // read and written at a time
         SliceAxes::Array array;
-        bool isUpwards = false;  // its first row is the lowest
+        bool isBottomUp = false;  // its first row is the lowest
     };
 
     HRESULT refuse(const char* reason) const { return reportFailure(E_INVALIDARG, String(path.c_str()), reason); }
@@ -320,7 +320,7 @@ HRESULT SliceWriter::createArrays(GDALDatasetUniquePtr& file) {
         for (size_t i = 0; i < dimensions.size(); ++i) block += "1,";
         options.SetNameValue("BLOCKSIZE", hasBlocks ? CPLSPrintf("%s%d,%d", block.c_str(), blockRows, blockColumns) : nullptr);
         dimensions.insert(dimensions.end(), {place.rows, place.columns});
-        variable.isUpwards = place.isUpwards;
+        variable.isBottomUp = place.isBottomUp;
         variable.array = axes.MakeArray(variable.path.substr(folder.size()), dimensions,
                                         GDALExtendedDataType::Create(gdalPixels(type).type), options.List());
         if (!variable.array) return errors.Failure(path);
@@ -353,7 +353,7 @@ HRESULT SliceWriter::writePixels(const Variable& variable) {
     if (!hasBlocks && !takeRoom(size_t(variable.array->GetTotalElementsCount()) * pixel)) return STG_E_MEDIUMFULL;
     const size_t mostHeld = variables.size() * (64 << 20);  // of storage blocks, before they are packed
     return eachPart(variable, [&](const PixelPlane& plane, int32_t column, int32_t row, size_t slice) -> HRESULT {
-        std::vector<GUInt64> start{GUInt64(variable.isUpwards ? grid.rows - row - plane.height : row), GUInt64(column)};
+        std::vector<GUInt64> start{GUInt64(variable.isBottomUp ? grid.rows - row - plane.height : row), GUInt64(column)};
         std::vector<size_t> count(variable.dimensions.size(), 1);
         for (size_t i = variable.dimensions.size(); i-- > 0; slice /= variable.dimensions[i].second.size())
             start.insert(start.begin(), slice % variable.dimensions[i].second.size());
@@ -361,7 +361,7 @@ HRESULT SliceWriter::writePixels(const Variable& variable) {
         if (noData.IsNumeric()) Mask(plane.mask, plane.data, type, noData, int32_t(plane.count()));
         const size_t line = size_t(plane.width) * pixel;
         uint8_t* const pixels = plane.as<uint8_t>();
-        for (size_t top = 0, bottom = size_t(plane.height) - 1; variable.isUpwards && top < bottom; ++top, --bottom)
+        for (size_t top = 0, bottom = size_t(plane.height) - 1; variable.isBottomUp && top < bottom; ++top, --bottom)
             std::swap_ranges(pixels + top * line, pixels + (top + 1) * line, pixels + bottom * line);
         given += line * size_t(plane.height);
         if (hasBlocks && !takeRoom(std::min(given, mostHeld))) return STG_E_MEDIUMFULL;
@@ -399,8 +399,8 @@ HRESULT SliceWriter::finishTexts() const {
 }
 
 HRESULT SliceWriter::Write() {
-    std::vector<std::unique_ptr<SliceStore::Sequence>> sequences;
-    for (const auto& source : sources) sequences.push_back(std::make_unique<SliceStore::Sequence>(source));
+    std::vector<std::unique_ptr<SliceStore::ReadAhead>> readAheads;
+    for (const auto& source : sources) readAheads.push_back(std::make_unique<SliceStore::ReadAhead>(source));
     double parts = 0;
     for (const Variable& variable : variables)
         parts += double(variable.slices.size()) * ((grid.rows - 1) / variable.rows + 1) * ((grid.columns - 1) / variable.columns + 1);

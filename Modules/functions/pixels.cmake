@@ -4,6 +4,7 @@ tessarin_folder(module_pixel_functions
     pixels/ClipFunction.cpp
     pixels/ConstantFunction.cpp
     pixels/ExtractBandFunction.cpp
+    pixels/FootprintDataset.cpp
     pixels/GeometricFunction.cpp
     pixels/GrayscaleFunction.cpp
     pixels/IdentityFunction.cpp
@@ -11,7 +12,6 @@ tessarin_folder(module_pixel_functions
     pixels/MaskFunction.cpp
     pixels/PixelFunction.cpp
     pixels/RadiometricQuantityFunction.cpp
-    pixels/RasterFrame.cpp
     pixels/RasterFunctionArguments.cpp
     pixels/ReprojectFunction.cpp
     pixels/StretchFunction.cpp

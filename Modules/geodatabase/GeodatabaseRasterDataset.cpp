@@ -149,7 +149,7 @@ HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BS
 }
 
 void GeodatabaseRasterDataset::show(bool withBands) {
-    const uint64_t moment = Moment();
+    const uint64_t version = MetadataVersion();
     const RasterSnapshot oneState(workspace.get());
     std::shared_ptr<PloxRasterAttr> raster = openStored();
     const QvRasterBand* records = raster->getQvBandArray(false);
@@ -164,7 +164,7 @@ void GeodatabaseRasterDataset::show(bool withBands) {
     {
         std::lock_guard guard(lock);
         stored = raster;
-        if (withBands || IsStill(moment)) storedProperties = properties;
+        if (withBands || IsCurrent(version)) storedProperties = properties;
         hasGrid = extras[0].hasGrid;
         if (oneState.version() == 0) shownVersion = -1;  // inside a transaction nobody tells when others have changed something
         raster->getTileSize(blockWidth, blockHeight);
@@ -188,7 +188,7 @@ void GeodatabaseRasterDataset::show(bool withBands) {
         SetBands(descriptions);
     }
     lookForTable();
-    const bool isTaken = withBands || oneState.version() == shownVersion || TakeStored(noDataOf(extras), moment);
+    const bool isTaken = withBands || oneState.version() == shownVersion || TakeStored(noDataOf(extras), version);
     if (isTaken) shownVersion = oneState.version();
     showPlace(*raster);
 }

@@ -62,7 +62,7 @@ public:
     HRESULT Reopen() override;
 
 protected:
-    HRESULT TakeGrid(const AskingRaster& grid) override;
+    HRESULT TakeGrid(const RasterRequest& grid) override;
     HRESULT StorePlace() override;
 
 private:
@@ -93,7 +93,7 @@ private:
     void putBands(PloxRasterAttr& raster, const std::vector<uint32_t>& changes, const PropertyChanges& properties);
     void putPlace(PloxRasterAttr& raster);
     void writeAnew(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows, class RasterSource* source);
-    void mosaic(PloxRasterAttr& raster, const AskingRaster& grid, double tolerance, RasterSource& source);
+    void mosaic(PloxRasterAttr& raster, const RasterRequest& grid, double tolerance, RasterSource& source);
     HRESULT replacePixels(const Work& work);  // and shows what came of it
 
     std::shared_ptr<tables::TableLock> use;

@@ -59,7 +59,7 @@ HRESULT GeodatabaseRasterDataset::StoreMeasured(int64_t state, const std::vector
         const int64_t changes = PixelChanges();
         if (PixelState() != state) return;
         const bool isStored = begun != TABLE_E_LOCKED && state != 0;
-        if (!isStored && (lock.copy(hasChanges) || Moment() == 0)) return;  // they would be stored with what somebody else has put
+        if (!isStored && (lock.copy(hasChanges) || MetadataVersion() == 0)) return;  // they would be stored with what somebody else has put
         for (size_t i = 0; i < std::min(storedBands.size(), measured.size()); ++i) {
             const uint32_t change = storedBands[i]->TakeMeasured(changes, measured[i]);
             if (isStored && change) check(StoredRasterDataset::BandChanged(int32_t(i), change));
@@ -83,7 +83,7 @@ HRESULT GeodatabaseRasterDataset::storeChanges() {
 }
 
 HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& whole) {
-    const Putting putting(*this);
+    const MetadataUpdate update(*this);
     std::vector<uint32_t> changes(storedBands.size());
     PropertyChanges properties;
     {

@@ -58,7 +58,7 @@ HRESULT GeodatabaseRasterDataset::WriteRaster(IRaster* source, double tolerance)
     if (!source || !(tolerance >= 0)) return E_INVALIDARG;
     if (!use) return E_PENDING;
     RETURN_IF_FAILED(storeChanges());
-    AskingRaster grid;
+    RasterRequest grid;
     RETURN_IF_FAILED(grid.Look(source));
     if (grid.bands.size() != storedBands.size()) return refuse(E_INVALIDARG, L"The source has another number of bands.");
     RETURN_IF_FAILED(replacePixels([&](PloxRasterAttr& raster) {
@@ -84,7 +84,7 @@ HRESULT GeodatabaseRasterDataset::WriteRaster(IRaster* source, double tolerance)
     return S_OK;
 }
 
-HRESULT GeodatabaseRasterDataset::TakeGrid(const AskingRaster& grid) {
+HRESULT GeodatabaseRasterDataset::TakeGrid(const RasterRequest& grid) {
     if (!use) return E_PENDING;
     return replacePixels([&](PloxRasterAttr& raster) {
         if (hasGrid) throw ComError(E_PENDING);  // it is not this one
@@ -115,7 +115,7 @@ void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelo
     if (hasGrid && before.bandFlags & QV_BAND_ORIGIN) clntRasterAttr::setBlockOrigin(&record, before.blockOriginX, before.blockOriginY);
     if (parts.isThematic()) record.pyramidInterpolation = QV_INTERPOLATION_NEAREST;
     if (source) source->Describe(record, bands);
-    if (source && source->IsPhoto()) {
+    if (source && source->LosesNoData()) {
         for (BandExtras& band : parts.extras) band.noData.Clear();
         raster.setNoData({});
     }
@@ -135,7 +135,7 @@ void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelo
     parts.putAll(raster);
 }
 
-void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const AskingRaster& grid, double tolerance, RasterSource& source) {
+void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const RasterRequest& grid, double tolerance, RasterSource& source) {
     ComPtr<IGeodataXform> xform;
     get_GeodataXform(&xform);
     if (!query<IIdentityXform>(xform))
@@ -188,7 +188,7 @@ HRESULT GeodatabaseRasterDataset::CommitBands() {
     return answered([&] {
         RasterChange whole(workspace.get());
         check(whole.begin());
-        TileStore::Gathering edits(*tiles);
+        TileStore::WriteBatch edits(*tiles);
         check(commitEdits([&]() -> HRESULT {
             RETURN_IF_FAILED(edits.Store());
             RETURN_IF_FAILED(storeChanges());

@@ -20,7 +20,7 @@ void RasterSource::Describe(_QV_RasterAttrRecord& record, int32_t bands) {
     if (bands > 1 && storedType >= rstPixelU8) record.options |= 1 << 3;  // all bands of a block in one read
     Variant noData;
     query<IRasterProps>(raster)->get_NoDataValue(noData.Out());
-    isPhoto = record.compression == QV_COMPRESSION_JPEG && (storedType == rstPixelU8 || storedType == rstPixelS8) && !noData.IsEmpty();
+    losesNoData = record.compression == QV_COMPRESSION_JPEG && (storedType == rstPixelU8 || storedType == rstPixelS8) && !noData.IsEmpty();
 }
 
 int32_t RasterSource::read(void* context, int32_t x, int32_t y, int32_t columnOffset, int32_t rowOffset, int32_t band,
@@ -54,14 +54,14 @@ void RasterSource::fill(int32_t x, int32_t y, int32_t columnOffset, int32_t rowO
         pixels = converted;
     }
     const PixelPlane first = planeOf(pixels.get(), 0);
-    for (int32_t i = 1; isPhoto && i < planes; ++i)
+    for (int32_t i = 1; losesNoData && i < planes; ++i)
         MaskBits::combine<MaskBits::United>(first.mask, 0, planeOf(pixels.get(), i).mask, 0, first.count());
     const int32_t together = block.pixelType() == 3 * 8 << 3 ? 3 : 1;  // interleaved bands have one plane, and a mask for all
     for (int32_t i = 0; i < block.planes() * together; ++i) {
         const PixelPlane plane = planeOf(pixels.get(), band < 0 ? i : band);
         if (!plane || plane.width < columns || plane.height < rows) throw ComError(E_FAIL);
         const int32_t target = i / together, part = i % together;
-        uint8_t *const mask = block.mask(target), *const valid = isPhoto ? first.mask : plane.mask;
+        uint8_t *const mask = block.mask(target), *const valid = losesNoData ? first.mask : plane.mask;
         quv::visitPixels(block.pixelType(), block.pixels(target), [&](const auto& stored) {
             using Value = typename std::decay_t<decltype(stored)>::Value;
             for (int32_t row = 0; row < rows; ++row) {

@@ -13,7 +13,7 @@ public:
     void Describe(_QV_RasterAttrRecord& record, int32_t bands);
     IRaster* Raster() const { return raster.get(); }
     // Its NoData value is not stored: JPEG would change it, and turn other pixels into it. The tiles miss what all bands lack.
-    bool IsPhoto() const { return isPhoto; }
+    bool LosesNoData() const { return losesNoData; }
 
 private:
     static int32_t read(void* context, int32_t x, int32_t y, int32_t columnOffset, int32_t rowOffset, int32_t band, QvPixelBlock& block);
@@ -23,7 +23,7 @@ private:
     const rstPixelType storedType;
     const int32_t width, height;
     RasterStatusHelper status;
-    bool started = false, isPhoto = false;
+    bool started = false, losesNoData = false;
 };
 
 }

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <map>
 #include <set>
-#include "Modules/geodatabase/KeptTiles.h"
+#include "Modules/geodatabase/DecodedTileCache.h"
 #include "Modules/geodatabase/bandObjects.h"
 #include "pixelops/MaskBits.h"
 #include "quv/PackedPixels.h"
@@ -79,7 +79,7 @@ struct TileStore::State {
     int32_t column = 0, row = 0;  // of the dataset's first pixel, counted from the tile grid
     int32_t levels = 0;
     bool skipsFirst = false;
-    KeptTiles tiles;
+    DecodedTileCache tiles;
     struct Row;
 };
 
@@ -99,22 +99,22 @@ struct TileStore::State::Row {
         for (const auto& [start, end] : PloxRasterTile::keyRanges(state.bands[size_t(band)].record().bandId, level, number, from, to)) {
             check(state.rows->Read(start, end, [&](const TileRow& stored) -> HRESULT {
                 if (stored.column < from || stored.column > to) return E_FAIL;  // the row has other numbers than its key
-                std::shared_ptr<KeptTiles::Tile>& tile = tiles[size_t(stored.column - columns[0].tile)];
+                std::shared_ptr<DecodedTileCache::Tile>& tile = tiles[size_t(stored.column - columns[0].tile)];
                 if (tile) return S_OK;
                 const int32_t length = codec.decode(stored.data, stored.length, buffer.data());
                 if (length < codec.pixelBytes()) return E_FAIL;  // a damaged tile is no gap
-                tile = std::make_shared<KeptTiles::Tile>(KeptTiles::Tile{{buffer.begin(), buffer.begin() + length}});
+                tile = std::make_shared<DecodedTileCache::Tile>(DecodedTileCache::Tile{{buffer.begin(), buffer.begin() + length}});
                 return S_OK;
             }));
         }
         for (size_t i = 0; i < columns.size(); ++i) {
-            if (!tiles[i]) tiles[i] = std::make_shared<KeptTiles::Tile>();
+            if (!tiles[i]) tiles[i] = std::make_shared<DecodedTileCache::Tile>();
             if (state.version) state.tiles.Keep({band, level, number, columns[i].tile}, tiles[i]);
         }
     }
 
     RasterTile codec;
-    std::vector<std::shared_ptr<KeptTiles::Tile>> tiles;  // a column each
+    std::vector<std::shared_ptr<DecodedTileCache::Tile>> tiles;  // a column each
 
 private:
     State& state;
@@ -364,19 +364,19 @@ void TileStore::write(std::span<const WrittenPixels> pieces) const {
     check(change.commit());
 }
 
-static thread_local TileStore::Gathering* gathering;  // of this thread
+static thread_local TileStore::WriteBatch* batch;  // of this thread
 
-TileStore::Gathering::Gathering(TileStore& tiles) : tiles(tiles) { gathering = this; }
-TileStore::Gathering::~Gathering() { gathering = nullptr; }
-HRESULT TileStore::Gathering::Store() { return answered([&] { store(); }); }
+TileStore::WriteBatch::WriteBatch(TileStore& tiles) : tiles(tiles) { batch = this; }
+TileStore::WriteBatch::~WriteBatch() { batch = nullptr; }
+HRESULT TileStore::WriteBatch::Store() { return answered([&] { store(); }); }
 
-void TileStore::Gathering::store() {
+void TileStore::WriteBatch::store() {
     if (!pieces.empty()) tiles.write(pieces);
     pieces.clear();
     bytes = 0;
 }
 
-void TileStore::Gathering::add(WrittenPixels&& piece) {
+void TileStore::WriteBatch::add(WrittenPixels&& piece) {
     constexpr size_t most = 64 << 20;
     PixelPlane& plane = piece.band.plane;
     const size_t pixelBytes = plane.count() * size_t(bytesPerPixel(plane.type)), maskBytes = plane.mask ? plane.maskBytes() : 0;
@@ -395,8 +395,8 @@ HRESULT TileStore::Write(const PixelWindow& window, std::span<const BandPlane> b
         if (window.level != 0) throw ComError(E_INVALIDARG);
         std::vector<WrittenPixels> pieces;
         for (const BandPlane& band : bands) pieces.push_back({window, band, x, y});
-        if (!gathering || &gathering->tiles != this) return write(pieces);
-        for (WrittenPixels& piece : pieces) gathering->add(std::move(piece));
+        if (!batch || &batch->tiles != this) return write(pieces);
+        for (WrittenPixels& piece : pieces) batch->add(std::move(piece));
     });
 }
 

@@ -38,11 +38,11 @@ public:
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;  // of the tile grid: it may begin outside the dataset
 
     // For many small writes inside one change: what this thread writes is kept back until Store, and each tile is changed once.
-    class Gathering {
+    class WriteBatch {
     public:
-        explicit Gathering(TileStore& tiles);
-        ~Gathering();  // what was not stored is lost
-        Gathering(const Gathering&) = delete;
+        explicit WriteBatch(TileStore& tiles);
+        ~WriteBatch();  // what was not stored is lost
+        WriteBatch(const WriteBatch&) = delete;
         HRESULT Store();
     private:
         friend class TileStore;

@@ -1,6 +1,6 @@
 #include <cmath>
 #include "Modules/pointcloud/GroundSurface.h"
-#include "Modules/raster/gdal/GdalPlace.h"
+#include "Modules/raster/gdal/Georeferencing.h"
 #include "objects/property/ValueObject.h"
 
 inline namespace tessarin {

@@ -103,7 +103,7 @@ cv::Mat opened(const cv::Mat& heights, int radius) {
 
 // Takes out what has a long edge that is hardly anywhere steeper than loose earth lies: dikes and banks, though trees and houses stand
 // against them. The tops of trees can be as gentle, but their edges are short.
-void leaveBanks(const cv::Mat& heights, double cell, cv::Mat& found) {
+void removeEmbankments(const cv::Mat& heights, double cell, cv::Mat& found) {
     cv::Mat finds, inside;
     std::vector<int> edges(cv::connectedComponents(found, finds)), walls(edges.size());
     cv::erode(found, inside, {});
@@ -144,7 +144,7 @@ HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& steep, d
             high |= near & (drop > foot);
             high.rowRange(rows.start - seen.start, rows.end - seen.start).copyTo(found.rowRange(rows));
         });
-        if (cell < widestForWalls && radius * cell > narrowestBank) leaveBanks(before, cell, found);
+        if (cell < widestForWalls && radius * cell > narrowestBank) removeEmbankments(before, cell, found);
         objects |= found;
         inStrips(heights, [&](const cv::Range& rows) {
             // Domes go layer by layer: what not even land five times as steep would lose still counts for the next window.
@@ -187,7 +187,7 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
     heights.setTo(FLT_MAX, gaps);
     // The distance knows nothing of the cells over degrees: those of 30 m have deep natural hollows.
     const double depth = std::max(distance, reference.IsGeographic() ? 3 * cell : 0);
-    heights = withoutGaps(withoutPits(heights, float(depth), float(std::min(depth / 5, 0.3))) + land, gaps);
+    heights = withoutGaps(fillPits(heights, float(depth), float(std::min(depth / 5, 0.3))) + land, gaps);
 
     const double slope = method == GroundMethod::Conservative ? 0.1 : method == GroundMethod::Aggressive ? 0.3 : 0.15;  // the paper's
     // A window of more than two fifths of the site finds no ground to compare with on either side.

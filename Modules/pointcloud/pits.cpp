@@ -14,30 +14,30 @@ constexpr int longestPit = 12;  // ditches are longer
 constexpr float tallestCrop = 5;
 
 // Cells that lie more than the distance below the lowest way out.
-struct Hollow {
+struct Pit {
     cv::Point lowest;
     float bottom, rim;
     std::vector<cv::Point> cells;
     float depth() const { return rim - bottom; }
 };
 
-// Fills small hollows one after the other: two that touch become one.
-class HollowFinder {
+// Fills small pits one after the other: two that touch become one.
+class PitFiller {
 public:
-    HollowFinder(const cv::Mat& heights, float distance)
+    PitFiller(const cv::Mat& heights, float distance)
         : filled(heights.clone()), distance(distance), reached(heights.size(), CV_8U, cv::Scalar(0)) {
         cv::Mat lowest, highest;
         cv::erode(heights, lowest, {});
         lowest.copyTo(filled, heights == FLT_MAX);  // a cell that no point fell into is no wall between its neighbours
         highest = filled.clone();
         highest.setTo(-FLT_MAX, filled == FLT_MAX);
-        cv::dilate(highest, highest, {}, {-1, -1}, 4);  // 9 x 9 cells: a small hollow has its rim among them
+        cv::dilate(highest, highest, {}, {-1, -1}, 4);  // 9 x 9 cells: a small pit has its rim among them
         std::vector<cv::Point> starts;
         cv::findNonZero((heights <= lowest) & (filled + distance < highest), starts);
         for (const cv::Point& cell : starts)
-            if (filled.at<float>(cell) == heights.at<float>(cell)) fill(cell);  // no other hollow covers it
+            if (filled.at<float>(cell) == heights.at<float>(cell)) fill(cell);  // no other pit covers it
     }
-    std::vector<Hollow> hollows;
+    std::vector<Pit> pits;
     cv::Mat filled;
 
 private:
@@ -49,7 +49,7 @@ private:
 
     // Water rises from the lowest cell until it runs over, finds a lower one or reaches too far: then it keeps what it covered before.
     void fill(cv::Point lowest) {
-        Hollow hollow{lowest, filled.at<float>(lowest), filled.at<float>(lowest), {}};
+        Pit pit{lowest, filled.at<float>(lowest), filled.at<float>(lowest), {}};
         std::priority_queue<Shore> shore;
         std::vector<cv::Point> seen;
         cv::Rect box(lowest, cv::Size(1, 1));
@@ -60,21 +60,21 @@ private:
             shore.push({filled.at<float>(cell), cell});
         };
         reach(lowest);
-        while (!shore.empty() && shore.top().height >= std::max(hollow.bottom, hollow.rim - distance) &&
-               hollow.cells.size() <= largestPit && std::max(box.width, box.height) <= longestPit) {
+        while (!shore.empty() && shore.top().height >= std::max(pit.bottom, pit.rim - distance) &&
+               pit.cells.size() <= largestPit && std::max(box.width, box.height) <= longestPit) {
             const auto [height, cell] = shore.top();
             shore.pop();
-            hollow.rim = std::max(hollow.rim, height);
-            hollow.cells.push_back(cell);
+            pit.rim = std::max(pit.rim, height);
+            pit.cells.push_back(cell);
             box |= cv::Rect(cell, cv::Size(1, 1));
             for (int y = -1; y <= 1; ++y)
                 for (int x = -1; x <= 1; ++x) reach(cell + cv::Point(x, y));
         }
         for (const cv::Point& cell : seen) reached.at<uint8_t>(cell) = 0;
-        if (hollow.depth() <= distance) return;
-        std::erase_if(hollow.cells, [&](cv::Point cell) { return filled.at<float>(cell) >= hollow.rim - distance; });
-        for (const cv::Point& cell : hollow.cells) filled.at<float>(cell) = hollow.rim;
-        hollows.push_back(std::move(hollow));
+        if (pit.depth() <= distance) return;
+        std::erase_if(pit.cells, [&](cv::Point cell) { return filled.at<float>(cell) >= pit.rim - distance; });
+        for (const cv::Point& cell : pit.cells) filled.at<float>(cell) = pit.rim;
+        pits.push_back(std::move(pit));
     }
 
     const float distance;
@@ -114,23 +114,23 @@ bool isEven(const cv::Mat& lows, float unevenness) {
 }
 
 // No more than one cell in so many is as low, as far as is looked.
-bool isRare(const Hollow& hollow, const cv::Mat& lows, float distance, int cells, int sight) {
-    const cv::Mat neighbours = around(lows, hollow.lowest, sight);
+bool isRare(const Pit& pit, const cv::Mat& lows, float distance, int cells, int sight) {
+    const cv::Mat neighbours = around(lows, pit.lowest, sight);
     int allowed = int(neighbours.total()) / cells;
     for (int y = 0; y < neighbours.rows && allowed >= 0; ++y)
-        for (int x = 0; x < neighbours.cols; ++x) allowed -= std::abs(neighbours.at<float>(y, x) - hollow.bottom) <= distance;
+        for (int x = 0; x < neighbours.cols; ++x) allowed -= std::abs(neighbours.at<float>(y, x) - pit.bottom) <= distance;
     return allowed >= 0;
 }
 
-bool isBelowEvenGround(const Hollow& hollow, const cv::Mat& lows, float distance, float unevenness) {
-    const cv::Mat ground = around(lows, hollow.lowest, 15);
-    return cv::countNonZero(ground > hollow.bottom + distance / 2) * 3 > int(ground.total()) && isEven(ground, unevenness);
+bool isBelowEvenGround(const Pit& pit, const cv::Mat& lows, float distance, float unevenness) {
+    const cv::Mat ground = around(lows, pit.lowest, 15);
+    return cv::countNonZero(ground > pit.bottom + distance / 2) * 3 > int(ground.total()) && isEven(ground, unevenness);
 }
 
 // Most of the land around it is even to a metre: no wood is, and no crop is so tall.
-bool isDeepBelowEvenLand(const Hollow& hollow, const cv::Mat& heights, const cv::Mat& filled) {
-    if (hollow.depth() <= tallestCrop) return false;
-    const cv::Mat land = around(filled, hollow.lowest, 5), rim = land == around(heights, hollow.lowest, 5);
+bool isDeepBelowEvenLand(const Pit& pit, const cv::Mat& heights, const cv::Mat& filled) {
+    if (pit.depth() <= tallestCrop) return false;
+    const cv::Mat land = around(filled, pit.lowest, 5), rim = land == around(heights, pit.lowest, 5);
     double lowest = 0;
     cv::minMaxLoc(land, &lowest, nullptr, nullptr, nullptr, rim);
     return cv::countNonZero(rim & (land <= lowest + 1)) * 2 > cv::countNonZero(rim);
@@ -138,26 +138,26 @@ bool isDeepBelowEvenLand(const Hollow& hollow, const cv::Mat& heights, const cv:
 
 }
 
-cv::Mat withoutPits(const cv::Mat& heights, float distance, float unevenness) {
-    const HollowFinder finder(heights, distance);
-    const std::vector<Hollow>& hollows = finder.hollows;
+cv::Mat fillPits(const cv::Mat& heights, float distance, float unevenness) {
+    const PitFiller finder(heights, distance);
+    const std::vector<Pit>& pits = finder.pits;
     cv::Mat result = heights.clone(), bottoms(heights.size(), CV_32F, cv::Scalar(FLT_MAX)), lows;
-    for (const Hollow& hollow : hollows) bottoms.at<float>(hollow.lowest) = hollow.bottom;
+    for (const Pit& pit : pits) bottoms.at<float>(pit.lowest) = pit.bottom;
     const auto fillWhere = [&](const auto& isWrong) {
-        for (const Hollow& hollow : hollows)
-            if (isWrong(hollow))
-                for (const cv::Point& cell : hollow.cells) result.at<float>(cell) = std::max(result.at<float>(cell), hollow.rim);
+        for (const Pit& pit : pits)
+            if (isWrong(pit))
+                for (const cv::Point& cell : pit.cells) result.at<float>(cell) = std::max(result.at<float>(cell), pit.rim);
     };
-    // A hollow may also be the ground between plants. Then others are as low: in dense woods one cell in 1,000, and more in crops, whose
+    // A pit may also be the ground between plants. Then others are as low: in dense woods one cell in 1,000, and more in crops, whose
     // tops are as even as ground. Each wrong one that is filled leaves the ground around it more even for the next. On a hill the
     // ground further down is as low too: it is enough when hardly any nearby is.
-    fillWhere([&](const Hollow& hollow) { return isRare(hollow, heights, distance, 1300, 40); });
-    fillWhere([&](const Hollow& hollow) { return isDeepBelowEvenLand(hollow, heights, finder.filled); });
+    fillWhere([&](const Pit& pit) { return isRare(pit, heights, distance, 1300, 40); });
+    fillWhere([&](const Pit& pit) { return isDeepBelowEvenLand(pit, heights, finder.filled); });
     for (const int reach : {2, 4}) {  // little ground shows in a wood: 9 x 9 cells have some of it, 5 x 5 fewer wrong heights
         cv::erode(result, lows, {}, {-1, -1}, reach);
-        fillWhere([&](const Hollow& hollow) {
-            return (isRare(hollow, bottoms, distance, 250, 40) || isRare(hollow, bottoms, distance, 250, 20))
-                   && isBelowEvenGround(hollow, lows, distance, unevenness);
+        fillWhere([&](const Pit& pit) {
+            return (isRare(pit, bottoms, distance, 250, 40) || isRare(pit, bottoms, distance, 250, 20))
+                   && isBelowEvenGround(pit, lows, distance, unevenness);
         });
     }
     return result;

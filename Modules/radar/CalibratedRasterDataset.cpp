@@ -108,7 +108,7 @@ HRESULT CreateImage(IRaster* raster, int32_t index, IRaster** result) {
     return image.copyTo(result);
 }
 
-HRESULT CalibratedRasterDataset::Cover(IRaster* raster, const CalibrateBlock& calibrate) {
+HRESULT CalibratedRasterDataset::Wrap(IRaster* raster, const CalibrateBlock& calibrate) {
     ComPtr<IRasterDataset> dataset;
     const auto collection = query<IRasterBandCollection>(raster);
     int32_t count = 0, columns = 0, rows = 0;
@@ -146,11 +146,12 @@ HRESULT CalibratedRasterDataset::Cover(IRaster* raster, const CalibrateBlock& ca
     permanent = false;
     SetBands(descriptions);
     const int32_t tileRows = blockWidth < columns ? std::max(blockHeight, 1) : 1;
-    AskingRaster asking;
+    RasterRequest request;
     NativePixels pixels;
     WKSEnvelope area;
-    RETURN_IF_FAILED(asking.Look(images[0].get()));
-    if (auto* const stored = dynamic_cast<StoredRasterDataset*>(source.get())) RETURN_IF_FAILED(stored->LookAtPixels(asking, pixels, area));
+    RETURN_IF_FAILED(request.Look(images[0].get()));
+    if (auto* const stored = dynamic_cast<StoredRasterDataset*>(source.get()))
+        RETURN_IF_FAILED(stored->GetNativePixels(request, pixels, area));
     store = std::make_shared<CalibratedPixels>(source, pixels.block, columns, tileRows, type, std::move(images), noData, calibrate);
     return Place(columns, rows, xform.get(), box);
 }

@@ -12,7 +12,7 @@ using CalibrateBlock = std::function<HRESULT(IPnt* topLeft, IRaster* image, IPix
 // calibrated there, and placed on the map or resampled afterwards.
 class CalibratedRasterDataset final : public ComObject<CalibratedRasterDataset, StoredRasterDataset> {
 public:
-    HRESULT Cover(IRaster* raster, const CalibrateBlock& calibrate);
+    HRESULT Wrap(IRaster* raster, const CalibrateBlock& calibrate);
     HRESULT CreateView(IRaster* raster, IRaster** view);  // on the grid of the raster that it covers
 
     using StoredRasterDataset::Create;

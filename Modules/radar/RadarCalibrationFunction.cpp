@@ -226,7 +226,7 @@ HRESULT RadarCalibrationFunction::openCalibrated(RasterFunctionArguments& values
     if (const HRESULT chosen = chooseCalibration(raster.get(), data.get(), type, calibrate); FAILED(chosen))
         return ChainParamBindError(chosen == E_NOTIMPL ? L"CalibrationType" : L"Raster", chosen, nullptr);
     const auto dataset = makeObject<CalibratedRasterDataset>();
-    RETURN_IF_FAILED(dataset->Cover(raster.get(), calibrate));
+    RETURN_IF_FAILED(dataset->Wrap(raster.get(), calibrate));
     return dataset->CreateView(raster.get(), &result);
 }
 

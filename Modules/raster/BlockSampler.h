@@ -43,7 +43,7 @@ struct IComputedPixels : IUnknown {
     static constexpr GUID iid = "{B7C52E0A-3D7E-4C1B-9A55-60E4F1D8A723}"_guid;
     // Gives the pixels of a raster's bands and the extent of their cells. xform leads from there to the raster's map. S_FALSE: there are no
     // better cells than the dataset's own.
-    virtual HRESULT LookAtPixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& extent, ComPtr<IGeodataXform>& xform) = 0;
+    virtual HRESULT GetNativePixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& extent, ComPtr<IGeodataXform>& xform) = 0;
 };
 
 // The pixel type of a plane for making a block like it, which also tells how many values a pixel has.

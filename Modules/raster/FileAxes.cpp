@@ -3,7 +3,7 @@
 #include <cmath>
 #include <functional>
 #include <sstream>
-#include "Modules/raster/gdal/GdalPlace.h"
+#include "Modules/raster/gdal/Georeferencing.h"
 
 inline namespace tessarin {
 
@@ -196,8 +196,8 @@ bool FileAxes::FindPlace(const GDALMDArray& array, size_t x, size_t y, double* g
 }
 
 // Where each pixel has a latitude, the middle column tells: corners may lie beside the globe.
-bool FileAxes::BeginInSouth(const GDALDimension& rows) {
-    const auto [place, isNew] = areUpwards.try_emplace(rows.GetFullName());
+bool FileAxes::IsBottomUp(const GDALDimension& rows) {
+    const auto [place, isNew] = areBottomUp.try_emplace(rows.GetFullName());
     for (size_t i = 0; isNew && i < latitudes.size(); ++i) {
         std::string column = "[";
         for (const auto& dimension : latitudes[i]->GetDimensions())

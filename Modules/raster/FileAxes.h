@@ -32,13 +32,13 @@ public:
     };
 
     explicit FileAxes(const std::vector<Array>& arrays);
-    bool IsOfOthers(const GDALMDArray& array) const { return helpers.contains(array.GetName()); }  // positions, limits of cells ...
+    bool IsAuxiliary(const GDALMDArray& array) const { return helpers.contains(array.GetName()); }  // positions, limits of cells ...
     Array Of(const GDALDimension& dimension) const { return axes.at(dimension.GetFullName()).positions; }  // null: there are none
     Array Unpacked(const GDALDimension& dimension) const;
     Grid FindGrid(const GDALMDArray& array) const;
     std::shared_ptr<OGRSpatialReference> ReferenceOf(const GDALMDArray& array) const;  // null: the file names none
     bool FindPlace(const GDALMDArray& array, size_t x, size_t y, double* geo, Centres& centres) const;  // false: not on even steps
-    bool BeginInSouth(const GDALDimension& rows);  // of those without a place
+    bool IsBottomUp(const GDALDimension& rows);  // of those without a place
 
 private:
     struct Axis {
@@ -52,7 +52,7 @@ private:
     std::vector<Array> latitudes;
     std::set<std::string> helpers;
     std::map<std::string, Axis> axes;  // by dimensions: GDAL looks through all variables for one
-    std::map<std::string, bool> areUpwards;  // to unpack latitudes takes a while
+    std::map<std::string, bool> areBottomUp;  // to unpack latitudes takes a while
 };
 
 }

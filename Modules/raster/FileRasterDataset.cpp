@@ -6,7 +6,7 @@
 #include <cpl_vsi.h>
 #include "Modules/radar/radarProduct.h"
 #include "Modules/raster/gdal/GdalGuards.h"
-#include "Modules/raster/gdal/GdalPlace.h"
+#include "Modules/raster/gdal/Georeferencing.h"
 #include "Modules/raster/gdal/ImageTags.h"
 #include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/RasterDatasetName.h"
@@ -190,7 +190,7 @@ void FileRasterDataset::setName(const String& path) {
 
 HRESULT FileRasterDataset::describe(std::string& reason) {
     std::vector<BandDescription> descriptions;
-    GdalPlace place;
+    Georeferencing place;
     int32_t columns = 0, rows = 0;
     std::vector<std::optional<double>> noData;
     RETURN_IF_FAILED(file->Look([&](GDALDataset& dataset) -> HRESULT {
@@ -232,7 +232,7 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
             reason = "its position on the map is not a number, or its cells have no size";
             return RASTER_E_OPEN;
         }
-        return readPlace(dataset, place);
+        return readGeoreferencing(dataset, place);
     }));
     file->SetNoData(noData);
     pyramidLevel = file->LevelCount();
@@ -319,7 +319,7 @@ HRESULT FileRasterDataset::StorePlace() {
     get_GeodataXform(&xform);
     WKSEnvelope native;
     nativeExtent->QueryWKSEnvelope(&native);
-    return alter([&](GDALDataset& dataset) { return writePlace(dataset, xform.get(), native); }, Keeping::Inside);
+    return alter([&](GDALDataset& dataset) { return writeGeoreferencing(dataset, xform.get(), native); }, ItemStorage::Inside);
 }
 
 // State

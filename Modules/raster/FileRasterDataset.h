@@ -90,13 +90,13 @@ public:
 protected:
     HRESULT StorePlace() override;
     void PixelsWritten(std::span<const int32_t> bandIndexes) override;
-    int32_t FindSlice(const AskingRaster& asking) const override;
+    int32_t FindSlice(const RasterRequest& request) const override;
 
 private:
     void StoreChanges() override;
     void PixelsChanged(std::span<const int32_t> bands) override;
     void FileRenamed() override;
-    void LeaveToParent() override;
+    void ResetAfterFork() override;
     HRESULT storeAll();
     DatasetChanges takeChanges();
     void takeStored();  // by others, since the file was opened
@@ -106,7 +106,7 @@ private:
     void giveBack(DatasetChanges&& changes);  // they could not be stored
     // Read and change what is stored beside the pixels: in the file or its side-car, for multidimensional data always in the latter.
     HRESULT look(const std::function<HRESULT(GDALDataset&)>& work);
-    HRESULT alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping keeping);
+    HRESULT alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage keeping);
     void lookAtBand(int32_t band, const std::function<void(GDALRasterBand*)>& work);
     GdalFile::Shape sliceShape() const { return {slices->columns, slices->rows, 1, slices->type}; }
     std::recursive_mutex storing;  // whoever opens the file has it stored on his thread

@@ -5,7 +5,7 @@
 #include "Modules/raster/gdal/ImageTags.h"
 #include "frame/frame.h"
 #include "functions/base/NamedValues.h"
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 #include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"
 #include "util/RasterDB.h"
@@ -53,15 +53,15 @@ HRESULT FileRasterDataset::look(const std::function<HRESULT(GDALDataset&)>& work
     return slices && !slices->isImage ? file->LookBeside(sliceShape(), work) : file->Look(work);
 }
 
-HRESULT FileRasterDataset::alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping keeping) {
+HRESULT FileRasterDataset::alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage keeping) {
     return slices ? file->AlterBeside(sliceShape(), work) : file->Alter(work, keeping);
 }
 
 // Other threads may have held the locks, and are not here.
-void FileRasterDataset::LeaveToParent() {
+void FileRasterDataset::ResetAfterFork() {
     new (&lock) ObjectLock;
     new (&storing) std::recursive_mutex;
-    for (StoredRasterBand* band : storedBands) band->LeaveToParent();
+    for (StoredRasterBand* band : storedBands) band->ResetAfterFork();
     hasChanges = canTakeSupportData = false;
     changedProperties = {};
 }
@@ -144,7 +144,7 @@ std::vector<Variant> FileRasterDataset::storedNoData(GDALDataset& dataset) const
 }
 
 void FileRasterDataset::takeStored() {
-    const uint64_t moment = Moment();
+    const uint64_t version = MetadataVersion();
     std::vector<Variant> stored(storedBands.size());
     bool isWritten = false;
     const HRESULT looked = look([&](GDALDataset& dataset) -> HRESULT {
@@ -155,7 +155,7 @@ void FileRasterDataset::takeStored() {
         return S_OK;
     });
     if (FAILED(looked)) return;
-    TakeStored(stored, moment);
+    TakeStored(stored, version);
     if (isWritten)
         for (StoredRasterBand* band : storedBands) band->ForgetMeasured();
     tellNoData();
@@ -168,7 +168,7 @@ void FileRasterDataset::PixelsWritten(std::span<const int32_t> bandIndexes) {
     StoredRasterDataset::PixelsWritten(bandIndexes);
     for (const int32_t band : bandIndexes)  // others may have measured them since this object looked
         StoredRasterDataset::BandChanged(band, StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange);
-    file->TellPixelsChanged(this, bandIndexes);
+    file->NotifyPixelsChanged(this, bandIndexes);
 }
 
 void FileRasterDataset::PixelsChanged(std::span<const int32_t> bands) { StoredRasterDataset::PixelsWritten(bands); }
@@ -182,7 +182,7 @@ void FileRasterDataset::giveBack(DatasetChanges&& changes) {
 // What could not be stored is tried again with the next changes.
 HRESULT FileRasterDataset::storeAll() {
     const std::lock_guard alone(storing);
-    const Putting putting(*this);
+    const MetadataUpdate update(*this);
     const HRESULT slicesStored = slices ? storeSlices() : S_OK;
     {
         std::lock_guard guard(lock);
@@ -197,7 +197,7 @@ HRESULT FileRasterDataset::storeAll() {
                 hidesOthers = changes.Compare(storedNoData(dataset), file->CountWritesOfOthers() != writesSeen);
                 return changes.Write(dataset);
             },
-            changes.HowKept());
+            changes.Storage());
     });
     if (SUCCEEDED(stored)) {
         if (hidesOthers) rebuildLevels();

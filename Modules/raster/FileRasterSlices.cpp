@@ -47,7 +47,7 @@ HRESULT FileRasterDataset::describeSlices() {
     if (!info) return E_FAIL;
     std::string stored;
     BandDescription band{String(), slices->type, slices->noData, rstRepresentationContinuous};
-    GdalPlace place = slices->place;
+    Georeferencing place = slices->place;
     ComPtr<ISpatialReference> inFile;
     place.xform->get_SpatialReference(&inFile);
     RETURN_IF_FAILED(file->LookBeside(sliceShape(), [&](GDALDataset& dataset) -> HRESULT {
@@ -63,7 +63,7 @@ HRESULT FileRasterDataset::describeSlices() {
             band.representation = rstRepresentationThematic;
         const bool isTold = dataset.GetSpatialRef() && query<IUnknownSpatialReference>(inFile);  // by other programs
         if (!isTold && !dataset.GetMetadataItem("SpatialReference", ownDomain)) return S_OK;
-        RETURN_IF_FAILED(readPlace(dataset, place));
+        RETURN_IF_FAILED(readGeoreferencing(dataset, place));
         slices->Fit(place);
         return S_OK;
     }));
@@ -80,7 +80,9 @@ HRESULT FileRasterDataset::describeSlices() {
     return Place(slices->columns, slices->rows, place.xform.get(), place.native);
 }
 
-int32_t FileRasterDataset::FindSlice(const AskingRaster& asking) const { return slices ? slices->FindSlice(asking.Definition().get()) : 0; }
+int32_t FileRasterDataset::FindSlice(const RasterRequest& request) const {
+    return slices ? slices->FindSlice(request.Definition().get()) : 0;
+}
 
 // Variables' statistics and colours change within the information.
 HRESULT FileRasterDataset::storeSlices() {
@@ -90,7 +92,7 @@ HRESULT FileRasterDataset::storeSlices() {
     edit->put_Changed(VARIANT_FALSE);
     const std::string text = saveToText(info.get());
     const HRESULT stored = alter([&](GDALDataset& dataset) { return dataset.SetMetadataItem("Multidimensional", text.c_str(), ownDomain); },
-                                 Keeping::Beside);
+                                 ItemStorage::Beside);
     if (FAILED(stored)) edit->put_Changed(VARIANT_TRUE);
     return stored;
 }

@@ -41,7 +41,7 @@ HRESULT MemoryRasterDataset::makeStore(int32_t columns, int32_t rows) {
     return S_OK;
 }
 
-HRESULT MemoryRasterDataset::TakeGrid(const AskingRaster& grid) {
+HRESULT MemoryRasterDataset::TakeGrid(const RasterRequest& grid) {
     RETURN_IF_FAILED(makeStore(grid.columns, grid.rows));
     ComPtr<ISpatialReference> reference;
     get_SpatialReference(&reference);

@@ -23,7 +23,7 @@ public:
     HRESULT Close() override;
 
 protected:
-    HRESULT TakeGrid(const AskingRaster& grid) override;
+    HRESULT TakeGrid(const RasterRequest& grid) override;
 
 private:
     HRESULT makeStore(int32_t columns, int32_t rows);

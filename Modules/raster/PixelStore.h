@@ -50,7 +50,7 @@ public:
     virtual HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) = 0;
     virtual HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) = 0;
 
-    virtual void ExpectReturns() {}  // somebody reads here and there: what he has read is worth keeping
+    virtual void ExpectRereads() {}  // somebody reads here and there: what he has read is worth keeping
     virtual StorageBlock Block() const { return {}; }  // of level 0
     virtual int32_t FindLevel(int32_t level) const = 0;  // the coarsest stored level that is not coarser than this one
     virtual LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const { return LevelGrid::Stretched(columns, rows, level); }

@@ -7,7 +7,7 @@ HRESULT Raster::GetClassID(GUID* clsid) { return answer(CLSID_Raster, clsid); }
 
 static const RegisterClass<Raster> registration{CLSID_Raster, L"Raster"};
 
-HRESULT AskingRaster::Look(IRaster* asking) {
+HRESULT RasterRequest::Look(IRaster* asking) {
     if (!asking) return E_INVALIDARG;
     raster = asking;
     if (typeid(*asking) != typeid(Raster)) return ask();
@@ -23,7 +23,7 @@ HRESULT AskingRaster::Look(IRaster* asking) {
     return S_OK;
 }
 
-HRESULT AskingRaster::ask() {
+HRESULT RasterRequest::ask() {
     const auto props = query<IRasterProps>(raster);
     const auto collection = query<IRasterBandCollection>(raster);
     if (!props || !collection) return E_INVALIDARG;
@@ -46,7 +46,7 @@ HRESULT AskingRaster::ask() {
     return S_OK;
 }
 
-HRESULT AskingRaster::FindBands(const BaseArray<ComPtr<IRasterBand>>& all, std::vector<int32_t>& indexes) const {
+HRESULT RasterRequest::FindBands(const BaseArray<ComPtr<IRasterBand>>& all, std::vector<int32_t>& indexes) const {
     indexes.reserve(bands.size());
     for (const ComPtr<IRasterBand>& wanted : bands) {
         int32_t index = 0;
@@ -59,7 +59,7 @@ HRESULT AskingRaster::FindBands(const BaseArray<ComPtr<IRasterBand>>& all, std::
     return S_OK;
 }
 
-ComPtr<IMultidimensionalDefinition> AskingRaster::Definition() const {
+ComPtr<IMultidimensionalDefinition> RasterRequest::Definition() const {
     ComPtr<IMultidimensionalDefinition> definition;
     if (const auto multidimensional = query<IMultidimensionalRaster>(raster)) multidimensional->get_MultidimensionalDefinition(&definition);
     return definition;

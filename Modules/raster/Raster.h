@@ -12,11 +12,11 @@ public:
     HRESULT put_Sources(IArray* sources) override;  // opens the names that were changed; S_FALSE when none was
 
 private:
-    friend class AskingRaster;
+    friend class RasterRequest;
 };
 
 // The grid, bands and settings of a raster in one look. A raster of ours is read in place: this runs for every block, however small.
-class AskingRaster {
+class RasterRequest {
 public:
     HRESULT Look(IRaster* raster);  // E_PENDING when the raster has no extent or size yet
 

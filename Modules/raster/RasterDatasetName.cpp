@@ -4,7 +4,7 @@
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "Modules/raster/gdal/SourceNames.h"
 #include "objects/workspace/Workspaces.h"
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 
 inline namespace tessarin {
 
@@ -145,7 +145,7 @@ HRESULT RasterDatasetName::put_Metadata(IPropertySet* document) {
         get_Name(&datasetName);
         return WriteRasterDocument(workspace.get(), datasetName, text);
     }
-    if (RasterFiles::IsAnyDocument(ExactHostPath(path))) return DATASET_E_EXISTS;
+    if (RasterFiles::IsUnrelatedDocument(ExactHostPath(path))) return DATASET_E_EXISTS;
     const std::string bytes = text.ToUtf8();
     const String half = path + L".tmp";  // the old document stays whole until the new one is
     DeleteFileW(half);  // a link there would be followed

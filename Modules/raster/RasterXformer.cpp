@@ -53,19 +53,19 @@ private:
         thematic.clear();
         return S_OK;
     }
-    HRESULT look(AskingRaster& grid, Native& native);
-    HRESULT lookAtBands(const AskingRaster& grid, Native& native);
+    HRESULT look(RasterRequest& grid, Native& native);
+    HRESULT lookAtBands(const RasterRequest& grid, Native& native);
     HRESULT prepareXform(IGeodataXform* current);
     double longestStep();
     double heightCellSize();
-    void place(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions);
-    void placeParts(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions);
-    bool evaluate(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions);
+    void place(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions);
+    void placeParts(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions);
+    bool evaluate(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions);
     void toImage(WKSPoint* points, int32_t count);
-    HRESULT readNative(const AskingRaster& grid, const Native& native, int32_t column, int32_t row, int32_t level, IPixelBlock* block);
-    HRESULT readThroughInner(const AskingRaster& grid, const Native& native, IPnt* corner, int32_t level, IPixelBlock* block);
-    HRESULT readBands(const AskingRaster& grid, IPnt* corner, IPixelBlock* block);
-    HRESULT findProjectedCorners(AskingRaster grid, const Native& native, const BlockPart& part, std::vector<WKSPoint>& corners);
+    HRESULT readNative(const RasterRequest& grid, const Native& native, int32_t column, int32_t row, int32_t level, IPixelBlock* block);
+    HRESULT readThroughInner(const RasterRequest& grid, const Native& native, IPnt* corner, int32_t level, IPixelBlock* block);
+    HRESULT readBands(const RasterRequest& grid, IPnt* corner, IPixelBlock* block);
+    HRESULT findProjectedCorners(RasterRequest grid, const Native& native, const BlockPart& part, std::vector<WKSPoint>& corners);
 
     IRaster* raster = nullptr;  // holds this object
     double tolerance = 0.1;
@@ -114,15 +114,15 @@ template <class AddCorner> bool isOnPixels(const PositionGrid& positions, double
 
 const RegisterClass<RasterXformer> registration{CLSID_RasterXformer, L"RasterXformer"};
 
-HRESULT RasterXformer::look(AskingRaster& grid, Native& native) {
+HRESULT RasterXformer::look(RasterRequest& grid, Native& native) {
     RETURN_IF_FAILED(grid.Look(raster));
     if (grid.bands.empty()) return S_OK;
     RETURN_IF_FAILED(lookAtBands(grid, native));
     query<IRaster2>(raster)->get_GeodataXform(&native.xform);
     if (auto* const dataset = dynamic_cast<StoredRasterDataset*>(native.dataset.get()))
-        RETURN_IF_FAILED(dataset->LookAtPixels(grid, native.stored, native.extent));
+        RETURN_IF_FAILED(dataset->GetNativePixels(grid, native.stored, native.extent));
     else if (const auto computed = query<IComputedPixels>(native.dataset)) {
-        RETURN_IF_FAILED(computed->LookAtPixels(raster, native.stored, native.extent, native.xform));
+        RETURN_IF_FAILED(computed->GetNativePixels(raster, native.stored, native.extent, native.xform));
         if (native.stored.read) native.storedLevel = native.stored.findLevel(native.highestLevel);
     }
     VARIANT_BOOL identity = VARIANT_TRUE;
@@ -134,7 +134,7 @@ HRESULT RasterXformer::look(AskingRaster& grid, Native& native) {
     return S_OK;
 }
 
-HRESULT RasterXformer::lookAtBands(const AskingRaster& grid, Native& native) {
+HRESULT RasterXformer::lookAtBands(const RasterRequest& grid, Native& native) {
     const ComPtr<IRasterBand>& first = grid.bands[0];
     const auto props = query<IRasterProps>(first);
     const auto place = query<IGeoDataset2>(first);
@@ -211,7 +211,7 @@ void RasterXformer::toImage(WKSPoint* points, int32_t count) {
 }
 
 // False when some positions are known and others are not: nothing may be interpolated then.
-bool RasterXformer::evaluate(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions) {
+bool RasterXformer::evaluate(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions) {
     const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
     for (int32_t j = 0; j < positions.rows; ++j)
         for (int32_t i = 0; i < positions.columns; ++i)
@@ -257,7 +257,7 @@ double RasterXformer::heightCellSize() {
 
 constexpr int32_t largestPart = 64;  // pixels a side, of blocks on the edge of the world
 
-void RasterXformer::place(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions) {
+void RasterXformer::place(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions) {
     // Longer first steps would pass over towers and hills.
     const double longest = std::min(longestStep() / grid.CellWidth(), std::max(8., 2 * heightCellSize() / grid.CellWidth()));
     int32_t step = 64;
@@ -287,7 +287,7 @@ void RasterXformer::place(const AskingRaster& grid, const Native& native, double
 }
 
 // Only pixels beside the edge of the world are transformed one by one.
-void RasterXformer::placeParts(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions) {
+void RasterXformer::placeParts(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions) {
     positions.Resize(1);
     for (int32_t top = 0; top < positions.height; top += largestPart)
         for (int32_t left = 0; left < positions.width; left += largestPart) {
@@ -301,7 +301,7 @@ void RasterXformer::placeParts(const AskingRaster& grid, const Native& native, d
         }
 }
 
-HRESULT RasterXformer::readNative(const AskingRaster& grid, const Native& native, int32_t column, int32_t row, int32_t level,
+HRESULT RasterXformer::readNative(const RasterRequest& grid, const Native& native, int32_t column, int32_t row, int32_t level,
                                   IPixelBlock* block) {
     ComPtr<IPnt> corner;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, corner));
@@ -312,7 +312,7 @@ HRESULT RasterXformer::readNative(const AskingRaster& grid, const Native& native
 }
 
 // A raster on the native grid, for datasets that read on a raster's grid only.
-HRESULT RasterXformer::readThroughInner(const AskingRaster& grid, const Native& native, IPnt* corner, int32_t level, IPixelBlock* block) {
+HRESULT RasterXformer::readThroughInner(const RasterRequest& grid, const Native& native, IPnt* corner, int32_t level, IPixelBlock* block) {
     const auto dataset = query<IRasterDataset3>(native.dataset);
     if (!inner) {
         ComPtr<IRaster> fresh;
@@ -338,7 +338,7 @@ HRESULT RasterXformer::readThroughInner(const AskingRaster& grid, const Native& 
     return dataset->ReadRasterBlock(corner, inner.get(), block);
 }
 
-HRESULT RasterXformer::readBands(const AskingRaster& grid, IPnt* corner, IPixelBlock* block) {
+HRESULT RasterXformer::readBands(const RasterRequest& grid, IPnt* corner, IPixelBlock* block) {
     for (size_t i = 0; i < grid.bands.size(); ++i) {
         const auto pixels = query<IRawPixels>(grid.bands[i]);
         const PixelPlane target = planeOf(block, int32_t(i));
@@ -356,7 +356,7 @@ HRESULT RasterXformer::readBands(const AskingRaster& grid, IPnt* corner, IPixelB
 HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
     if (!topLeft || !block) return E_INVALIDARG;
     if (!raster) return E_PENDING;
-    AskingRaster grid;
+    RasterRequest grid;
     Native native;
     RETURN_IF_FAILED(look(grid, native));
     if (grid.bands.empty()) return S_OK;
@@ -428,7 +428,7 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
 HRESULT RasterXformer::FindCorners(int32_t column, int32_t row, int32_t width, int32_t height, std::vector<WKSPoint>& corners) {
     if (!raster) return E_PENDING;
     forget();
-    AskingRaster grid;
+    RasterRequest grid;
     Native native;
     RETURN_IF_FAILED(look(grid, native));
     if (grid.bands.empty()) return E_INVALIDARG;
@@ -449,7 +449,7 @@ HRESULT RasterXformer::FindCorners(int32_t column, int32_t row, int32_t width, i
 
 // Looks at half cells: what shows every third pixel or every fifth hits the middle of pixels, too, but not with both halves. Where the
 // cells along the edges of a block are native ones, those between them are.
-HRESULT RasterXformer::findProjectedCorners(AskingRaster grid, const Native& native, const BlockPart& part,
+HRESULT RasterXformer::findProjectedCorners(RasterRequest grid, const Native& native, const BlockPart& part,
                                             std::vector<WKSPoint>& corners) {
     ComPtr<ISpatialReference> reference;
     xform->get_SpatialReference(&reference);

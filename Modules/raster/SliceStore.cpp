@@ -23,7 +23,7 @@ std::string nameOf(const GDALMDArray& array) {  // "/temp" is "temp", "/ocean/te
 }
 
 // Slices are found by their positions: where these repeat, as in calendars with equal months, the earlier ones move a little.
-void tellApart(std::vector<double>& positions) {
+void makeUnique(std::vector<double>& positions) {
     std::unordered_map<double, int> later;
     for (size_t i = positions.size(); i-- > 0;) {
         if (!std::isfinite(positions[i])) positions[i] = double(i);  // it was never written
@@ -136,7 +136,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& par
         std::sort(arrays.begin(), arrays.end(), [](const auto& a, const auto& b) { return a->GetFullName() < b->GetFullName(); });
     FileAxes axes(arrays);
     std::erase_if(arrays, [&](const auto& array) {
-        return array->GetDimensionCount() < 2 || array->GetDataType().GetClass() != GEDTC_NUMERIC || axes.IsOfOthers(*array)
+        return array->GetDimensionCount() < 2 || array->GetDataType().GetClass() != GEDTC_NUMERIC || axes.IsAuxiliary(*array)
                || array->GetTotalElementsCount() == 0;
     });
     if (arrays.empty()) return S_FALSE;
@@ -149,7 +149,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& par
     if (const HRESULT taken = opened->takeGrid(main, axes, shown); taken != S_OK) return taken;
     if (!traitsOf(opened->format).hasVariables && !(grid.isMap && shown.isPlaced)) return S_FALSE;  // HDF5 holds anything
     const bool isMap = grid.isMap || (grid.isPlain && shown.isPlaced),
-               isUpright = opened->isImage && !shown.isPlaced && shown.isUpwards == opened->isTurnedByGdal();
+               isUpright = opened->isImage && !shown.isPlaced && shown.isBottomUp == opened->isTurnedByGdal();
     if (isOne && !isMap && !part.empty()) part = nameInstead(part, main);
     if (isOne && (!isMap || isUpright)) return S_FALSE;
     for (const auto& array : arrays) RETURN_IF_FAILED(opened->add(array, axes));
@@ -173,7 +173,8 @@ HRESULT SliceStore::takeGrid(const GDALMDArray& main, FileAxes& axes, Variable& 
     return locate(main, axes, shown, place, centres);
 }
 
-HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, GdalPlace& there, FileAxes::Centres& own) const {
+HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, Georeferencing& there,
+                           FileAxes::Centres& own) const {
     const auto& dimensions = array.GetDimensions();
     const FileAxes::Grid grid = axes.FindGrid(array);
     variable.x = grid.x;
@@ -187,14 +188,14 @@ HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& v
     double geo[6] = {};
     variable.isPlaced = axes.FindPlace(array, variable.x, variable.y, geo, own);
     if (variable.isPlaced) {
-        variable.isUpwards = geo[5] > 0;
-        if (variable.isUpwards) geo[3] += geo[5] * rows, geo[5] = -geo[5], std::ranges::reverse(own.y);
+        variable.isBottomUp = geo[5] > 0;
+        if (variable.isBottomUp) geo[3] += geo[5] * rows, geo[5] = -geo[5], std::ranges::reverse(own.y);
         image->SetGeoTransform(geo);
         image->SetMetadataItem("rows#units", axes.Of(*dimensions[variable.y])->GetUnit().c_str());
     }
-    else variable.isUpwards = axes.BeginInSouth(*dimensions[variable.y]);
+    else variable.isBottomUp = axes.IsBottomUp(*dimensions[variable.y]);
     if (const auto reference = axes.ReferenceOf(array)) image->SetSpatialRef(reference.get());
-    return readPlace(*image, there);
+    return readGeoreferencing(*image, there);
 }
 
 bool SliceStore::isHere(const WKSEnvelope& native) const {
@@ -204,10 +205,10 @@ bool SliceStore::isHere(const WKSEnvelope& native) const {
            && same(native.ymax, place.native.ymax);
 }
 
-void SliceStore::Fit(GdalPlace& given) {
+void SliceStore::Fit(Georeferencing& given) {
     if (isHere(given.native)) return;
     if (query<IIdentityXform>(given.xform)) given.native = place.native;
-    else if (isImage) variables[0].isUpwards = isTurnedByGdal();
+    else if (isImage) variables[0].isBottomUp = isTurnedByGdal();
     else {  // made for turned rows
         ComPtr<ISpatialReference> reference;
         given.xform->get_SpatialReference(&reference);
@@ -219,7 +220,7 @@ void SliceStore::Fit(GdalPlace& given) {
 
 HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes) {
     Variable variable;
-    GdalPlace there;
+    Georeferencing there;
     FileAxes::Centres ignored;
     if (const HRESULT located = locate(*array, axes, variable, there, ignored); located != S_OK) return located;
     if (!isHere(there.native)) return S_FALSE;
@@ -239,7 +240,7 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
             one.isTime = true;
             for (double& value : one.values) value = time->ToDate(value);
         }
-        tellApart(one.values);
+        makeUnique(one.values);
         one.isRising = std::ranges::is_sorted(one.values);
         if (__builtin_mul_overflow(variable.slices, int64_t(one.values.size()), &variable.slices)) return S_FALSE;
         variable.dimensions.push_back(std::move(one));
@@ -307,7 +308,7 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
         rest /= size;
     }
     start[variable.x] = GUInt64(window.x);
-    start[variable.y] = GUInt64(variable.isUpwards ? rows - window.y - window.height : window.y);
+    start[variable.y] = GUInt64(variable.isBottomUp ? rows - window.y - window.height : window.y);
     count[variable.x] = size_t(window.width);
     count[variable.y] = size_t(window.height);
     stride[variable.y] = window.width;
@@ -319,7 +320,7 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
         for (int32_t row = 0; row < window.height; ++row) std::copy_n(lines + size_t(row) * own, own, corner + size_t(row) * line);
     };
     const GdalErrors errors;
-    if (const auto box = sequences ? findBox(array, variable, start, count, plane.type) : nullptr) {
+    if (const auto box = readAheads ? findBox(array, variable, start, count, plane.type) : nullptr) {
         const uint8_t* from = box->pixels.data();
         for (size_t i = 0; i < dimensions; ++i) from += size_t(box->stride[i]) * size_t(start[i] - box->start[i]) * pixel;
         spread(from);
@@ -332,7 +333,7 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
             return reportFailure(E_FAIL, file->Name(), errors.Reason());
         if (together) spread(lines);
     }
-    if (variable.isUpwards)
+    if (variable.isBottomUp)
         for (int32_t top = 0, bottom = window.height - 1; top < bottom; ++top, --bottom) {
             uint8_t* const first = corner + size_t(top) * line;
             std::swap_ranges(first, first + size_t(window.width) * pixel, corner + size_t(bottom) * line);
@@ -347,9 +348,9 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
     return S_OK;
 }
 
-SliceStore::Sequence::~Sequence() {
+SliceStore::ReadAhead::~ReadAhead() {
     const std::lock_guard guard(store->boxesMutex);
-    if (--store->sequences == 0) store->boxes.clear();
+    if (--store->readAheads == 0) store->boxes.clear();
 }
 
 // Null: nothing follows in the same storage block, or it cannot be read.
@@ -390,7 +391,7 @@ std::shared_ptr<const SliceStore::Box> SliceStore::findBox(GDALMDArray& array, c
     box->pixels.resize(pixels * pixel);
     if (!array.Read(start.data(), box->count.data(), nullptr, box->stride.data(), pixelsOf(type), box->pixels.data())) return nullptr;
     const std::lock_guard guard(boxesMutex);
-    if (sequences) boxes.push_front(box);  // the last one may have ended meanwhile
+    if (readAheads) boxes.push_front(box);  // the last one may have ended meanwhile
     return box;
 }
 

@@ -9,7 +9,7 @@
 #include <gdal_priv.h>
 #include "Modules/raster/FileAxes.h"
 #include "Modules/raster/gdal/GdalFile.h"
-#include "Modules/raster/gdal/GdalPlace.h"
+#include "Modules/raster/gdal/Georeferencing.h"
 #include "Modules/raster/PixelStore.h"
 
 inline namespace tessarin {
@@ -31,7 +31,7 @@ public:
         std::vector<Dimension> dimensions;  // without rows and columns
         size_t x = 0, y = 0;
         bool isPlaced = false;  // on even steps; else the file may tell its place in other ways
-        bool isUpwards = false;  // the first row is the lowest
+        bool isBottomUp = false;  // the first row is the lowest
         Variant noData;
         std::vector<double> otherNoData;
         double least = 0, most = 0;  // of what counts as data
@@ -46,12 +46,12 @@ public:
 
     // For reading the same windows of one slice after the other: while this lives, the slices that follow are kept in memory. Many files
     // pack a hundred and more into each storage block.
-    class Sequence {
+    class ReadAhead {
     public:
-        explicit Sequence(const std::shared_ptr<SliceStore>& store) : store(store) { ++store->sequences; }
-        ~Sequence();
-        Sequence(const Sequence&) = delete;
-        Sequence& operator=(const Sequence&) = delete;
+        explicit ReadAhead(const std::shared_ptr<SliceStore>& store) : store(store) { ++store->readAheads; }
+        ~ReadAhead();
+        ReadAhead(const ReadAhead&) = delete;
+        ReadAhead& operator=(const ReadAhead&) = delete;
     private:
         const std::shared_ptr<SliceStore> store;
     };
@@ -67,16 +67,16 @@ public:
     int32_t FindSlice(IMultidimensionalDefinition* definition) const;  // the first one selected; -1: none
     const Variable* FindVariable(const BString& name) const;  // null: there is none
     size_t SlicesTogether(const Variable& variable) const;  // that must be read before no storage block of the first is needed again
-    GdalHandles::Visitor Visit() const { return file->Visit(); }
+    GdalHandles::ArrayReader Visit() const { return file->Visit(); }
     String Name() const { return file->Name(); }
     HRESULT MakeInfo(ComPtr<IMultidimensionalInfo>& info) const;
     // What was put on the file while GDAL showed its map: the reference counts, and a transform goes with the rows that it was made for.
-    void Fit(GdalPlace& given);
+    void Fit(Georeferencing& given);
 
     int32_t columns = 0, rows = 0, blockColumns = 0, blockRows = 0;
     rstPixelType type = rstPixelUnknown;
     Variant noData;  // empty unless all variables have the same
-    GdalPlace place;
+    Georeferencing place;
     FileAxes::Centres centres;
     // The file holds a single map, and GDAL shows that as an image: maybe elsewhere or upside down, but with all that the file says of it.
     bool isImage = false;
@@ -93,7 +93,7 @@ private:
 
     void collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const;
     HRESULT takeGrid(const GDALMDArray& main, FileAxes& axes, Variable& shown);  // for all variables
-    HRESULT locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, GdalPlace& there,
+    HRESULT locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, Georeferencing& there,
                    FileAxes::Centres& own) const;  // S_FALSE: it has another size
     bool isHere(const WKSEnvelope& native) const;
     bool isTurnedByGdal() const { return format == "netCDF"; }  // which takes the first row for the lowest where it finds no place
@@ -106,7 +106,7 @@ private:
     std::shared_ptr<GdalFile> file;
     std::string format;
     std::vector<Variable> variables;
-    std::atomic<int32_t> sequences = 0;
+    std::atomic<int32_t> readAheads = 0;
     std::mutex boxesMutex;
     std::list<std::shared_ptr<const Box>> boxes;  // the latest first
 };

@@ -59,11 +59,11 @@ void StoredRasterBand::DropStatistics() {
     if (HasHistogram(&has); has) AlterHistogram(static_cast<IRasterHistogram*>(nullptr));
 }
 
-void StoredRasterBand::TakeStored(const Variant& storedNoData, uint64_t moment) {
+void StoredRasterBand::TakeStored(const Variant& storedNoData, uint64_t version) {
     bool isOther = false;
     {
         std::lock_guard guard(lock);
-        if (!dataset.IsStill(moment)) return;
+        if (!dataset.IsCurrent(version)) return;
         if (!(changes & NoDataChange)) {
             Variant old = std::exchange(noData, storedNoData);
             isOther = !IsSameNoData(old, noData, pixelType);  // a number may come back as one of another type
@@ -86,7 +86,7 @@ void StoredRasterBand::AddChanges(uint32_t added) {
 }
 
 template <class Put> HRESULT StoredRasterBand::keep(Change change, Put&& put, bool isMeasured) {
-    const StoredRasterDataset::Putting putting(dataset);
+    const StoredRasterDataset::MetadataUpdate update(dataset);
     const HRESULT result = put();
     {
         std::lock_guard guard(lock);
@@ -118,7 +118,7 @@ HRESULT StoredRasterBand::put_NoDataValue(VARIANT value) {
 
 // Whoever changes pixels counts that first, and then takes away what stands here: nothing old comes in between.
 uint32_t StoredRasterBand::TakeMeasured(int64_t pixelChanges, const BandMeasurement& measured) {
-    const StoredRasterDataset::Putting putting(dataset);
+    const StoredRasterDataset::MetadataUpdate update(dataset);
     const bool isStored = !HasPendingEdits();
     uint32_t taken = 0;
     std::lock_guard guard(lock);

@@ -38,8 +38,8 @@ public:
     // Takes over what was measured, unless pixels have changed since they were counted. Answers the flags of Change that are to be stored.
     uint32_t TakeMeasured(int64_t pixelChanges, const BandMeasurement& measured);
     void ForgetMeasured();  // since it counts pixels that the band does not show any more
-    // What others have stored counts from now on, but for what was put here and is not stored yet. moment: the one before it was read.
-    void TakeStored(const Variant& storedNoData, uint64_t moment);
+    // What others have stored counts from now on, but for what was put here and is not stored yet. version: the one before it was read.
+    void TakeStored(const Variant& storedNoData, uint64_t version);
     enum Change : uint32_t {
         StatisticsChange = statisticsPart,
         HistogramChange = histogramPart,
@@ -50,7 +50,7 @@ public:
     };
     uint32_t TakeChanges();  // what is to be stored; whoever takes it and cannot store it adds it again
     void AddChanges(uint32_t added);
-    void LeaveToParent() { new (&lock) ObjectLock, changes = 0; }  // in a forked process: they are his to store
+    void ResetAfterFork() { new (&lock) ObjectLock, changes = 0; }  // in a forked process: they are his to store
     bool HasPendingEdits();
     // Lays pending edits over a plane of stored pixels. Its corner and cells are counted in native pixels; a larger cell shows the pixel in
     // its middle.

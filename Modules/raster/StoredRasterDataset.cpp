@@ -15,8 +15,8 @@ void StoredRasterDataset::LoadStatistics(int32_t, ComPtr<IRasterStatistics>&) {}
 void StoredRasterDataset::LoadHistogram(int32_t, ComPtr<IRasterHistogram>&) {}
 void StoredRasterDataset::LoadColormap(int32_t, ComPtr<IRasterColormap>&) {}
 bool StoredRasterDataset::HasAttributeTable() const { return bool(attributeTable); }
-HRESULT StoredRasterDataset::TakeGrid(const AskingRaster&) { return E_UNEXPECTED; }
-int32_t StoredRasterDataset::FindSlice(const AskingRaster&) const { return 0; }
+HRESULT StoredRasterDataset::TakeGrid(const RasterRequest&) { return E_UNEXPECTED; }
+int32_t StoredRasterDataset::FindSlice(const RasterRequest&) const { return 0; }
 HRESULT StoredRasterDataset::StorePlace() { return S_OK; }
 
 HRESULT StoredRasterDataset::CommitBands() {
@@ -106,15 +106,15 @@ HRESULT StoredRasterDataset::PlaceOnMap(int32_t columns, int32_t rows, const WKS
     return Place(columns, rows, identity.get(), box, std::move(newStore));
 }
 
-uint64_t StoredRasterDataset::Moment() const {
-    const uint64_t ended = puttingsEnded;
-    return puttingsBegun == ended ? ended : 0;
+uint64_t StoredRasterDataset::MetadataVersion() const {
+    const uint64_t ended = updatesEnded;
+    return updatesBegun == ended ? ended : 0;
 }
 
-bool StoredRasterDataset::TakeStored(const std::vector<Variant>& noData, uint64_t moment) {
-    for (size_t i = 0; i < std::min(noData.size(), storedBands.size()); ++i) storedBands[i]->TakeStored(noData[i], moment);
+bool StoredRasterDataset::TakeStored(const std::vector<Variant>& noData, uint64_t version) {
+    for (size_t i = 0; i < std::min(noData.size(), storedBands.size()); ++i) storedBands[i]->TakeStored(noData[i], version);
     std::lock_guard guard(lock);
-    if (!IsStill(moment)) return false;
+    if (!IsCurrent(version)) return false;
     if (changedProperties.IsEmpty()) propertySet.reset();
     return true;
 }

@@ -12,7 +12,7 @@
 
 inline namespace tessarin {
 
-class AskingRaster;
+class RasterRequest;
 struct NativePixels;
 
 // Datasets with pixels of their own: in files, in memory, in geodatabases. A derived class opens or creates the place of the pixels, then
@@ -27,7 +27,7 @@ public:
     HRESULT ReadNative(const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     // Gives the pixels of a raster's bands and their extent as they are at this moment: the dataset may grow while it is read, and must
     // outlive them.
-    HRESULT LookAtPixels(const AskingRaster& asking, NativePixels& pixels, WKSEnvelope& extent);
+    HRESULT GetNativePixels(const RasterRequest& request, NativePixels& pixels, WKSEnvelope& extent);
     HRESULT WriteNative(int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase, IPixelBlock* block);
     PixelWindow CornerOf(int32_t blockColumn, int32_t blockRow, int32_t level) const;  // of a storage block
 
@@ -48,17 +48,17 @@ public:
 
     // Around each step that puts a value on the dataset, or stores some. Threads share it: what another one reads of the store meanwhile is
     // older, and does not take their place.
-    class Putting {
+    class MetadataUpdate {
     public:
-        explicit Putting(StoredRasterDataset& dataset) : dataset(dataset) { ++dataset.puttingsBegun; }
-        ~Putting() { ++dataset.puttingsEnded; }
-        Putting(const Putting&) = delete;
-        Putting& operator=(const Putting&) = delete;
+        explicit MetadataUpdate(StoredRasterDataset& dataset) : dataset(dataset) { ++dataset.updatesBegun; }
+        ~MetadataUpdate() { ++dataset.updatesEnded; }
+        MetadataUpdate(const MetadataUpdate&) = delete;
+        MetadataUpdate& operator=(const MetadataUpdate&) = delete;
     private:
         StoredRasterDataset& dataset;
     };
-    uint64_t Moment() const;  // 0: there is such a step now
-    bool IsStill(uint64_t moment) const { return moment != 0 && moment == puttingsBegun; }  // and there was none since
+    uint64_t MetadataVersion() const;  // 0: there is such a step now
+    bool IsCurrent(uint64_t version) const { return version != 0 && version == updatesBegun; }  // and there was none since
 
     // The one without arguments builds the pyramid, the others make the dataset.
     using BasicRasterDataset::Create;
@@ -121,11 +121,11 @@ public:
 
 protected:
     // A dataset without a grid takes that of the first raster that writes: the derived class makes room for the pixels and calls Place.
-    virtual HRESULT TakeGrid(const AskingRaster& grid);
+    virtual HRESULT TakeGrid(const RasterRequest& grid);
     virtual void PixelsWritten(std::span<const int32_t> bandIndexes);  // statistics of them are no longer true
     // Writes the pending edits of the bands, then finishes. No band forgets its own before all of that went well.
     HRESULT commitEdits(const std::function<HRESULT()>& finish);
-    virtual int32_t FindSlice(const AskingRaster& asking) const;  // which slice of multidimensional data a raster shows
+    virtual int32_t FindSlice(const RasterRequest& request) const;  // which slice of multidimensional data a raster shows
     virtual HRESULT StorePlace();  // after the spatial reference or the transform was altered
 
     void SetBands(const std::vector<BandDescription>& descriptions);  // also the names: equal ones get their number behind them
@@ -135,9 +135,9 @@ protected:
                   std::shared_ptr<PixelStore> newStore = nullptr);
     HRESULT PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference,
                        std::shared_ptr<PixelStore> newStore = nullptr);
-    // Takes over what others have stored since: the NoData value of each band, and properties. moment: the one before these were read.
+    // Takes over what others have stored since: the NoData value of each band, and properties. version: the one before these were read.
     // False when something was put here meanwhile.
-    bool TakeStored(const std::vector<Variant>& noData, uint64_t moment);
+    bool TakeStored(const std::vector<Variant>& noData, uint64_t version);
     void Forget();  // bands and place: the dataset is closed
     void forgetTable();  // it is opened again where it lies by then
 
@@ -150,7 +150,7 @@ protected:
     PropertyChanges changedProperties;
 
 private:
-    std::atomic<uint64_t> puttingsBegun = 1, puttingsEnded = 1;
+    std::atomic<uint64_t> updatesBegun = 1, updatesEnded = 1;
     std::atomic<int64_t> pixelChanges = 1;
     struct Reading { int32_t thread; float row; };
     std::atomic<Reading> lastReading;

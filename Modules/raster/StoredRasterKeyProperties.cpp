@@ -26,7 +26,7 @@ HRESULT StoredRasterDataset::propertyAltered(const wchar_t* name, int32_t band) 
 }
 
 HRESULT StoredRasterDataset::SetProperty(BSTR key, VARIANT value) {
-    const Putting putting(*this);
+    const MetadataUpdate update(*this);
     Variant own(value);
     if (!isEmptyText(key) && isName(key, bandPropertiesName)) {  // two datasets must not share the sets of their bands
         const auto given = query<IArray>(own.Object());
@@ -49,7 +49,7 @@ HRESULT StoredRasterDataset::SetProperty(BSTR key, VARIANT value) {
 }
 
 HRESULT StoredRasterDataset::RemoveProperty(BSTR key) {
-    const Putting putting(*this);
+    const MetadataUpdate update(*this);
     RETURN_IF_FAILED(BasicRasterDataset::RemoveProperty(key));
     return propertyAltered(key);
 }
@@ -75,7 +75,7 @@ HRESULT StoredRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* va
 }
 
 HRESULT StoredRasterDataset::SetBandProperty(BSTR key, int32_t band, VARIANT value) {
-    const Putting putting(*this);
+    const MetadataUpdate update(*this);
     const HRESULT own = BasicRasterDataset::SetBandProperty(key, band, value);
     if (own != S_FALSE) return own;
     ComPtr<IPropertySet> properties;
@@ -86,7 +86,7 @@ HRESULT StoredRasterDataset::SetBandProperty(BSTR key, int32_t band, VARIANT val
 }
 
 HRESULT StoredRasterDataset::RemoveBandProperty(BSTR key, int32_t band) {
-    const Putting putting(*this);
+    const MetadataUpdate update(*this);
     if (isEmptyText(key) || band < 0 || band >= bandCount) return E_INVALIDARG;
     ComPtr<IPropertySet> properties;
     if (bandProperties(band, properties, false) != S_OK) return S_FALSE;

@@ -137,11 +137,11 @@ HRESULT StoredRasterDataset::ReadNative(const PixelWindow& corner, std::span<con
     });
 }
 
-HRESULT StoredRasterDataset::LookAtPixels(const AskingRaster& asking, NativePixels& pixels, WKSEnvelope& extent) {
+HRESULT StoredRasterDataset::GetNativePixels(const RasterRequest& request, NativePixels& pixels, WKSEnvelope& extent) {
     const NativeGrid native = nativeGrid();
     if (!native.store) return E_PENDING;
     std::vector<int32_t> indexes;
-    RETURN_IF_FAILED(asking.FindBands(bands, indexes));
+    RETURN_IF_FAILED(request.FindBands(bands, indexes));
     extent = native.extent;
     pixels.width = native.width;
     pixels.height = native.height;
@@ -149,7 +149,7 @@ HRESULT StoredRasterDataset::LookAtPixels(const AskingRaster& asking, NativePixe
     pixels.findLevel = [native](int32_t level) { return native.store->FindLevel(level); };
     pixels.findGrid = [native](int32_t level) { return native.store->FindGrid(native.width, native.height, level); };
     pixels.block = native.store->Block();
-    pixels.read = [this, native, indexes, slice = FindSlice(asking)](int32_t column, int32_t row, int32_t level,
+    pixels.read = [this, native, indexes, slice = FindSlice(request)](int32_t column, int32_t row, int32_t level,
                                                                      IPixelBlock* block) -> HRESULT {
         if (level == 0 || native.store->FindLevel(level) == level)
             return readStored(native, {column, row, 0, 0, level, slice}, indexes, block);
@@ -187,7 +187,7 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPi
         if (!topLeft || !asking || !block) return E_INVALIDARG;
         const NativeGrid native = nativeGrid();
         if (!native.store) return E_PENDING;
-        AskingRaster grid;
+        RasterRequest grid;
         std::vector<int32_t> indexes;
         RETURN_IF_FAILED(grid.Look(asking));
         RETURN_IF_FAILED(grid.FindBands(bands, indexes));
@@ -201,7 +201,7 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPi
         block->get_Height(&rows);
         // Margins of neighbouring blocks overlap, and from row 0 on it is a new walk.
         if (now.thread == last.thread && 0 < now.row && now.row + float(rows) <= last.row)
-            native.store->ExpectReturns();
+            native.store->ExpectRereads();
         const double nativeWidth = (box.xmax - box.xmin) / native.width, nativeHeight = (box.ymax - box.ymin) / native.height;
         const double scaleX = grid.CellWidth() / nativeWidth, scaleY = grid.CellHeight() / nativeHeight;
         const double column = (grid.extent.xmin - box.xmin) / nativeWidth + x * scaleX,
@@ -247,7 +247,7 @@ bool StoredRasterDataset::isFreeOfNoData(const VARIANT& noData, std::span<const 
 HRESULT StoredRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* asking, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
         if (!topLeft || !asking || !block || level < 0) return E_INVALIDARG;
-        AskingRaster grid;
+        RasterRequest grid;
         std::vector<int32_t> indexes;
         RETURN_IF_FAILED(grid.Look(asking));
         RETURN_IF_FAILED(grid.FindBands(bands, indexes));
@@ -311,7 +311,7 @@ static HRESULT findCorners(IRaster* raster, int32_t column, int32_t row, IPixelB
 HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
         if (!topLeft || !asking || !block || mode < 1 || mode > 2) return E_INVALIDARG;
-        AskingRaster grid;
+        RasterRequest grid;
         std::vector<int32_t> indexes;
         RETURN_IF_FAILED(grid.Look(asking));
         RETURN_IF_FAILED(grid.FindBands(bands, indexes));

@@ -88,7 +88,7 @@ private:
 };
 
 // What the factory makes: it reads and writes the chain of whichever thread asks.
-class ChainDoor final : public ComObject<ChainDoor, ChainReader> {
+class CurrentErrorChain final : public ComObject<CurrentErrorChain, ChainReader> {
 public:
     HRESULT Add(HRESULT code, int32_t reserved, BSTR source, const GUID& iid, BSTR message) override {
         if (Chain* chain = threadChain(true)) chain->Add(code, reserved, source, iid, message);
@@ -143,7 +143,7 @@ Chain* threadChain(bool make) {
     return chain.get();
 }
 
-const RegisterClass<ChainDoor> registration{CLSID_ErrorChain, L"ErrorChain"};
+const RegisterClass<CurrentErrorChain> registration{CLSID_ErrorChain, L"ErrorChain"};
 
 }
 
@@ -154,7 +154,7 @@ HRESULT GetErrorInfo(uint32_t, IErrorInfo** info) {
 }
 
 HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) {
-    if (!dynamic_cast<ChainDoor*>(info)) replaceInfo(info);  // a door leads to the thread's chain, which is there already
+    if (!dynamic_cast<CurrentErrorChain*>(info)) replaceInfo(info);  // a door leads to the thread's chain, which is there already
     return S_OK;
 }
 

@@ -12,7 +12,7 @@
 #include "marvosk/marvosk.h"
 #include "objects/cloud/cloud.h"
 #include "os/fileLocks.h"
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 #include "os/files.h"
 
 inline namespace tessarin {

@@ -15,7 +15,7 @@
 #include "halvex/text.h"
 #include "os/dates.h"
 #include "os/fileLocks.h"
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 #include "os/files.h"
 #include "os/modules.h"
 #include "os/process.h"
@@ -169,7 +169,7 @@ TEST(FileRights, AreThoseOfTheModel) {
         actAs(user, [&] {
             write(folder / "file", "");
             std::filesystem::create_directory(folder / "folder");
-            for (const char* name : {"file", "folder"}) ShareLike(folder / name, folder / "model");
+            for (const char* name : {"file", "folder"}) CopyPermissions(folder / name, folder / "model");
         }, groups);
         EXPECT_EQ(rightsOf(folder / "file"), file) << std::oct << mode;
         EXPECT_EQ(rightsOf(folder / "folder"), inner) << std::oct << mode;
@@ -184,11 +184,11 @@ TEST(FileRights, AreGivenToNewFilesOnly) {
     chmod((folder / "secret").c_str(), 0600);
     ASSERT_EQ(chown((folder / "model").c_str(), testing_support::anna, testing_support::team), 0);
     std::filesystem::create_symlink("secret", folder / "link");
-    ShareLike(folder / "link", folder / "model");
+    CopyPermissions(folder / "link", folder / "model");
     std::filesystem::create_hard_link(folder / "secret", folder / "hard link");
-    ShareLike(folder / "hard link", folder / "model");
+    CopyPermissions(folder / "hard link", folder / "model");
     ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
-    ShareLike(folder / "pipe", folder / "model");  // does not wait for a writer
+    CopyPermissions(folder / "pipe", folder / "model");  // does not wait for a writer
     for (const char* name : {"secret", "pipe"}) EXPECT_EQ(rightsOf(folder / name), "600 0:0") << name;
 }
 

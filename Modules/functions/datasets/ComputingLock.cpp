@@ -13,7 +13,7 @@ struct ComputingLock::Waiting {  // which lock each blocked thread is after
 };
 
 // The owners of a ring all wait, and each entered itself before it did: the last one to come sees the others.
-bool ComputingLock::closesRing() const {
+bool ComputingLock::wouldDeadlock() const {
     const auto& locks = Waiting::threads().locks;
     for (const ComputingLock* lock = this; lock;) {
         const std::thread::id holder = lock->owner;
@@ -29,7 +29,7 @@ bool ComputingLock::take() {
         Waiting& waiting = Waiting::threads();
         {
             const std::lock_guard guard(waiting.mutex);
-            if (closesRing()) return false;
+            if (wouldDeadlock()) return false;
             waiting.locks[std::this_thread::get_id()] = this;
         }
         mutex.lock();

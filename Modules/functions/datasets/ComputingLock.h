@@ -25,7 +25,7 @@ private:
     struct Waiting;
     bool take();
     void release();
-    bool closesRing() const;  // with the waiting threads locked
+    bool wouldDeadlock() const;  // with the waiting threads locked
 
     std::recursive_mutex mutex;
     std::atomic<std::thread::id> owner{};

@@ -137,7 +137,7 @@ HRESULT FunctionRasterDataset::OpenFromFile(BSTR path) {
     RETURN_IF_FAILED(stream->putref_Stream(query<IStream>(file).get()));
     RETURN_IF_FAILED(Load(stream.get()));
     RETURN_IF_FAILED(content->put_Path(BString(RasterUtil::GetAbsolutePath(path, nullptr))));
-    content->TellFolder(basePath.IsEmpty() ? content->Folder() : basePath);
+    content->PassBasePath(basePath.IsEmpty() ? content->Folder() : basePath);
     return S_OK;
 }
 

@@ -12,7 +12,7 @@
 
 inline namespace tessarin {
 
-class AskingRaster;
+class RasterRequest;
 
 // A dataset's claim to a function object, which computes for one dataset at a time.
 class FunctionClaim {
@@ -57,7 +57,7 @@ public:
     HRESULT ReadNativeBlock(int32_t blockColumn, int32_t blockRow, int32_t level, std::span<const int32_t> bandIndexes, IPixelBlock* block);
 
     // IComputedPixels
-    HRESULT LookAtPixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& place, ComPtr<IGeodataXform>& xform) override;
+    HRESULT GetNativePixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& place, ComPtr<IGeodataXform>& xform) override;
 
     // IFunctionRasterDataset, IFunctionRasterDatasetRefresh, ICacheMaintainedDataset
     using BasicRasterDataset::Init;
@@ -183,7 +183,7 @@ private:
 
     HRESULT read(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     HRESULT clip(IPnt* topLeft, IRaster* grid, IPixelBlock* block);
-    bool masksByValue(const AskingRaster& on, std::span<const int32_t> bandIndexes) const;
+    bool masksByValue(const RasterRequest& on, std::span<const int32_t> bandIndexes) const;
     ComPtr<IRasterXformer> findResampler(IPnt* topLeft, IRaster* asking, IPixelBlock* block);
     HRESULT nativeGrid(int32_t level, IRaster** grid);
     HRESULT makeGrid(const Cells& cells, ComPtr<IRaster>& result);

@@ -103,7 +103,7 @@ HRESULT FunctionRasterDatasetName::LoadContent(IStream* stream, int16_t version)
     function = newFunction;
     arguments = newArguments;
     properties = newProperties;
-    TellFolder(inputFolder);
+    PassBasePath(inputFolder);
     ++revision;
     return S_OK;
 }
@@ -128,7 +128,7 @@ HRESULT FunctionRasterDatasetName::put_Arguments(IUnknown* newArguments) {
     return S_OK;
 }
 
-void FunctionRasterDatasetName::TellFolder(const wchar_t* place) const {
+void FunctionRasterDatasetName::PassBasePath(const wchar_t* place) const {
     struct Teller final : ForeachOperator {
         explicit Teller(const wchar_t* place) : place(place) {}
         HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** children) override {  // once: sets may share others
@@ -242,7 +242,7 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
         std::error_code none;
         if (!is.empty() && is.filename() == was.filename() && !std::filesystem::exists(was, none))  // moved with the file that names it
             RETURN_IF_FAILED(put_Path(BString(String((is / file.ToUtf8()).c_str()))));
-        TellFolder(Folder());
+        PassBasePath(Folder());
         return S_OK;
     });
 }

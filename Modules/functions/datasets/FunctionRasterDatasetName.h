@@ -20,7 +20,7 @@ public:
     String InputFolderFor(IStream* stream) const;  // empty when the file that is written lies there: both may be moved together
     static int16_t VersionWith(const String& inputFolder) { return inputFolder.IsEmpty() ? 1 : 2; }
     HRESULT MakeProperties();  // unless there are some
-    void TellFolder(const wchar_t* folder) const;  // to the argument sets of all inputs that know none: relative paths begin there
+    void PassBasePath(const wchar_t* folder) const;  // to the argument sets of all inputs that know none: relative paths begin there
 
     // IFunctionRasterDatasetName
     HRESULT get_Function(IRasterFunction** result) override;

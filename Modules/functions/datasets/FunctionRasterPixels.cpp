@@ -146,7 +146,7 @@ HRESULT FunctionRasterDataset::clip(IPnt* topLeft, IRaster* on, IPixelBlock* blo
 }
 
 // Whether values are masked that may be mixed into others before: by the function, or by a NoData value that it does not know.
-bool FunctionRasterDataset::masksByValue(const AskingRaster& on, std::span<const int32_t> bandIndexes) const {
+bool FunctionRasterDataset::masksByValue(const RasterRequest& on, std::span<const int32_t> bandIndexes) const {
     if (on.method == rstResampleNearest) return false;
     if (query<IValueMaskFunction>(content->function)) return true;
     Variant known;
@@ -184,7 +184,7 @@ ComPtr<IRasterXformer> FunctionRasterDataset::findResampler(IPnt* topLeft, IRast
 HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
     if (!topLeft || !asking || !block) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        AskingRaster on;
+        RasterRequest on;
         std::vector<int32_t> indexes;
         IConcurrentFunction::Reader reader;
         ComPtr<IRasterXformer> resampler;
@@ -336,18 +336,18 @@ HRESULT FunctionRasterDataset::fillEdges(IPnt* topLeft, IRaster* asking, IPixelB
     return ::Copy(0, 0, pixels.get(), block);
 }
 
-HRESULT FunctionRasterDataset::LookAtPixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& place, ComPtr<IGeodataXform>& xform) {
+HRESULT FunctionRasterDataset::GetNativePixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& place, ComPtr<IGeodataXform>& xform) {
     const ComputingLock::Guard guard(computing);
     if (!guard) return E_UNEXPECTED;
     RETURN_IF_FAILED(Ready());
     return guarded([&]() -> HRESULT {
-        AskingRaster on, all;
+        RasterRequest on, all;
         std::vector<int32_t> indexes;
         RETURN_IF_FAILED(on.Look(asking));
         RETURN_IF_FAILED(on.FindBands(bands, indexes));
         if (showSource(query<IRaster2>(asking).get()) != S_OK) return S_FALSE;
         RETURN_IF_FAILED(all.Look(source->raster.get()));
-        RETURN_IF_FAILED(source->dataset->LookAtPixels(all, pixels, place));
+        RETURN_IF_FAILED(source->dataset->GetNativePixels(all, pixels, place));
         hasCutCells |= !pixels.findGrid(pixels.findLevel(30)).IsWithin(pixels.width, pixels.height);
         xform = source->toMap;
         ComPtr<IGeodataXform> map;
@@ -388,7 +388,7 @@ HRESULT FunctionRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IR
     if (!guard) return E_UNEXPECTED;
     RETURN_IF_FAILED(Ready());
     return guarded([&]() -> HRESULT {
-        AskingRaster wanted;
+        RasterRequest wanted;
         std::vector<int32_t> indexes;
         RETURN_IF_FAILED(wanted.Look(asking));
         RETURN_IF_FAILED(wanted.FindBands(bands, indexes));

@@ -38,7 +38,7 @@ HRESULT GrayscaleFunction::define(RasterFunctionArguments& values, IRasterInfo* 
     if (!values.has(L"Weights")) weights = bands < 3 ? std::vector<double>{1} : std::vector<double>{0.299, 0.587, 0.114};
     else if (!values.numbers(L"Weights", weights) || int32_t(weights.size()) > bands) return invalid(L"Weights");
     if (std::all_of(weights.begin(), weights.end(), [](double weight) { return weight == 0; })) return invalid(L"Weights");
-    RETURN_IF_FAILED(computesNumbers(info));
+    RETURN_IF_FAILED(makeNumeric(info));
     return info->put_BandCount(1);
 }
 

@@ -1,5 +1,5 @@
 #include "Modules/functions/pixels/MapArea.h"
-#include "Modules/functions/pixels/RasterFrame.h"
+#include "Modules/functions/pixels/FootprintDataset.h"
 #include "pixelops/MaskBits.h"
 #include "raster/FilteredRaster.h"
 #include "util/SpatialReferences.h"
@@ -130,7 +130,7 @@ HRESULT MapArea::clipToCells(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
     block->get_Height(&height);
     block->get_Planes(&planes);
     if (!frame) {
-        const auto dataset = makeObject<RasterFrame>();
+        const auto dataset = makeObject<FootprintDataset>();
         ComPtr<IRasterFunction> made;
         RETURN_IF_FAILED(dataset->Define(rasterColumns, rasterRows, rectangle.get()));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityFunction, made));

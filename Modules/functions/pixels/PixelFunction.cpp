@@ -61,10 +61,10 @@ HRESULT PixelFunction::putPixelType(IRasterInfo* info) {
     if (!visitElementType(m_pixelType, [](auto) {})) return invalid(L"PixelType");
     RETURN_IF_FAILED(info->put_PixelType(m_pixelType));
     RETURN_IF_FAILED(RemoveColormapStatsHistograms(info));
-    return freeNoData(info);
+    return moveNoDataOutOfRange(info);
 }
 
-HRESULT PixelFunction::freeNoData(IRasterInfo* info) {
+HRESULT PixelFunction::moveNoDataOutOfRange(IRasterInfo* info) {
     Variant noData;
     rstPixelType type = rstPixelUnknown;
     info->get_NoData(noData.Out());
@@ -113,12 +113,12 @@ HRESULT PixelFunction::putSquareCells(IRasterProps* raster, double cell) {
     return raster->put_Extent(extent.get());
 }
 
-HRESULT PixelFunction::computesNumbers(IRasterInfo* info) {
+HRESULT PixelFunction::makeNumeric(IRasterInfo* info) {
     inputType = ConvertComplexPixelType(inputType);
     if (!visitElementType(inputType, [](auto) {})) return invalid(L"Raster");
     RETURN_IF_FAILED(info->put_PixelType(inputType));
     RETURN_IF_FAILED(RemoveColormapStatsHistograms(info));
-    return freeNoData(info);
+    return moveNoDataOutOfRange(info);
 }
 
 HRESULT PixelFunction::readInput(IPnt* topLeft, IRaster* grid, IPixelBlock* block, IPixelBlock** pixels) {

@@ -32,10 +32,10 @@ protected:
     // Cells of that size over the whole extent, from its upper left corner.
     static HRESULT putSquareCells(IRasterProps* raster, double cell);
     // Pixels are computed as numbers: complex ones count with their magnitude, and no statistics of the input hold any more.
-    HRESULT computesNumbers(IRasterInfo* info);
+    HRESULT makeNumeric(IRasterInfo* info);
     // Computed pixels may take any value of their type, so that only the mask tells which are invalid: the NoData value moves out of the
     // type.
-    static HRESULT freeNoData(IRasterInfo* info);
+    static HRESULT moveNoDataOutOfRange(IRasterInfo* info);
     // Every band of the input as numbers of its own type, on the cells that the block covers: in the block itself where that holds just
     // these, else in one that is kept for the next read.
     HRESULT readInput(IPnt* topLeft, IRaster* grid, IPixelBlock* block, IPixelBlock** pixels);

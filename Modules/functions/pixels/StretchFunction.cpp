@@ -112,7 +112,7 @@ HRESULT StretchFunction::define(RasterFunctionArguments& values, IRasterInfo* in
     if (const auto data = query<IMultidimensionalRaster2>(input)) data->get_IsMultidimensional(&hasSlices);
     if (hasSlices) RETURN_IF_FAILED(CloneAs(input.get(), &cube));
     if (FAILED(findLines(query<IRaster>(input).get(), info, selectionOf(input.get()).get(), lines))) return invalid(L"Raster");
-    return computesNumbers(info);
+    return makeNumeric(info);
 }
 
 HRESULT StretchFunction::findLines(IRaster* source, IRasterInfo* info, IMultidimensionalDefinition* slice, const Lines*& lines) {

@@ -4,7 +4,7 @@
 #include <cpl_conv.h>
 #include <cpl_string.h>
 #include <cpl_vsi.h>
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 
 inline namespace tessarin {
 

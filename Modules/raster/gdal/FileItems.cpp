@@ -191,7 +191,7 @@ bool isSame(const std::optional<double>& one, const std::optional<double>& other
 }
 
 // A NoData value that no pixel has. It stands beside the file where the file's own would count, though the band has none.
-double valueOfNone(GDALRasterBand* band) { return GDALDataTypeIsFloating(band->GetRasterDataType()) ? NAN : 4294967296.0; }
+double impossibleNoData(GDALRasterBand* band) { return GDALDataTypeIsFloating(band->GetRasterDataType()) ? NAN : 4294967296.0; }
 
 // value: the band's own. told: what other programs see in its place.
 CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const std::optional<double>& told, bool asItem) {
@@ -205,7 +205,7 @@ CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const
     const bool isFloating = GDALDataTypeIsFloating(band->GetRasterDataType());  // its missing pixels are NaN
     auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
     if (!own || isSame(value, told, pixelTypeOf(band)) || isMask(band->GetMaskFlags()) || (isFloating && !told)) return CE_None;
-    return own->GDALPamRasterBand::SetNoDataValue(isFloating || !value ? valueOfNone(band) : *value);
+    return own->GDALPamRasterBand::SetNoDataValue(isFloating || !value ? impossibleNoData(band) : *value);
 }
 
 }
@@ -322,7 +322,7 @@ static bool holdsTransparency(GDALRasterBand& band) {
     return opaque > 3 && 2 * size_t(opaque) >= values.size();
 }
 
-void tellMeaning(GDALDataset& dataset) {
+void writeInterpretation(GDALDataset& dataset) {
     const auto properties = query<IPropertySet>(loadFromText(dataset.GetMetadataItem("KeyProperties", ownDomain)));
     std::vector<GDALColorInterp> colors;  // a name counts first: many programs call any three bands red, green and blue
     for (GDALRasterBand* band : dataset.GetBands()) {
@@ -393,7 +393,7 @@ std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, 
     return values;
 }
 
-double inFull(double noData) {
+double withFullPrecision(double noData) {
     const double largest = std::fabs(noData) < 1e39 ? FLT_MAX : DBL_MAX;
     return std::fabs(noData) > 0.99999 * largest ? std::copysign(largest, noData) : noData;
 }
@@ -406,11 +406,11 @@ std::optional<double> takeNoDataBeside(GDALRasterBand* band) {
     return has ? std::optional(value) : std::nullopt;
 }
 
-CPLErr showAllPixels(GDALDataset& beside) {
+CPLErr overrideFileNoData(GDALDataset& beside) {
     CPLErr result = CE_None;
     for (GDALRasterBand* band : beside.GetBands())
         if (hidingValue(band))
-            result = std::max(result, static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::SetNoDataValue(valueOfNone(band)));
+            result = std::max(result, static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::SetNoDataValue(impossibleNoData(band)));
     return result;
 }
 
@@ -437,11 +437,11 @@ uint32_t DatasetChanges::Flags() const {
 
 constexpr uint32_t measured = StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange;
 
-Keeping DatasetChanges::HowKept() const {
+ItemStorage DatasetChanges::Storage() const {
     const bool arePacked = std::any_of(bands.begin(), bands.end(), [](const BandChanges& band) { return band.packing.has_value(); });
-    return Flags() & StoredRasterBand::ColormapChange ? Keeping::InPicture
-           : Flags() & ~measured || arePacked         ? Keeping::Inside
-                                                      : Keeping::Beside;
+    return Flags() & StoredRasterBand::ColormapChange ? ItemStorage::InPicture
+           : Flags() & ~measured || arePacked         ? ItemStorage::Inside
+                                                      : ItemStorage::Beside;
 }
 
 bool DatasetChanges::IsMeasurement() const {

@@ -28,18 +28,18 @@ ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band);
 ComPtr<IRasterColormap> readColormap(GDALRasterBand* band);
 std::optional<double> readNoData(GDALRasterBand* band);
 std::optional<double> hidingValue(GDALRasterBand* band);  // not the band's own, but other programs take it for missing pixels
-CPLErr showAllPixels(GDALDataset& beside);  // in these programs too: puts a value beside the file that no pixel has
+CPLErr overrideFileNoData(GDALDataset& beside);  // in these programs too: puts a value beside the file that no pixel has
 // Climate variables may have further values for missing pixels: those that they list, and the format's own where they name no fill value.
 // known: the one that GDAL tells, in place of which others may be put.
 std::vector<double> readOtherNoData(GDALRasterBand* band);
 std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, bool hasFillValue, std::optional<double> known);
-double inFull(double noData);  // a header may name the largest number with a few digits only, while pixels hold all of them
+double withFullPrecision(double noData);  // a header may name the largest number with a few digits only, while pixels hold all of them
 // Removes the NoData value that lies beside the file, and answers it. It is there where bands have different ones, and GDAL takes it first.
 std::optional<double> takeNoDataBeside(GDALRasterBand* band);
 
 // Other programs mask with alpha, draw with red, green and blue, and show units. A file that is written learns these last: a TIFF takes
 // colours only after a flush, and in JPEG that spoils pixels that follow.
-void tellMeaning(GDALDataset& dataset);
+void writeInterpretation(GDALDataset& dataset);
 bool isPrimary(GDALColorInterp color);  // red, green or blue
 
 // What a file with room for one value tells other programs: the value of all bands, else the one on which those with a value of their own
@@ -61,7 +61,7 @@ struct BandChanges {
 // Where a change is kept. What other programs look for goes into a file that was made here, whenever it is put: the file may be handed on
 // alone. Of files that others made, and for measurements and what only this library reads, it is the side-car once the file is whole. Each
 // change inside a TIFF moves its directory, and until that is done nobody can open it.
-enum class Keeping {
+enum class ItemStorage {
     Beside,
     Inside,
     InPicture  // inside; a file of a format that only copies is written once more for it
@@ -76,7 +76,7 @@ struct DatasetChanges {
     std::optional<String> supportData;  // an empty text: there is none any more
 
     uint32_t Flags() const;  // those of all bands
-    Keeping HowKept() const;
+    ItemStorage Storage() const;
     bool IsMeasurement() const;  // statistics and histograms alone: nothing that was put
     bool IsEmpty() const { return !Flags() && propertyNames.IsEmpty() && !supportData; }
     // Finds what is outdated. True when a NoData value is put that is not stored yet.

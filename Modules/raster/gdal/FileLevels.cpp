@@ -15,7 +15,7 @@
 #include "Modules/raster/gdal/GdalVersions.h"
 #include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/gdal/RasterFiles.h"
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 #include "yorb/yorb.h"
 
 inline namespace tessarin {
@@ -24,9 +24,9 @@ namespace {
 
 // A file's pixels under another name: GDAL calls the file of the levels after its dataset. Levels that there are already are hidden, those
 // that a JPEG picture brings along too.
-class Renamed final : public GDALDataset {
+class RenamedDataset final : public GDALDataset {
 public:
-    Renamed(GDALDataset& source, const std::string& name) : source(source) {
+    RenamedDataset(GDALDataset& source, const std::string& name) : source(source) {
         nRasterXSize = source.GetRasterXSize();
         nRasterYSize = source.GetRasterYSize();
         eAccess = GA_Update;  // the levels of a mask go into its file
@@ -44,13 +44,13 @@ public:
     }
 
 private:
-    struct Band final : PassingBand {
-        Band(GDALDataset* dataset, int number, GDALRasterBand& source) : PassingBand(source) {
+    struct Band final : ForwardingBand {
+        Band(GDALDataset* dataset, int number, GDALRasterBand& source) : ForwardingBand(source) {
             poDS = dataset;
             nBand = number;
         }
         double GetNoDataValue(int* has) override {  // the file of the levels has room for one, and would take the last that lies beside
-            const std::optional<double>& shared = static_cast<Renamed*>(poDS)->noData;
+            const std::optional<double>& shared = static_cast<RenamedDataset*>(poDS)->noData;
             auto* const own = dynamic_cast<GDALPamRasterBand*>(&pixels);
             int isBeside = FALSE;
             if (own && shared) own->GDALPamRasterBand::GetNoDataValue(&isBeside);
@@ -60,7 +60,7 @@ private:
         int GetOverviewCount() override { return GDALRasterBand::GetOverviewCount(); }
         GDALRasterBand* GetOverview(int level) override { return GDALRasterBand::GetOverview(level); }
         GDALRasterBand* GetMaskBand() override {  // levels find theirs in the same file
-            const bool isCopied = static_cast<Renamed*>(poDS)->oOvManager.HaveMaskFile();
+            const bool isCopied = static_cast<RenamedDataset*>(poDS)->oOvManager.HaveMaskFile();
             return isCopied ? GDALRasterBand::GetMaskBand() : pixels.GetMaskBand();
         }
     };
@@ -100,7 +100,7 @@ void shareMaskLevels(GDALDataset& dataset) {
 CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan, bool areBeside = false) {
     const bool isOwn = !plan.factors.empty() && needOwnLevels(dataset, plan.method),
                areInParts = !plan.factors.empty() && !isOwn && areFilledInParts(dataset, plan.method, areBeside);
-    const RoomInCache room(plan.factors.empty() ? 0 : sizeOfStrips(dataset, areInParts && plan.method == "NEAREST"));
+    const CacheReservation room(plan.factors.empty() ? 0 : sizeOfStrips(dataset, areInParts && plan.method == "NEAREST"));
     CPLStringList options = plan.options;
     const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
     if (compression && EQUAL(compression, "YCbCr JPEG") && !EQUAL(options.FetchNameValueDef("COMPRESS_OVERVIEW", "JPEG"), "JPEG"))
@@ -117,7 +117,7 @@ CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan, bool areBeside 
 bool copyMask(const std::string& mask, const std::string& copy, GDALProgressFunc progress) {
     const GDALDatasetUniquePtr source(GDALDataset::Open(mask.c_str(), GDAL_OF_RASTER));
     if (!source || !source->GetRasterCount()) return false;
-    MakeAsPrivate(copy, mask);
+    CreateWithPermissionsOf(copy, mask);
     int width = 0, height = 0;
     source->GetRasterBand(1)->GetBlockSize(&width, &height);
     CPLStringList options;
@@ -241,7 +241,7 @@ bool mayLieBeside(const std::string& file) {
 }
 
 FileLevels::Plan FileLevels::MakePlan(const FilePixels& pixels, int32_t count, const char* method, const CPLStringList& options) {
-    Plan plan{{}, method, options, goOn};
+    Plan plan{{}, method, options, cancellableProgress};
     for (int32_t level = 1; level <= count && isBuilt(pixels, level); ++level) plan.factors.push_back(1 << level);
     return plan;
 }
@@ -339,7 +339,7 @@ HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, c
     const bool isMaskInside = !hasMask && dataset.GetRasterBand(1)->GetMaskFlags() == GMF_PER_DATASET;
     if (isMaskInside && needOwnLevels(dataset, plan.method) && makeMaskedLevels(dataset, work.levels, plan) != CE_None)
         return resultOf(CE_Failure, errors, file);
-    auto renamed = std::make_unique<Renamed>(dataset, work.name);
+    auto renamed = std::make_unique<RenamedDataset>(dataset, work.name);
     CPLErr done = CE_Failure;
     try { done = build(*renamed, plan, true); }
     catch (...) {
@@ -352,7 +352,7 @@ HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, c
     stat(file.c_str(), &now);
     if (now.st_ino != source.st_ino) return reportFailure(RASTER_E_OPEN, String(file.c_str()), GdalHandles::replaced);
     const auto take = [](const std::string& from, const std::string& to) {
-        ShareLike(from, to);
+        CopyPermissions(from, to);
         return VSIRename(from.c_str(), to.c_str()) == 0;
     };
     if (hasMask && !take(work.mask, mask)) return STG_E_ACCESSDENIED;
@@ -413,7 +413,7 @@ HRESULT FileLevels::FindHidden(const std::string& file) {
     const std::string levels = file + ".ovr", oldLevels = CPLResetExtension(file.c_str(), "aux");
     const auto isHidden = [](const std::string& name) { return RasterFiles::Exists(name) && !RasterFiles::IsWritable(name); };
     const bool areReplaced = mayLieBeside(file);  // else they are changed where they lie
-    const auto isFixed = [&](const std::string& name) { return areReplaced ? !RasterFiles::MayGo(name) : isHidden(name); };
+    const auto isFixed = [&](const std::string& name) { return areReplaced ? !RasterFiles::IsRemovable(name) : isHidden(name); };
     // A mask is replaced with them, since it gets levels too.
     const bool areFixed = RasterFiles::Exists(levels) && (isFixed(levels) || isFixed(file + ".msk"));
     if (!(areFixed || isHidden(levels) || isHidden(oldLevels))) return S_OK;

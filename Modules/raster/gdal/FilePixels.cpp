@@ -25,7 +25,7 @@ size_t countOf(const PixelWindow& window) { return size_t(window.width) * size_t
 
 CPLErr transfer(GDALRWFlag way, GDALRasterBand& band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y,
                 GDALDataType buffer) {
-    if (leaveCache(band, window) != CE_None && way == GF_Write) return CE_Failure;
+    if (flushForDirectAccess(band, window) != CE_None && way == GF_Write) return CE_Failure;
     if (plane.type == rstPixelS8 && band.GetRasterDataType() == GDT_Byte) buffer = GDT_Byte;  // GDAL 3.6 tells no sign to levels
     const int32_t pixel = bytesPerPixel(plane.type);
     return band.RasterIO(way, window.x, window.y, window.width, window.height, pixelAt(plane, x, y), window.width, window.height, buffer,
@@ -159,7 +159,7 @@ CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& wi
     flags.resize(countOf(window));
     int width = 0, height = 0;
     mask->GetBlockSize(&width, &height);
-    HeldBlock held;
+    PinnedBlock held;
     const auto isHeld = [&](const PixelWindow& part) { return held.Hold(std::span(&mask, 1), part.x / width, part.y / height); };
     if (mask->GetAccess() == GA_Update && !std::ranges::all_of(partsOf(*mask, window, 1), isHeld)) {
         held = {};
@@ -184,7 +184,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
     keepsEachNoData = traitsOf(dataset).keepsEachNoData;
     overviews.clear();
     waiting = {};
-    hasMask = ownMasks = levelsLackMask = areLevelsRoundedDown = isPhoto = false;
+    hasMask = ownMasks = levelsLackMask = areLevelsRoundedDown = losesNoData = false;
     if (!bandCount) return;
     GDALRasterBand* band = dataset.GetRasterBand(1);
     type = pixelTypeOf(band);
@@ -198,7 +198,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
         hasMask |= bandHasMask(dataset, i + 1);
         const char* const ofPhoto = dataset.GetRasterBand(i + 1)->GetMetadataItem(photoNoDataItem, ownDomain);
         const char* const putSince = dataset.GetRasterBand(i + 1)->GetMetadataItem("NoData", ownDomain);
-        isPhoto |= ofPhoto != nullptr;
+        losesNoData |= ofPhoto != nullptr;
         if (ofPhoto && !(putSince && isNone(putSince))) photoNoData[size_t(i)] = CPLAtof(ofPhoto);
     }
     const char* interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
@@ -268,7 +268,7 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
     const bool isDirect = passesCache && bandInterleaved;
     for (size_t i = 0; isDirect && i < bands.size(); ++i)
         if (readWholeBlocks(*sources[i], window, bands[i].plane, x, y) != CE_None) return E_FAIL;
-    const auto together = dataset.GetAccess() == GA_Update ? withNeighbors(sources) : std::vector<GDALRasterBand*>();
+    const auto together = dataset.GetAccess() == GA_Update ? withSharedBlocks(sources) : std::vector<GDALRasterBand*>();
     int blockWidth = 0, blockHeight = 0;
     sources[0]->GetBlockSize(&blockWidth, &blockHeight);
     const auto forget = [&](const PixelWindow& read) {
@@ -277,7 +277,7 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
     };
     PixelWindow last;  // goes when the next one has come: else the system takes the memory back, and clears it anew
     for (const PixelWindow& part : isDirect ? std::vector<PixelWindow>() : partsOf(*sources[0], window, blocks)) {
-        HeldBlock held;
+        PinnedBlock held;
         if (!held.Prepare(together, part.x / blockWidth, part.y / blockHeight)) return E_FAIL;
         for (size_t i = 0; i < bands.size(); ++i)
             if (transfer(GF_Read, *sources[i], part, bands[i].plane, x + part.x - window.x, y + part.y - window.y, gdalPixels(type).type)
@@ -299,7 +299,8 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
         }
         for (const double other : otherNoData) Mask(plane.mask, plane.data, plane.type, Variant(other), int32_t(plane.count()));
         const std::optional<double>& value = noData[size_t(bands[i].band)];
-        if (value && inFull(*value) != value) Mask(plane.mask, plane.data, plane.type, Variant(inFull(*value)), int32_t(plane.count()));
+        if (value && withFullPrecision(*value) != value)
+            Mask(plane.mask, plane.data, plane.type, Variant(withFullPrecision(*value)), int32_t(plane.count()));
         if (value && window.level > 0 && type != rstPixelS8) {
             // GDAL builds levels in single precision: there the value is rounded like all others.
             Variant exact(*value), rounded(GDALAdjustValueToDataType(gdalPixels(type).type, double(float(*value)), nullptr, nullptr));
@@ -328,7 +329,7 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
     const bool isTiff = isOfDriver(dataset, "GTiff"), haveAll = bandInterleaved || bands.size() == size_t(bandCount);
     std::vector<GDALRasterBand*> written;
     for (const BandPlane& source : bands) written.push_back(dataset.GetRasterBand(source.band + 1));
-    const std::vector<GDALRasterBand*> together = withNeighbors(written);
+    const std::vector<GDALRasterBand*> together = withSharedBlocks(written);
     std::vector<uint8_t> copy;
     int64_t touched = 0;  // bytes of the storage blocks that wait, in one band
     for (const PixelWindow& part : partsOf(first, window, 1)) {
@@ -338,7 +339,7 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
         const bool isBlock = part.width == columns && part.height == rows;
         // The rest of a storage block comes later. If GDAL's cache has lost it by then, it is packed anew, and the file grows.
         if (!isBlock) makeRoomFor(std::max(window.height, blockHeight) * lineBytes);
-        HeldBlock held;
+        PinnedBlock held;
         if (isBlock) held.Hold(written, column, row);  // nor may a thread that stores older pixels be the last
         else if (!held.Prepare(together, column, row)) return STG_E_WRITEFAULT;
         for (const BandPlane& source : bands) {
@@ -387,14 +388,14 @@ HRESULT FilePixels::storeFinished(GDALDataset& dataset, int64_t line, int32_t le
     const int64_t all = line * (waiting.bottom - waiting.top);
     const int32_t end = waiting.written < all ? left : waiting.bottom;
     const int64_t many = std::max<int64_t>(32 << 20, isPacked ? GDALGetCacheMax64() / 2 : 0);  // further edits would pack them again
-    if (WaitingBytes::OfAllFiles() < many || waiting.written < all / 2 || end <= waiting.top) return S_OK;
+    if (DirtyBytes::OfAllFiles() < many || waiting.written < all / 2 || end <= waiting.top) return S_OK;
     const int64_t stored = line * (end - waiting.top);
     RETURN_IF_FAILED(storeLines(dataset, end));
     waiting.written = std::max<int64_t>(waiting.written - stored, 0);
     return S_OK;
 }
 
-HRESULT FilePixels::StoreWaiting(GDALDataset& dataset, int64_t most) {
+HRESULT FilePixels::FlushDirty(GDALDataset& dataset, int64_t most) {
     return waiting.bytes <= most ? S_OK : storeLines(dataset, waiting.bottom);
 }
 
@@ -422,7 +423,7 @@ HRESULT FilePixels::WriteMask(GDALDataset& dataset, int32_t band, const PixelWin
 }
 
 HRESULT FilePixels::MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll) {
-    RETURN_IF_FAILED(StoreWaiting(dataset, 32 << 20));
+    RETURN_IF_FAILED(FlushDirty(dataset, 32 << 20));
     const GdalOption internal("GDAL_TIFF_INTERNAL_MASK", areOwn ? "NO" : "YES");
     // After writing pixels to a TIFF, GDAL makes none until it has read the directory again, as it does a new one.
     if (!areOwn && isOfDriver(dataset, "GTiff")) {

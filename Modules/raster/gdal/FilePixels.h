@@ -20,7 +20,7 @@ struct FilePixels {
     bool bandInterleaved = false;
     bool isPacked = false;
     bool isLossy = false;  // values come back a little otherwise: none of them tells of missing pixels
-    bool isPhoto = false;  // its compression changes the value for missing pixels, and others into it: a mask tells what is missing
+    bool losesNoData = false;  // its compression changes the value for missing pixels, and others into it: a mask tells what is missing
     bool keepsNaN = false;  // in all bands. Integers of 64 bits do not, and are shown as floating-point numbers.
     StorageBlock block;
     int64_t lineBytes = 0;  // of all bands, in GDAL's cache
@@ -30,7 +30,7 @@ struct FilePixels {
     std::vector<std::optional<double>> photoNoData;  // of bands that have none any more: what still comes for missing pixels
     // Lines of which the file may still lack some, from the first to the last storage block that was touched
     struct Waiting {
-        WaitingBytes bytes;  // of these blocks, at most
+        DirtyBytes bytes;  // of these blocks, at most
         int64_t written = 0;  // bytes: how much of the lines has come
         int32_t top = INT32_MAX, bottom = 0;
     } waiting;
@@ -45,7 +45,7 @@ struct FilePixels {
     // As PixelStore has them. Masks are not written.
     HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
     HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
-    HRESULT StoreWaiting(GDALDataset& dataset, int64_t most);  // if more bytes wait for the disk
+    HRESULT FlushDirty(GDALDataset& dataset, int64_t most);  // if more bytes wait for the disk
 
     HRESULT MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll);  // areOwn: each band gets one; haveAll: pixels, else none
     HRESULT WriteMask(GDALDataset& dataset, int32_t band, const PixelWindow& window, std::vector<uint8_t>& valid) const;

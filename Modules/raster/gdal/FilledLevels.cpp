@@ -20,9 +20,9 @@ bool isFloating(GDALRasterBand& band) { return GDALDataTypeIsFloating(band.GetRa
 // GDAL 3.6 has no type for them, and takes them for unsigned ones.
 bool areSignedBytes(GDALRasterBand& band) { return band.GetRasterDataType() == GDT_Byte && pixelTypeOf(&band) == rstPixelS8; }
 
-class SignedNumbers final : public PassingBand {
+class SignedNumbers final : public ForwardingBand {
 public:
-    explicit SignedNumbers(GDALRasterBand& bytes) : PassingBand(bytes) {
+    explicit SignedNumbers(GDALRasterBand& bytes) : ForwardingBand(bytes) {
         eDataType = GDT_Int16;
         eAccess = bytes.GetAccess();
     }
@@ -84,7 +84,7 @@ struct MissingMask final : GDALRasterBand {
         // None is missing, or of a value that another may replace
         if (pixels.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA)) std::fill_n(flags, values.size(), uint8_t(255));
         else done = std::max(done, read(*pixels.GetMaskBand(), flags, GDT_Byte));
-        const double full = missing ? inFull(*missing) : NAN;
+        const double full = missing ? withFullPrecision(*missing) : NAN;
         for (size_t i = 0; i < values.size(); ++i)
             if (std::isnan(values[i]) || values[i] == missing || values[i] == full) flags[i] = 0;
         for (const double other : others)
@@ -95,9 +95,9 @@ struct MissingMask final : GDALRasterBand {
 };
 
 // A band with a mask of all that is missing
-class MaskedSource final : public PassingBand {
+class MaskedSource final : public ForwardingBand {
 public:
-    MaskedSource(GDALRasterBand& pixels, const std::optional<double>& missing) : PassingBand(pixels), mask(pixels, missing) {}
+    MaskedSource(GDALRasterBand& pixels, const std::optional<double>& missing) : ForwardingBand(pixels), mask(pixels, missing) {}
     // What a pixel becomes that has none to be mixed from. GDAL makes a float of it first; other programs know the file's value and NaN.
     double GetNoDataValue(int* has) override {
         if (has) *has = mask.missing.has_value();

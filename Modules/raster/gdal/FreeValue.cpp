@@ -26,7 +26,7 @@ template <class T, class Visit> bool eachPart(const MaskedBand& masked, GDALData
             };
             pixels.resize(size_t(columns) * size_t(rows));
             valid.resize(pixels.size());
-            if (masked.there) valid = masked.there->Get({x, y, columns, rows});
+            if (masked.present) valid = masked.present->Get({x, y, columns, rows});
             else if (!transfer(GF_Read, band->GetMaskBand(), valid.data(), GDT_Byte)) return false;
             if (!transfer(GF_Read, band, pixels.data(), type)) return false;
             if (visit(pixels, valid) && !transfer(GF_Write, band, pixels.data(), type)) return false;
@@ -69,7 +69,7 @@ template <class T> std::optional<double> find(const std::vector<MaskedBand>& ban
 
 }
 
-std::optional<double> findFreeValue(const std::vector<MaskedBand>& bands) {
+std::optional<double> findUnusedValue(const std::vector<MaskedBand>& bands) {
     switch (bands.front().pixels->GetRasterDataType()) {
     case GDT_Byte: return find<uint8_t>(bands, GDT_Byte);
     case GDT_UInt16: return find<uint16_t>(bands, GDT_UInt16);

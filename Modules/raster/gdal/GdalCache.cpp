@@ -61,9 +61,9 @@ void limitCache() {
 }
 
 void makeRoomFor(int64_t bytes) { if (4 * bytes > ownCache) resizeCache(4 * bytes); }  // others need some too
-void makeRoomForNewFile(int64_t values) { if (values > usualCache) resizeCache(std::max<GIntBig>(usualCache, RoomInCache::OfAll())); }
+void makeRoomForNewFile(int64_t values) { if (values > usualCache) resizeCache(std::max<GIntBig>(usualCache, CacheReservation::OfAll())); }
 
-RoomInCache::RoomInCache(int64_t bytes) {
+CacheReservation::CacheReservation(int64_t bytes) {
     int64_t others = ofAll;
     do {
         const int64_t needed = others + bytes;
@@ -74,7 +74,7 @@ RoomInCache::RoomInCache(int64_t bytes) {
     isThere = true;
 }
 
-std::vector<GDALRasterBand*> withNeighbors(const std::vector<GDALRasterBand*>& bands) {
+std::vector<GDALRasterBand*> withSharedBlocks(const std::vector<GDALRasterBand*>& bands) {
     GDALDataset& dataset = *bands[0]->GetDataset();
     const char* const interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
     if (!isRawByPixel(*bands[0]) && !(interleave && EQUAL(interleave, "PIXEL"))) return bands;
@@ -83,7 +83,7 @@ std::vector<GDALRasterBand*> withNeighbors(const std::vector<GDALRasterBand*>& b
     return all;
 }
 
-CPLErr leaveCache(GDALRasterBand& band, const PixelWindow& window) {
+CPLErr flushForDirectAccess(GDALRasterBand& band, const PixelWindow& window) {
     auto* const raw = band.GetAccess() == GA_Update ? dynamic_cast<RawRasterBand*>(&band) : nullptr;
     GDALRasterIOExtraArg usual;
     INIT_RASTERIO_EXTRA_ARG(usual);
@@ -93,7 +93,7 @@ CPLErr leaveCache(GDALRasterBand& band, const PixelWindow& window) {
     return stored;
 }
 
-bool HeldBlock::Hold(std::span<GDALRasterBand* const> bands, int column, int row) {
+bool PinnedBlock::Hold(std::span<GDALRasterBand* const> bands, int column, int row) {
     GDALRasterBand* lost = nullptr;
     for (GDALRasterBand* band : bands) {
         (band->*CachedBand::makeCache)();  // GDAL writes whole blocks past it as long as there is none
@@ -105,7 +105,7 @@ bool HeldBlock::Hold(std::span<GDALRasterBand* const> bands, int column, int row
     return !lost;
 }
 
-bool HeldBlock::Prepare(std::span<GDALRasterBand* const> bands, int column, int row) {
+bool PinnedBlock::Prepare(std::span<GDALRasterBand* const> bands, int column, int row) {
     if (Hold(bands, column, row) || !isRawByPixel(*bands[0])) return true;
     std::vector<GDALRasterBlock*> missing;
     for (size_t i = 0; i < bands.size(); ++i)

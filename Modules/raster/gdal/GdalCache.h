@@ -14,12 +14,12 @@ void makeRoomFor(int64_t bytes);  // that pass through it before a storage block
 void makeRoomForNewFile(int64_t values);  // a large one is written faster through a small cache
 
 // Room for what some work needs again and again, as long as this object lives. False: the cache has not so much beside that of others.
-class RoomInCache {
+class CacheReservation {
 public:
-    explicit RoomInCache(int64_t bytes);
-    ~RoomInCache() { ofAll -= own; }
-    RoomInCache(const RoomInCache&) = delete;
-    RoomInCache& operator=(const RoomInCache&) = delete;
+    explicit CacheReservation(int64_t bytes);
+    ~CacheReservation() { ofAll -= own; }
+    CacheReservation(const CacheReservation&) = delete;
+    CacheReservation& operator=(const CacheReservation&) = delete;
     explicit operator bool() const { return isThere; }
     static int64_t OfAll() { return ofAll; }
 private:
@@ -29,13 +29,13 @@ private:
 };
 
 // How much of a file waits in the cache for the disk. Each has its own, and a copy none.
-class WaitingBytes {
+class DirtyBytes {
 public:
-    WaitingBytes() = default;
-    WaitingBytes(const WaitingBytes&) {}
-    ~WaitingBytes() { *this = 0; }
-    WaitingBytes& operator=(const WaitingBytes&) { return *this = 0; }
-    WaitingBytes& operator=(int64_t bytes) { return ofAllFiles += bytes - own, own = bytes, lastChange = bytes ? ++changes : 0, *this; }
+    DirtyBytes() = default;
+    DirtyBytes(const DirtyBytes&) {}
+    ~DirtyBytes() { *this = 0; }
+    DirtyBytes& operator=(const DirtyBytes&) { return *this = 0; }
+    DirtyBytes& operator=(int64_t bytes) { return ofAllFiles += bytes - own, own = bytes, lastChange = bytes ? ++changes : 0, *this; }
     operator int64_t() const { return own; }
     int64_t LastChange() const { return lastChange; }  // orders those of several files
     static int64_t OfAllFiles() { return ofAllFiles; }
@@ -46,16 +46,16 @@ private:
 };
 
 // With the bands whose pixels lie in the same storage blocks: GDAL reads and stores them together.
-std::vector<GDALRasterBand*> withNeighbors(const std::vector<GDALRasterBand*>& bands);
+std::vector<GDALRasterBand*> withSharedBlocks(const std::vector<GDALRasterBand*>& bands);
 
 // Stores what GDAL's cache has of a raw file's band, before a narrow window in long lines is read or written: GDAL takes these past its
 // cache. It would store that itself, but with the lock that other threads need to end doing the same. And it would still take the line that
 // it read last for the one in the file.
-CPLErr leaveCache(GDALRasterBand& band, const PixelWindow& window);
+CPLErr flushForDirectAccess(GDALRasterBand& band, const PixelWindow& window);
 
 // What GDAL's cache has of a storage block stays there while a part of it is read or written. Else another thread may store it meanwhile,
 // and GDAL, which does not always wait for that, reads the block as it was before.
-class HeldBlock {
+class PinnedBlock {
 public:
     bool Hold(std::span<GDALRasterBand* const> bands, int column, int row);  // false: the cache lacks it in some
 

@@ -107,6 +107,6 @@ GdalOption::GdalOption(const std::string& name, const char* value) : name(name) 
 
 GdalOption::~GdalOption() { CPLSetThreadLocalConfigOption(name.c_str(), hadPrevious ? previous.c_str() : nullptr); }
 
-int CPL_STDCALL goOn(double, const char*, void*) { return !YorbThreading::IsCanceled(); }
+int CPL_STDCALL cancellableProgress(double, const char*, void*) { return !YorbThreading::IsCanceled(); }
 
 }

@@ -53,7 +53,7 @@ struct QuietGdal : LibraryMessages {
 HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason = {});
 
 // For GDAL's long steps, as their progress function: they end when the caller's operation is cancelled.
-int CPL_STDCALL goOn(double done, const char* message, void* data);
+int CPL_STDCALL cancellableProgress(double done, const char* message, void* data);
 
 // Keeps an option of GDAL for this thread within a scope.
 class GdalOption {

@@ -26,7 +26,7 @@ GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::s
     CPLStringList options = description.options;
     const bool isTiff = EQUAL(description.format->driver, "GTiff");
     if (isTiff) options.AddString(emptyBlocksOption);
-    suitLines(*description.format, description.columns, options);
+    adjustForLineLength(*description.format, description.columns, options);
     GDALDatasetUniquePtr made(driver->Create(name.c_str(), description.columns, description.rows, description.bands,
                                              gdalPixels(description.type).type, options.List()));
     // GDAL holds the header of a TIFF back: only now it reaches the disk, or does not.
@@ -79,7 +79,7 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
 }
 
 HRESULT GdalFile::open(std::string& reason) {
-    const GdalHandles::Alone alone(handles);
+    const GdalHandles::ExclusiveAccess alone(handles);
     if (isOpen) {
         const bool isRewritten = handles.IsRewritten() || (handles.IsFolder() && !handles.Writer());
         if (handles.IsGone()) return reason = GdalHandles::replaced, RASTER_E_OPEN;  // asked last: a new file looks like a rewritten one
@@ -111,7 +111,7 @@ HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& 
 }
 
 HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
-    const GdalHandles::Alone alone(handles);
+    const GdalHandles::ExclusiveAccess alone(handles);
     const std::string name = handles.Name();
     const char* const driver = description.format->driver;
     const bool isCopied = description.format->writing == GdalFormat::ByCopy;
@@ -151,7 +151,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
         pixels.isLossy = isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR"));
         pixels.isPacked |= options.FetchNameValue("COMPRESS") != nullptr;
     }
-    pixels.isPhoto = changesNoData(*description.format, options);
+    pixels.losesNoData = changesNoData(*description.format, options);
     unfinished = std::make_unique<UnfinishedPixels>(pixels, true);
     handles.SetWriter(std::move(made));
     isUpdatable = !isCopied;
@@ -160,7 +160,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
 
 GdalFile::~GdalFile() {
     {
-        const GdalHandles::Alone alone(handles);
+        const GdalHandles::ExclusiveAccess alone(handles);
         if (isOpen && !permanent && !handles.IsReplaced()) removeFiles();
         else {
             closeWriter();
@@ -170,13 +170,13 @@ GdalFile::~GdalFile() {
     OpenFiles::Get().Leave(*this);
 }
 
-void GdalFile::leaveToParent(std::vector<std::shared_ptr<void>>& inherited) {
-    handles.LeaveToParent(inherited);
+void GdalFile::resetAfterFork(std::vector<std::shared_ptr<void>>& inherited) {
+    handles.ResetAfterFork(inherited);
     pendingFailure = lost = unfinished ? STG_E_WRITEFAULT : S_OK;  // after daemon() nobody is left to store what waited
     lostAt = handles.WritesSeen();
     unfinished.release();
     staged.release();
-    new (&room) std::optional<DiskRoom>;
+    new (&room) std::optional<DiskSpace>;
     levels = {};
     pixels.waiting = {};
     isOpen = isMadeHere = false;
@@ -184,7 +184,7 @@ void GdalFile::leaveToParent(std::vector<std::shared_ptr<void>>& inherited) {
     headers.clear();
     new (&levelsMutex) std::mutex;
     new (&usersMutex) std::recursive_mutex;
-    for (User* user : users) user->LeaveToParent();
+    for (User* user : users) user->ResetAfterFork();
 }
 
 void GdalFile::hearFromParent() {
@@ -225,7 +225,7 @@ HRESULT GdalFile::Leave(User* user) {
         if (!permanent) return S_OK;
         if (!users.empty()) return pendingFailure;
     }
-    const GdalHandles::Alone alone(handles);
+    const GdalHandles::ExclusiveAccess alone(handles);
     return storePixels();
 }
 
@@ -235,7 +235,7 @@ void GdalFile::LetUsersStore(User* except) {
         if (user != except) user->StoreChanges();
 }
 
-void GdalFile::TellPixelsChanged(User* writer, std::span<const int32_t> bands) {
+void GdalFile::NotifyPixelsChanged(User* writer, std::span<const int32_t> bands) {
     std::lock_guard guard(usersMutex);
     for (User* user : users)
         if (user != writer) user->PixelsChanged(bands);
@@ -250,7 +250,7 @@ bool GdalFile::IsShared() {
 
 HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     if (!isOpen && FAILED(lost)) {  // in a forked process
-        const GdalHandles::Alone alone(handles);
+        const GdalHandles::ExclusiveAccess alone(handles);
         hearFromParent();
         if (SUCCEEDED(lost)) handles.CloseIdle(), reopen();
         if (!isOpen) return reportFailure(E_PENDING, Name(), "its parent process had not stored all pixels yet; refresh it");
@@ -267,7 +267,7 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
 
 HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     OpenFiles::Get().StoreForgotten(*this, window.height * LineBytes());
-    const GdalHandles::Alone alone(handles);
+    const GdalHandles::ExclusiveAccess alone(handles);
     hearFromParent();
     if (FAILED(pendingFailure)) return pendingFailure.exchange(S_OK);
     RETURN_IF_FAILED(openWriter());
@@ -282,14 +282,14 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     return errors.WriteResult(handles.Name());
 }
 
-void GdalFile::StoreWaiting(std::unique_lock<std::mutex>& openFiles) {
-    const GdalHandles::Alone alone(handles, std::try_to_lock);
+void GdalFile::FlushDirty(std::unique_lock<std::mutex>& openFiles) {
+    const GdalHandles::ExclusiveAccess alone(handles, std::try_to_lock);
     if (!alone || weak_from_this().expired()) return;  // one that is closing may be gone as soon as the lock is free
     openFiles.unlock();
-    const HRESULT stored = handles.Writer() ? pixels.StoreWaiting(*handles.Writer(), 0) : S_OK;
+    const HRESULT stored = handles.Writer() ? pixels.FlushDirty(*handles.Writer(), 0) : S_OK;
     if (SUCCEEDED(stored)) pixels.waiting = {};  // also of a file that was deleted since
     else if (SUCCEEDED(pendingFailure)) pendingFailure = stored;
-    openFiles = handles.Await(*openFiles.mutex());
+    openFiles = handles.LockOpenFiles(*openFiles.mutex());
 }
 
 HRESULT GdalFile::openWriter() {
@@ -319,7 +319,7 @@ HRESULT GdalFile::makeWhole() {
     const bool areHidden = unfinished && unfinished->HidesPixels();
     if (isMadeHere) {
         const GdalErrors errors;
-        tellMeaning(writer);
+        writeInterpretation(writer);
         keep(errors.WriteResult(name));
     }
     keep(staged ? staged->Write(writer, pixels, name, copy) : levels.RefreshInside(writer, name, pixels));
@@ -335,14 +335,14 @@ HRESULT GdalFile::makeWhole() {
     if (isBil && !completeBilHeader(name, isForAll ? sharedNoData(pixels.noData, pixels.type) : std::nullopt)) keep(STG_E_WRITEFAULT);
     if (!copy.empty()) {
         RasterFiles old(name);
-        if (!hasEdits) old.LeaveTable();  // the same pixels are written once more
+        if (!hasEdits) old.ExcludeTable();  // the same pixels are written once more
         const HRESULT moved = RasterFiles(copy).TakePlaceOf(old);
         if (FAILED(moved)) RasterFiles::RemoveUnfinished(copy);
         keep(moved);
     }
     if (!copy.empty() || !handles.IsReplaced()) handles.RememberIdentity();  // else the edits are lost
     if (areHidden) {
-        const HRESULT shown = alterBeside(ownShape(), showAllPixels);
+        const HRESULT shown = alterBeside(ownShape(), overrideFileNoData);
         if (shown != STG_E_ACCESSDENIED) keep(shown);
     }
     keep(SUCCEEDED(reopen()) ? S_OK : STG_E_WRITEFAULT);
@@ -375,12 +375,12 @@ HRESULT GdalFile::storePixels() {
 }
 
 void GdalFile::ForgetRefused() {
-    const GdalHandles::Alone alone(handles);
+    const GdalHandles::ExclusiveAccess alone(handles);
     if (isRefusing()) unfinished.reset();
 }
 
 HRESULT GdalFile::Flush() {
-    const GdalHandles::Alone alone(handles);
+    const GdalHandles::ExclusiveAccess alone(handles);
     if (unfinished || handles.Writer()) return storePixels();
     hearFromParent();
     handles.CloseIdle();  // another process may have written
@@ -406,12 +406,12 @@ HRESULT GdalFile::refreshLevels() {
 bool GdalFile::CanUpdate() const { return isUpdatable || handles.HasWriter(); }
 
 bool GdalFile::IsBlank() {
-    const GdalHandles::Alone alone(handles);
+    const GdalHandles::ExclusiveAccess alone(handles);
     return unfinished && unfinished->IsBlank();
 }
 
 void GdalFile::SetNoData(const std::vector<std::optional<double>>& values) {
-    const GdalHandles::Alone alone(handles);
+    const GdalHandles::ExclusiveAccess alone(handles);
     pixels.noData = values;
     pixels.noData.resize(size_t(pixels.bandCount));
     for (std::optional<double>& value : pixels.noData)
@@ -450,7 +450,7 @@ int32_t GdalFile::LevelCount() const {
 }
 
 HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLStringList& options, bool inImages) {
-    const GdalHandles::Alone alone(handles);
+    const GdalHandles::ExclusiveAccess alone(handles);
     const FileLevels::Plan plan = FileLevels::MakePlan(pixels, count, method, options);
     if (count > 0 && plan.factors.empty()) return S_OK;  // too small for any
     if (!staged || !staged->KeepsLevels()) RETURN_IF_FAILED(closeWriter());  // the mask of a new file is made last
@@ -528,16 +528,16 @@ HRESULT GdalFile::Look(const std::function<HRESULT(GDALDataset&)>& work) {
     return reader.Dataset() ? work(*reader.Dataset()) : RASTER_E_OPEN;
 }
 
-HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping keeping) {
-    const GdalHandles::Alone alone(handles);
+HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage keeping) {
+    const GdalHandles::ExclusiveAccess alone(handles);
     // Others may have stored something beside the file since it was opened. Whoever wrote pixels still hears when they are lost.
     if (room) RETURN_IF_FAILED(pendingFailure = closeWriter());
     if (handles.Writer()) return writeItems(work);  // of a new file
     std::optional<GdalSideCar::Lock> others;  // GDAL writes the side-car anew as it was when the file was opened
-    const bool isInside = isMadeHere && isUpdatable && keeping != Keeping::Beside;
+    const bool isInside = isMadeHere && isUpdatable && keeping != ItemStorage::Beside;
     if (isInside && others.emplace(sideCar.file).IsHeld()) openWriter();  // unless another process is editing it
     const bool takesColors = staged && staged->LosesNothing() && pixels.bandCount == 1 && bytesPerPixel(pixels.type) == 1;
-    if (keeping == Keeping::InPicture && takesColors) {
+    if (keeping == ItemStorage::InPicture && takesColors) {
         const GDALDatasetUniquePtr stored = handles.Open();
         GDALDatasetUniquePtr stage = stored ? StagedCopy::MakeStageOf(*stored, pixels) : nullptr;
         if (!stage) return RASTER_E_OPEN;
@@ -556,12 +556,12 @@ HRESULT GdalFile::writeItems(const std::function<CPLErr(GDALDataset&)>& work) {
 }
 
 HRESULT GdalFile::LookBeside(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work) {
-    const GdalHandles::Alone alone(handles);
+    const GdalHandles::ExclusiveAccess alone(handles);
     return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type).Look(work);
 }
 
 HRESULT GdalFile::AlterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work) {
-    const GdalHandles::Alone alone(handles);
+    const GdalHandles::ExclusiveAccess alone(handles);
     return RasterFiles::IsLocal(handles.Name()) ? alterBeside(shape, work) : STG_E_ACCESSDENIED;
 }
 
@@ -586,14 +586,14 @@ bool GdalFile::IsOnDisk() const { return isMadeHere || RasterFiles::Exists(handl
 RasterFiles GdalFile::files() const { return RasterFiles(handles.Name(), staged ? nullptr : handles.Writer(), headers); }
 
 std::vector<std::string> GdalFile::Files() {
-    const GdalHandles::Alone alone(handles);
+    const GdalHandles::ExclusiveAccess alone(handles);
     if (handles.Writer()) pendingFailure = closeWriter();  // masks and copies are made last
     return files().Names();
 }
 
 HRESULT GdalFile::Delete() {
     if (IsShared()) return reportFailure(E_PENDING, Name());
-    const GdalHandles::Alone alone(handles);
+    const GdalHandles::ExclusiveAccess alone(handles);
     if (handles.IsReplaced()) return reportFailure(STG_E_ACCESSDENIED, Name(), GdalHandles::replaced);
     return removeFiles();
 }
@@ -633,7 +633,7 @@ HRESULT GdalFile::Replace(const String& oldPath) {
     if (RasterFiles::Exists(target) && OpenFiles::Get().IsOpen(target)) return DATASET_E_EXISTS;
     HRESULT moved = S_OK;
     {
-        const GdalHandles::Alone alone(handles);
+        const GdalHandles::ExclusiveAccess alone(handles);
         if (handles.IsReplaced()) return reportFailure(STG_E_ACCESSDENIED, Name(), GdalHandles::replaced);
         RETURN_IF_FAILED(closeWriter());
         handles.CloseIdle();
@@ -656,7 +656,7 @@ HRESULT GdalFile::CopyTo(const String& newPath) {
     const std::string target = ExactHostPath(newPath);
     if (RasterFiles::Exists(target)) return DATASET_E_EXISTS;
     LetUsersStore(nullptr);
-    const GdalHandles::Alone alone(handles);
+    const GdalHandles::ExclusiveAccess alone(handles);
     RETURN_IF_FAILED(storePixels());
     return files().CopyTo(target);
 }

@@ -8,7 +8,7 @@
 #include <vector>
 #include <gdal_priv.h>
 #include "Modules/raster/PixelStore.h"
-#include "Modules/raster/gdal/DiskRoom.h"
+#include "Modules/raster/gdal/DiskSpace.h"
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/FileLevels.h"
 #include "Modules/raster/gdal/FilePixels.h"
@@ -32,7 +32,7 @@ public:
         virtual void StoreChanges() = 0;
         virtual void PixelsChanged(std::span<const int32_t> bands) = 0;  // another user wrote them
         virtual void FileRenamed() = 0;
-        virtual void LeaveToParent() = 0;  // in a forked process: changes that wait are the parent's to store
+        virtual void ResetAfterFork() = 0;  // in a forked process: changes that wait are the parent's to store
     protected:
         ~User() = default;
     };
@@ -54,13 +54,13 @@ public:
     void Join(User* user);  // lets the other users store their changes first
     HRESULT Leave(User* user);  // answers what could not be stored: pixels that the file refuses wait for the last one
     void LetUsersStore(User* except);
-    void TellPixelsChanged(User* writer, std::span<const int32_t> bands);
+    void NotifyPixelsChanged(User* writer, std::span<const int32_t> bands);
 
     // Lends a handle for one short piece of work, which takes no second one. RASTER_E_OPEN when the file is gone.
     HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);
-    GdalHandles::Visitor Visit() { return GdalHandles::Visitor(handles); }  // for who reads it with a handle of his own
+    GdalHandles::ArrayReader Visit() { return GdalHandles::ArrayReader(handles); }  // for who reads it with a handle of his own
     // Changes what is not pixels. A new file takes all of it until it is whole.
-    HRESULT Alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping keeping);
+    HRESULT Alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage keeping);
     // The same for what is kept beside pixels that somebody else reads, as a dataset of one band.
     struct Shape { int32_t columns = 0, rows = 0, bands = 0; rstPixelType type = rstPixelUnknown; };
     HRESULT LookBeside(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work);
@@ -68,12 +68,12 @@ public:
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
-    void ExpectReturns() override { makeRoomFor(256 << 20); }  // each reader has blocks of his own
+    void ExpectRereads() override { makeRoomFor(256 << 20); }  // each reader has blocks of his own
     StorageBlock Block() const override;
     int32_t FindLevel(int32_t level) const override;
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;
 
-    void StoreWaiting(std::unique_lock<std::mutex>& openFiles);  // what GDAL's cache has of it, unless it is in use
+    void FlushDirty(std::unique_lock<std::mutex>& openFiles);  // what GDAL's cache has of it, unless it is in use
     // Closes the handle for update: the file is whole then. E_NOTIMPL while it cannot tell which bands lack a pixel; Flush tries it again.
     HRESULT Flush();
     void ForgetRefused();
@@ -107,7 +107,7 @@ private:
 
     // In a forked process: here it is opened anew, as it is stored. A thread of the parent may have held a lock or been changing a part,
     // and is not here to end it: these are made anew over the old ones, which nobody may unlock or destroy. A new field may need the same.
-    void leaveToParent(std::vector<std::shared_ptr<void>>& inherited);
+    void resetAfterFork(std::vector<std::shared_ptr<void>>& inherited);
     void hearFromParent();  // in a forked process: nothing is lost once that has stored the pixels that the file lacked then
 
     // For the thread that is alone. Each step takes only those above it.
@@ -146,7 +146,7 @@ private:
     // With `staged`, the writer is a stage that closing copies into the file; without, it is the file.
     std::unique_ptr<UnfinishedPixels> unfinished;
     std::unique_ptr<StagedCopy> staged;
-    std::optional<DiskRoom> room;
+    std::optional<DiskSpace> room;
     bool isRefusing() const { return unfinished && !handles.Writer(); }
 
     std::atomic<bool> isOpen = false;

@@ -25,15 +25,15 @@ constexpr GdalFormat formats[] = {
       .parts = {"ige"},  // a copy by hand names that of the original
       .keepsEachNoData = true, .keepsLevelsInside = true, .findsLevelsByName = true, .bringsItemsBack = true, .cannotLoseReference = true,
       .changesReferences = true}},
-    {L"BMP", "BMP", L"*.bmp", GdalFormat::InPlace, {.parts = {"bpw"}, .mostBands = 3, .putsWorldFileFirst = true}},
+    {L"BMP", "BMP", L"*.bmp", GdalFormat::InPlace, {.parts = {"bpw"}, .maxBands = 3, .putsWorldFileFirst = true}},
     {L"PNG", "PNG", L"*.png", GdalFormat::ByCopy,
-     {.isOnePicture = true, .mostBands = 4, .compression = L"DEFLATE", .copyLosesNothing = true, .putsWorldFileFirst = true}},
+     {.isOnePicture = true, .maxBands = 4, .compression = L"DEFLATE", .copyLosesNothing = true, .putsWorldFileFirst = true}},
     {L"GIF", "GIF", L"*.gif", GdalFormat::ByCopy,
-     {.isOnePicture = true, .mostBands = 1, .compression = L"LZW", .copyLosesNothing = true, .putsWorldFileFirst = true}},
+     {.isOnePicture = true, .maxBands = 1, .compression = L"LZW", .copyLosesNothing = true, .putsWorldFileFirst = true}},
     {L"JPEG", "JPEG", L"*.jpg;*.jpeg;*.jpe", GdalFormat::ByCopy,
-     {.isOnePicture = true, .mostBands = 4, .mostBytes = 1, .compression = L"JPEG"}},
+     {.isOnePicture = true, .maxBands = 4, .maxBytes = 1, .compression = L"JPEG"}},
     {L"JP2", "JP2OpenJPEG", L"*.jp2;*.j2k", GdalFormat::ByCopy,
-     {.isOnePicture = true, .mostBytes = 2, .lossless = {"REVERSIBLE=YES", "QUALITY=100"}, .copyLosesNothing = true}},
+     {.isOnePicture = true, .maxBytes = 2, .lossless = {"REVERSIBLE=YES", "QUALITY=100"}, .copyLosesNothing = true}},
     {L"BIL", "EHdr", L"*.bil;*.flt", GdalFormat::InPlace,
      {.headers = {"hdr", "prj"}, .parts = {"blw", "bpw", "bqw", "ftw"}, .endsWithLastRow = true, .bringsItemsBack = true,
       .changesReferences = true, .putsWorldFileFirst = true}},
@@ -249,7 +249,7 @@ bool canHold(const GdalFormat& format, rstPixelType type) {
     if (pixels.type == GDT_Unknown) return false;
     const CPLStringList types(CSLTokenizeString2(metadataItem(format, GDAL_DMD_CREATIONDATATYPES).c_str(), " ", 0));
     if (types.FindString(GDALGetDataTypeName(pixels.type)) < 0) return false;
-    if (bytesPerPixel(type) > format.traits.mostBytes) return false;
+    if (bytesPerPixel(type) > format.traits.maxBytes) return false;
     if (EQUAL(format.driver, "netCDF") && type == rstPixelS8) return false;  // would come back without its sign
     return type != rstPixelS8 || hasOption(metadataItem(format, GDAL_DMD_CREATIONOPTIONLIST), "PIXELTYPE");
 }
@@ -264,7 +264,7 @@ const char* whyNotBands(const GdalFormat& format, int32_t bands) {
 // A compression must suit the pixels, whatever was asked for: fax takes one band at a time, JPEG four, and LERC several of floats only when
 // none has a NaN. set: changes the options, if the driver knows the one.
 template <class Set>
-static void suitPixels(const GdalFormat& format, rstPixelType type, int32_t bands, const CPLStringList& options, const Set& set) {
+static void adjustForPixelType(const GdalFormat& format, rstPixelType type, int32_t bands, const CPLStringList& options, const Set& set) {
     const GdalPixels pixels = gdalPixels(type);
     const bool tiff = EQUAL(format.driver, "GTiff"), cog = EQUAL(format.driver, "COG");
     const std::string method = CPLString(options.FetchNameValueDef("COMPRESS", "NONE")).toupper();
@@ -374,11 +374,11 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     if (format.traits.sizesBlocksByAxis && blockSize && !std::strchr(blockSize, ','))
         set("BLOCKSIZE", CPLSPrintf("%s,%s", blockSize, blockSize));
 
-    suitPixels(format, type, bands, options, set);
+    adjustForPixelType(format, type, bands, options, set);
     return options;
 }
 
-void suitLines(const GdalFormat& format, int32_t columns, CPLStringList& options) {
+void adjustForLineLength(const GdalFormat& format, int32_t columns, CPLStringList& options) {
     if (!EQUAL(format.driver, "GTiff")) return;
     const std::string method = CPLString(options.FetchNameValueDef("COMPRESS", "")).toupper();
     const int32_t length = options.FetchBool("TILED", false) ? std::atoi(options.FetchNameValueDef("BLOCKXSIZE", "256")) : columns;

@@ -23,8 +23,8 @@ struct FormatTraits {
     Texts parts = {};  // endings of files that GDAL may leave out when it lists them
 
     // Its pixels
-    int32_t mostBands = INT32_MAX;
-    int32_t mostBytes = INT32_MAX;  // of a pixel: GDAL cuts longer ones, or writes what it cannot read again
+    int32_t maxBands = INT32_MAX;
+    int32_t maxBytes = INT32_MAX;  // of a pixel: GDAL cuts longer ones, or writes what it cannot read again
     bool hasVariables = false;  // of one band each, which may have slices
     bool needsFillValue = false;  // that no pixel has: else missing ones get the format's own
     bool keepsEachNoData = false;  // else other programs see one value for all bands
@@ -90,7 +90,7 @@ String compressionOf(GDALDatasetH dataset);  // "LZW", "None", ... as storage de
 
 // Only options that the driver lists; a compression that does not suit the pixels becomes one that does.
 CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32_t bands, IRasterStorageDef* definition);
-void suitLines(const GdalFormat& format, int32_t columns, CPLStringList& options);  // a compression may lose some, by their length
+void adjustForLineLength(const GdalFormat& format, int32_t columns, CPLStringList& options);  // some compressions depend on it
 bool canHold(const GdalFormat& format, rstPixelType type);
 const char* whyNotBands(const GdalFormat& format, int32_t bands);  // what keeps the format from holding so many; null: nothing
 const char* gdalMethod(rstResamplingTypes method);  // of overviews

@@ -164,7 +164,7 @@ struct Guard {
     const char* mark = "";  // what its files hold at their start
 };
 
-bool speaksOf(const GDALOpenInfo& info, const char* mark) {
+bool headerContains(const GDALOpenInfo& info, const char* mark) {
     return std::strstr(info.pabyHeader ? reinterpret_cast<const char*>(info.pabyHeader) : info.pszFilename, mark) != nullptr;
 }
 
@@ -173,7 +173,7 @@ bool isNamedSo(const GDALOpenInfo& info, const Guard& guard) {
     const std::string name = info.pszFilename;
     const std::string& asked = Opening::Current()->Asked();
     if (info.bStatOK ? isOneOf(endingOf(name), guard.endings) : name == asked || leadsElsewhere(asked)) return true;
-    if (speaksOf(info, guard.mark)) refuse(info.pszFilename, "a description of other files opens only under a name that says so");
+    if (headerContains(info, guard.mark)) refuse(info.pszFilename, "a description of other files opens only under a name that says so");
     return false;
 }
 
@@ -197,7 +197,7 @@ void addLevels(GDALDataset& mosaic, const std::string& name, CPLXMLNode* text) {
 }
 
 GDALDataset* openVrt(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
-    if (!speaksOf(*info, guard.mark)) return openByName(info, own, guard);
+    if (!headerContains(*info, guard.mark)) return openByName(info, own, guard);
     const std::string name = info->pszFilename;
     const CPLXMLTreeCloser tree = parse(textOf(*info));
     bool isSafe = true;
@@ -263,7 +263,7 @@ GDALDataset* openHfa(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
 
 // The cache of a web service lies where the user's settings say, under names of GDAL's own.
 GDALDataset* openWms(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
-    const CPLXMLTreeCloser tree = parse(speaksOf(*info, guard.mark) ? textOf(*info) : "");
+    const CPLXMLTreeCloser tree = parse(headerContains(*info, guard.mark) ? textOf(*info) : "");
     bool isChanged = false;
     eachElement(tree.get(), [&](CPLXMLNode& cache) {
         if (!EQUAL(cache.pszValue, "Cache")) return;
@@ -295,7 +295,7 @@ GDALDataset* openMrf(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
     std::string name = info->pszFilename;
     if (const size_t part = name.find(":MRF:"); !isText(name) && !info->bStatOK && part != std::string::npos) name.resize(part);  // "a.mrf:MRF:L2"
     GDALOpenInfo whole(name.c_str(), GA_ReadOnly);
-    if (!speaksOf(whole, guard.mark)) return own(info);
+    if (!headerContains(whole, guard.mark)) return own(info);
     const CPLXMLTreeCloser tree = parse(textOf(whole));
     bool areCaches = true, areBeside = true, hasSource = false, isForeign = false;
     std::string index = name.substr(0, name.size() - endingOf(name).size()) + "idx";

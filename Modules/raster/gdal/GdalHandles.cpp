@@ -25,7 +25,7 @@ GdalHandles::GdalHandles(const std::string& name, const CPLStringList& options, 
 
 // Who may use them
 
-GdalHandles::Alone::Alone(GdalHandles& handles) : handles(handles) {
+GdalHandles::ExclusiveAccess::ExclusiveAccess(GdalHandles& handles) : handles(handles) {
     std::unique_lock guard(handles.mutex);
     ++handles.waiting;
     handles.changed.wait(guard, [&] { return !handles.isTaken && handles.reading == 0; });
@@ -34,14 +34,14 @@ GdalHandles::Alone::Alone(GdalHandles& handles) : handles(handles) {
     handles.isTaken = true;
 }
 
-GdalHandles::Alone::Alone(GdalHandles& handles, std::try_to_lock_t) : handles(handles) {
+GdalHandles::ExclusiveAccess::ExclusiveAccess(GdalHandles& handles, std::try_to_lock_t) : handles(handles) {
     std::lock_guard guard(handles.mutex);
     if (handles.isTaken || handles.reading > 0 || handles.waiting > 0) return;
     guarded.emplace(handles.name, handles.store);
     handles.isTaken = true;
 }
 
-GdalHandles::Alone::~Alone() {
+GdalHandles::ExclusiveAccess::~ExclusiveAccess() {
     if (!guarded) return;
     if (!handles.writer) handles.Unlock();
     {
@@ -100,7 +100,7 @@ GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
 
 GdalHandles::Reader::~Reader() { handles.takeBack(handles.idle, own, isWriter); }
 
-GdalHandles::Visitor::Visitor(GdalHandles& handles) : handles(handles) {
+GdalHandles::ArrayReader::ArrayReader(GdalHandles& handles) : handles(handles) {
     own = handles.lend(handles.idleArrays, guarded, [&] {
         auto arrays = std::make_unique<Arrays>();
         OpenFiles::Get().EndInherited();
@@ -110,12 +110,12 @@ GdalHandles::Visitor::Visitor(GdalHandles& handles) : handles(handles) {
     });
 }
 
-GdalHandles::Visitor::~Visitor() {
+GdalHandles::ArrayReader::~ArrayReader() {
     if (!isKept) own.reset();
     handles.takeBack(handles.idleArrays, own, false);
 }
 
-GDALMDArray* GdalHandles::Visitor::Array(const std::string& path) {
+GDALMDArray* GdalHandles::ArrayReader::Array(const std::string& path) {
     auto& array = own->byPath[path];
     if (!array) array = own->dataset->GetRootGroup()->OpenMDArrayFromFullname(path);
     return array.get();
@@ -272,12 +272,12 @@ void GdalHandles::Pause(std::chrono::steady_clock::time_point end) {
     guard.release();
 }
 
-void GdalHandles::GoOn() {
+void GdalHandles::Resume() {
     mutex.unlock();
     changed.notify_all();
 }
 
-std::unique_lock<std::mutex> GdalHandles::Await(std::mutex& openFiles) const {
+std::unique_lock<std::mutex> GdalHandles::LockOpenFiles(std::mutex& openFiles) const {
     const auto rest = [&](int32_t threads) {
         std::lock_guard guard(mutex);
         resting += threads;
@@ -299,7 +299,7 @@ static void forgetBlocks(GDALDataset* dataset) {
     }
 }
 
-void GdalHandles::LeaveToParent(std::vector<std::shared_ptr<void>>& inherited) {
+void GdalHandles::ResetAfterFork(std::vector<std::shared_ptr<void>>& inherited) {
     std::ranges::move(idle, std::back_inserter(inherited));
     std::ranges::move(idleArrays, std::back_inserter(inherited));
     if (writer && isAtRest()) inherited.emplace_back(writer.get(), forgetBlocks);  // closing would complete the file

@@ -20,9 +20,9 @@ inline namespace tessarin {
 // wrote.
 class GdalHandles {
 public:
-    class Alone;
+    class ExclusiveAccess;
     class Reader;
-    class Visitor;
+    class ArrayReader;
 
     // store: settings of the cloud store that the file lies in, as they were when it was opened
     GdalHandles(const std::string& name, const CPLStringList& options, const cloud::StoreSettingsPtr& store);
@@ -62,10 +62,10 @@ public:
     bool HasIdle(int64_t& lastUse) const;
     std::vector<GDALDatasetUniquePtr> TakeIdle();
     void Pause(std::chrono::steady_clock::time_point end);  // nobody begins anything, and until then those who are at it may end
-    void GoOn();
+    void Resume();
     // The lock on all open files, for a thread that works with a handle. Who forks the process has it, and need not wait for that thread.
-    std::unique_lock<std::mutex> Await(std::mutex& openFiles) const;
-    void LeaveToParent(std::vector<std::shared_ptr<void>>& inherited);  // in a forked process, after a pause
+    std::unique_lock<std::mutex> LockOpenFiles(std::mutex& openFiles) const;
+    void ResetAfterFork(std::vector<std::shared_ptr<void>>& inherited);  // in a forked process, after a pause
 
 private:
     struct Arrays {  // of a multidimensional file. They serve one thread at a time.
@@ -100,7 +100,7 @@ private:
     GDALDatasetUniquePtr writer;
     int32_t reading = 0, waiting = 0;
     bool isTaken = false;  // by one thread alone
-    mutable int32_t resting = 0;  // threads with a handle that wait in Await: a fork need not wait for them
+    mutable int32_t resting = 0;  // threads with a handle that wait in LockOpenFiles: a fork need not wait for them
     int64_t lastUse = 0;
 
     std::string name;
@@ -113,13 +113,13 @@ private:
 };
 
 // The only one at work: readers are gone, others wait. Goes with the scope, and the file's lock too, unless it stays open for update.
-class GdalHandles::Alone {
+class GdalHandles::ExclusiveAccess {
 public:
-    explicit Alone(GdalHandles& handles);
-    Alone(GdalHandles& handles, std::try_to_lock_t);  // may not get there
-    ~Alone();
-    Alone(const Alone&) = delete;
-    Alone& operator=(const Alone&) = delete;
+    explicit ExclusiveAccess(GdalHandles& handles);
+    ExclusiveAccess(GdalHandles& handles, std::try_to_lock_t);  // may not get there
+    ~ExclusiveAccess();
+    ExclusiveAccess(const ExclusiveAccess&) = delete;
+    ExclusiveAccess& operator=(const ExclusiveAccess&) = delete;
     explicit operator bool() const { return guarded.has_value(); }
 private:
     GdalHandles& handles;
@@ -143,12 +143,12 @@ private:
 };
 
 // A handle to read arrays with, for the time of the scope. No thread is alone meanwhile.
-class GdalHandles::Visitor {
+class GdalHandles::ArrayReader {
 public:
-    explicit Visitor(GdalHandles& handles);
-    ~Visitor();
-    Visitor(const Visitor&) = delete;
-    Visitor& operator=(const Visitor&) = delete;
+    explicit ArrayReader(GdalHandles& handles);
+    ~ArrayReader();
+    ArrayReader(const ArrayReader&) = delete;
+    ArrayReader& operator=(const ArrayReader&) = delete;
     GDALDataset* Dataset() const { return own ? own->dataset.get() : nullptr; }  // null: the file has none, or another one is in its place
     GDALMDArray* Array(const std::string& path);
     void Keep() { isKept = true; }  // for the next visitor

@@ -15,7 +15,7 @@
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalVersions.h"
 #include "Modules/raster/gdal/RasterFiles.h"
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 
 inline namespace tessarin {
 
@@ -122,11 +122,11 @@ CPLErr add(const std::vector<MissingItems>& missing, GDALDataset& copy) {
 }
 
 // Items of the dataset come from both; those of the bands were put into them.
-class Shown final : public GDALProxyDataset {
+class SideCarOverlay final : public GDALProxyDataset {
 public:
     const GdalSideCar::Place place;
 
-    Shown(GDALDataset* file, std::unique_ptr<GdalSideCar> beside, const GdalSideCar::Place& place)
+    SideCarOverlay(GDALDataset* file, std::unique_ptr<GdalSideCar> beside, const GdalSideCar::Place& place)
         : place(place), file(file), beside(std::move(beside)) {
         nRasterXSize = file->GetRasterXSize();
         nRasterYSize = file->GetRasterYSize();
@@ -136,7 +136,7 @@ public:
         papoBands = static_cast<GDALRasterBand**>(CPLCalloc(size_t(nBands) + 1, sizeof(GDALRasterBand*)));
         for (int i = 0; i < nBands; ++i) papoBands[i] = file->GetRasterBand(i + 1);
     }
-    ~Shown() override { nBands = 0; }  // they are the file's
+    ~SideCarOverlay() override { nBands = 0; }  // they are the file's
 
     char** GetMetadataDomainList() override {
         const CPLStringList own(beside->GetMetadataDomainList());
@@ -162,7 +162,7 @@ private:
 }
 
 GdalSideCar::Place GdalSideCar::PlaceOf(GDALDataset& dataset, const std::string& file) {
-    if (const auto* shown = dynamic_cast<Shown*>(&dataset)) return shown->place;
+    if (const auto* shown = dynamic_cast<SideCarOverlay*>(&dataset)) return shown->place;
     // GDAL 3.10 keeps one for each way to look at a Zarr array, among its tiles.
     auto* own = isOfDriver(dataset, "Zarr") ? nullptr : dynamic_cast<GDALPamDataset*>(&dataset);
     const GDALDatasetPamInfo* info = own ? own->GetPamInfo() : nullptr;
@@ -284,7 +284,7 @@ HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
     nPamFlags &= ~GPF_DIRTY;
     if (work(*this) != CE_None) return E_FAIL;
     if (!(nPamFlags & GPF_DIRTY)) return S_OK;
-    MakeAsPrivate(fresh, target);
+    CreateWithPermissionsOf(fresh, target);
     putPlace(*psPam, fresh);
     const bool hasOthers = !place.part.empty() && VSIStatL(target.c_str(), &status) == 0;  // GDAL puts a part among the others
     CPLErr saved = hasOthers && CPLCopyFile(fresh.c_str(), target.c_str()) != 0 ? CE_Failure : TrySaveXML();
@@ -377,7 +377,7 @@ GDALDataset* GdalSideCar::ShowIn(GDALDataset* dataset, const std::string& file) 
                 CPLFree(name);
             }
     }
-    return new Shown(dataset, std::move(beside), place);
+    return new SideCarOverlay(dataset, std::move(beside), place);
 }
 
 }

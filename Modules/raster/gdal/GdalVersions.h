@@ -18,9 +18,9 @@ template <class GeoTransform> std::remove_cvref_t<GeoTransform> taken(CPLErr (GD
 using GeoTransformBeside = decltype(taken(&GDALPamDataset::SetGeoTransform));  // made of a pointer to its six numbers
 
 // A band that passes everything on.
-class PassingBand : public GDALProxyRasterBand {
+class ForwardingBand : public GDALProxyRasterBand {
 public:
-    explicit PassingBand(GDALRasterBand& pixels) : pixels(pixels) {
+    explicit ForwardingBand(GDALRasterBand& pixels) : pixels(pixels) {
         eDataType = pixels.GetRasterDataType();
         nRasterXSize = pixels.GetXSize();
         nRasterYSize = pixels.GetYSize();
@@ -69,7 +69,7 @@ struct RenamingFileSystem<int (VSIFilesystemHandler::*)(const char*, const char*
     int Rename(const char* from, const char* to, Progress... progress) override { return own->Rename(from, to, progress...); }
     const FileSystem own;
 };
-struct PassingFileSystem : RenamingFileSystem<decltype(&VSIFilesystemHandler::Rename)> {
+struct ForwardingFileSystem : RenamingFileSystem<decltype(&VSIFilesystemHandler::Rename)> {
     using RenamingFileSystem::RenamingFileSystem;
     bool IsLocal(const char* path) { return own->IsLocal(path); }
     bool IsLocal(const char* path) const { return own->IsLocal(path); }

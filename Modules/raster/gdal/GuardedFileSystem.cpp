@@ -7,8 +7,8 @@
 #include <string>
 #include <fcntl.h>
 #include <unistd.h>
+#include "Modules/raster/gdal/FailFastFile.h"
 #include "Modules/raster/gdal/GdalGuards.h"
-#include "Modules/raster/gdal/WrittenFile.h"
 
 inline namespace tessarin {
 
@@ -17,16 +17,16 @@ namespace {
 // Marks an open file: the signal that it would send if it sent any. Nobody uses this one.
 constexpr int ownMark = SIGSTKFLT;
 
-class GuardedFileSystem final : public PassingFileSystem {
+class GuardedFileSystem final : public ForwardingFileSystem {
 public:
-    GuardedFileSystem(const FileSystem& own, IsHidden isHidden) : PassingFileSystem(own), isHidden(isHidden) {}
+    GuardedFileSystem(const FileSystem& own, IsHidden isHidden) : ForwardingFileSystem(own), isHidden(isHidden) {}
 
     OpenedFile Open(const char* file, const char* access, bool setsError, CSLConstList options) override {
         OpenedFile opened = hides(file, access) ? nullptr : own->Open(file, access, setsError, options);
         if (!opened || !GuardedFile::IsAtWork()) return opened;
         const auto descriptor = int(reinterpret_cast<intptr_t>(opened->GetNativeFileDescriptor()));
         if (descriptor) fcntl(descriptor, F_SETSIG, ownMark);
-        return std::strpbrk(access, "wa+") ? OpenedFile(new WrittenFile(takeOut(opened))) : std::move(opened);
+        return std::strpbrk(access, "wa+") ? OpenedFile(new FailFastFile(takeOut(opened))) : std::move(opened);
     }
     int Stat(const char* file, VSIStatBufL* status, int flags) override { return hides(file) ? -1 : own->Stat(file, status, flags); }
     char** ReadDirEx(const char* folder, int most) override { return hides(folder) ? nullptr : own->ReadDirEx(folder, most); }

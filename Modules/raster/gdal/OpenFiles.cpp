@@ -18,7 +18,7 @@ OpenFiles& OpenFiles::Get() {
 }
 
 OpenFiles::OpenFiles() {
-    pthread_atfork([] { Get().pause(); }, [] { Get().goOn(); }, [] { Get().leaveToParent(); });
+    pthread_atfork([] { Get().pause(); }, [] { Get().goOn(); }, [] { Get().resetAfterFork(); });
 }
 
 void OpenFiles::pause() {
@@ -32,14 +32,14 @@ void OpenFiles::pause() {
 
 void OpenFiles::goOn() {
     asking.unlock();
-    for (GdalFile* file : unclosed) file->handles.GoOn();
+    for (GdalFile* file : unclosed) file->handles.Resume();
     mutex.unlock();
 }
 
-void OpenFiles::leaveToParent() {
+void OpenFiles::resetAfterFork() {
     asking.unlock();
     cutInheritedFiles();
-    for (GdalFile* file : unclosed) file->leaveToParent(inherited);
+    for (GdalFile* file : unclosed) file->resetAfterFork(inherited);
     hasInherited = true;
     std::erase_if(files, [](const auto& entry) { return entry.second.expired(); });  // another thread was about to close them
     new (&closed) std::condition_variable;
@@ -105,7 +105,7 @@ void OpenFiles::RenewParts(const std::string& key) {
     std::erase_if(parts, [&](const auto& part) { return part->handles.IsGone(&now); });  // these keep what they have open
     if (std::ranges::none_of(parts, [&](const auto& part) { return part->handles.IsRewritten(&now); })) return;
     {
-        std::forward_list<GdalHandles::Alone> alone;  // the last one ends first
+        std::forward_list<GdalHandles::ExclusiveAccess> alone;  // the last one ends first
         for (const auto& part : parts) alone.emplace_front(part->handles), part->handles.TakeIdle();
     }
     std::string ignored;
@@ -132,7 +132,7 @@ bool OpenFiles::IsOpen(const std::string& name) {
 
 void OpenFiles::Rename(GdalFile& file, const std::string& newName) {
     {
-        const auto guard = file.handles.Await(mutex);
+        const auto guard = file.handles.LockOpenFiles(mutex);
         files.erase(file.key);
         file.key = KeyOf(newName);
         files[file.key] = file.weak_from_this();
@@ -157,8 +157,8 @@ void OpenFiles::CloseForgotten() {
 }
 
 void OpenFiles::StoreForgotten(const GdalFile& writer, int64_t needed) {
-    const WaitingBytes& own = writer.pixels.waiting.bytes;
-    const auto others = [&] { return WaitingBytes::OfAllFiles() - own; };
+    const DirtyBytes& own = writer.pixels.waiting.bytes;
+    const auto others = [&] { return DirtyBytes::OfAllFiles() - own; };
     makeRoomFor(others());  // most are written in part: they would be packed again for the rest
     const int64_t cache = GDALGetCacheMax64(), most = std::max(cache / 8 * 7 - std::max<int64_t>(own, needed), cache / 4);
     const auto areMany = [&] { return others() > most; };
@@ -169,10 +169,10 @@ void OpenFiles::StoreForgotten(const GdalFile& writer, int64_t needed) {
         if (file != &writer && file->pixels.waiting.bytes > 0) newest.emplace_back(file->pixels.waiting.bytes.LastChange(), file);
     std::ranges::sort(newest, std::greater());
     // Of files that are written in turns, the newest one is due again last. Those that were left out for many rounds go before it.
-    const int64_t forgotten = WaitingBytes::Changes() - 16 * int64_t(newest.size());
+    const int64_t forgotten = DirtyBytes::Changes() - 16 * int64_t(newest.size());
     std::ranges::rotate(newest, std::ranges::find_if(newest, [&](const auto& entry) { return entry.first < forgotten; }));
     for (const auto& [lastChange, file] : newest)
-        if (areMany() && unclosed.contains(file)) file->StoreWaiting(guard);
+        if (areMany() && unclosed.contains(file)) file->FlushDirty(guard);
 }
 
 // How many more files this process can open, whoever opened the others. The system gives each the lowest free number.
@@ -190,7 +190,7 @@ static int64_t countFreeNumbers(int64_t limit, int64_t enough) {
 
 void OpenFiles::MakeRoom(const GdalHandles* opening) {
     std::vector<GDALDatasetUniquePtr> forgotten;  // closed after the lock is gone
-    const auto guard = opening ? opening->Await(mutex) : std::unique_lock(mutex);
+    const auto guard = opening ? opening->LockOpenFiles(mutex) : std::unique_lock(mutex);
     rlimit most{};
     getrlimit(RLIMIT_NOFILE, &most);
     const auto limit = int64_t(std::min<rlim_t>(most.rlim_cur, INT_MAX)), enough = std::min<int64_t>(limit / 4, 1024);

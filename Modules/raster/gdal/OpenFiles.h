@@ -54,7 +54,7 @@ private:
     // Around a fork. The parent's files stay his: the new process must not move his place in them, nor write or close what he has begun.
     void pause();  // threads that are inside GDAL would leave its locks to the new process
     void goOn();
-    void leaveToParent();
+    void resetAfterFork();
 
     void enter(const std::string& key, const Make& make, std::shared_ptr<GdalFile>& file);
 

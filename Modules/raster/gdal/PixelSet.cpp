@@ -46,7 +46,7 @@ void PixelSet::Put(const PixelWindow& window, const PixelPlane& plane, int32_t x
 }
 
 template <class Operation>
-void PixelSet::show(Share decisive, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) const {
+void PixelSet::show(Coverage decisive, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) const {
     visitTiles(window, [&](size_t index, const PixelWindow& tile, const PixelWindow& part) {
         const size_t pitch = size_t(plane.width), first = size_t(y + part.y - window.y) * pitch + size_t(x + part.x - window.x);
         if (tiles[index] == Some)
@@ -81,8 +81,8 @@ Flags PixelSet::Get(const PixelWindow& window) const {
     return flags;
 }
 
-PixelSet::Share PixelSet::Of(const PixelWindow& window) const {
-    std::optional<Share> all;
+PixelSet::Coverage PixelSet::Of(const PixelWindow& window) const {
+    std::optional<Coverage> all;
     visitTiles(window, [&](size_t index, const PixelWindow&, const PixelWindow&) { all = !all || *all == tiles[index] ? tiles[index] : Some; });
     return *all;
 }

@@ -13,10 +13,10 @@
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalGuards.h"
-#include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
+#include "Modules/raster/gdal/Georeferencing.h"
 #include "Modules/raster/gdal/OwnFiles.h"
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 #include "paths/PathStrings.h"
 
 inline namespace tessarin {
@@ -47,7 +47,7 @@ bool removeEntry(const std::string& path) {
 HRESULT copyEntry(const std::string& from, const std::string& to) {
     if (!isFolder(from)) {
         VSIUnlink(to.c_str());  // a link there would be followed
-        MakeAsPrivate(to, from);
+        CreateWithPermissionsOf(to, from);
         return CPLCopyFile(to.c_str(), from.c_str()) == 0 ? S_OK : STG_E_WRITEFAULT;
     }
     std::error_code failure;
@@ -69,7 +69,7 @@ bool mayBeEmptied(const std::string& folder) {
     std::error_code failure;
     std::filesystem::recursive_directory_iterator entry, end;
     if (RasterFiles::IsLocal(folder)) entry = std::filesystem::recursive_directory_iterator(folder, failure);
-    while (!failure && entry != end && RasterFiles::MayGo(entry->path())) entry.increment(failure);
+    while (!failure && entry != end && RasterFiles::IsRemovable(entry->path())) entry.increment(failure);
     return !failure && entry == end;
 }
 
@@ -84,7 +84,7 @@ bool isReadable(const std::string& path) {
 
 // The endings of files that read this one beside them: "a.prj" tells the reference of whatever is called a, "a.wld" its place, "a.rpb" its
 // camera.
-std::vector<const char*> readersOf(const std::string& file) {
+std::vector<const char*> dependentExtensions(const std::string& file) {
     const auto endsIn = [&](const std::string& end) {
         return file.size() > end.size() && EQUAL(&file[file.size() - end.size()], end.c_str());
     };
@@ -110,7 +110,7 @@ bool isSharedWithOthers(const std::string& file, const std::string& main) {
     const auto isBeside = [&](const std::string& ending) {
         return stem + ending != main && RasterFiles::Exists(stem + ending) && !isSameEntry(stem + ending, main);
     };
-    const std::vector<const char*> readers = readersOf(file);
+    const std::vector<const char*> readers = dependentExtensions(file);
     return std::any_of(readers.begin(), readers.end(), [&](const CPLString& ending) {
         const std::string capitals = CPLString(ending).toupper();
         return isBeside(ending) || isBeside(capitals) || isBeside(capitals[0] + ending.substr(1));
@@ -119,7 +119,7 @@ bool isSharedWithOthers(const std::string& file, const std::string& main) {
 
 // The file's name with the letter case that is on the disk: programs that look for "A.prj" take "A.PRJ" as well.
 std::string asFound(const std::string& file) {
-    if (readersOf(file).empty()) return file;
+    if (dependentExtensions(file).empty()) return file;
     const std::string found = CPLFormCIFilename(CPLGetPath(file.c_str()), CPLGetBasename(file.c_str()), CPLGetExtension(file.c_str()));
     return withoutEnding(found) == withoutEnding(file) ? found : file;
 }
@@ -128,7 +128,7 @@ std::string asFound(const std::string& file) {
 bool saysTheSame(const std::string& file, const std::string& other) {
     const bool isPrj = EQUAL(CPLGetExtension(file.c_str()), "prj");
     std::error_code none;
-    if (readersOf(file).empty() || !RasterFiles::Exists(file) || !RasterFiles::Exists(other)
+    if (dependentExtensions(file).empty() || !RasterFiles::Exists(file) || !RasterFiles::Exists(other)
         || std::filesystem::equivalent(file, other, none))  // a link to the other: only one of them says it
         return false;
     const QuietGdal quiet;
@@ -199,7 +199,7 @@ bool RasterFiles::IsWritable(const std::string& path) {
     return IsLocal(path) ? access(path.c_str(), W_OK) == 0 : path.starts_with("/vsimem/") && Exists(path);
 }
 
-bool RasterFiles::MayGo(const std::string& path) {
+bool RasterFiles::IsRemovable(const std::string& path) {
     struct stat status, around;
     const std::string folder = folderOf(path);
     if (!IsLocal(path) || lstat(path.c_str(), &status) != 0) return true;
@@ -234,7 +234,7 @@ RasterFiles::RasterFiles(const std::string& main, GDALDataset* open, const std::
     if (isTiffName(main) && Exists(main))  // without a map it may wait for one that is to come
         for (const char* ending : {".tfw", ".TFW"}) add(withoutEnding(main) + ending);
     for (const char* part : traits.parts) add(asFound(withoutEnding(main) + "." + part));
-    if (names.size() > listed && !readersOf(names.back()).empty()) spareWorldFile = names.back();
+    if (names.size() > listed && !dependentExtensions(names.back()).empty()) spareWorldFile = names.back();
     for (const char* header : headers) add(withoutEnding(main) + "." + header);
     for (const std::string& file : SideCars(main)) add(file);
 }
@@ -247,18 +247,18 @@ void RasterFiles::Add(const RasterFiles& others) {
     for (const std::string& file : others.names) add(file);
 }
 
-void RasterFiles::LeaveTable() {
+void RasterFiles::ExcludeTable() {
     std::erase_if(names, [this](const std::string& file) { return file.starts_with(main + ".vat."); });
 }
 
 std::vector<std::string> RasterFiles::SideCars(const std::string& main) {
     std::vector<std::string> files;
     for (const char* ending : {".xml", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"})
-        if (Exists(main + ending) && !IsAnyDocument(main + ending)) files.push_back(main + ending);
+        if (Exists(main + ending) && !IsUnrelatedDocument(main + ending)) files.push_back(main + ending);
     return files;
 }
 
-bool RasterFiles::IsAnyDocument(const std::string& file) {
+bool RasterFiles::IsUnrelatedDocument(const std::string& file) {
     const std::string main = withoutEnding(file);
     if (file != withoutEnding(main) + ".xml" || !Exists(file)) return false;
     if (!Exists(main)) return true;  // "a.xml" may describe a.csv
@@ -364,7 +364,7 @@ HRESULT RasterFiles::moveOver(const RasterFiles& old, const Moves& moves) const 
     const GeoTransform place = placeByWorldFile(main, driver);
     const bool isSave = Exists(old.main);  // else what lies there is left by a raster that is gone
     for (const auto& [from, to] : moves)
-        if (isSave && IsOwn(from) && !isLink(to) && access(to.c_str(), R_OK) == 0) ShareLike(from, to);
+        if (isSave && IsOwn(from) && !isLink(to) && access(to.c_str(), R_OK) == 0) CopyPermissions(from, to);
     // First of all: a kill after the next step would leave it beside other pixels. Levels that lost their raster may get its name.
     if (main != old.main + ".ovr") VSIUnlink((old.main + ".ovr").c_str());
     const bool isMoved = driver == "HFA" && (letHfa(&GDALDriver::Rename, main, old.main) || !Exists(main));
@@ -400,7 +400,7 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
     std::erase_if(copies, [](const auto& copy) { return saysTheSame(copy.first, copy.second); });
     for (const auto& [from, to] : copies) {
         VSIUnlink(to.c_str());  // a link there would be followed
-        MakeAsPrivate(to, from);
+        CreateWithPermissionsOf(to, from);
     }
     bool isCopied = driver == "HFA" && letHfa(&GDALDriver::CopyFiles, main, target);
     HRESULT result = S_OK;
@@ -452,7 +452,7 @@ HRESULT RasterFiles::keepCamera(const std::string& picture) const {
 
 // Without what lies in its folder
 HRESULT RasterFiles::refuseIfHeld() const {
-    const auto held = std::find_if(names.begin(), names.end(), [this](const std::string& file) { return IsOwn(file) && !MayGo(file); });
+    const auto held = std::find_if(names.begin(), names.end(), [this](const auto& file) { return IsOwn(file) && !IsRemovable(file); });
     return held == names.end() ? S_OK : refuseToRemove(*held);
 }
 
@@ -461,7 +461,7 @@ HRESULT RasterFiles::Remove() const {
     const bool isAlone = !folder.empty() && folder != "." && !liesAmongOthers();
     if (main == folder && !isAlone && !isGrid) return STG_E_ACCESSDENIED;
     RETURN_IF_FAILED(refuseIfHeld());
-    if (isAlone && !(MayGo(folder) && mayBeEmptied(folder))) return refuseToRemove(folder);
+    if (isAlone && !(IsRemovable(folder) && mayBeEmptied(folder))) return refuseToRemove(folder);
     for (auto file = names.rbegin(); file != names.rend(); ++file) {
         const bool goesWithFolder = isAlone && (*file == folder || file->starts_with(folder + "/"));
         if (!goesWithFolder && IsOwn(*file) && Exists(*file) && VSIUnlink(file->c_str()) != 0) return STG_E_ACCESSDENIED;
@@ -474,7 +474,7 @@ static HRESULT takeOver(const std::string& file) {
     const std::string copy = RasterFiles::UnfinishedName(file);
     std::error_code none;
     const bool isThere = std::filesystem::is_regular_file(file, none);  // on a disk that is away now it is not, say
-    if (!isThere || access(file.c_str(), R_OK) != 0 || !RasterFiles::MayGo(file)) return refuseToRemove(file);
+    if (!isThere || access(file.c_str(), R_OK) != 0 || !RasterFiles::IsRemovable(file)) return refuseToRemove(file);
     const HRESULT copied = copyEntry(file, copy);
     if (SUCCEEDED(copied) && RenameOver(copy, file)) return S_OK;
     VSIUnlink(copy.c_str());

@@ -15,18 +15,18 @@ public:
     static bool Exists(const std::string& path);
     static bool IsPipe(const std::string& path);
     static bool IsWritable(const std::string& path);
-    static bool MayGo(const std::string& path);  // whether this process may move or remove it
+    static bool IsRemovable(const std::string& path);  // whether this process may move or remove it
 
     // Lists those that are there. `open`: the raster as GDAL has it open, if it has. `headers`: endings of files that belong to it also
     // while it is not whole, and cannot tell its files.
     explicit RasterFiles(const std::string& main, GDALDataset* open = nullptr, const std::vector<const char*>& headers = {});
     void Add(const RasterFiles& others);
-    void LeaveTable();  // the attribute table is none of them from here on
+    void ExcludeTable();  // the attribute table is none of them from here on
 
     const std::vector<std::string>& Names() const { return names; }  // main file first
     static std::vector<std::string> SideCars(const std::string& main);  // those that are there
     // Beside a raster that is called "a", "a.xml" may be any document of the user's, and no metadata.
-    static bool IsAnyDocument(const std::string& file);
+    static bool IsUnrelatedDocument(const std::string& file);
     // Whether it goes where the raster goes. Those that it only shows do not, nor those that it shares with others: the metadata of a whole
     // scene, "a.prj" beside a.shp, letters in the folder of a grid.
     bool IsOwn(const std::string& file) const;

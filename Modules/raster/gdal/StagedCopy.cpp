@@ -7,8 +7,8 @@
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/GdalCache.h"
 #include "Modules/raster/gdal/GdalErrors.h"
-#include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
+#include "Modules/raster/gdal/Georeferencing.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "paths/PathStrings.h"
 #include "paths/UnfinishedFiles.h"
@@ -38,7 +38,7 @@ bool copyMask(GDALDataset& from, GDALDataset& to) {
     GDALRasterBand *source = from.GetRasterBand(1), *target = to.GetRasterBand(1);
     if (source->GetMaskFlags() != GMF_PER_DATASET || target->GetMaskFlags() != GMF_ALL_VALID) return true;
     return to.CreateMaskBand(GMF_PER_DATASET) == CE_None
-        && GDALRasterBandCopyWholeRaster(source->GetMaskBand(), target->GetMaskBand(), nullptr, goOn, nullptr) == CE_None;
+        && GDALRasterBandCopyWholeRaster(source->GetMaskBand(), target->GetMaskBand(), nullptr, cancellableProgress, nullptr) == CE_None;
 }
 
 // These pictures need a colour for each value that a pixel has.
@@ -69,7 +69,7 @@ bool hasNaN(GDALDataset& dataset) {
     int width = 0, height = 0;
     dataset.GetRasterBand(1)->GetBlockSize(&width, &height);
     std::vector<double> pixels;
-    for (int y = 0; y < dataset.GetRasterYSize() && goOn(0, nullptr, nullptr); y += height)
+    for (int y = 0; y < dataset.GetRasterYSize() && cancellableProgress(0, nullptr, nullptr); y += height)
         for (int x = 0; x < dataset.GetRasterXSize(); x += width)
             for (GDALRasterBand* band : dataset.GetBands()) {
                 const int columns = std::min(width, band->GetXSize() - x), rows = std::min(height, band->GetYSize() - y);
@@ -95,7 +95,7 @@ void keepGaps(const GdalFormat& format, GDALDataset& source, CPLStringList& opti
 
 void prepareCopy(const GdalFormat& format, GDALDataset& source, const std::string& file, CPLStringList& options) {
     keepGaps(format, source, options);
-    suitLines(format, source.GetRasterXSize(), options);
+    adjustForLineLength(format, source.GetRasterXSize(), options);
     if (format.traits.nameOption) {
         const CPLString inside = CPLString(CPLGetBasename(cutUnfinished(file).c_str())).replaceAll(':', '_');  // which GDAL refuses there
         options.SetNameValue(format.traits.nameOption, inside.c_str());
@@ -171,7 +171,7 @@ HRESULT StagedCopy::ChooseNoData(const std::vector<MaskedBand>& bands, FilePixel
     // Other types do not use all of a byte, or have a sign that GDAL's has not.
     const bool hasWholeBytes = pixels.type == rstPixelU8 || bytesPerPixel(pixels.type) > 1 || format.traits.needsFillValue;
     const GDALDataType type = bands[0].pixels->GetRasterDataType();
-    std::optional<double> value = hasWholeBytes ? findFreeValue(bands) : std::nullopt;
+    std::optional<double> value = hasWholeBytes ? findUnusedValue(bands) : std::nullopt;
     // GDAL leaves out blocks of zeros in Zarr, and cannot read back what would fill complex ones.
     if (!value && format.traits.isFolder && GDALDataTypeIsFloating(type) && !GDALDataTypeIsComplex(type)) value = NAN;
     if (!value && format.traits.needsFillValue && (type == GDT_Byte || GDALDataTypeIsFloating(type))) return S_OK;
@@ -184,7 +184,7 @@ HRESULT StagedCopy::ChooseNoData(const std::vector<MaskedBand>& bands, FilePixel
     if (isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR")))
         options.SetNameValue("COMPRESS", "DEFLATE");  // else it would not come back
     if (EQUAL(format.driver, "JP2OpenJPEG")) options.SetNameValue("REVERSIBLE", "YES").SetNameValue("QUALITY", "100");
-    pixels.isPhoto = false;
+    pixels.losesNoData = false;
     return S_OK;
 }
 
@@ -219,7 +219,7 @@ HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::str
     stage.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
     makeRoomFor(int64_t(blockHeight) * pixels.width * pixels.bandCount * bytesPerPixel(pixels.type));  // most drivers copy line by line
     GDALDatasetUniquePtr copy;
-    try { copy.reset(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), goOn, nullptr)); }
+    try { copy.reset(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), cancellableProgress, nullptr)); }
     catch (const std::logic_error&) {}  // thrown by GDAL 3.10 in place of an answer
     const bool isWhole = copy && copyMask(stage, *copy);
     copy.reset();

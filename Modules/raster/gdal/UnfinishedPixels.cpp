@@ -81,7 +81,7 @@ HRESULT UnfinishedPixels::Read(GDALDataset& dataset, const PixelWindow& window, 
     for (const BandPlane& target : planes) {
         if (window.level > 0) break;
         bands[size_t(target.band)].written.Join(window, target.plane, x, y);
-        bands[size_t(target.band)].there.Cut(window, target.plane, x, y);
+        bands[size_t(target.band)].present.Cut(window, target.plane, x, y);
     }
     return S_OK;
 }
@@ -111,7 +111,7 @@ HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window,
             RETURN_IF_FAILED(writePresent(dataset, window, source, x, y));
         }
         Band& band = bands[size_t(source.band)];
-        band.there.Put(window, isByValue ? whole : source.plane, x, y);
+        band.present.Put(window, isByValue ? whole : source.plane, x, y);
         band.written.Put(window, written, x, y);
         if (areHidden || pixels.noData[size_t(source.band)]) continue;
         if (const auto value = isNew ? shared : hidingValue(dataset.GetRasterBand(source.band + 1)))
@@ -123,19 +123,19 @@ HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window,
 HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file, StagedCopy* copy) {
     if (!isNew && !isWritten) return S_OK;
     RETURN_IF_FAILED(takeNoData(dataset));
-    const auto hasAll = [](const Band& band) { return band.there.HasAll(); };
+    const auto hasAll = [](const Band& band) { return band.present.HasAll(); };
     if (!pixels.hasMask && !std::ranges::all_of(bands, hasAll)) RETURN_IF_FAILED(tellMissing(dataset, file, copy));
     isRefused = false;
     if (pixels.hasMask) {
-        RETURN_IF_FAILED(pixels.StoreWaiting(dataset, 32 << 20));
+        RETURN_IF_FAILED(pixels.FlushDirty(dataset, 32 << 20));
         RETURN_IF_FAILED(eachTile(all(), [&](const PixelWindow& tile) {
             const auto isOther = [&](const Band& band) {  // than the file says
-                return band.written.Of(tile) != PixelSet::None || (!isNew && band.there.Of(tile) != PixelSet::All);
+                return band.written.Of(tile) != PixelSet::None || (!isNew && band.present.Of(tile) != PixelSet::All);
             };
             return std::ranges::any_of(bands, isOther) ? storeMasks(dataset, tile) : S_OK;
         }));
     }
-    if (pixels.isPhoto) hideNoData(dataset, copy != nullptr);
+    if (pixels.losesNoData) hideNoData(dataset, copy != nullptr);
     return copy || !isNew ? S_OK : shareNoData(dataset);
 }
 
@@ -143,7 +143,7 @@ HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file
 // miss: where it hides no pixel they get that of the others.
 HRESULT UnfinishedPixels::shareNoData(GDALDataset& dataset) {
     const std::optional<double> value = sharedNoData(pixels.noData, pixels.type);
-    if (!value || pixels.hasMask || pixels.isPhoto || pixels.keepsEachNoData) return S_OK;
+    if (!value || pixels.hasMask || pixels.losesNoData || pixels.keepsEachNoData) return S_OK;
     if (sought != pixels.noData) RETURN_IF_FAILED(findHidden(dataset, *value));
     for (GDALRasterBand* band : dataset.GetBands()) {
         if (areHidden || pixels.noData[size_t(band->GetBand()) - 1]) continue;
@@ -158,7 +158,7 @@ HRESULT UnfinishedPixels::findHidden(GDALDataset& dataset, double value) {
     areHidden = pixels.isLossy;
     for (int32_t band = 0; band < pixels.bandCount; ++band)
         RETURN_IF_FAILED(eachTile(all(), [&](const PixelWindow& tile) -> HRESULT {
-            if (areHidden || pixels.noData[size_t(band)] || bands[size_t(band)].there.Of(tile) == PixelSet::None) return S_OK;
+            if (areHidden || pixels.noData[size_t(band)] || bands[size_t(band)].present.Of(tile) == PixelSet::None) return S_OK;
             BandPixels found(pixels, band, tile);
             RETURN_IF_FAILED(Read(dataset, tile, {&found.band, 1}, 0, 0));
             areHidden = hasPixel(found.band.plane, tile, 0, 0, value);
@@ -181,14 +181,14 @@ void UnfinishedPixels::hideNoData(GDALDataset& dataset, bool isCopied) {
 }
 
 bool UnfinishedPixels::tellByValue() const {
-    if (pixels.hasMask || pixels.isPhoto) return false;
+    if (pixels.hasMask || pixels.losesNoData) return false;
     for (int32_t band = 0; band < pixels.bandCount; ++band)
         if (!pixels.keepsNaN && !pixels.MissingValue(band)) return false;
     return true;
 }
 
 bool UnfinishedPixels::hasValue(int32_t band) const {
-    return (pixels.isPhoto || !pixels.isLossy) && (pixels.keepsNaN || pixels.MissingValue(band));
+    return (pixels.losesNoData || !pixels.isLossy) && (pixels.keepsNaN || pixels.MissingValue(band));
 }
 
 // Those under a window, as far as they lie in it, up to the first failure
@@ -203,7 +203,7 @@ template <class Use> HRESULT UnfinishedPixels::eachTile(const PixelWindow& windo
 
 // A photo may get its NoData value late. Whatever has it then is missing, and what has it later may be due to the compression.
 HRESULT UnfinishedPixels::takeNoData(GDALDataset& dataset) {
-    for (int32_t band = 0; pixels.isPhoto && band < pixels.bandCount; ++band) {
+    for (int32_t band = 0; pixels.losesNoData && band < pixels.bandCount; ++band) {
         const std::optional<double> value = pixels.MissingValue(band);
         if (std::exchange(knownNoData[size_t(band)], value) != value && value) RETURN_IF_FAILED(loseValue(dataset, band, *value));
     }
@@ -212,12 +212,12 @@ HRESULT UnfinishedPixels::takeNoData(GDALDataset& dataset) {
 
 // From now on the band's pixels that have the value are missing.
 HRESULT UnfinishedPixels::loseValue(GDALDataset& dataset, int32_t band, double value) {
-    PixelSet& there = bands[size_t(band)].there;
+    PixelSet& present = bands[size_t(band)].present;
     return eachTile(all(), [&](const PixelWindow& tile) -> HRESULT {
-        if (there.Of(tile) == PixelSet::None) return S_OK;
+        if (present.Of(tile) == PixelSet::None) return S_OK;
         BandPixels found(pixels, band, tile);
         RETURN_IF_FAILED(Read(dataset, tile, {&found.band, 1}, 0, 0));
-        there.Put(tile, {nullptr, maskOf(found.band.plane, value).data(), tile.width, tile.height}, 0, 0);
+        present.Put(tile, {nullptr, maskOf(found.band.plane, value).data(), tile.width, tile.height}, 0, 0);
         return S_OK;
     });
 }
@@ -250,7 +250,7 @@ HRESULT UnfinishedPixels::writePresent(GDALDataset& dataset, const PixelWindow& 
 
 // The pixels that a band has
 HRESULT UnfinishedPixels::look(GDALDataset& dataset, int32_t band, const PixelWindow& window, Flags& has) const {
-    has = bands[size_t(band)].there.Get(window);
+    has = bands[size_t(band)].present.Get(window);
     const std::optional<double> value = pixels.isLossy ? std::nullopt : pixels.MissingValue(band);
     if (!value && bands[size_t(band)].written.Of(window) == PixelSet::All) return S_OK;
     BandPixels stored(pixels, band, window);
@@ -281,8 +281,8 @@ HRESULT UnfinishedPixels::fillAll(GDALDataset& dataset) const {
             const PixelWindow part{x, y, std::min(columns, pixels.width - x), std::min(rows, pixels.height - y)};
             const Flags whole(size_t(part.width) * size_t(part.height), 1);
             for (int32_t band = 0; band < pixels.bandCount; ++band) {
-                const PixelSet& there = bands[size_t(band)].there;
-                if (there.Of(part) != PixelSet::All) RETURN_IF_FAILED(fill(dataset, band, part, without(whole, there.Get(part))));
+                const PixelSet& present = bands[size_t(band)].present;
+                if (present.Of(part) != PixelSet::All) RETURN_IF_FAILED(fill(dataset, band, part, without(whole, present.Get(part))));
             }
         }
     return S_OK;
@@ -292,23 +292,23 @@ HRESULT UnfinishedPixels::fillAll(GDALDataset& dataset) const {
 HRESULT UnfinishedPixels::tellMissing(GDALDataset& dataset, const std::string& file, StagedCopy* copy) {
     std::vector<MaskedBand> masked;
     int32_t values = 0;
-    bool isTold = !pixels.isPhoto;
+    bool isTold = !pixels.losesNoData;
     for (int32_t band = 0; band < pixels.bandCount; ++band) {
-        const PixelSet& there = bands[size_t(band)].there;
+        const PixelSet& present = bands[size_t(band)].present;
         const bool isByValue = pixels.keepsNaN || pixels.MissingValue(band);
-        masked.push_back({dataset.GetRasterBand(band + 1), &there});
+        masked.push_back({dataset.GetRasterBand(band + 1), &present});
         values += isByValue;
-        isTold &= isByValue || there.HasAll();
+        isTold &= isByValue || present.HasAll();
     }
-    if (values > 0 && !pixels.isPhoto) RETURN_IF_FAILED(fillAll(dataset));
+    if (values > 0 && !pixels.losesNoData) RETURN_IF_FAILED(fillAll(dataset));
     if (isTold) return S_OK;
     const std::optional<double> ofOthers = sharedNoData(pixels.noData, pixels.type);
-    for (int32_t band = 0; band < pixels.bandCount && !pixels.isPhoto; ++band)  // others look at the mask alone
+    for (int32_t band = 0; band < pixels.bandCount && !pixels.losesNoData; ++band)  // others look at the mask alone
         if (const auto& value = pixels.MissingValue(band)) RETURN_IF_FAILED(loseValue(dataset, band, *value));
         else if (takeNoDataBeside(masked[size_t(band)].pixels) && ofOthers)  // or at the value alone: missing pixels hold this one
             masked[size_t(band)].pixels->SetNoDataValue(*ofOthers);
-    const bool lackTheSame = std::ranges::all_of(bands, [&](const Band& band) { return band.there == bands[0].there; });
-    const bool isDark = pixels.isPhoto && (values == pixels.bandCount || (copy && !copy->KeepsValues()));  // where others have pixels
+    const bool lackTheSame = std::ranges::all_of(bands, [&](const Band& band) { return band.present == bands[0].present; });
+    const bool isDark = pixels.losesNoData && (values == pixels.bandCount || (copy && !copy->KeepsValues()));  // where others have pixels
     if (lackTheSame || isDark) return pixels.MakeMasks(dataset, false, !isNew);
     return copy ? copy->ChooseNoData(masked, pixels, file) : pixels.MakeMasks(dataset, true, !isNew);
 }
@@ -326,7 +326,7 @@ HRESULT UnfinishedPixels::storeMasks(GDALDataset& dataset, const PixelWindow& ti
 // It has the pixels that any band has. A value tells which bands lack them; without one the pixel stays as it was, unless all bands were
 // written since, or the file is a new photo, where nothing was: then they are dark there.
 HRESULT UnfinishedPixels::storeOneMask(GDALDataset& dataset, const PixelWindow& tile) {
-    const Flags all(size_t(tile.width) * size_t(tile.height), 1), written = isNew && pixels.isPhoto ? all : writtenInAll(tile);
+    const Flags all(size_t(tile.width) * size_t(tile.height), 1), written = isNew && pixels.losesNoData ? all : writtenInAll(tile);
     Flags valid(all.size()), open(all.size());
     std::vector<Flags> has(bands.size());
     for (size_t band = 0; band < bands.size(); ++band) {
@@ -337,7 +337,7 @@ HRESULT UnfinishedPixels::storeOneMask(GDALDataset& dataset, const PixelWindow& 
         if (!hasValue(int32_t(band))) combine(open, without(without(valid, has[band]), written), std::bit_or());
     for (size_t band = 0; band < bands.size(); ++band) {
         Flags missing = without(without(valid, has[band]), open);
-        if (pixels.isPhoto) missing = without(missing, bands[band].written.Get(tile));  // they have the value
+        if (pixels.losesNoData) missing = without(missing, bands[band].written.Get(tile));  // they have the value
         RETURN_IF_FAILED(fill(dataset, int32_t(band), tile, missing));
     }
     isRefused |= hasAny(open);
@@ -349,10 +349,10 @@ HRESULT UnfinishedPixels::storeOneMask(GDALDataset& dataset, const PixelWindow& 
 HRESULT UnfinishedPixels::storeAgreed(GDALDataset& dataset, const PixelWindow& tile) {
     Flags agreed = writtenInAll(tile);
     if (!hasAny(agreed)) return S_OK;
-    const Flags valid = bands[0].there.Get(tile);
+    const Flags valid = bands[0].present.Get(tile);
     for (const Band& band : bands) {
-        const Flags there = band.there.Get(tile);
-        for (size_t i = 0; i < there.size(); ++i) agreed[i] &= there[i] == valid[i];
+        const Flags present = band.present.Get(tile);
+        for (size_t i = 0; i < present.size(); ++i) agreed[i] &= present[i] == valid[i];
     }
     return putOneMask(dataset, tile, agreed, valid);
 }
@@ -366,9 +366,9 @@ HRESULT UnfinishedPixels::putOneMask(GDALDataset& dataset, const PixelWindow& ti
         if (due[i]) told[i] = valid[i];
     if (told != old) RETURN_IF_FAILED(pixels.WriteMask(dataset, 0, tile, told));
     for (Band& band : bands) {  // the file says it now
-        Flags there = band.there.Get(tile);
-        combine(there, due, std::bit_or());
-        band.there.Put(tile, there);
+        Flags present = band.present.Get(tile);
+        combine(present, due, std::bit_or());
+        band.present.Put(tile, present);
         band.written.Put(tile, without(band.written.Get(tile), due));
     }
     return S_OK;

@@ -29,7 +29,7 @@ public:
     bool HidesPixels() const { return areHidden && !isNew && !pixels.hasMask && !pixels.keepsEachNoData; }
 
 private:
-    struct Band { PixelSet written, there; };  // it has a pixel that is there, if that was written or the file says so
+    struct Band { PixelSet written, present; };  // it has a pixel that is there, if that was written or the file says so
 
     bool tellByValue() const;  // all bands, and nothing else does
     bool sharesMask() const { return pixels.bandCount > 1 && pixels.hasMask && !pixels.ownMasks; }

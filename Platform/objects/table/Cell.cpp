@@ -72,7 +72,7 @@ bool toReal(const VARIANT& value, double& result) {
 
 bool toDate(const VARIANT& value, double& date) {
     if (value.vt == VT_DATE) { date = value.date; return true; }
-    if (value.vt == VT_BSTR) return parseMoment(utf8(value.bstrVal ? value.bstrVal : L""), &date);
+    if (value.vt == VT_BSTR) return parseTimestamp(utf8(value.bstrVal ? value.bstrVal : L""), &date);
     return toReal(value, date);
 }
 
@@ -209,7 +209,7 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
             break;
         }
         case norvFieldDate: {
-            std::string text = toDate(value, real) ? momentText(real) : std::string();
+            std::string text = toDate(value, real) ? timestampText(real) : std::string();
             if (text.empty()) return TABLE_E_VALUE_REFUSED;
             if (field.isDay) text.resize(text.find('T'));
             cell.kind = Cell::Text;
@@ -259,7 +259,7 @@ HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value) {
 
     if (cell.kind == Cell::Text) {
         double date;
-        if (field.type == norvFieldDate && parseMoment(cell.bytes, &date)) {
+        if (field.type == norvFieldDate && parseTimestamp(cell.bytes, &date)) {
             value->vt = VT_DATE;
             value->date = date;
             return S_OK;

@@ -57,7 +57,7 @@ HRESULT Database::open(const std::string& uri, int flags) {
     sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "name" is a column or a mistake, never a text
     sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
     sqlite3_db_config(handle, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 1, nullptr);
-    sqlite3_create_collation(handle, momentCollation, SQLITE_UTF8, nullptr, compareMoments);
+    sqlite3_create_collation(handle, timestampCollation, SQLITE_UTF8, nullptr, compareTimestamps);
     registerShapeFunctions(handle);
     return S_OK;
 }
@@ -134,7 +134,7 @@ HRESULT Database::queryNumber(const std::string& sql, int64_t& number) {
     return code == SQLITE_ROW || code == SQLITE_DONE ? S_OK : failure(code);
 }
 
-HRESULT Database::keepReading(Statement& reading) {
+HRESULT Database::holdReadTransaction(Statement& reading) {
     RETURN_IF_FAILED(prepare("SELECT 1 FROM sqlite_master", reading));
     const int code = sqlite3_step(reading);
     return code == SQLITE_ROW || code == SQLITE_DONE ? S_OK : failure(code);
@@ -195,7 +195,7 @@ void Database::rollBack() {
     loseMade(0);
     flush();  // what was held back goes the same way
     if (!sqlite3_get_autocommit(handle)) sqlite3_exec(handle, "ROLLBACK", nullptr, nullptr, nullptr);
-    giveRoomBack();
+    truncateLog();
     broken = S_OK;
     changing = false;
     objectIds.clear();

@@ -68,7 +68,7 @@ public:
     HRESULT queryNumber(const std::string& sql, int64_t& number);  // first column of the first row; 0 when there is none
     // Until the statement goes, all others read one state and leave the file's lock alone, which costs as much as reading a row. Writers
     // wait for it.
-    HRESULT keepReading(Statement& reading);
+    HRESULT holdReadTransaction(Statement& reading);
     HRESULT failure(int sqliteCode);  // as HRESULT, with SQLite's message as error information
     sqlite3* connection() const { return handle; }
 
@@ -85,8 +85,8 @@ public:
     std::chrono::seconds patience{60};  // that others have with a writer who does nothing at all: he may be waiting for them
 
     // Another connection, which shows the last finished state; null when there can be none.
-    virtual std::shared_ptr<Database> lendReader() { return nullptr; }
-    virtual void takeBack(std::shared_ptr<Database>) {}
+    virtual std::shared_ptr<Database> acquireReader() { return nullptr; }
+    virtual void releaseReader(std::shared_ptr<Database>) {}
     bool hasOpenChange() const { return changing; }
     HRESULT contentVersion(int64_t& version);  // another number after every finished change; 0: unknown
     void holdUntilEnd(std::shared_ptr<void> lock) { heldLocks.push_back(std::move(lock)); }  // of the transaction
@@ -138,7 +138,7 @@ private:
     HRESULT expectFile();
     HRESULT commit();
     HRESULT checkRoom();
-    void giveRoomBack();
+    void truncateLog();
     void rollBack();
     void loseMade(size_t kept);
     HRESULT findNextId(const TableSchema& table, int64_t& id);

@@ -29,10 +29,10 @@ Reading::Reading(Database& database, bool apart) : database(database), shown(sna
         const uintptr_t writer = database.currentWriter();
         return writer && writer != ScopedPrincipal::Current();
     };
-    if (!shown && (isShut() || (apart && !database.hasOpenChange()))) lent = database.lendReader();
+    if (!shown && (isShut() || (apart && !database.hasOpenChange()))) lent = database.acquireReader();
     if (!shown && !lent) {
         lock = std::unique_lock(database.mutex);
-        if (!isShut() || !(lent = database.lendReader())) {
+        if (!isShut() || !(lent = database.acquireReader())) {
             shown = &database;
             return;
         }
@@ -43,7 +43,7 @@ Reading::Reading(Database& database, bool apart) : database(database), shown(sna
 
 Reading::~Reading() {
     lock.unlock();
-    if (lent) database.takeBack(std::move(lent));
+    if (lent) database.releaseReader(std::move(lent));
 }
 
 Writing::Writing(Database& database, bool isPatient) : lock(database.mutex, std::defer_lock) {
@@ -103,13 +103,13 @@ void Database::noteUse(const std::string& table, const std::shared_ptr<TableLock
 void Database::loseMade(size_t kept) {
     for (; made.size() > kept; made.pop_back())
         for (const auto& user : made.back().uses)
-            if (const auto use = user.lock()) use->letGo();
+            if (const auto use = user.lock()) use->unlock();
 }
 
 HRESULT Database::contentVersion(int64_t& version) {
     version = 0;
     const std::lock_guard alone(watcherMutex);
-    if (!watcher && !(watcher = lendReader())) return S_OK;
+    if (!watcher && !(watcher = acquireReader())) return S_OK;
     const std::lock_guard guard(watcher->mutex);
     RETURN_IF_FAILED(watcher->queryNumber("PRAGMA data_version", version));
     ++version;
@@ -131,9 +131,9 @@ void Database::bring(size_t bytes) {
     brought += bytes;
     if (wasMuch || brought < much) return;
     guarded([&] {  // up to here SQLite holds the transaction in memory
-        if (const auto reader = lendReader()) {
+        if (const auto reader = acquireReader()) {
             reader->run("PRAGMA wal_checkpoint(PASSIVE)");
-            takeBack(reader);
+            releaseReader(reader);
         }
     });
 }
@@ -153,7 +153,7 @@ HRESULT Database::checkRoom() {
     return fits ? S_OK : reportFailure(STG_E_MEDIUMFULL, L"The disk has no room for the change.");
 }
 
-void Database::giveRoomBack() {  // unless somebody keeps reading from the log
+void Database::truncateLog() {  // unless somebody keeps reading from the log
     if (std::exchange(brought, 0) < much) return;
     sqlite3_busy_timeout(handle, busyTimeout / 5);
     sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
@@ -164,7 +164,7 @@ Snapshot::Snapshot(std::shared_ptr<Database> from) : database(std::move(from)) {
     if (!database || snapshotOf(*database)) return;
     const uintptr_t writer = database->currentWriter();
     if (writer ? writer == ScopedPrincipal::Current() : database->hasOpenChange()) return;
-    reader = database->lendReader();
+    reader = database->acquireReader();
     if (!reader) return;
     int64_t tables, before, after;
     if (FAILED(database->contentVersion(before))) before = 0;
@@ -180,7 +180,7 @@ Snapshot::~Snapshot() {
     if (!reader) return;
     std::erase_if(snapshots, [&](const auto& entry) { return entry.second == reader.get(); });
     if (!sqlite3_get_autocommit(reader->connection())) sqlite3_exec(reader->connection(), "COMMIT", nullptr, nullptr, nullptr);
-    database->takeBack(reader);
+    database->releaseReader(reader);
 }
 
 }

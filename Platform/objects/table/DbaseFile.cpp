@@ -13,7 +13,7 @@
 #include "halvex/text.h"
 #include "objects/table/FolderTables.h"
 #include "os/codings.h"
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 
 inline namespace tessarin {
 

@@ -326,7 +326,8 @@ HRESULT FolderTables::importText(const std::string& file, TableSchema& schema) {
                     break;
                 }
                 case norvFieldDate: {
-                    const std::string text = parseMoment(OGR_F_GetFieldAsString(feature, i), &date) ? momentText(date) : std::string();
+                    const bool isDate = parseTimestamp(OGR_F_GetFieldAsString(feature, i), &date);
+                    const std::string text = isDate ? timestampText(date) : std::string();
                     sqlite3_bind_text(insert, i + 1, text.data(), int(text.size()), SQLITE_TRANSIENT);
                     break;
                 }

@@ -188,7 +188,7 @@ GeodatabaseTables::~GeodatabaseTables() {
     removeLockFiles(lockFolder);
 }
 
-std::shared_ptr<Database> GeodatabaseTables::lendReader() {
+std::shared_ptr<Database> GeodatabaseTables::acquireReader() {
     {
         const std::lock_guard guard(readersMutex);
         if (!lendsReaders) return nullptr;
@@ -210,7 +210,7 @@ std::shared_ptr<Database> GeodatabaseTables::lendReader() {
     return reader;
 }
 
-void GeodatabaseTables::takeBack(std::shared_ptr<Database> reader) {
+void GeodatabaseTables::releaseReader(std::shared_ptr<Database> reader) {
     constexpr size_t most = 16;
     const std::lock_guard guard(readersMutex);
     if (lendsReaders && readers.size() < most) guarded([&] { readers.push_back(std::move(reader)); });  // a destructor asks for it

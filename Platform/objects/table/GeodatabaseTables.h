@@ -36,8 +36,8 @@ public:
     HRESULT readDocument(const String& name, String& document);
     HRESULT writeDocument(const String& name, const String& document);
 
-    std::shared_ptr<Database> lendReader() override;
-    void takeBack(std::shared_ptr<Database> reader) override;
+    std::shared_ptr<Database> acquireReader() override;
+    void releaseReader(std::shared_ptr<Database> reader) override;
 
     HRESULT registerReference(ISpatialReference* reference, int32_t* srid);
     HRESULT findReference(int32_t srid, ISpatialReference** reference);

@@ -51,7 +51,7 @@ HRESULT Query::compile(IQueryFilter* filter, const TableSchema& schema) {
         const int32_t index = findField(schema.fields, String816(word));
         if (index < 0) return std::string();
         const bool hasOtherForms = schema.fields[index].type == norvFieldDate && !schema.isOurs;
-        return hasOtherForms ? schema.columns[index] + " COLLATE " + momentCollation : schema.columns[index];
+        return hasOtherForms ? schema.columns[index] + " COLLATE " + timestampCollation : schema.columns[index];
     };
     names.table = [&](const std::string& name) {
         return schema.name.CompareNoCase(String816(name)) == 0 ? schema.source : quotedName(name);
@@ -94,7 +94,7 @@ HRESULT Query::findRows(Database& database, const TableSchema& schema, std::vect
     // ids without a row are passed over when the rows are read, but they must not count
     if (hasIds && !shape && condition.empty() && postfix.empty()) {
         Statement reading, probe;
-        RETURN_IF_FAILED(database.keepReading(reading));
+        RETURN_IF_FAILED(database.holdReadTransaction(reading));
         RETURN_IF_FAILED(database.prepare("SELECT 1 FROM " + schema.source + " WHERE _rowid_ = ?1", probe));
         for (const int64_t id : ids) {
             sqlite3_bind_int64(probe, 1, id);

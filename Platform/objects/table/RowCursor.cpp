@@ -75,7 +75,7 @@ private:
         const Reading shown(*table->database);
         Database& database = *shown;
         Statement reading, statement;
-        if (!byRange) RETURN_IF_FAILED(database.keepReading(reading));
+        if (!byRange) RETURN_IF_FAILED(database.holdReadTransaction(reading));
         if (sql.empty())
             sql = selectRows(*schema, query.loaded)
                   + (byRange ? " WHERE _rowid_ > ?1 AND _rowid_ <= ?2 ORDER BY _rowid_" : " WHERE _rowid_ = ?1");

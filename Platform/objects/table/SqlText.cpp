@@ -107,11 +107,11 @@ private:
         if (follower == '\'' && (isWord(word, "date") || isWord(word, "timestamp"))) {
             const size_t close = text.find('\'', after + 1);
             double date;
-            if (close == std::string_view::npos || !parseMoment(text.substr(after + 1, close - after - 1), &date)) return false;
-            out += quotedText(momentText(date));
+            if (close == std::string_view::npos || !parseTimestamp(text.substr(after + 1, close - after - 1), &date)) return false;
+            out += quotedText(timestampText(date));
             if (statement) {  // a condition has it on the columns that need it
                 std::string collation = " COLLATE ";
-                collation.append(momentCollation).append(" ");
+                collation.append(timestampCollation).append(" ");
                 out += collation;
                 if (depth == listDepth) out.insert(list, collation), listDepth = none;  // what is looked for in a list decides there
             }
@@ -159,7 +159,7 @@ constexpr int64_t millisecondsADay = 86400000;
 std::string quotedName(std::string_view name) { return quotedWith(name, '"'); }
 std::string quotedText(std::string_view text) { return quotedWith(text, '\''); }
 
-std::string momentText(double date) {
+std::string timestampText(double date) {
     if (!(std::fabs(date) < 3e6)) return {};
     const double day = std::trunc(date);  // before 1899-12-30 the time of day still counts forwards
     int64_t milliseconds = std::llround(std::fabs(date - day) * double(millisecondsADay)), days = int64_t(day);
@@ -174,7 +174,7 @@ std::string momentText(double date) {
     return text;
 }
 
-bool parseMoment(std::string_view text, double* date) {
+bool parseTimestamp(std::string_view text, double* date) {
     size_t at = 0;
     const auto number = [&](size_t most, int& value) {
         value = 0;
@@ -214,10 +214,10 @@ bool parseMoment(std::string_view text, double* date) {
     return true;
 }
 
-int compareMoments(void*, int leftSize, const void* left, int rightSize, const void* right) {
+int compareTimestamps(void*, int leftSize, const void* left, int rightSize, const void* right) {
     const std::string_view a(static_cast<const char*>(left), size_t(leftSize)), b(static_cast<const char*>(right), size_t(rightSize));
     double dateA, dateB;
-    if (a == b || !parseMoment(a, &dateA) || !parseMoment(b, &dateB)) return a.compare(b);
+    if (a == b || !parseTimestamp(a, &dateA) || !parseTimestamp(b, &dateB)) return a.compare(b);
     const auto parts = [](double date) { return std::pair(std::trunc(date), std::fabs(date - std::trunc(date))); };
     return parts(dateA) < parts(dateB) ? -1 : parts(dateA) > parts(dateB);
 }

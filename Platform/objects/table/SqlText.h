@@ -13,14 +13,14 @@ std::string quotedText(std::string_view text);  // 'text'
 
 // Moments are stored as "2021-07-04T17:05:10.000Z": such texts compare like the moments. Dates are those of Variant; beyond the years 0 to
 // 9999: empty.
-std::string momentText(double date);
+std::string timestampText(double date);
 // "2021-07-04" or "2021/7/4", then a time of day, separated by T or a blank; one with a zone ("+02:00") becomes UTC. False for all else
-bool parseMoment(std::string_view text, double* date);
+bool parseTimestamp(std::string_view text, double* date);
 
 // How SQLite compares the moments of other programs, which have other forms too: "2021-07-05" equals "2021-07-05T00:00:00.000Z". What is no
 // moment is compared as text.
-inline constexpr const char* momentCollation = "norv_moment";
-int compareMoments(void*, int leftSize, const void* left, int rightSize, const void* right);
+inline constexpr const char* timestampCollation = "norv_moment";
+int compareTimestamps(void*, int leftSize, const void* left, int rightSize, const void* right);
 
 // What a clause may refer to.
 struct SqlNames {

@@ -12,7 +12,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 #include "com/answer.h"
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 
 inline namespace tessarin {
 
@@ -85,7 +85,7 @@ void makeLockFolder(const std::string& folder) {
     const std::string geodatabase = geodatabaseOf(folder);
     std::string made = folder + ".XXXXXX";  // nobody finds it before it has its rights
     if (access(folder.c_str(), F_OK) == 0 || access(geodatabase.c_str(), F_OK) != 0 || !mkdtemp(made.data())) return;
-    ShareLike(made, geodatabase);
+    CopyPermissions(made, geodatabase);
     const auto rename = [&](unsigned flags) { return renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, folder.c_str(), flags); };
     // Not over an empty one, which others may be about to use. Some network disks can't tell.
     if (rename(RENAME_NOREPLACE) != 0 && (errno != EINVAL || rename(0) != 0)) rmdir(made.c_str());
@@ -114,7 +114,7 @@ FileLock openLockFile(const std::string& file) {
         makeLockFolder(folder);
         FileLock made(openat(openFolderOf(path), path.filename().c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
         if (made < 0) continue;
-        ShareLike(made, geodatabaseOf(folder));
+        CopyPermissions(made, geodatabaseOf(folder));
         return made;
     }
     return FileLock();

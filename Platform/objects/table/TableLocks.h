@@ -26,9 +26,9 @@ class TableLock {
 public:
     TableLock(const std::string& file, bool exclusive, bool ours, int most = INT_MAX)
         : file(file), exclusive(exclusive), held(file.empty() || lockTable(file, exclusive, ours, most)) {}
-    ~TableLock() { letGo(); }
+    ~TableLock() { unlock(); }
     TableLock(const TableLock&) = delete;
-    void letGo() { if (held.exchange(false) && !file.empty() && process == getpid()) unlockTable(file, exclusive); }
+    void unlock() { if (held.exchange(false) && !file.empty() && process == getpid()) unlockTable(file, exclusive); }
     explicit operator bool() const { return held; }
 private:
     const std::string file;

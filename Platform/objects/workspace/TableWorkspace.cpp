@@ -95,7 +95,7 @@ HRESULT TableWorkspace::get_Literal(VARIANT value, int32_t kind, BSTR* text) {
     *text = nullptr;
     if (kind != 3 || value.vt != VT_DATE) return E_NOTIMPL;
     return guarded([&] {
-        const std::string moment = tables::momentText(value.date);
+        const std::string moment = tables::timestampText(value.date);
         return moment.empty() ? E_INVALIDARG : answer(String816(tables::quotedText(moment)), text);
     });
 }

@@ -7,7 +7,7 @@
 #include <unistd.h>
 #include "halvex/text.h"
 #include "os/codings.h"
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 #include "os/files.h"
 
 inline namespace tessarin {

@@ -1,5 +1,5 @@
 #include "util/DatasetNames.h"
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 #include "paths/PathStrings.h"
 #include "util/RasterTypes.h"
 

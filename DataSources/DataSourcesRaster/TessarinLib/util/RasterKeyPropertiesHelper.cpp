@@ -31,9 +31,9 @@ int32_t pairs(IStringArray* names, IVariantArray* values) {  // 0 unless there a
 bool has(HRESULT found, const Variant& value) { return found == S_OK && !value.IsEmpty(); }
 
 // Who answers for a function: itself, its arguments, or else its inputs in their order.
-class Holders {
+class PropertySources {
 public:
-    Holders(IRasterFunction* function, IUnknown* arguments) : question({function, arguments}) {
+    PropertySources(IRasterFunction* function, IUnknown* arguments) : question({function, arguments}) {
         if (question.isRepeated()) return;  // functions may be among their own inputs: asked once, they say nothing
         direct = query<IRasterKeyProperties>(function);
         if (!direct) direct = query<IRasterKeyProperties>(arguments);
@@ -72,27 +72,27 @@ template <class Get>
 HRESULT lookUp(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, VARIANT* value, bool firstOfList, Get&& get) {
     if (!value) return E_POINTER;
     if (!name || !*name) return E_INVALIDARG;
-    const Holders holders(function, arguments);
-    if (holders.direct) return get(holders.direct.get());
-    return holders.eachInput(firstOfList, [&](IRasterKeyProperties* input) { return get(input) == S_OK; }) ? S_OK : S_FALSE;
+    const PropertySources sources(function, arguments);
+    if (sources.direct) return get(sources.direct.get());
+    return sources.eachInput(firstOfList, [&](IRasterKeyProperties* input) { return get(input) == S_OK; }) ? S_OK : S_FALSE;
 }
 
 template <class Remove> HRESULT removeFrom(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, Remove&& remove) {
     if (!name || !*name) return E_INVALIDARG;
-    const Holders holders(function, arguments);
-    if (holders.direct) return remove(holders.direct.get());
-    holders.eachInput(false, [&](IRasterKeyProperties* input) { remove(input); return false; });
+    const PropertySources sources(function, arguments);
+    if (sources.direct) return remove(sources.direct.get());
+    sources.eachInput(false, [&](IRasterKeyProperties* input) { remove(input); return false; });
     return S_OK;
 }
 
 template <class List>
 HRESULT listAll(IRasterFunction* function, IUnknown* arguments, IStringArray** names, IVariantArray** values, List&& list) {
     if (!names || !values) return E_POINTER;
-    const Holders holders(function, arguments);
-    if (holders.direct) return list(holders.direct.get(), names, values);
+    const PropertySources sources(function, arguments);
+    if (sources.direct) return list(sources.direct.get(), names, values);
     const NamesAndValues all;
     if (!all.names || !all.values) return E_FAIL;
-    holders.eachInput(false, [&](IRasterKeyProperties* input) {
+    sources.eachInput(false, [&](IRasterKeyProperties* input) {
         ComPtr<IStringArray> inputNames;
         ComPtr<IVariantArray> inputValues;
         if (SUCCEEDED(list(input, &inputNames, &inputValues)))

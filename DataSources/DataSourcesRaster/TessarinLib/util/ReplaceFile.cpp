@@ -1,7 +1,7 @@
 #include "util/ReplaceFile.h"
 #include <cstdio>
 #include <filesystem>
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 
 inline namespace tessarin {
 

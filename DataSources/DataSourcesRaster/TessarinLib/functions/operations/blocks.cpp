@@ -1,5 +1,5 @@
 #include "functions/operations/BasicOperation.h"
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 #include "util/Helpers.h"
 
 inline namespace tessarin {

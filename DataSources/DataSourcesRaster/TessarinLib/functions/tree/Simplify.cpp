@@ -25,9 +25,9 @@ bool replaceReference(ComPtr<IUnknown>& object) {
 }
 
 // Functions that a set holds to run them on its rasters stay what they are.
-class FunctionArguments {
+class ScopedArgumentRemoval {
 public:
-    explicit FunctionArguments(IRasterFunctionArguments* set) : set(set) {
+    explicit ScopedArgumentRemoval(IRasterFunctionArguments* set) : set(set) {
         if (!query<IAggregationFunctionArguments>(set)) return;
         isShielding = true;
         for (size_t i = 0; i < names.size(); ++i) {
@@ -35,8 +35,8 @@ public:
             set->Remove(names[i]);
         }
     }
-    FunctionArguments(const FunctionArguments&) = delete;
-    ~FunctionArguments() {
+    ScopedArgumentRemoval(const ScopedArgumentRemoval&) = delete;
+    ~ScopedArgumentRemoval() {
         for (size_t i = 0; isShielding && i < names.size(); ++i) set->PutValue(names[i], values[i]);
     }
 
@@ -98,7 +98,7 @@ private:
     }
 
     bool simplifyArguments(IRasterFunctionArguments* arguments) {
-        const FunctionArguments shielded(arguments);
+        const ScopedArgumentRemoval shielded(arguments);
         ComPtr<IVariantArray> values;
         ComPtr<IStringArray> names;
         int32_t count = 0;

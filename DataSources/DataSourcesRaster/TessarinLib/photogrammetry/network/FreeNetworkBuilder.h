@@ -145,8 +145,8 @@ private:
     void settle(const std::function<void()>& adjust);
     // Marks the slots of images that joined and then lost nearly all observations to the screening. The frame around them is bent, or they
     // stand elsewhere.
-    std::vector<uint8_t> forsaken() const;
-    void leaveOutForsaken();
+    std::vector<uint8_t> rejectedImages() const;
+    void removeRejectedImages();
     bool hasFocalLengthMoved() const;  // away from that of the list
     // Takes out points that only two images see. A wrong match along their epipolar line shows in no residual, but as a wrong depth: over
     // flat ground a few of them decide on the focal length.

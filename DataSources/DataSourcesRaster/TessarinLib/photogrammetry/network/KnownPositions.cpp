@@ -104,7 +104,7 @@ bool FreeNetworkBuilder::orientFrom(PositionedBuild& build, int seed, const std:
     if (points.empty()) return false;
     settle([&] { adjustPositioned(build); });
     if (points.empty()) return false;
-    leaveOutForsaken();  // they start a sub-network of their own
+    removeRejectedImages();  // they start a sub-network of their own
     return SimilarityTransformation(imageOrientations, imageInNetwork, build.positions);
 }
 

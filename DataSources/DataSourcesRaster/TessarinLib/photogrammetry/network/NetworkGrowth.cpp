@@ -55,7 +55,7 @@ bool FreeNetworkBuilder::screenPairs() {
     return true;
 }
 
-std::vector<uint8_t> FreeNetworkBuilder::forsaken() const {
+std::vector<uint8_t> FreeNetworkBuilder::rejectedImages() const {
     std::vector<size_t> held(imageInNetwork.size());
     for (const int slot : adjustObsImage) ++held[size_t(slot)];
     std::vector<uint8_t> lost;
@@ -68,8 +68,8 @@ std::vector<uint8_t> FreeNetworkBuilder::forsaken() const {
     return lost;
 }
 
-void FreeNetworkBuilder::leaveOutForsaken() {
-    const std::vector<uint8_t> lost = forsaken();
+void FreeNetworkBuilder::removeRejectedImages() {
+    const std::vector<uint8_t> lost = rejectedImages();
     for (size_t slot = lost.size(); slot-- > 0;)
         if (lost[slot]) {
             const int image = imageInNetwork[slot];
@@ -131,7 +131,7 @@ int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& 
         markAdjustedTiePoints();
         if (core > 2)
             while (growOnce({.sparse = true}, state) && state.tried + 2 < core) {}
-        const std::vector<uint8_t> lost = forsaken();
+        const std::vector<uint8_t> lost = rejectedImages();
         fallen = int(std::count(lost.begin(), lost.end(), 1));
     } while (state.size == 2 || state.size + state.rejected < core || 2 * (state.rejected + fallen) > state.size - fallen);
 
@@ -155,7 +155,7 @@ int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& 
             if (int(imageInNetwork.size()) > maxNetworkImages) break;
         }
     if (imageInNetwork.size() > settled) settle(adjust);
-    leaveOutForsaken();
+    removeRejectedImages();
     return int(imageInNetwork.size());
 }
 

@@ -66,7 +66,7 @@ HRESULT createBlock(IRaster* raster, int32_t columns, int32_t rows, ComPtr<IPixe
 }
 
 // Bands of several products as one raster, each with a name.
-class Gathering {
+class BandStack {
 public:
     HRESULT add(const SARProduct& product, const std::string& name) {
         if (!raster) RETURN_IF_FAILED(HxCreateInstance(CLSID_GeneralRaster, raster));
@@ -282,12 +282,12 @@ bool RadiometricTerrainFlatteningOperator::fillTarget(const TileGeometry& geomet
 bool RadiometricTerrainFlatteningOperator::saveProducts() const {
     const auto& paths = rsd->GetApplicationSpecificParameters();
     bool saved = true;
-    const auto save = [&](const Gathering& bands, const wchar_t* key, bool asBytes = false) {
+    const auto save = [&](const BandStack& bands, const wchar_t* key, bool asBytes = false) {
         const auto path = paths.find(key);
         if (path == paths.end() || path->second.empty() || bands.empty()) return;
         saved &= isDone(guarded([&] { return bands.save(path->second, asBytes); }));
     };
-    Gathering flattened, geometry;
+    BandStack flattened, geometry;
     for (auto entry = targetBands.rbegin(); entry != targetBands.rend(); ++entry)
         if (entry->first.starts_with("Gamma0_") || entry->first.starts_with("Sigma0_"))
             saved &= isDone(flattened.add(*entry->second, entry->second->GetPolarization()));
@@ -296,7 +296,7 @@ bool RadiometricTerrainFlatteningOperator::saveProducts() const {
         for (const auto& [product, key] : {std::pair("SimulatedImage", L"SimulatedImageOutputPath"),
                                            {"IncidentAngle", L"LocalIncidentAngleOutputPath"},
                                            {"ShadowMask", L"GeometricDistortionMasksOutputPath"}}) {
-            Gathering single;
+            BandStack single;
             if (name != product) continue;
             saved &= isDone(single.add(*band, name));
             save(single, key, name == "ShadowMask");

@@ -7,16 +7,16 @@
 
 inline namespace tessarin {
 
-struct GdalPlace {
+struct Georeferencing {
     ComPtr<IGeodataXform> xform;  // an identity: the native extent is the map extent
     WKSEnvelope native;
 };
 
-HRESULT readPlace(GDALDataset& dataset, GdalPlace& place);
+HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& place);
 
 // A transform other than an identity is kept as XML text in the domain "xml:XFORM", where reading looks first. Other programs are told it
 // as a geotransform, rational polynomials or control points, if it is one of these.
-CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope& native);
+CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope& native);
 
 // The place of a picture whose world file goes before all else that tells it; of others none. Under a new name it may find a file of
 // others: keepPlace then writes one of its own.

@@ -1,4 +1,4 @@
-#include "Modules/raster/gdal/GdalPlace.h"
+#include "Modules/raster/gdal/Georeferencing.h"
 #include <algorithm>
 #include <bitset>
 #include <cmath>
@@ -95,7 +95,7 @@ bool areSpreadOut(const std::vector<WKSPoint>& image, const WKSEnvelope& grid) {
 
 // Whether they tell all six terms of a second order. Those at the corners and in the middle of two sides lie on two lines, which leaves one
 // term open. The bound is the same for any number of points: a hundred along a valley do tell how it bends.
-bool tellBend(const std::vector<WKSPoint>& image, const WKSEnvelope& grid) {
+bool determineQuadratic(const std::vector<WKSPoint>& image, const WKSEnvelope& grid) {
     SvdMatrix terms(int32_t(image.size()), 6), left, right;
     std::vector<double> sizes;
     for (int32_t row = 0; const WKSPoint& point : image) {
@@ -123,7 +123,7 @@ HRESULT controlPoints(GDALDataset& dataset, ISpatialReference* reference, ComPtr
     RETURN_IF_FAILED(target->SetPoints(count, ground.data()));
     if (const auto shape = query<IGeometry>(target)) shape->putref_SpatialReference(reference);
     const WKSEnvelope grid = pixelGrid(dataset);
-    const int32_t order = areSpreadOut(image, grid) ? 3 : tellBend(image, grid) ? 2 : 1;
+    const int32_t order = areSpreadOut(image, grid) ? 3 : determineQuadratic(image, grid) ? 2 : 1;
     RETURN_IF_FAILED(polynomial->DefineFromControlPoints(source.get(), target.get(), order));
     RETURN_IF_FAILED(polynomial->LeadThroughControlPoints());
     WKSPoint there = image[0];  // and back, unless all points fall on one or on a line
@@ -390,7 +390,7 @@ CPLErr dropGeoTransform(GDALDataset& dataset) {
 
 }
 
-HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
+HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& place) {
     place.native = pixelGrid(dataset);
     double geo[6];
     const bool none = dataset.GetGeoTransform(geo) != CE_None || std::ranges::equal(geo, noGeoTransform);
@@ -442,7 +442,7 @@ static CPLErr writeReference(GDALDataset& dataset, const std::string& text, cons
     return result;
 }
 
-CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope& native) {
+CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope& native) {
     ComPtr<ISpatialReference> reference;
     xform->get_SpatialReference(&reference);
     const std::string text = textOf(reference.get());

@@ -4,7 +4,7 @@
 inline namespace tessarin {
 
 // Tells where a raster lies, on any grid: a dataset of the same place that is valid all over, and stores nothing.
-class RasterFrame final : public ComObject<RasterFrame, StoredRasterDataset> {
+class FootprintDataset final : public ComObject<FootprintDataset, StoredRasterDataset> {
 public:
     HRESULT Define(int32_t columns, int32_t rows, IEnvelope* extent);
 

@@ -12,9 +12,9 @@ inline namespace tessarin {
 // GDAL puts changed blocks of a TIFF behind its end, and the directory after them: without room for that the file is left without one, and
 // cannot be read any more. Masks are packed TIFF files too, beside pixels of any format. So this is asked before anything changes.
 // STG_E_MEDIUMFULL: there is too little room, also after GDAL has written what it held. All else lives through a full disk.
-class DiskRoom {
+class DiskSpace {
 public:
-    DiskRoom(GDALDataset& dataset, const std::string& file, const FilePixels& pixels);  // open for update; both outlive this
+    DiskSpace(GDALDataset& dataset, const std::string& file, const FilePixels& pixels);  // open for update; both outlive this
 
     HRESULT ForPixels(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);  // as PixelStore has them
     HRESULT ForItems();  // what is not pixels

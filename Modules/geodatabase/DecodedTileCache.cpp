@@ -1,4 +1,4 @@
-#include "Modules/geodatabase/KeptTiles.h"
+#include "Modules/geodatabase/DecodedTileCache.h"
 #include <set>
 
 inline namespace tessarin {
@@ -7,33 +7,33 @@ namespace {
 
 constexpr int64_t most = 32 << 20, mostOfAll = 256 << 20;
 
-int64_t sizeOf(const KeptTiles::Tile& tile) { return int64_t(tile.bytes.size()) + 100; }
+int64_t sizeOf(const DecodedTileCache::Tile& tile) { return int64_t(tile.bytes.size()) + 100; }
 
 }
 
-struct KeptTiles::All {
+struct DecodedTileCache::All {
     std::mutex mutex;  // taken before that of a raster
-    std::set<KeptTiles*> rasters;
+    std::set<DecodedTileCache*> rasters;
     std::atomic<int64_t> bytes = 0;
 };
 
-KeptTiles::All& KeptTiles::all() {
+DecodedTileCache::All& DecodedTileCache::all() {
     static auto* const rasters = new All;
     return *rasters;
 }
 
-KeptTiles::KeptTiles() {
+DecodedTileCache::DecodedTileCache() {
     const std::lock_guard guard(all().mutex);
     all().rasters.insert(this);
 }
 
-KeptTiles::~KeptTiles() {
+DecodedTileCache::~DecodedTileCache() {
     const std::lock_guard guard(all().mutex);
     all().rasters.erase(this);
     all().bytes -= bytes;
 }
 
-std::shared_ptr<KeptTiles::Tile> KeptTiles::Find(const Key& key) {
+std::shared_ptr<DecodedTileCache::Tile> DecodedTileCache::Find(const Key& key) {
     const std::lock_guard guard(mutex);
     lastUse = std::chrono::steady_clock::now();
     const auto found = tiles.find(key);
@@ -42,7 +42,7 @@ std::shared_ptr<KeptTiles::Tile> KeptTiles::Find(const Key& key) {
     return found->second.tile;
 }
 
-void KeptTiles::Keep(const Key& key, const std::shared_ptr<Tile>& tile) {
+void DecodedTileCache::Keep(const Key& key, const std::shared_ptr<Tile>& tile) {
     {
         const std::lock_guard guard(mutex);
         if (tiles.contains(key)) return;
@@ -55,23 +55,23 @@ void KeptTiles::Keep(const Key& key, const std::shared_ptr<Tile>& tile) {
     if (all().bytes > mostOfAll) makeRoom();
 }
 
-void KeptTiles::count(int64_t more) {
+void DecodedTileCache::count(int64_t more) {
     bytes += more;
     all().bytes += more;
 }
 
-void KeptTiles::dropOldest() {
+void DecodedTileCache::dropOldest() {
     const auto oldest = tiles.find(used.back());
     count(-sizeOf(*oldest->second.tile));
     tiles.erase(oldest);
     used.pop_back();
 }
 
-void KeptTiles::makeRoom() {
+void DecodedTileCache::makeRoom() {
     const std::lock_guard guard(all().mutex);
     while (all().bytes > mostOfAll) {
-        KeptTiles* oldest = nullptr;
-        for (KeptTiles* raster : all().rasters)
+        DecodedTileCache* oldest = nullptr;
+        for (DecodedTileCache* raster : all().rasters)
             if (raster != this && raster->bytes > 0 && (!oldest || raster->lastUse.load() < oldest->lastUse.load())) oldest = raster;
         if (!oldest) return;
         const std::lock_guard own(oldest->mutex);

@@ -1,4 +1,4 @@
-#include "Modules/functions/pixels/RasterFrame.h"
+#include "Modules/functions/pixels/FootprintDataset.h"
 
 inline namespace tessarin {
 
@@ -17,7 +17,7 @@ public:
 
 }
 
-HRESULT RasterFrame::Define(int32_t columns, int32_t rows, IEnvelope* extent) {
+HRESULT FootprintDataset::Define(int32_t columns, int32_t rows, IEnvelope* extent) {
     WKSEnvelope box;
     ComPtr<ISpatialReference> reference;
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));

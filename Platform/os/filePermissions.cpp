@@ -1,4 +1,4 @@
-#include "os/fileRights.h"
+#include "os/filePermissions.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -45,7 +45,7 @@ void letIn(uid_t oldOwner, Rights& rights) {
 
 }
 
-void ShareLike(int file, const std::string& model) {
+void CopyPermissions(int file, const std::string& model) {
     struct stat own, wanted;
     if (fstat(file, &own) != 0 || stat(model.c_str(), &wanted) != 0) return;
     const bool isFolder = S_ISDIR(own.st_mode), isAlone = isFolder || (S_ISREG(own.st_mode) && own.st_nlink == 1);
@@ -63,14 +63,14 @@ void ShareLike(int file, const std::string& model) {
     fchmod(file, mode_t(of(rights, ACL_USER_OBJ) << 6 | group << 3 | of(rights, ACL_OTHER)));
 }
 
-void ShareLike(const std::string& file, const std::string& model) {
+void CopyPermissions(const std::string& file, const std::string& model) {
     const int opened = open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
     if (opened < 0) return;
-    ShareLike(opened, model);
+    CopyPermissions(opened, model);
     close(opened);
 }
 
-void MakeAsPrivate(const std::string& file, const std::string& source) {
+void CreateWithPermissionsOf(const std::string& file, const std::string& source) {
     struct stat named, wanted, made;
     if (stat(source.c_str(), &wanted) != 0 || !S_ISREG(wanted.st_mode) || (wanted.st_mode & 044) == 044) return;
     const bool isLink = lstat(source.c_str(), &named) == 0 && S_ISLNK(named.st_mode);  // which anybody may have put there
@@ -85,7 +85,7 @@ bool RenameOver(const std::string& fresh, const std::string& old) {
     struct stat status;
     if (access(old.c_str(), R_OK) != 0 && errno == EACCES) return false;
     const bool isLink = lstat(old.c_str(), &status) == 0 && S_ISLNK(status.st_mode);  // which goes, and not what it leads to
-    if (!isLink) ShareLike(fresh, old);
+    if (!isLink) CopyPermissions(fresh, old);
     return std::rename(fresh.c_str(), old.c_str()) == 0;
 }
 

@@ -12,7 +12,7 @@ inline namespace tessarin {
 
 // Decoded tiles of an open raster: 32 MB at most, and those of all rasters together 256. When they have more, the raster that was not used
 // for longest lets go of its own.
-class KeptTiles {
+class DecodedTileCache {
 public:
     struct Key {
         int32_t band, level, row, column;
@@ -22,9 +22,9 @@ public:
         std::vector<uint8_t> bytes;  // pixels, then the mask if there is one; none: nothing is valid
     };
 
-    KeptTiles();
-    ~KeptTiles();
-    KeptTiles(const KeptTiles&) = delete;
+    DecodedTileCache();
+    ~DecodedTileCache();
+    DecodedTileCache(const DecodedTileCache&) = delete;
     std::shared_ptr<Tile> Find(const Key& key);  // null: not at hand
     void Keep(const Key& key, const std::shared_ptr<Tile>& tile);
 

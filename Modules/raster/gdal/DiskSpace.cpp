@@ -1,4 +1,4 @@
-#include "Modules/raster/gdal/DiskRoom.h"
+#include "Modules/raster/gdal/DiskSpace.h"
 #include <algorithm>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -14,7 +14,7 @@ static int64_t sizeOf(const std::string& file) {
 
 static bool isPacked(GDALDataset* dataset) { return dataset && dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"); }
 
-DiskRoom::DiskRoom(GDALDataset& dataset, const std::string& file, const FilePixels& pixels)
+DiskSpace::DiskSpace(GDALDataset& dataset, const std::string& file, const FilePixels& pixels)
     : dataset(dataset), file(file), pixels(pixels), grows(traitsOf(dataset).growsWithEdits) {
     if (!pixels.bandCount) return;
     dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
@@ -27,7 +27,7 @@ DiskRoom::DiskRoom(GDALDataset& dataset, const std::string& file, const FilePixe
         blockBytes = pixelBytes * blockWidth * blockHeight / (pixels.bandInterleaved ? pixels.bandCount : 1);
 }
 
-template <class Visit> void DiskRoom::eachBlock(const PixelWindow& window, std::span<const BandPlane> bands, Visit&& visit) const {
+template <class Visit> void DiskSpace::eachBlock(const PixelWindow& window, std::span<const BandPlane> bands, Visit&& visit) const {
     for (const BandPlane& band : bands) {
         const int64_t plane = pixels.bandInterleaved ? band.band : 0;
         for (int64_t row = window.y / blockHeight; row <= (window.y + window.height - 1) / blockHeight; ++row)
@@ -37,7 +37,7 @@ template <class Visit> void DiskRoom::eachBlock(const PixelWindow& window, std::
     }
 }
 
-HRESULT DiskRoom::ForPixels(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+HRESULT DiskSpace::ForPixels(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     isMasked = isMasked || pixels.hasMask
             || std::any_of(bands.begin(), bands.end(), [&](const BandPlane& band) { return !isWhole(band.plane, x, y, window); });
     if (!grows && !isMasked) return S_OK;
@@ -58,13 +58,13 @@ HRESULT DiskRoom::ForPixels(const PixelWindow& window, std::span<const BandPlane
     return S_OK;
 }
 
-HRESULT DiskRoom::ForItems() { return grows ? ask(0) : S_OK; }
+HRESULT DiskSpace::ForItems() { return grows ? ask(0) : S_OK; }
 
 // All levels together have a third as many pixels as the raster, and may pack worse.
-HRESULT DiskRoom::ForLevels() { return grows ? ask(sizeOf(file) / 2) : S_OK; }
+HRESULT DiskSpace::ForLevels() { return grows ? ask(sizeOf(file) / 2) : S_OK; }
 
 // Pixels may come one by one, and the server of a share takes its time for each answer.
-void DiskRoom::look() {
+void DiskSpace::look() {
     if (std::chrono::steady_clock::now() - looked < std::chrono::milliseconds(10)) return;
     struct statvfs disk{};
     const bool isKnown = statvfs(file.c_str(), &disk) == 0 && disk.f_blocks != 0;  // some file systems do not know
@@ -74,7 +74,7 @@ void DiskRoom::look() {
 }
 
 // GDAL may write those inside the file all anew. Plain ones stay where they are, but for their masks.
-int64_t DiskRoom::levelBytes() {
+int64_t DiskSpace::levelBytes() {
     look();
     GDALRasterBand* const level = pixels.overviews.empty() || !grows ? nullptr : dataset.GetRasterBand(1)->GetOverview(0);
     if (!level || !FileLevels::FileOf(dataset).empty()) return 0;
@@ -82,7 +82,7 @@ int64_t DiskRoom::levelBytes() {
 }
 
 // For so many bytes and the directory. That has two numbers of 8 bytes for each storage block, as the mask's has, and little else.
-HRESULT DiskRoom::ask(int64_t bytes) {
+HRESULT DiskSpace::ask(int64_t bytes) {
     look();
     const int64_t directory = (256 << 10) + 32 * int64_t(touched.size());
     return freeBytes >= bytes + directory ? S_OK : STG_E_MEDIUMFULL;

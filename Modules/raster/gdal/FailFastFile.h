@@ -8,9 +8,9 @@ inline namespace tessarin {
 // A file that GDAL writes. Once the disk has refused a part of it, it takes no more, and nothing can be read from it. So an edited TIFF
 // keeps the directory that it had; and GDAL does not take pixels for the way to one that never came, which it would follow for ever.
 // Writing the part again would not help: GDAL has dropped others with it, which it had held back.
-class WrittenFile final : public VSIVirtualHandle {
+class FailFastFile final : public VSIVirtualHandle {
 public:
-    explicit WrittenFile(VSIVirtualHandle* own) : own(own) {}
+    explicit FailFastFile(VSIVirtualHandle* own) : own(own) {}
 
     size_t Write(const void* bytes, size_t size, size_t count) {
         const size_t written = isCut() ? 0 : own->Write(bytes, size, count);
