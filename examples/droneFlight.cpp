@@ -46,7 +46,7 @@ std::vector<cv::Mat> readBands(const fs::path& path, cv::Size size, rstPixelType
     return bands;
 }
 
-double readFocalLength(const ComPtr<IRasterDataset>& photograph) {  // in widths of the picture
+double readFocalLength(const ComPtr<IRasterDataset>& photograph) {  // relative to the longer side of the image
     ComPtr<IPropertySet> metadata;
     Variant length;
     check(CameraUtil::QueryEXIFMetadata(photograph.get(), &metadata));

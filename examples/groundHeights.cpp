@@ -21,11 +21,11 @@ ComPtr<IRaster> makeGround(const fs::path& points, double cell, const fs::path& 
     const auto cloud = create<IPointCloud>(CLSID_PointCloud);
     if (FAILED(cloud->Open(BString(String(copy.c_str())), 0, nullptr)))
         throw std::runtime_error(points.string() + " is no uncompressed LAS file");
-    constexpr double tolerance = 0.5;  // metres above the bare ground: what rises higher is a tree or a house
-    constexpr int32_t method = 0;      // 2 where steep hills would lose their tops
+    constexpr double tolerance = 0.5;  // in the unit of the heights: points higher above the bare ground are trees or houses
+    constexpr int32_t method = 0;      // 2 if steep hills would lose their tops
     check(need<IGroundDetection>(cloud)->DetectGround(nullptr, nullptr, 0, method, VARIANT_FALSE, tolerance, VARIANT_FALSE, nullptr));
 
-    // The whole extent gets heights, also where no point lies. What is zero or null here is reserved.
+    // Every cell of the extent gets a height, even where there are no points. The zeros are for reserved parameters.
     ComPtr<IUnknown> ground;
     const auto options = create<IPropertySet>(CLSID_PropertySet);
     check(options->SetProperty(L"path"_bstr, Variant(String(copy.c_str()))));

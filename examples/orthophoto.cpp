@@ -36,8 +36,8 @@ void addMetadata(const ComPtr<IRasterDataset>& photograph, const ComPtr<IPropert
         return SUCCEEDED(metadata->GetProperty(BString(name), number.Out())) ? double(number) : NAN;
     };
     const auto put = [&](const wchar_t* name, const Variant& value) { check(position->SetProperty(BString(name), value)); };
-    // Their altitude above the sea may be tens of metres off. The one above the place where they took off isn't, but stands in for that
-    // above the ground, which is never below 0.
+    // Altitudes above sea level may be wrong by tens of metres. The altitude above the take-off point is more accurate: it is used as the
+    // height above ground if it is above 0.
     const double height = numberOf(L"XMP:drone-dji:RelativeAltitude");
     if (!has(position, L"alt") && height > 0) {
         put(L"alt", Variant(height));

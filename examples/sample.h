@@ -192,7 +192,7 @@ inline ComPtr<IRasterDataset> makeRaster(const fs::path& path, const SceneGrid& 
     check(folder->CreateRasterDataset(BString(String(path.filename().c_str())), L"TIFF"_bstr, makePoint(scene.left, scene.bottom).get(),
                                       scene.columns, scene.rows, scene.cellSize, scene.cellSize, scene.bands, scene.type,
                                       reference.get(), VARIANT_TRUE, &dataset));
-    // Other programs take only a value that the file names for a missing pixel.
+    // Missing floating-point pixels are stored as NaN, which other programs only recognise if it is the NoData value of the file.
     if (scene.type == rstPixelF32 || scene.type == rstPixelF64) check(need<IRasterDatasetImpl>(dataset)->AlterNoDataValue(Variant(NAN)));
     return dataset;
 }

@@ -42,8 +42,9 @@ public:
     Array MakeArray(const std::string& path, const Dimensions& dimensions, const GDALExtendedDataType& type,
                     CSLConstList options = nullptr);
     Dimension MakeDimension(const BString& variable, const BString& name, const std::vector<double>& values);
-    HRESULT MakePlace(const BString& variable, Place& place);  // E_INVALIDARG: the file tells it, but not for a part of its pixels
-    bool PutReference(GDALMDArray& pixels);  // false: GDAL has refused
+    // E_INVALIDARG: the source file's georeferencing differs between slices, or only applies to its complete grid, not to `grid`.
+    HRESULT MakePlace(const BString& variable, Place& place);
+    bool PutReference(GDALMDArray& pixels);  // false: GDAL failed
 
 private:
     std::string freeName(std::string name);

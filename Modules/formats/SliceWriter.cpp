@@ -226,8 +226,9 @@ template <class Use> HRESULT SliceWriter::eachPart(const Variable& variable, Use
     return S_OK;
 }
 
-// Missing pixels need a value that no other has: the lowest of a signed type, the highest of another, or one near it. Those of 32 bits are
-// looked for by their upper half. Where all are taken, pixels get a wider type. Zarr leaves out blocks of zeros, and always needs a value.
+// Missing pixels need a value that no valid one has: the lowest of a signed type, the highest of an unsigned one, or one near it. 32-bit
+// values are searched by their upper half. If all are used, missing pixels require a wider type. Zarr omits blocks of zeros, and always
+// needs a value.
 HRESULT SliceWriter::findNoData() {
     HRESULT result = S_OK;
     visitElementType(type, [&](auto pixel) {

@@ -27,9 +27,10 @@ public:
                    VARIANT_BOOL keep, IRasterStorageDef* definition) override;
     using StoredRasterDataset::Create;
 
-    // Pixels. A dataset without pixels takes those of the source; one that has some is mosaicked with them and grows as needed: invalid
-    // pixels of the source leave what is there. tolerance: how far the source's cells may lie off the grid, in cells; 0: half a cell.
-    // E_INVALIDARG for another number of bands, another known spatial reference or other colours, RASTER_E_CELLSIZE for other cells.
+    // Pixels. A dataset without pixels takes those of the source; one with pixels is mosaicked with the source and grows as needed: invalid
+    // pixels of the source change nothing. tolerance: the largest offset of the source's cells from the dataset's grid, in cells; 0: half a
+    // cell. E_INVALIDARG if the offset is larger, or if the number of bands, the spatial reference (unless unknown) or the colours differ,
+    // RASTER_E_CELLSIZE if the cell size differs.
     HRESULT WriteRaster(IRaster* source, double tolerance) override;
     HRESULT CommitBands() override;
     HRESULT RefreshRasterBlocks() override;  // stores what is pending and takes the raster's present place

@@ -20,8 +20,8 @@ struct TilePlace {
 
 struct WrittenPixels;
 
-// Each read shows one finished state of the raster, also while it is written to. Decoded tiles are kept as long as nothing changes in the
-// geodatabase.
+// Each read returns one consistent state of the raster, even while it is being written. Decoded tiles are cached until the geodatabase
+// changes.
 class TileStore final : public PixelStore {
 public:
     // use: the lock that keeps the raster from being deleted. When nobody holds it any more, the store answers E_PENDING.
@@ -35,9 +35,10 @@ public:
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     StorageBlock Block() const override;
     int32_t FindLevel(int32_t level) const override;
-    LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;  // of the tile grid: it may begin outside the dataset
+    LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;  // on the tile grid: may begin outside the dataset
 
-    // For many small writes inside one change: what this thread writes is kept back until Store, and each tile is changed once.
+    // For many small writes in one transaction: buffers what this thread writes until Store, or until there are more than 64 MB, and then
+    // changes each tile once.
     class WriteBatch {
     public:
         explicit WriteBatch(TileStore& tiles);

@@ -13,9 +13,9 @@ public:
     void Resize(cv::Size size);
     cv::Size Size() const { return edges.size(); }
 
-    std::vector<cv::Point2f> Corners(int32_t count) const;  // spread over the image, clear of its border and of invalid pixels
-    // Where the surroundings of a point lie in another image of this size: the best place within the radius, between the pixels.
-    // Empty unless they are that similar; 1: alike.
+    std::vector<cv::Point2f> Corners(int32_t count) const;  // spread over the image, away from its border and from invalid pixels
+    // Finds the surroundings of a point in another image of this size: the best match within the radius, with subpixel precision.
+    // similarity: the least correlation coefficient that is accepted, up to 1. Empty if there is no such match.
     std::optional<cv::Point2f> Find(cv::Point2f point, const GradientImage& other, int32_t radius, double similarity) const;
 
 private:

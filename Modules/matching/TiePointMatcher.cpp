@@ -80,7 +80,8 @@ public:
         });
     }
 
-    // Outliers are pairs that lie further from the common projective transform than the tolerance, in pixels, and than most others do.
+    // Removes outliers: pairs that deviate from the common projective transform by more than the tolerance, in pixels, and by more than
+    // most others.
     HRESULT Filter(IPointCollection* band, IPointCollection* reference, int32_t mode, double tolerance) override {
         if (!band || !reference || mode != 1 || !(tolerance > 0)) return E_INVALIDARG;
         return guardedImages([&]() -> HRESULT {

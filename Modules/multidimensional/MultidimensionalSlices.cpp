@@ -154,7 +154,8 @@ HRESULT MultidimensionalInfo::Narrow(IMultidimensionalDefinition* definition, IM
     });
 }
 
-// Keeps of each dimension what both have, or all; false when nothing is left of one, or none is shared.
+// Keeps the values that both have in their shared dimensions, or with `unite` all values, and adds the other dimensions. S_FALSE: a shared
+// dimension has no values left, or there is none.
 HRESULT MultidimensionalInfo::mergeVariable(Variable& variable, IMultidimensionalInfo* other, const wchar_t* otherName, bool unite) {
     const BSTR name = const_cast<BSTR>(otherName);
     ComPtr<IStringArray> names;

@@ -22,10 +22,9 @@ public:
     LasFile(const LasFile&) = delete;
     LasFile& operator=(const LasFile&) = delete;
 
-    // Coordinates are kept in steps of a millimetre (degrees: 1e-7) from the offset. reference: WKT, may be empty.
+    // Coordinates are stored in steps of 0.001 units (degrees: 1e-7) from the offset. reference: WKT, may be empty.
     HRESULT Create(const wchar_t* path, const wchar_t* reference, double xOffset, double yOffset);
-    // Points with a coordinate that is not a number are left out. E_INVALIDARG: too far from the offset. A failure spoils the file for
-    // good.
+    // Skips points with a NaN coordinate. E_INVALIDARG: too far from the offset. After a failure the file cannot be finished.
     HRESULT Append(std::span<const WKSPointZ> points);
     HRESULT Finish();
     void Close();  // without Finish the file that was begun goes

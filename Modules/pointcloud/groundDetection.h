@@ -6,9 +6,9 @@ inline namespace tessarin {
 // aggressive: ridges and steep hills count as ground too
 enum class GroundMethod : int32_t { Standard = 0, Conservative = 1, Aggressive = 2 };
 
-// Gives every point the class Ground or Unclassified. distance: how far off the bare surface a point still belongs to it, in the unit of
-// the heights. Where something stands, only a third of distances below 10 m counts, though never less than half a metre. Cancelled, the
-// file keeps the classes that it had.
+// Classifies every point as Ground or Unclassified. distance: the largest distance of ground points from the bare surface, in the unit of
+// the heights; slopes allow a little more. At objects, distances between 0.5 m and 10 m are reduced to a third, but not below 0.5 m. If
+// cancelled, the file keeps its previous classes.
 HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITrackCancel* tracker);
 
 }

@@ -258,7 +258,7 @@ void writeManifest(RadarSupportData& data, const pugi::xml_document& manifest) {
     }
 }
 
-// Tables are looked up by position: each column has its value.
+// Values are looked up by position: each position needs one.
 void checkTable(const pugi::xml_node& list, const char* element, const char* positions, std::initializer_list<const char*> values) {
     for (const pugi::xml_node& entry : list.children(element))
         for (const char* name : values)

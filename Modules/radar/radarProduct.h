@@ -22,7 +22,7 @@ struct RadarImage {
     std::vector<String> files{};                // that were read, and the images; the opened one first
 };
 
-// FileRasterDataset::Open asks here before it asks GDAL. S_FALSE: no radar product (decided from the name and the first bytes).
+// Called by FileRasterDataset::Open before GDAL. S_FALSE: not a radar product, usually determined from the name and the first bytes.
 HRESULT ReadRadarProduct(const String& name, RadarImage& image);
 
 // One function a mission, one file each.

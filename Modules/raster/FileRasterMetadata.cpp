@@ -1,5 +1,5 @@
-// What a file holds beside its pixels: statistics, colours, key properties, attribute table. It lies in the file or in its .aux.xml, in the
-// items that GDAL's own tools know where there are such.
+// Metadata of a file: statistics, colours and key properties, in the file or in its .aux.xml (in the items that GDAL's own tools use, if
+// there are such), and the attribute table.
 #include "Modules/raster/FileRasterDataset.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/gdal/ImageTags.h"

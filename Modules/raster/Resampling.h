@@ -13,8 +13,9 @@ struct SamplePoints {
     double cellWidth = 1, cellHeight = 1;
 };
 
-// Fills `points.count` pixels of the target from pixel `first` on, values and mask bits. A point outside the source or on an invalid
-// pixel gives an invalid one, whose value stays. Invalid neighbours drop out of interpolated values. Both planes have the same type.
+// Fills `points.count` pixels of the target from pixel `first` on, values and mask bits. Points outside the source give invalid pixels,
+// whose values are unchanged. So do points on invalid pixels, except with area methods, which use all valid pixels under the cell. Invalid
+// neighbours are ignored when values are interpolated. Both planes have the same type.
 void samplePixels(const PixelPlane& source, rstResamplingTypes method, const SamplePoints& points, const PixelPlane& target, size_t first);
 
 // Methods that look at every pixel under a cell: pyramids do not have them any more.

@@ -57,7 +57,8 @@ public:
     };
     static constexpr size_t mostKept = 64 << 20, mostRead = mostKept / 2;  // bytes: of all windows, and of one
 
-    // S_FALSE: the file holds one image, which GDAL shows as it lies. part: the name under which it does so; empty: the file's own.
+    // S_FALSE: GDAL reads the file as an image instead. part: the name of an image in the file (in: the first one; out: the one to open),
+    // or empty for the file itself.
     static HRESULT Open(const std::shared_ptr<GdalFile>& file, std::string& part, std::shared_ptr<SliceStore>& store);
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;

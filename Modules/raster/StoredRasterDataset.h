@@ -31,7 +31,7 @@ public:
     HRESULT WriteNative(int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase, IPixelBlock* block);
     PixelWindow CornerOf(int32_t blockColumn, int32_t blockRow, int32_t level) const;  // of a storage block
 
-    // What the store keeps beside the pixels. Asked once a band; the object stays empty when there is none.
+    // Load what is stored with the pixels. The bands cache the result, which stays null if there is none.
     virtual void LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics);
     virtual void LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram);
     virtual void LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap);

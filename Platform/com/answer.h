@@ -34,7 +34,7 @@ template <class T> requires (!std::same_as<T, BSTR>) HRESULT answer(const std::t
     return S_OK;
 }
 template <std::same_as<bool> Flag> HRESULT answer(Flag value, VARIANT_BOOL* out) { return answer(asVariantBool(value), out); }
-inline HRESULT answer(const wchar_t* text, BSTR* out) {  // a new text, never null
+inline HRESULT answer(const wchar_t* text, BSTR* out) {  // a new string, never null on success
     if (!out) return E_POINTER;
     *out = SysAllocString(text ? text : L"");
     return *out ? S_OK : E_OUTOFMEMORY;

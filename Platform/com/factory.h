@@ -21,8 +21,8 @@ template <class T> ComPtr<T> createObject(const GUID& clsid) {  // empty when th
     return object;
 }
 
-// A text that begins with "{" is an identifier, any other the name of a class, in any letter case, with or without ".1" at its end.
-// Unknown or malformed: CO_E_CLASSSTRING.
+// A string that begins with "{" is an identifier, any other a class name, case-insensitive, with or without ".1" at its end.
+// CO_E_CLASSSTRING for an unknown name or a malformed identifier.
 HRESULT CLSIDFromString(const wchar_t* text, GUID* clsid);
 HRESULT CLSIDFromProgID(const wchar_t* text, GUID* clsid);
 const wchar_t* ClassName(const GUID& clsid);  // the name first registered for the class; null when there is none

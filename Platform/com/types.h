@@ -41,7 +41,7 @@ inline constexpr HRESULT
     OBJECT_E_FILE            = HRESULT(0x80040353),  // a document or stream of objects cannot be opened
     TABLE_E_LOCKED           = HRESULT(0x8004021B),  // rows are locked by another process: try again a little later
     TABLE_E_SCHEMA_LOCKED    = HRESULT(0x8004022D),  // another process changes the table itself: try again a little later
-    TABLE_E_VALUE_REFUSED    = HRESULT(0x80040658),  // put_Value: the field cannot take such a value; row copies skip it
+    TABLE_E_VALUE_REFUSED    = HRESULT(0x80040658),  // put_Value: the field cannot store such a value; copying rows replaces the value
     DATASET_E_MISSING        = HRESULT(0x80070002),  // no such workspace, dataset, table or row
     DATASET_E_EXISTS         = HRESULT(0x80048008),  // "Raster dataset already exists"
     WORKSPACE_E_CONNECT      = HRESULT(0x8004800A),  // "Failed to open a GeoDatabase connection"

@@ -41,10 +41,10 @@ HRESULT VariantCopy(VARIANT* to, const VARIANT* from);  // deep for texts and ar
 // FormatDate and FormatTime. locale and flags do not matter.
 HRESULT VariantChangeTypeEx(VARIANT* to, const VARIANT* from, LCID locale, uint16_t flags, VARTYPE type);
 
-// Element types: VT_I1 to VT_R8, VT_BOOL, VT_DATE, VT_BSTR, VT_UNKNOWN, VT_VARIANT. The first dimension varies fastest in memory.
-// Data start on a 64-byte boundary, zeroed. Index out of bounds: DISP_E_BADINDEX.
-SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds);  // null when memory is short
-// over memory that it does not own
+// Element types: VT_I1 to VT_R8, VT_BOOL, VT_DATE, VT_BSTR, VT_UNKNOWN, VT_VARIANT. The first dimension varies fastest in memory. Data
+// start on a 64-byte boundary, zeroed. DISP_E_BADINDEX for an index out of bounds.
+SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds);  // null on failure
+// Wraps memory that the array does not own.
 SAFEARRAY* SafeArrayCreateOver(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds, void* data);
 // puts one made by SafeArrayCreateOver over other memory; as many dimensions, no allocation
 HRESULT SafeArrayRedirect(SAFEARRAY* array, VARTYPE type, const SAFEARRAYBOUND* bounds, void* data);
@@ -63,7 +63,7 @@ HRESULT SafeArrayUnaccessData(SAFEARRAY* array);
 class Variant : public VARIANT {  // owns one VARIANT. &value is its plain address: conversions work in place
 public:
     Variant() : VARIANT{} {}  // VT_EMPTY
-    Variant(const VARIANT& value);  // VariantCopy; throws ComError when that fails
+    Variant(const VARIANT& value);  // VariantCopy; throws std::bad_alloc if that fails
     Variant(const wchar_t* text);
     Variant(int32_t);
     Variant(uint32_t);

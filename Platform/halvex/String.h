@@ -45,8 +45,8 @@ public:
     String(String&& other) noexcept : String() { Swap(other); }
     String& operator=(String other) noexcept { Swap(other); return *this; }
     ~String() = default;
-    operator const wchar_t*() const { return text.c_str(); }  // never null: L"" for the null text; text[i] reads through it
-    BSTR ToBSTR() const;  // new, the caller's; never null
+    operator const wchar_t*() const { return text.c_str(); }  // never null: L"" for the null string; text[i] uses this, too
+    BSTR ToBSTR() const;  // new, owned by the caller; null only if out of memory
     std::string ToUtf8() const;
 
     int32_t Length() const { return int32_t(text.length()); }
@@ -77,12 +77,12 @@ public:
     String& TrimRight(const wchar_t* characters = nullptr);  // null: white space
     String& MakeLower();  String& MakeUpper();
 
-    int32_t AsLong() const;  // leading integer after white space; 0 when there is none or it does not fit
-    double AsDouble() const;  // leading number, 0 when there is none. Reads "."; and "," while the process locale has it as decimal point
+    int32_t AsLong() const;  // leading integer after white space; 0 if there is none or it is out of range
+    double AsDouble() const;  // leading number, 0 if there is none. Reads ".", and "," if it is the decimal point of the current locale
 
-    // The letters of a format: %s wide text, %S and %hs narrow, %c, %d %i %u %x %X with l (32 bits), ll or I64 (64 bits), %f %e %g %lf %lg,
-    // %p (16 upper-case hexadecimal digits), flags, width, precision, and numbered inserts %1!s!, %2!d!. "." in numbers always. A null text
-    // writes "(null)". Format knows each argument's type: any width of integer, any kind of text is right.
+    // Format letters: %s wide string, %S and %hs narrow, %c, %d %i %u %x %X with l (32 bits), ll or I64 (64 bits), %f %e %g %lf %lg, %p (16
+    // upper-case hexadecimal digits), flags, width, precision, and numbered inserts %1!s!, %2!d!. The decimal point is always ".". A null
+    // string pointer writes "(null)". Format knows each argument's type: integers of any width and strings of any kind are allowed.
     template <class... Args> String& Format(const wchar_t* format, const Args&... args) {
         if constexpr (sizeof...(Args) == 0) return FormatList(format, nullptr, 0);
         else {

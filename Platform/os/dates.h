@@ -9,8 +9,8 @@ struct SYSTEMTIME { uint16_t wYear, wMonth, wDayOfWeek, wDay, wHour, wMinute, wS
 void GetSystemTimeAsFileTime(FILETIME* time);
 void GetSystemTime(SYSTEMTIME* utc);  void GetLocalTime(SYSTEMTIME* local);
 BOOL FileTimeToSystemTime(const FILETIME* time, SYSTEMTIME* utc);
-// Days since 1899-12-30, without milliseconds; the time of day is a positive fraction before that day too: -1.25 is 06:00 on the 29th.
-// Answers 0 for years outside 100 to 9999.
+// Days since 1899-12-30, without milliseconds. The fraction is the time of day, also of negative dates: -1.25 is 06:00 on the 29th. Returns
+// 0 for an impossible date or time, and for years outside 100 to 9999.
 int32_t SystemTimeToVariantTime(const SYSTEMTIME* time, double* date);
 int32_t VariantTimeToSystemTime(double date, SYSTEMTIME* time);  // to the nearest second; answers 0 for years outside 100 to 9999
 // Any may be null. On disks that don't know it, the creation is the last write.

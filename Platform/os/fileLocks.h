@@ -7,8 +7,8 @@
 
 inline namespace tessarin {
 
-// An flock as the system takes it: LOCK_EX | LOCK_NB. False while another process holds what excludes it; disks without locks keep nobody
-// away.
+// Calls flock with an operation such as LOCK_EX | LOCK_NB. False if there is a conflicting lock; on file systems without locks, it always
+// succeeds.
 bool TakeLock(int file, int operation);
 
 // An open file that is there to be locked. With the object its lock goes too; but in a forked process, which has the file as well, it stays

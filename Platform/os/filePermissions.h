@@ -3,14 +3,16 @@
 
 inline namespace tessarin {
 
-// A file that stands beside or in place of another one gets its mode, group and access list, from root its owner too. Its owner may always
-// write it, and a folder may be entered by whoever may read the model. Where the group cannot be kept, it gets what all others get. Other
-// files than new ones of this process stay as they are. By its path, POSIX locks on the file are lost; those on the model never are.
+// Gives a file that accompanies or replaces another one (the model) the model's mode, group and access control list, and as root also its
+// owner. The owner can always read and write the file, and a folder can be entered by everybody who may read the model. If the model's
+// group cannot be set, the file's own group gets no more permissions than all other users. Changes only files and folders of the current
+// user, and no files with several hard links. Passing the file by its path releases this process's POSIX locks on it; those on the model
+// are always kept.
 void CopyPermissions(const std::string& file, const std::string& model);
-void CopyPermissions(int file, const std::string& model);  // open in whatever way
+void CopyPermissions(int file, const std::string& model);  // open in any mode
 
-// Before a file is copied that not everybody may read: makes an empty one for the copy, which is closed to the same people. Its group may
-// read it where that of the source may; if a link leads to the source, only where the two are one group.
+// Before copying a file that not everybody may read: creates an empty file for the copy that only its owner may read, and its group if that
+// of the source may; if the source is a symbolic link, only if both groups are the same.
 void CreateWithPermissionsOf(const std::string& file, const std::string& source);
 
 // Renames a new file over an old one, whose rights it gets. False: errno tells why; EACCES also where the old one may not be read, since

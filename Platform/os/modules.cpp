@@ -62,7 +62,7 @@ namespace {
 struct Resources {
     std::shared_mutex mutex;
     std::unordered_map<HMODULE, std::span<const StringResource>> tables;
-    std::map<HMODULE, std::unordered_map<uint32_t, String>> localized;  // their addresses serve as modules
+    std::map<HMODULE, std::unordered_map<uint32_t, String>> localized;  // by the handles that LoadLocalizedRes returns
 };
 Resources& resources() {
     static Resources& forever = *new Resources;  // errors are still reported while the process ends

@@ -34,8 +34,8 @@ private:
 void Sleep(uint32_t milliseconds);
 uint32_t GetCurrentProcessId();  uint32_t GetCurrentThreadId();
 
-// A child process. No shell: the command line splits at blanks, double quotes hold a part together. Nothing is inherited but the three
-// standard streams.
+// A child process, started without a shell: the command line is split at white space, except within double quotes. Of the open files, only
+// the three standard streams are inherited.
 class Process {
 public:
     bool Start(const wchar_t* commandLine);  // "\"program\" arguments"; false when it cannot start

@@ -15,9 +15,9 @@ inline constexpr int32_t ERROR_SUCCESS = 0, ERROR_FILE_NOT_FOUND = 2, ERROR_ACCE
 
 // Texts go in and out as wchar_t with their terminating null, and sizes count those bytes (512 characters are 2048).
 int32_t RegOpenKeyExW(HKEY parent, const wchar_t* path, uint32_t access, HKEY* key);  // ERROR_FILE_NOT_FOUND for a missing key
-// Makes every missing key on the way.
+// Creates every missing key of the path.
 int32_t RegCreateKeyExW(HKEY parent, const wchar_t* path, uint32_t access, HKEY* key, uint32_t* disposition);
-// Without data only the size; too little room: ERROR_MORE_DATA and the size.
+// Without data, returns only the type and size. If the buffer is too small: ERROR_MORE_DATA and the size.
 int32_t RegQueryValueExW(HKEY key, const wchar_t* name, uint32_t* type, void* data, uint32_t* size);
 int32_t RegSetValueExW(HKEY key, const wchar_t* name, uint32_t type, const void* data, uint32_t size);
 int32_t RegDeleteValueW(HKEY key, const wchar_t* name);

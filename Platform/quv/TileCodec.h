@@ -1,12 +1,12 @@
-// The bytes of a stored tile: one for the compression code, one of flags (bit 0: a mask follows; bit 1: differences), the 32-bit length of
-// the pixel part, that part, the deflated mask.
+// Format of a stored tile: a byte with the compression code, a byte with flags (bit 0: a mask follows; bit 1: differences), the 32-bit
+// length of the pixel part, that part, the deflated mask.
 //
-// Differences, before the pixels are deflated: whole numbers of 16 and 32 bits stand as the difference to the pixel before them;
-// floating-point pixels are split into planes of bytes, the highest first, and each byte stands as the difference to the one before it in
-// its plane.
+// Differences are computed before the pixels are deflated: integers of 16 and 32 bits are stored as the difference from the previous pixel;
+// floating-point pixels are split into planes of bytes, the most significant first, and each byte is stored as the difference from the
+// previous one in its plane.
 //
-// JPEG serves tiles of 8 and interleaved ones of 24 bits, JPEG 2000 also 16 bits; signed pixels are shifted to begin at 0. Everything else
-// is deflated, and stored as it is where that saves nothing.
+// Rasters compressed as JPEG store tiles of 8 bits per pixel, and three interleaved bands of 8 bits, as JPEG; JPEG 2000 also supports 16
+// bits, with signed pixels shifted to begin at 0. All other tiles are deflated, or stored uncompressed if that saves nothing.
 #pragma once
 #include "quv/quv.h"
 struct libdeflate_compressor;

@@ -207,9 +207,9 @@ private:
     std::vector<FunctionRasterBand*> madeBands;  // by index; `bands` owns the first ones, retiredBands the others
     std::vector<ComPtr<IRasterBand>> retiredBands;  // beyond the present count, highest first: rasters may still hold them
     OpenedInputs inputs;
-    ComPtr<IArray> sources;  // found once, until the next refresh
-    std::optional<Cells> image;  // found once, until the next binding
-    ComPtr<IRaster> grid;  // the native one at gridLevel, without bands
+    ComPtr<IArray> sources;  // cached until the next binding
+    std::optional<Cells> image;  // cached until the next binding
+    ComPtr<IRaster> grid;  // the native grid of the level gridLevel, as a raster without bands
     int32_t gridLevel = -1;
     struct Source {  // the stored pixels from which the functions compute, each from that at its place
         ComPtr<StoredRasterDataset> dataset;  // empty: there are none, or several on different cells

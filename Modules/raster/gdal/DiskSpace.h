@@ -9,9 +9,9 @@
 
 inline namespace tessarin {
 
-// GDAL puts changed blocks of a TIFF behind its end, and the directory after them: without room for that the file is left without one, and
-// cannot be read any more. Masks are packed TIFF files too, beside pixels of any format. So this is asked before anything changes.
-// STG_E_MEDIUMFULL: there is too little room, also after GDAL has written what it held. All else lives through a full disk.
+// GDAL appends changed blocks to a TIFF, followed by the directory: if the disk is full by then, the file has no directory and cannot be
+// read any more. Masks are compressed TIFF files, too, next to images of any format. So the space is checked before anything changes.
+// STG_E_MEDIUMFULL: too little space. For pixels, GDAL's cache is flushed before a second check. All other files survive a full disk.
 class DiskSpace {
 public:
     DiskSpace(GDALDataset& dataset, const std::string& file, const FilePixels& pixels);  // open for update; both outlive this

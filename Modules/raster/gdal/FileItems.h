@@ -58,13 +58,13 @@ struct BandChanges {
     bool isOutdated = false;  // statistics and histogram count other pixels than those that are stored
 };
 
-// Where a change is kept. What other programs look for goes into a file that was made here, whenever it is put: the file may be handed on
-// alone. Of files that others made, and for measurements and what only this library reads, it is the side-car once the file is whole. Each
-// change inside a TIFF moves its directory, and until that is done nobody can open it.
+// Where a change is stored. If this process has created the file and kept it open since, changes that other programs read go into the file
+// itself, at any time: it may be passed on without its side-car. All other changes go into the side-car, once the file is complete: each
+// change inside a TIFF moves its directory, and meanwhile nobody can open the file.
 enum class ItemStorage {
     Beside,
     Inside,
-    InPicture  // inside; a file of a format that only copies is written once more for it
+    InPicture  // like Inside; a file of a format that only copies may be written again for it
 };
 
 // What was put into a dataset since it was last stored.

@@ -18,8 +18,9 @@ public:
     };
     static Plan MakePlan(const FilePixels& pixels, int32_t count, const char* method, const CPLStringList& options);
 
-    // Whether levels go into the file, and not beside it. GDAL gives them a mask only where both lie in the same place, so a mask in the
-    // file takes them there. So do levels that it holds: others beside it would not be seen. isNew: the file was made here.
+    // Whether levels go into the file instead of next to it: if it already contains levels, since others next to it would be ignored; if it
+    // contains its mask, since GDAL gives levels a mask only if both are stored in the same place; or, without a mask, if isNew: the file
+    // was created here and has been open since.
     static bool BelongInside(GDALDataset& dataset, const std::string& file, bool isNew);
 
     static std::string FileOf(GDALDataset& dataset);  // that has its levels; empty when they are inside, or there are none

@@ -217,7 +217,7 @@ TEST(FilePixels, AreOfOneAgeOnceAnotherProgramHasEditedAll) {
     EXPECT_THAT(readPixels(fullRaster(dataset.get()).get()), testing::Each(9));
 }
 
-// GDAL takes narrow windows past its cache there, but not past other threads that store what it holds.
+// For narrow windows there, GDAL flushes its cache and bypasses it. It would wait forever for other threads that flush the cache, too.
 TEST(FilePixels, StayInLongLinesOfRawFiles) {
     constexpr int32_t columns = 52000, middle = 25000, last = 50000;
     for (const char* order : {"INTERLEAVE=BIL", "INTERLEAVE=BSQ"}) {

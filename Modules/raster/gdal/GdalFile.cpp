@@ -391,7 +391,8 @@ HRESULT GdalFile::Flush() {
     return FAILED(lost) ? lost : refreshed;
 }
 
-// Those that could not follow while the file was open. On a full disk they go, but stay due, and the next flush tries again.
+// Rebuilds levels that could not be rebuilt while the file was open. After a failure, such as a full disk, they are deleted, but stay due,
+// and the next flush tries again.
 HRESULT GdalFile::refreshLevels() {
     const std::optional<FileLevels::Plan> plan = levels.Due();
     if (!plan) return S_OK;

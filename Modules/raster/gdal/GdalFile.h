@@ -91,9 +91,9 @@ public:
 
     String Name() const;
     std::vector<std::string> Files();  // main file first
-    HRESULT Delete();  // E_PENDING while others use it, here or in another process
-    static HRESULT DeleteProduct(const std::vector<String>& files);  // all of them, the first one last; E_PENDING likewise
-    bool IsOnDisk() const;  // not an image inside a file, nor a text
+    HRESULT Delete();  // E_PENDING if it has other users here, or while another process writes it
+    static HRESULT DeleteProduct(const std::vector<String>& files);  // the first file last; E_PENDING while another process writes one
+    bool IsOnDisk() const;  // false for a subdataset, and for a VRT given as XML
     bool IsShared();  // by several users
     int64_t WritesSeen() const { return handles.WritesSeen(); }  // of other processes and programs, by whoever reads now
     int64_t CountWritesOfOthers() const { return handles.CountWritesOfOthers(); }  // seen or not; only while something is altered
@@ -152,10 +152,10 @@ private:
     std::atomic<bool> isOpen = false;
     bool isMadeHere = false, isUpdatable = false;
     std::atomic<bool> permanent = true;
-    std::vector<const char*> headers;  // of a file that was made here
-    std::atomic<HRESULT> pendingFailure = S_OK;  // of earlier writes: who flushes or closes hears of it
-    HRESULT lost = S_OK;  // why pixels did not get into the file, until somebody writes some again: each flush says so
-    int64_t lostAt = 0;  // how many writes of others had been seen then
+    std::vector<const char*> headers;  // of a file that this process has created
+    std::atomic<HRESULT> pendingFailure = S_OK;  // of earlier writes: returned by the next write, flush or close
+    HRESULT lost = S_OK;  // why pixels are missing from the file, until the next write: each flush returns it
+    int64_t lostAt = 0;  // WritesSeen() at that time
 
     std::recursive_mutex usersMutex;
     std::vector<User*> users;

@@ -72,7 +72,7 @@ private:
         GDALDatasetUniquePtr dataset;
         std::map<std::string, std::shared_ptr<GDALMDArray>> byPath;
     };
-    struct Identity {  // which file a name leads to; number 0: no plain file
+    struct Identity {  // the file that a name resolves to; number 0: neither a regular file nor a folder
         uint64_t device = 0, number = 0;
         bool isFolder = false;
         bool operator==(const Identity&) const = default;

@@ -86,7 +86,7 @@ HRESULT takePlace(const std::string& fresh, const std::string& old) {
     return isFull ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
 }
 
-// Virtual rasters and Zarr have no such place.
+// Whether GDAL reads the whole side-car of a dataset: not for virtual rasters, Zarr and a few other formats.
 bool looksBeside(GDALDataset& dataset) { return dynamic_cast<GDALPamDataset*>(&dataset) && !traitsOf(dataset).readsSideCarInPart; }
 
 GDALDataType typeOf(GDALDataset& dataset) { return dataset.GetRasterCount() ? dataset.GetRasterBand(1)->GetRasterDataType() : GDT_Byte; }

@@ -14,8 +14,8 @@ struct Georeferencing {
 
 HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& place);
 
-// A transform other than an identity is kept as XML text in the domain "xml:XFORM", where reading looks first. Other programs are told it
-// as a geotransform, rational polynomials or control points, if it is one of these.
+// A transform other than an identity is stored as XML in the domain "xml:XFORM", which is read first. For other programs it is also written
+// as a geotransform, rational polynomials or control points, if it is one of these. A geotransform that the file itself keeps needs no XML.
 CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope& native);
 
 // The place of a picture whose world file goes before all else that tells it; of others none. Under a new name it may find a file of

@@ -260,7 +260,7 @@ HRESULT UnfinishedPixels::look(GDALDataset& dataset, int32_t band, const PixelWi
     return S_OK;
 }
 
-// Pixels that are missing get the value that tells it, or 0.
+// Missing pixels get the value that indicates them, else that of other bands, else 0.
 HRESULT UnfinishedPixels::fill(GDALDataset& dataset, int32_t band, const PixelWindow& window, const Flags& missing) const {
     if (!hasAny(missing)) return S_OK;
     BandPixels stored(pixels, band, window);

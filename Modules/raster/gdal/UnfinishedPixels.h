@@ -19,8 +19,9 @@ public:
     HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
     HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
 
-    // Stores what is missing: by a band's NoData value, if it has one; in one mask where all lack the same pixels, and for photos, which
-    // lose their NoData value; else in a mask for each band. A dataset that is to be copied has none of these, and gets a NoData value.
+    // Stores which pixels are missing: by a band's NoData value, if it has one; in one mask if all bands lack the same pixels, or if
+    // compression changes the NoData values that all of them have; otherwise in one mask per band. A dataset that is to be copied has no
+    // masks per band: it gets a NoData value instead, or in JPEG one mask.
     HRESULT Complete(GDALDataset& dataset, const std::string& file, StagedCopy* copy);
     // One mask, which the file had before, cannot tell what only some bands lack. Such pixels stay as they were: the others may follow.
     bool IsRefused() const { return isRefused; }

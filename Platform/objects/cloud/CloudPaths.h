@@ -28,8 +28,10 @@ int32_t connectionFileLength(const wchar_t* path);
 HRESULT objectPath(const wchar_t* path, ObjectPath& object);
 bool isObjectStore(const wchar_t* path);
 
-HRESULT copyFile(const ObjectPath& from, const ObjectPath& to);  // replaces; a failure leaves an old target as it was
-// By errno, with a message that shows no query and so no key.
+// Replaces the target. A failure leaves an old file unchanged, but can delete an old object in a store.
+HRESULT copyFile(const ObjectPath& from, const ObjectPath& to);
+// Reports an error. Returns `result` if that is a failure, otherwise the code for errno. The message omits the query of the path, which may
+// contain keys.
 HRESULT failed(const wchar_t* doing, const std::string& object, HRESULT result = S_OK);
 
 }

@@ -58,8 +58,8 @@ inline constexpr GUID CLSID_FunctionRasterDatasetName = "{CFDFCBF4-048C-48A8-A01
 // An argument set of the given values, in order.
 HRESULT CreateFunctionArguments(std::initializer_list<std::pair<const wchar_t*, Variant>> values, IRasterFunctionArguments** arguments);
 
-// A new function raster dataset bound to a new function of the given class; properties may be null. The failure of Init is the answer, and
-// dataset is written only on success.
+// Creates a function raster dataset that is bound to a new function of the given class; properties may be null. Fails if Init does; dataset
+// is then null.
 HRESULT CreateFunctionDataset(const GUID& functionClass, IUnknown* arguments, IPropertySet* properties, IFunctionRasterDataset** dataset);
 
 bool isFunctionFile(const wchar_t* path);  // .wvf and .wvfx, by the name alone

@@ -8,9 +8,9 @@ inline namespace tessarin {
 // A run of points: the points of a multipoint, a line, a ring.
 struct Part {
     std::vector<WKSPoint> points;
-    std::vector<double> heights;  // empty while none is defined
-    bool isHole = false;          // a ring that is cut out of the one before it
-    bool isSimple = false;        // known not to cross itself or another ring; any change of points clears it
+    std::vector<double> heights;  // empty until a height is defined
+    bool isHole = false;          // an interior ring; its outer ring precedes it
+    bool isSimple = false;        // known to be simple (for rings: without intersections); any change of points resets it
 
     size_t size() const { return points.size(); }
     double height(size_t index) const { return heights.empty() ? NAN : heights[index]; }

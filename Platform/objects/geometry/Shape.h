@@ -13,8 +13,8 @@ inline bool sameNumber(double a, double b) { return a == b || (a != a && b != b)
 struct Densification {
     bool edges = false;           // edges follow their true course
     double maximumSegment = 0;    // in units of the source; 0: not limited
-    double maximumDeviation = 0;  // in units of the target; 0: a ten-thousandth of the shape
-    bool simplify = false;        // the result is a simple shape
+    double maximumDeviation = 0;  // in units of the target; 0: a ten-thousandth of the diagonal of each part
+    bool simplify = false;        // makes polygons simple
 };
 
 // What all shapes have in common: the reference, the mark for heights, projecting, and the frame of their stored form.

@@ -25,7 +25,8 @@ bool areSimple(const Parts& rings);
 // The common area as a new polygon, possibly empty, in the first shape's reference. The second shape is projected there first.
 HRESULT intersectShapes(IGeometry* shape, IGeometry* other, int32_t dimension, IGeometry** result);
 
-// Rings or lines in the target's units, cut off at its horizon. Without densification every point that arrives keeps its place.
+// Projects rings or lines to the target's units and clips them to its horizon. If nothing is densified or cut, all points keep their
+// order.
 Parts projectParts(Parts parts, bool areRings, const Projection& projection, bool edges, double maximumSegment, double maximumDeviation);
 
 // The outline of a box as a new polygon in the target's units, with `segmentsPerSide` edges a side (more where a deviation above 0 asks for

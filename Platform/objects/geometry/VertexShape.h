@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-// Shapes made of many points, which are one sequence over all parts.
-// Self supplies partCount(), part(index), putSinglePart(Part&&), and `isClosed`: its parts are rings.
+// Shapes made of many points, which are numbered consecutively over all parts.
+// Self supplies partCount(), part(index), putSinglePart(Part&&), dropEmptyParts(), and `isClosed`: whether the parts are rings.
 template <class Self, class Kind, class... Others>
 class VertexShape : public Shape<Self, Kind, IPointCollection, IPointCollectionZ, Others...> {
 public:

@@ -40,8 +40,8 @@ struct IDatumProjection : IUnknown {
     virtual HRESULT ProjectWith(ISpatialReference* target, norvTransformDirection direction, ITransformation* transformation,
                                 VARIANT_BOOL densifyByAngle, double maximumSegment, double maximumDeviation) = 0;
 };
-// 7: edges densified, result simple; 0x80: heights too, where both references have a vertical system; 0x87 both. An HV transformation
-// changes the heights of Z-aware shapes whatever the flags.
+// norvProjectDensified: edges are densified, and polygons become simple. norvProjectVertical: heights are transformed, too, if both
+// references have a vertical system. An HV transformation changes the heights of Z-aware shapes regardless of the flags.
 enum norvProjectionFlags : int32_t { norvProjectDensified = 7, norvProjectVertical = 0x80 };
 // Projection with a choice whether edges are densified and heights change; every shape answers it.
 struct IDatumProjection2 : IDatumProjection {
@@ -143,9 +143,9 @@ struct IRelationalTest : IUnknown {  // what lies in envelopes and polygons
 };
 struct IGeometryTopology : IUnknown {  // mends envelopes, polygons and polylines; cuts the first two
     static constexpr GUID iid = "{1B077911-38C5-11D0-92D2-00805F7C28B0}"_guid;
-    virtual HRESULT get_IsSimple(VARIANT_BOOL* simple) = 0;                   // tests
-    virtual HRESULT get_IsKnownSimple(VARIANT_BOOL* known) = 0;               // remembered; any change of points clears it
-    // S_OK: the shape is usable now, with self-crossing rings mended; S_FALSE: nothing is left.
+    virtual HRESULT get_IsSimple(VARIANT_BOOL* simple) = 0;                   // tests the shape unless it is known to be simple
+    virtual HRESULT get_IsKnownSimple(VARIANT_BOOL* known) = 0;               // known to be simple, as after Simplify, until points change
+    // Repairs self-intersecting rings, and removes rings without area and lines without length. S_FALSE if the shape is empty afterwards.
     virtual HRESULT Simplify() = 0;
     // What the areas of both shapes have in common as a new polygon in this one's reference, possibly empty. dimension: 4, two-dimensional.
     virtual HRESULT Intersect(IGeometry* other, int32_t dimension, IGeometry** result) = 0;

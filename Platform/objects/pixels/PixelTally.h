@@ -31,7 +31,7 @@ public:
     // Sums depend on the order of adding. Who counts blocks side by side takes the moments of each, and puts all back in order at the end.
     PixelMoments takeMoments() { return std::exchange(moments, {}); }
     void addMoments(const PixelMoments& other);
-    bool needsSecondPass();                // true once, after the first pass; the same pixels are then added again
+    bool needsSecondPass();                // call it after each pass; true: add the same pixels again
     PixelSummary summary();
 
 private:

@@ -72,8 +72,8 @@ enum norvMissingBandAction : int32_t { norvMissingBandSubstitute = 0, norvMissin
 enum norvPansharpeningType : int32_t {    // how a panchromatic band sharpens others; 3 and unknown ones have no weights
     norvPansharpenIHS = 0, norvPansharpenBrovey = 1, norvPansharpenNorv = 2, norvPansharpenGramSchmidt = 4,
 };
-enum norvFlowDirectionType : int32_t { norvFlowAngle = 8, norvFlowSlope = 9 };   // in degrees; unknown codes give 0
-// how water is split among lower neighbours: by a fixed exponent of the slope, or by one that grows with it; unknown codes give 0
+enum norvFlowDirectionType : int32_t { norvFlowAngle = 8, norvFlowSlope = 9 };   // D-infinity result: the angle in degrees, or the slope
+// exponent of the slope in multiple flow direction: 1.1, or growing with the slope from 1.1 to 10; unknown codes give 0
 enum norvFlowPartitionType : int32_t { norvFlowMinimumExponent = 2, norvFlowSlopeExponent = 3 };
 
 // the formula for the distortion of a lens; XML has the whole name, "UNKNOWN" for others

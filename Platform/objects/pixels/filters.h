@@ -43,7 +43,7 @@ struct IPixelFilterCollection : IUnknown {
     static constexpr GUID iid = "{B6C6883C-5487-4B5A-9162-AC8E2DA34F5A}"_guid;
     virtual HRESULT get_Filter(int32_t index, IPixelFilter** filter) = 0;
 };
-// A number that the library's filters (BasicFilter) keep and store. Nothing here goes by it.
+// A number that the library's filters (BasicFilter) keep. It has no effect in this library.
 struct IFilterAccess : IUnknown {
     static constexpr GUID iid = "{0FA9645D-3E70-44F4-9CBF-6285C2CA32B1}"_guid;
     virtual HRESULT get_Access(norvFilterAccessType* access) = 0;

@@ -44,7 +44,8 @@ struct IRasterFormatControl : IUnknown {
 // The catalogue of raster formats. Answers IRasterFormatEnumeration, IRasterFormatRegistration and IRasterFormatControl.
 inline constexpr GUID CLSID_RasterFormatCatalogue = "{53B7C0B9-41FB-4B00-B51A-FA5CC5B785FE}"_guid;
 
-// Saves rasters in one format. ISaveAs of a raster asks one for all formats but TIFF, NITF, COG and IMAGINE Image, which it saves itself.
+// Saves rasters in one format. ISaveAs of a raster uses a writer for temporary datasets, and for all formats except TIFF, NITF, COG, GRID,
+// VRK, CACHE and IMAGINE Image, which the raster saves itself.
 struct IRasterFormatWriter : IUnknown {
     static constexpr GUID iid = "{29743537-D262-40D0-9A80-D6946252DB72}"_guid;
     // An empty name makes a temporary dataset, whose files go with the object. The workspace must be able to make datasets.
@@ -75,8 +76,8 @@ struct IGdalDataset : IUnknown {
     virtual HRESULT GetMetadata(BSTR domain, IPropertySet** items) = 0;
 };
 
-// Sets GDAL's configuration options. Two are the library's own: OPEN_SUBDATASETS=NO opens a file with subdatasets as its main image,
-// OPEN_AS_MDIM=NO opens NetCDF and Zarr files without their dimensions.
+// Sets GDAL's configuration options. Two are the library's own. OPEN_SUBDATASETS=NO: files without an image of their own fail to open,
+// instead of showing their first subdataset. OPEN_AS_MDIM=NO: netCDF and Zarr files are opened as plain images, without dimensions.
 struct IGdalConfiguration : IUnknown {
     static constexpr GUID iid = "{7CFB3C71-C97C-486B-95DF-13208BC40352}"_guid;
     virtual HRESULT SetOption(BSTR name, BSTR value) = 0;

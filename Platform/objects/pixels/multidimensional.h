@@ -54,9 +54,10 @@ inline constexpr GUID CLSID_MultidimensionalDefinition = "{27AEBDC9-D676-4015-8F
 // together: their values come as new lists, united, unless there is one variable.
 struct IMultidimensionalInfo : IUnknown {
     static constexpr GUID iid = "{583C9454-50F0-4DEF-BAD5-C9B39ADD39D2}"_guid;
-    // description: an IPropertySet, or null for a new one. A variable that is there already keeps its dimensions.
+    // description: an IPropertySet, or null for a new one. An existing variable keeps its dimensions.
     virtual HRESULT AddVariable(BSTR variable, IUnknown* description) = 0;
-    // The live set. "Statistics", "Histograms" and "Colormap" hold objects. Unknown variable: null and E_INVALIDARG.
+    // The live property set; for "*" that of the first variable. "Statistics", "Histograms" and "Colormap" hold objects. Unknown variable:
+    // null and E_INVALIDARG.
     virtual HRESULT GetVariableInfo(BSTR variable, IPropertySet** description) = 0;
     virtual HRESULT GetVariableNames(IStringArray** names) = 0;                // in the order of adding
     virtual HRESULT GetDimensionNames(BSTR variable, IStringArray** names) = 0;   // unknown variable: null and E_INVALIDARG
@@ -90,9 +91,10 @@ struct IMultidimensionalInfo3 : IMultidimensionalInfo2 {
     virtual HRESULT get_Layout(int32_t* layout) = 0;
     virtual HRESULT put_Layout(int32_t layout) = 0;
     virtual HRESULT GetVariableSlices(BSTR variable, int32_t flag, IArray** slices) = 0;   // flag is 0
-    // Keeps the variables that the other one has, too, with the values that both have or, with unionDimension, all of them. Dimensions that
-    // only the other one has come in. A variable without a common dimension or value goes. Without matchVariable the other one's first
-    // variable stands in for those that it lacks.
+    // Merges each variable with the variable of the same name in `other`. A dimension of both keeps the values that occur in both or, with
+    // unionDimension, in either; dimensions that only `other` has are added. Variables are removed if `other` lacks them, if they have no
+    // dimension in common, or if a common dimension has no values left. Without matchVariable, variables that `other` lacks are merged with
+    // its first variable instead.
     virtual HRESULT MergeInfo(IMultidimensionalInfo* other, int16_t matchVariable, int16_t unionDimension) = 0;
     virtual HRESULT IsEmptyInfo(int16_t* empty) = 0;                           // true when no dimension is left
     // Dates become days, others the number that the text says.

@@ -53,11 +53,11 @@ struct IPixelBlock3 : IUnknown {
 // Gives a block its shape.
 struct IPixelBlockInit : IUnknown {
     static constexpr GUID iid = "{019C1631-44DB-4687-BC0E-9328C6E55BBF}"_guid;
-    // All pixels become 0 and valid. A block may be given another shape at any time. A count below 1: E_INVALIDARG; too large:
-    // E_OUTOFMEMORY.
+    // All pixels become 0 and valid. A block can be initialised again at any time. E_INVALIDARG for a number below 1 or an unknown type,
+    // E_OUTOFMEMORY if the block is too large.
     virtual HRESULT Initialize(int32_t planes, int32_t width, int32_t height, rstPixelType type) = 0;
     virtual HRESULT Reset() = 0;                                               // all pixels become 0 and invalid
-    virtual HRESULT put_HorizonClipping(int16_t clip) = 0;                     // kept for those who read into the block
+    virtual HRESULT put_HorizonClipping(int16_t clip) = 0;                     // stored but not used by this library
 };
 
 // The block as a whole.

@@ -149,8 +149,8 @@ struct IRasterBandsStatsCalculator2 : IUnknown {
     static constexpr GUID iid = "{16CE5BE0-F053-497C-A930-A68204949FEE}"_guid;
     virtual HRESULT Compute(IRaster* raster, IArray* results) = 0;
 };
-// Measures the planes of a block: one (plane) or all (-1), with an entry for each. An object may stand for several planes, and counts them
-// together.
+// Computes statistics and histograms of the planes of a block: from `plane` on (-1: from the first), one plane for each entry of `results`.
+// One object may be the entry of several planes, which are then counted together.
 struct IRasterCalcStatsHistogramImpl : IUnknown {
     static constexpr GUID iid = "{210283DE-338D-43CF-83DB-CE677A4FE699}"_guid;
     virtual HRESULT Compute(IPixelBlock* block, int32_t plane, IArray* results) = 0;

@@ -4,21 +4,23 @@
 
 inline namespace tessarin {
 
-// A LAS file of points. Writes LAS 1.2, point format 0, in steps of 1 mm (degrees: 1e-7); reads LAS 1.0 to 1.4. Compressed files (.laz)
-// are refused with E_NOTIMPL.
+// A LAS file of points. Writes LAS 1.2, point format 0, in steps of 0.001 units (degrees: 1e-7); reads LAS 1.0 to 1.4. Compressed files
+// (.laz) are refused with E_NOTIMPL.
 struct IPointCloud : IUnknown {
     static constexpr GUID iid = "{0D3542D5-63E0-466B-982B-5C84C539C352}"_guid;
     // mode 0 opens a file, 1 creates one. The options, all for new files: "Srs" (the coordinate system as WKT, not as a code), "Overwrite"
-    // (VT_BOOL), "XOffset", "YOffset". Points more than 2,147 km from these two are refused, so most northings need an offset.
+    // (VT_BOOL), "XOffset", "YOffset". Points more than 2,147,483 units (degrees: 214) from these offsets are refused, so most northings
+    // need one.
     virtual HRESULT Open(BSTR path, int32_t mode, IPropertySet* options) = 0;
     // Appends points of three doubles each.
     virtual HRESULT Write(int32_t count, const double* xyz, void* reserved1, void* reserved2, void* reserved3) = 0;
     virtual HRESULT Close(VARIANT_BOOL finish) = 0;  // ends a new file, and answers for all of it; VARIANT_FALSE deletes it
 };
-// Tells ground from all else, and writes the classes 2 (ground) and 1 into the open file.
+// Classifies the points of the open file as 2 (ground) or 1 (all others), and stores these classes in it.
 struct IGroundDetection : IUnknown {
     static constexpr GUID iid = "{0B9EEF57-460E-43D6-A075-5079482C1336}"_guid;
-    // distance: in map units; method: 0 standard, 1 conservative, 2 aggressive. E_ABORT when it was cancelled.
+    // distance: about how far ground points may be above or below the ground surface, in map units, or in metres if these are degrees.
+    // method: 0 standard, 1 conservative, 2 aggressive. E_ABORT if cancelled.
     virtual HRESULT DetectGround(IUnknown* reserved1, IUnknown* reserved2, double reserved3, int32_t method, VARIANT_BOOL reserved4,
                                  double distance, VARIANT_BOOL reserved5, ITrackCancel* tracker) = 0;
 };

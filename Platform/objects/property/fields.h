@@ -101,7 +101,7 @@ template <class T> HRESULT writeField(IStream* stream, const ComPtr<T>& field) {
 }
 template <class T> HRESULT readField(IStream* stream, ComPtr<T>& field) { return LoadObject(stream, field); }
 
-// Lists: a count, then the elements. A damaged count never asks for more memory than bytes are there.
+// Lists: a count, then the elements. Memory grows with the bytes that are read, so that a damaged count cannot exhaust it.
 template <class T> HRESULT writeField(IStream* stream, const std::vector<T>& list) {
     RETURN_IF_FAILED(HxStreamWrite(stream, uint32_t(list.size())));
     if constexpr (PlainField<T>) {

@@ -11,7 +11,7 @@ struct IRasterObjectCache : IUnknown {
     virtual HRESULT Remove(VARIANT key) = 0;                                // S_FALSE when there is none
     virtual HRESULT RemoveAll() = 0;
 };
-// The library itself asks for "__CloneMD__", "SystemFunctionTemplates", "_GenerateRasterHelper" and "_IgnoreFunctionArguments_" (an
+// The library itself uses the keys "__CloneMD__", "SystemFunctionTemplates", "_GenerateRasterHelper" and "_IgnoreFunctionArguments_" (an
 // IValueHolder with names of arguments, separated by ";").
 inline constexpr GUID CLSID_RasterObjectCache = "{A8805EE5-2694-40D8-8008-01935DF017D9}"_guid;
 // A store of its own for what commands share. The end of any command empties it.

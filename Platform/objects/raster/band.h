@@ -38,10 +38,10 @@ struct IRasterBandImpl : IUnknown {
     // Counts them by the attribute table, or all pixels where there is none.
     virtual HRESULT ComputeUniqueValues(IUniqueValues** values) = 0;
     virtual HRESULT get_BandIndex(int32_t* index) = 0;
-    virtual HRESULT get_StatsHistogram(IStatsHistogram** estimate) = 0;        // an estimate, kept beside the band's own statistics
+    virtual HRESULT get_StatsHistogram(IStatsHistogram** estimate) = 0;        // an estimate, separate from the band's own statistics
     virtual HRESULT putref_StatsHistogram(IUnknown* estimate) = 0;
-    virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;                    // its own, else one that pixels hardly have, such as 256
-    virtual HRESULT get_AnalysisStatsHistogram(IStatsHistogram** estimate) = 0;   // kept for programs; nothing here asks for it
+    virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;                    // the band's own, or an unlikely value, such as 256
+    virtual HRESULT get_AnalysisStatsHistogram(IStatsHistogram** estimate) = 0;   // stored but not used by this library
     virtual HRESULT putref_AnalysisStatsHistogram(IUnknown* estimate) = 0;
 };
 

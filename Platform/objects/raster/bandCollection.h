@@ -15,10 +15,11 @@ struct IRasterBandCollection : IUnknown {
     virtual HRESULT get_BandIndex(BSTR name, int32_t* index) = 0;              // in this letter case; -1 and E_FAIL when there is none
     virtual HRESULT get_BandByName(BSTR name, IRasterBand** band) = 0;
     virtual HRESULT get_Bands(IEnumRasterBand** bands) = 0;
-    virtual HRESULT Item(int32_t index, IRasterBand** band) = 0;               // from 0; outside: null and E_FAIL
+    virtual HRESULT Item(int32_t index, IRasterBand** band) = 0;               // zero-based; outside: null and E_FAIL
     virtual HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;   // as ISaveAs does
-    // The bands keep referring to their pixels. A raster shows one slice of multidimensional data, whichever slices its bands came from: to
-    // join dates, save each and join the copies, or open NETCDF:"file":variable, which has all dates as bands.
+    // The bands still refer to their original pixels. A raster shows only one slice of multidimensional data: AppendBands returns
+    // E_INVALIDARG if another slice is selected on the other raster. To combine dates, save each and combine the copies, or open
+    // NETCDF:"file":variable, which has all dates as bands.
     virtual HRESULT AppendBand(IRasterBand* band) = 0;
     virtual HRESULT AppendBands(IRasterBandCollection* other) = 0;
 };

@@ -12,8 +12,8 @@ struct IRasterEdit : IUnknown {
     virtual HRESULT CanEdit(VARIANT_BOOL* can) = 0;
     // The pixels are converted to the type of the raster; those over its edges are ignored. Undo does not bring back what stood there.
     virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;
-    virtual HRESULT Erase(IPnt* topLeft, IPixelBlock* block) = 0;              // all pixels below the block, whatever its mask says
-    virtual HRESULT Refresh() = 0;                                             // ends the writing: all is stored
+    virtual HRESULT Erase(IPnt* topLeft, IPixelBlock* block) = 0;              // all pixels that the block covers, whatever its mask
+    virtual HRESULT Refresh() = 0;                                             // ends writing: stores all changes except uncommitted edits
 };
 
 // Edits of single values, and of areas from other rasters, that can be undone until Commit. Most methods answer E_PENDING until Enable, the

@@ -129,9 +129,10 @@ struct IRasterPrivate : IUnknown {
     virtual HRESULT put_Resampling(VARIANT_BOOL resampling) = 0;
     virtual HRESULT get_Resampling(VARIANT_BOOL* resampling) = 0;
     virtual HRESULT get_IgnoreXform(VARIANT_BOOL* ignore) = 0;
-    // true: bands of several datasets lie where the raster's transform leads them, not each dataset's own. S_FALSE when these differ.
+    // true: bands of several datasets use the raster's transform, not that of each dataset. S_FALSE if the bands' transforms differ.
     virtual HRESULT put_IgnoreXform(VARIANT_BOOL ignore) = 0;
-    // Takes from the bands what was not put. takeFirstBand: puts size and extent of the first one's own image. S_FALSE without bands.
+    // Takes from the bands the properties that were not set. takeFirstBand: first sets the reference, size and extent of the first band's
+    // native space. S_FALSE without bands.
     virtual HRESULT UpdateDefaultProperties(VARIANT_BOOL takeFirstBand, VARIANT_BOOL squareCells) = 0;
     // An array: each band's own, else one that its pixels hardly have, such as 256 for bytes.
     virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;

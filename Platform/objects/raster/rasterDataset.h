@@ -45,10 +45,10 @@ struct IRasterDataset3 : IRasterDataset2 {
     virtual HRESULT get_IsEditable(VARIANT_BOOL* editable) = 0;
     // The corner counts pixels of the asking raster, whose extent, cell size and bands count. The pixel type is the block's.
     virtual HRESULT ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) = 0;
-    // mode: 1 writes pixels and masks, 2 erases all pixels below the block
+    // mode: 1 writes pixels and masks, 2 erases all pixels that the block covers
     virtual HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) = 0;
-    // Stores all that waits. Later reads see it, and new arguments and key properties of functions. Forked processes see only what is
-    // stored.
+    // Stores all changes except edits that wait for Commit. Later reads return the changed pixels, and use new arguments and key properties
+    // of functions. Forked processes see only what is stored.
     virtual HRESULT RefreshRasterBlocks() = 0;
     // Level 1 is half size, and the corner counts the pixels of the level. Of the asking raster only the bands and the selected slices
     // count.
@@ -109,7 +109,7 @@ struct IRasterDatasetPrivate : IUnknown {
     virtual HRESULT Reopen() = 0;
     virtual HRESULT get_Permanent(VARIANT_BOOL* permanent) = 0;
     virtual HRESULT put_Permanent(VARIANT_BOOL permanent) = 0;
-    // true once statistics, histogram or colours of a band have changed. A dataset that refuses true refuses the change: E_UNEXPECTED.
+    // true while changes to the statistics, histogram, colours or key properties are not stored yet
     virtual HRESULT get_Changed(VARIANT_BOOL* changed) = 0;
     virtual HRESULT put_Changed(VARIANT_BOOL changed) = 0;
 };
@@ -117,10 +117,10 @@ struct IRasterDatasetPrivate : IUnknown {
 // Changes pixels, colours and attribute table of a stored dataset.
 struct IRasterDatasetEdit : IUnknown {
     static constexpr GUID iid = "{24217915-7F69-4317-B0E0-908400E578C4}"_guid;
-    // Writes the source's pixels; those beside the dataset are left out. The source must have the dataset's cells and spatial reference:
-    // else E_INVALIDARG, or RASTER_E_CELLSIZE. Can be followed and cancelled as a save. In a geodatabase pixels stay where the source has
-    // none, the raster grows as needed, and tolerance tells how far the source's cells may lie off its own, in cells; 0 stands for half a
-    // cell.
+    // Writes the source's pixels; those outside the dataset are ignored. The source must have the dataset's cells and spatial reference,
+    // otherwise E_INVALIDARG; in a geodatabase, RASTER_E_CELLSIZE if the cell size differs. Reports progress and can be cancelled, like a
+    // save. In a geodatabase, invalid pixels of the source change nothing, the raster grows as needed, and tolerance is the largest allowed
+    // offset between the cells of source and dataset, in cells; 0 stands for half a cell.
     virtual HRESULT WriteRaster(IRaster* source, double tolerance) = 0;
     virtual HRESULT AlterColormap(IRasterColormap* colormap) = 0;              // of the first band, which becomes thematic; null: none
     // Stores a copy, in memory the table itself; null: none. E_NOTIMPL unless the dataset has one band, of whole numbers.

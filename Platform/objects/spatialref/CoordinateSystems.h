@@ -18,7 +18,7 @@ struct CoordinateDomain {
     HRESULT load(IStream* stream);
 };
 
-// The part of ISpatialReference that all kinds share. Self says how long a metre is in its unit (`metre`), and its name and code.
+// The methods of ISpatialReference that all kinds share. Self supplies get_Name, get_FactoryCode, and metre(): coordinate units per metre.
 template <class Self, class Kind, class... Others> class SpatialReference : public PersistentObject<Self, Kind, Others...> {
 public:
     HRESULT QueryXYDomain(double* xmin, double* xmax, double* ymin, double* ymax) override {
@@ -53,7 +53,7 @@ public:
         domain.tolerance = 0.001 * this->self().metre();
         return S_OK;
     }
-    HRESULT SetDefaultXYResolution() override {  // around the origin, as far as whole numbers reach
+    HRESULT SetDefaultXYResolution() override {  // with high precision, the domain is centred on the origin
         const double resolution = 0.0001 * this->self().metre(), half = 4503599627370496.0 * resolution;
         domain.putOriginAndUnits(-half, -half, 1 / resolution);
         return S_OK;

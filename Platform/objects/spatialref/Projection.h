@@ -36,9 +36,9 @@ public:
     // unlike the area that most maps show. False for shapes larger than half of it, and on web maps, which end at their square.
     bool mayLieBeyond(const WKSEnvelope& box) const;
     bool intoLongitudes() const;  // the target is a geographic system
-    double sourceTurn() const;  // all longitudes of a geographic source, in its units; 0 for maps
-    // Where a map of the whole world is cut open: the longitude opposite to its centre. NaN when source or target have none, and when the
-    // map goes on there, as round a pole.
+    double sourceTurn() const;  // 360 degrees in the unit of a geographic source; 0 for projected ones
+    // The longitude at which a map of the whole world is split, opposite its central meridian. NaN if the source is projected, if the
+    // target has no central meridian, and if the map is continuous at this latitude, as around a pole.
     double seam(double latitude) const;
     // Transverse maps of the whole world are cut open along the equator, on the far side of the Earth. True when a box in longitudes
     // reaches over that cut, or may hold both poles of other longitudes.

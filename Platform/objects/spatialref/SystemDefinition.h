@@ -25,9 +25,9 @@ struct SpheroidDefinition {
 
 struct DatumDefinition {
     String name;
-    std::string identifier;  // "EPSG:6326"; empty when the database does not know it
+    std::string identifier;  // "EPSG:6326"; empty if unknown
     SpheroidDefinition spheroid;
-    bool sameAs(const DatumDefinition& other) const;  // names aside where both are known
+    bool sameAs(const DatumDefinition& other) const;  // compares identifiers if both have one, otherwise names and spheroids
 };
 
 struct VerticalDefinition {

@@ -14,7 +14,8 @@ struct ISpatialReferenceFactory : IUnknown {
     virtual HRESULT CreateGeographicCoordinateSystem(int32_t code, IGeographicCoordinateSystem** system) = 0;
     virtual HRESULT CreateProjectedCoordinateSystem(int32_t code, IProjectedCoordinateSystem** system) = 0;
     virtual HRESULT CreateVerticalCoordinateSystem(int32_t code, IVerticalCoordinateSystem** system) = 0;  // 5773: heights above EGM96
-    // WKT of any age, PROJ text or "EPSG:n"; E_INVALIDARG for all else. A compound text brings its vertical system along.
+    // text: WKT of any version, a PROJ string or an identifier such as "EPSG:n"; otherwise E_INVALIDARG. A compound system includes its
+    // vertical system.
     virtual HRESULT CreateFromText(BSTR text, ISpatialReference** reference) = 0;
     // a file .prj, or prj.ywk of a grid
     virtual HRESULT CreateFromFile(BSTR path, ISpatialReference** reference) = 0;
@@ -39,12 +40,15 @@ struct IDefaultTransformations : IUnknown {
 // How datum transformations are chosen, for the whole process: put old values back.
 struct ITransformationSettings : IUnknown {
     static constexpr GUID iid = "{D2515B2F-5946-4697-BEFF-F3271B0403C8}"_guid;
-    // whether transformations may change heights, too; false at the start
+    // Whether programs may use transformations that also change heights; false by default. Stored for the whole process, but without effect
+    // in this library: restore the previous value afterwards.
     virtual HRESULT get_AllowHVTransformations(VARIANT_BOOL* allow) = 0;
     virtual HRESULT put_AllowHVTransformations(VARIANT_BOOL allow) = 0;
-    // Whether both lie on different geographic systems, or with vertical on different vertical ones. false for null and unknown references.
+    // vertical false: whether the geographic systems differ; true: whether both references have a vertical system, and these differ. False
+    // for null and unknown references.
     virtual HRESULT IsTransformationNeeded(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to, VARIANT_BOOL* needed) = 0;
-    // whether it leads from one to the other, either way round
+    // Whether the transformation connects the geographic systems of both references, in either direction; if vertical is true, it must also
+    // change heights.
     virtual HRESULT IsTransformationApplicable(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to,
                                                ITransformation* transformation, VARIANT_BOOL* fits) = 0;
 };

@@ -75,7 +75,7 @@ struct ISpheroid : IUnknown {
     virtual HRESULT get_SemiMajorAxis(double* metres) = 0;
     virtual HRESULT get_Flattening(double* flattening) = 0;
 };
-// The body of the Earth on which places are measured. IClone compares datums, names aside.
+// A geodetic datum. IClone compares datums by their registered identifiers, otherwise by name and spheroid.
 struct IDatum : IUnknown {
     static constexpr GUID iid = "{6E000016-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;
@@ -146,9 +146,9 @@ struct IVerticalCoordinateSystem : IUnknown {
     virtual HRESULT get_Datum(IUnknown** datum) = 0;
     virtual HRESULT get_CoordinateUnit(ILinearUnit** unit) = 0;   // may be null
     virtual HRESULT get_VerticalShift(double* shift) = 0;      // in the system's own unit
-    virtual HRESULT get_Direction(int32_t* direction) = 0;     // 1, or -1 when values grow downwards
+    virtual HRESULT get_Direction(int32_t* direction) = 0;     // 1, or -1 if values increase downwards
 };
-// Vertical systems that were made from a registered code.
+// The registered code of a vertical system. Only systems that have one support this interface.
 struct IAuthorityInfo : IUnknown {
     static constexpr GUID iid = "{6E00001B-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_AuthorityName(BSTR* name) = 0;         // "EPSG"

@@ -63,11 +63,11 @@ public:
     virtual bool isOurLockFile() const { return true; }
 
     HRESULT prepare(const std::string& sql, Statement& statement);
-    HRESULT run(sqlite3_stmt* statement);  // to its end, without looking at rows
+    HRESULT run(sqlite3_stmt* statement);  // steps to the end and ignores the rows
     HRESULT run(const std::string& sql);  // any number of statements
-    HRESULT queryNumber(const std::string& sql, int64_t& number);  // first column of the first row; 0 when there is none
-    // Until the statement goes, all others read one state and leave the file's lock alone, which costs as much as reading a row. Writers
-    // wait for it.
+    HRESULT queryNumber(const std::string& sql, int64_t& number);  // the first column of the first row; 0 without rows
+    // Keeps a read transaction open until `reading` is destroyed. All other statements then read the same state, and need not lock the file
+    // themselves, which takes as long as reading a row. Writers may have to wait meanwhile.
     HRESULT holdReadTransaction(Statement& reading);
     HRESULT failure(int sqliteCode);  // as HRESULT, with SQLite's message as error information
     sqlite3* connection() const { return handle; }

@@ -23,7 +23,7 @@ public:
         int32_t offset, width, decimals;
     };
     static HRESULT open(const std::string& path, std::shared_ptr<DbaseFile>& file);
-    // DATASET_E_EXISTS; fields of types that dBase lacks: E_INVALIDARG
+    // DATASET_E_EXISTS if the file exists, E_INVALIDARG if dBase cannot store the fields
     static HRESULT create(const std::string& path, const FieldInfos& fields);
     static HRESULT addField(const std::string& path, const FieldInfo& field);  // rewrites the file; open objects are then outdated
     static void adjust(FieldInfo& field);  // to what the file can say about it
@@ -34,7 +34,7 @@ public:
     const std::string& coding() const { return textCoding; }  // of names and texts; empty: UTF-8
     FieldInfos fields() const;
     bool isReadOnly() const { return readOnly; }
-    bool isOutdated() const;  // another file stands there now, or one with other columns
+    bool isOutdated() const;  // the file was deleted or replaced, or has other columns now
     bool hasSameColumns() const;
 
     // All of these lock for themselves.

@@ -28,9 +28,9 @@ struct SqlNames {
     std::function<std::string(const std::string& name)> table;  // a table's name for SQL
 };
 
-// A caller's condition or statement as SQLite takes it: date '...' becomes a stored moment, names that are no plain words get quotes.
-// A condition must be one whole expression: a text that ends it early, begins another statement, or holds comments or parameters is
-// E_INVALIDARG.
+// Translates a caller's condition or statement for SQLite: date '...' becomes a stored timestamp, and the names of tables and known fields
+// are quoted. Comments, parameters, unbalanced parentheses or quotes, and a second statement are E_INVALIDARG, so that a condition remains
+// a single expression.
 HRESULT translateCondition(const wchar_t* clause, const SqlNames& names, std::string& sql);
 HRESULT translateStatement(const wchar_t* statement, const SqlNames& names, std::string& sql);
 

@@ -10,12 +10,12 @@ namespace tables {
 
 // A table as it stands in its database. Never changed: after a change of fields there is a new one.
 struct TableSchema {
-    String name;  // as its dataset is called
-    std::string source;  // for SQL, with quotes
-    std::string lockFile;  // empty: no other process can reach the table, or it is one of a raster's, which are locked together (UseRaster)
+    String name;  // the name of its dataset
+    std::string source;  // quoted, for SQL
+    std::string lockFile;  // empty: the table is not locked by itself; those of a raster are locked together (UseRaster)
     FieldInfos fields;
-    std::vector<std::string> columns;  // a field's name for SQL, with quotes
-    int32_t objectId = -1, shape = -1, raster = -1, blockKey = -1;  // positions; -1: no such field
+    std::vector<std::string> columns;  // the names of the fields, quoted for SQL
+    int32_t objectId = -1, shape = -1, raster = -1, blockKey = -1;  // indexes in `fields`; -1: no such field
     int32_t srid = 0;  // of the shapes
     bool fixedWidth = false;  // dBase: a value must fit the field's length
     std::string coding;  // of the texts of a dBase file; empty: UTF-8

@@ -78,9 +78,9 @@ struct IFieldsEdit : IFields {
 // Answers IFields, IFieldsEdit and IClone (deep).
 inline constexpr GUID CLSID_Fields = "{AFF2830D-6B25-4A79-B571-2C24881A2C1A}"_guid;
 
-// Makes names that tables and fields can have in a workspace: letters, digits and "_", beginning with a letter. Fields of dBase tables and
-// grids have 10 characters at most; tables in folders may have "."; a name that is taken gets "_1", "_2". Without a workspace the rules of
-// geodatabases hold.
+// Converts names to valid ones for the tables and fields of a workspace: letters, digits and "_", beginning with a letter. Field names of
+// dBase tables and grids have at most 10 bytes in UTF-8; table names in folders may contain "."; a name that is in use gets "_1", "_2".
+// Without a workspace, the rules of geodatabases apply.
 struct IFieldChecker : IUnknown {
     static constexpr GUID iid = "{47DABC83-4F30-45C0-87FB-5AEA9EF11846}"_guid;
     virtual HRESULT putref_Workspace(IWorkspace* workspace) = 0;

@@ -226,7 +226,7 @@ TEST_F(GeodatabaseTables, NeverGiveAnObjectIdTwice) {
         EXPECT_EQ(id.vt, VT_I8);
         EXPECT_EQ(id.llVal, expected);
     }
-    EXPECT_EQ(table->GetRow(5000000003, &row), S_OK);  // under the id that was told
+    EXPECT_EQ(table->GetRow(5000000003, &row), S_OK);  // with the returned id
 }
 
 TEST_F(GeodatabaseTables, ReadAsTheyWereAtTheCursorsOpening) {

@@ -22,9 +22,9 @@ public:
     explicit RasterChange(IWorkspace* workspace);
     ~RasterChange();  // takes back what was not committed
     RasterChange(const RasterChange&) = delete;
-    HRESULT begin();  // E_INVALIDARG for a workspace without transactions; TABLE_E_LOCKED
-    HRESULT beginSoon();  // TABLE_E_LOCKED when somebody else goes on writing for longer than a moment
-    HRESULT commit();  // a failure takes everything back; the others then have their turn when this object is gone
+    HRESULT begin();  // E_INVALIDARG for a workspace without transactions; TABLE_E_LOCKED after waiting too long
+    HRESULT beginSoon();  // TABLE_E_LOCKED if somebody else still writes after a fraction of a second
+    HRESULT commit();  // if it fails, everything is rolled back, but others can only write once this object is destroyed
 private:
     void end();
     HRESULT enter(bool isPatient);
@@ -51,8 +51,8 @@ public:
     explicit RasterSnapshot(IWorkspace* workspace);
     ~RasterSnapshot();
     RasterSnapshot(const RasterSnapshot&) = delete;
-    // Another number after every finished change of the geodatabase, by any process: what was read under a number holds as long as that
-    // comes back. 0: nothing may be kept, since the thread sees an unfinished change, or stands in another snapshot.
+    // A different number after every committed change of the geodatabase, by any process: cached data are valid as long as the number
+    // stays the same. 0: nothing may be cached, for example because the thread sees an uncommitted change, or is inside another snapshot.
     int64_t version() const;
 private:
     const std::unique_ptr<tables::Snapshot> snapshot;

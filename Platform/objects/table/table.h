@@ -27,9 +27,9 @@ struct ITable : IUnknown {
     virtual HRESULT DeleteSearchedRows(IQueryFilter* filter) = 0;  // S_OK also when no row matches
 };
 
-// Walks over rows, or changes them; what it was not opened for is E_NOTIMPL. Changes are committed when the workspace's last cursor of
-// Update and Insert is released, or with the caller's transaction (ITransactions). Should that fail, put_LoadOnlyMode(VARIANT_FALSE) tells
-// it, else the next cursor that is opened.
+// Iterates over rows, or changes them. E_NOTIMPL: the cursor was not opened for this kind of change. Changes are committed when the
+// workspace's last cursor of Update and Insert is released, or with the caller's transaction (ITransactions). If the commit on release
+// fails, the error is returned once, by the next call of put_LoadOnlyMode(VARIANT_FALSE), Search, Update, Insert or a similar function.
 struct ICursor : IUnknown {
     static constexpr GUID iid = "{E6D922A2-DF18-468F-BDA3-FCB653970978}"_guid;
     virtual HRESULT get_Fields(IFields** fields) = 0;
@@ -107,10 +107,10 @@ struct ITableLoadMode : IUnknown {
     static constexpr GUID iid = "{C3BFF943-E069-11D1-AA82-00C04FA37585}"_guid;
     virtual HRESULT put_LoadOnlyMode(VARIANT_BOOL on) = 0;
 };
-// Keeps others from changing a table's fields, or from using the table.
+// Locks a table against searches and changes by other processes, including changes of its fields.
 struct ISchemaLock : IUnknown {
     static constexpr GUID iid = "{DCA648E5-0FBB-11D3-80A5-00C04F686238}"_guid;
-    // 1: shared, as at the start; 2: exclusive. TABLE_E_SCHEMA_LOCKED while another process stands in the way.
+    // kind: 1 shared (default), which holds no lock; 2 exclusive. TABLE_E_SCHEMA_LOCKED while another process holds a lock on the table.
     virtual HRESULT ChangeSchemaLock(int32_t kind) = 0;
 };
 // Who gives new rows their ids.

@@ -63,12 +63,12 @@ struct ICameraProperties : IUnknown {
 
 // Answers IRPCXform. E_PENDING when it is to move points without coefficients.
 inline constexpr GUID CLSID_RPCXform = "{6E000140-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
-// Answers IFrameXform, IFrameXform2 and ICameraProperties. E_PENDING when it is to move points without centre, focal length or interior
-// orientation.
+// Implements IFrameXform, IFrameXform2 and ICameraProperties. Transforming points returns E_PENDING until the camera position, focal length
+// and interior orientation are set.
 inline constexpr GUID CLSID_FrameXform = "{6E000141-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
 
-// Leads from the ground to the stereo plane of a pair of images, in which all that differs by height alone lies side by side. Each image
-// has its own; it answers IGeodataXform and IGeodataXform2, too.
+// Transforms ground coordinates to the stereo plane of an image pair (epipolar geometry), in which a ground point has the same y in both
+// images. Each image has its own transform; it also implements IGeodataXform and IGeodataXform2.
 struct IEpipolarXform : IUnknown {
     static constexpr GUID iid = "{6E000043-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     // side: -1 for the left image, 0 for the right. The extents lie in image space. reference: that of the ground; null takes the left
@@ -78,10 +78,10 @@ struct IEpipolarXform : IUnknown {
     // 12 numbers (VT_ARRAY | VT_R8), row by row: w = m8 X + m9 Y + m10 Z + m11, x = (m0 X + m1 Y + m2 Z + m3) / w, y = (m4 X + m5 Y + m6 Z
     // + m7) / w.
     virtual HRESULT get_GroundToStereoMatrix(VARIANT* matrix) = 0;
-    // 3 numbers: the middle of the overlap on the ground, where the search for heights begins
+    // 3 numbers: the centre of the overlap on the ground, where the search for heights begins
     virtual HRESULT get_InitialPosition(VARIANT* position) = 0;
-    virtual HRESULT get_XYScale(double* scale) = 0;                           // what a pixel of the stereo plane covers on the ground
-    // the height that moves the two images by one pixel against each other; above 0
+    virtual HRESULT get_XYScale(double* scale) = 0;                           // size of an image pixel in the stereo plane, in ground units
+    // the height difference that shifts the two images by one pixel against each other; above 0
     virtual HRESULT get_ZScale(double* scale) = 0;
     virtual HRESULT get_SourceXform(IGeodataXform** xform) = 0;               // of its own image, as it was given
     // Straight from the image to the stereo plane. It has the reference of the source transform, and so must its raster, or it is projected

@@ -28,12 +28,12 @@ struct IGeodataXform : IUnknown {
 // Transforms that heights matter to: sensor models, and chains and wrappers, which may hold one.
 struct IGeodataXform2 : IUnknown {
     static constexpr GUID iid = "{A079EE4B-9E92-40CE-B83D-6BD811E33A1C}"_guid;
-    // S_OK only when all points were moved; S_FALSE for none
+    // Sensor models return S_OK only if all points were transformed. S_FALSE without points.
     virtual HRESULT Transform3D(norvTransformDirection direction, int32_t count, WKSPointZ* points) = 0;
     virtual HRESULT Transform3DPoints(norvTransformDirection direction, IPointCollection* points) = 0;
     virtual HRESULT ComputeFootprint(norvTransformDirection direction, IGeometry* geometry, int32_t segments, IGeometry** footprint) = 0;
-    // The height with which a sensor model places the point: from its elevation raster or, when it has none, the constant Z. S_FALSE where
-    // the raster has no value: z stays, or is -9999.
+    // The height that a sensor model uses for the point: from its elevation raster or, without one, the constant Z. S_FALSE if the raster
+    // has no value there (z is -9999), or without a sensor model (z is unchanged).
     virtual HRESULT GetZ(double x, double y, double* z) = 0;
     virtual HRESULT Simplify(IGeodataXform** simpler) = 0;  // the transform itself when there is nothing simpler
 };
@@ -115,8 +115,8 @@ struct IGeodataXformApproximation : IUnknown {
     virtual HRESULT get_Approximation(VARIANT_BOOL* allowed) = 0;        virtual HRESULT put_Approximation(VARIANT_BOOL allowed) = 0;
 };
 
-// A mark of transforms that move nothing: rasters treat them as none, and look on for another. Geodatabases store one only with a spatial
-// reference.
+// A marker interface of identity transforms. Rasters use the first transform of their bands, but skip an identity without a known
+// spatial reference. Geodatabases store an identity only with a spatial reference.
 struct IIdentityXform : IUnknown {
     static constexpr GUID iid = "{476EA691-0668-4A2D-B575-9B1FA74455E4}"_guid;
 };
@@ -238,7 +238,8 @@ HRESULT transformCorners(const MovePoints& move, IEnvelope* extent, ISpatialRefe
 // Scales both sizes alike, by the square root of how much larger the cell becomes.
 HRESULT transformCellsizeAt(const MovePoints& move, double x, double y, double* width, double* height);
 HRESULT transformCellsize(const MovePoints& move, IEnvelope* extent, double* width, double* height);  // tries the centre, then the corners
-// An envelope becomes a polygon whose edges are perimeter / segments long at most. What is no simple shape afterwards becomes its box.
+// Returns a transformed copy of the geometry. An envelope becomes a polygon, whose edges are at most perimeter / segments long before the
+// transform. If simplifying the result leaves nothing, the transformed bounding box is returned.
 HRESULT transformFootprint(IGeodataXform2* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments,
                            IGeometry** footprint);
 

@@ -20,7 +20,7 @@ struct IDataset : IUnknown {
     virtual HRESULT get_Workspace(IWorkspace** workspace) = 0;  // null and a failure when it lies in none
     virtual HRESULT get_PropertySet(IPropertySet** properties) = 0;
     virtual HRESULT CanCopy(VARIANT_BOOL* can) = 0;
-    // Unlike ISaveAs the copy of a raster file replaces none: DATASET_E_EXISTS. Copies of other rasters do.
+    // Copying a raster file into a folder never replaces a file, unlike ISaveAs: DATASET_E_EXISTS. Other copies may replace a raster.
     virtual HRESULT Copy(BSTR name, IWorkspace* workspace, IDataset** copy) = 0;
     virtual HRESULT CanDelete(VARIANT_BOOL* can) = 0;
     virtual HRESULT Delete() = 0;  // with all its files; E_PENDING while another object has a raster file open

@@ -34,8 +34,9 @@ struct IWorkspaceNameConnection : IUnknown {
     virtual HRESULT putref_ConnectionProperties(IPropertySet* properties) = 0;
 };
 
-// At birth a raster folder without a path. Open takes the connection text when there is one, else the path. Answers IWorkspaceName, IName,
-// IWorkspaceNameConnection, IClone, IPersistStream, IXMLSerialize and IJSONRasterSerialize.
+// By default a raster folder without a path. Open uses the connection string if there is one, otherwise the path; without either, the
+// connection properties. Implements IWorkspaceName, IName, IWorkspaceNameConnection, IClone, IPersistStream, IXMLSerialize and
+// IJSONRasterSerialize.
 inline constexpr GUID CLSID_WorkspaceName = "{5A350011-E371-11D1-AA82-00C04FA33A15}"_guid;
 
 struct IEnumDatasetName;

@@ -24,9 +24,9 @@ std::string treeText(const pugi::xml_node& tree, const char* indent = nullptr);
 bool isXmlName(std::string_view name);   // whether an element or attribute may be called so
 std::string xmlName(const wchar_t* name);   // UTF-8
 inline String fromXml(const char* text) { return String(text); }
-std::string_view localName(std::string_view qualified);   // behind the prefix
+std::string_view localName(std::string_view qualified);   // after the prefix
 
-// Whole files, "/vsi" paths included. A file is replaced when the new one is complete, so that a failure leaves the old one.
+// Read and write whole files. Reading also accepts "/vsi" paths. An existing file is replaced only when the new one is complete.
 bool readWholeFile(const wchar_t* path, std::string& bytes);
 HRESULT writeWholeFile(const wchar_t* path, const std::string& bytes);
 

@@ -33,14 +33,14 @@ public:
 
 private:
     String text;
-    uint32_t crc = 0;  // of the title; names the setting
+    uint32_t crc = 0;  // identifies the format and its setting
 };
 
-TESSARIN_API uint32_t ComputeWideStringCrc32(const wchar_t* text);  // over 16-bit characters
+TESSARIN_API uint32_t ComputeWideStringCrc32(const wchar_t* text);  // of the UTF-16 code units; not the standard CRC-32
 TESSARIN_API void GetRasterExtensions(BSTR* extensions);  // "<info>|<dir>|xml|tif|..."
-// 1 when a format claims the extension, which stands in lower case; never for aux, rrd, xml and xyz. length below 0: the whole text.
+// 1 if an active format has the extension (in lower case, without dot); 0 for aux, rrd, xml and xyz. length < 0: the whole string.
 TESSARIN_API int32_t CheckExt(const wchar_t* extension, int32_t length);
-TESSARIN_API int32_t CompareTitles(const wchar_t* title);  // 1 when there is such a format
+TESSARIN_API int32_t CompareTitles(const wchar_t* title);  // 1 if there is a format with this title
 TESSARIN_API int32_t GetRasterFormatCount();
 TESSARIN_API void SetExtChecking(bool on);  // whether extensions decide, or the files' content
 TESSARIN_API bool IsExtCheckingEnabled();

@@ -16,7 +16,7 @@ TESSARIN_API HRESULT GetPropertyAsDouble(IPropertySet* properties, const wchar_t
 TESSARIN_API HRESULT GetPropertyAsBool(IPropertySet* properties, const wchar_t* name, bool* value);
 TESSARIN_API String RemoveSpaces(String text);
 
-// The smallest and the largest value as the statistics of every band; mean and deviation stay unknown.
+// Replaces the statistics of every band: minimum and maximum are then known, mean and standard deviation are not.
 HRESULT PutMinimumMaximum(IRasterInfoBands* bands, double minimum, double maximum);
 
 // What an argument set, or a single input, gives for a variable of a template; empty when that is nothing, or a variable that is open

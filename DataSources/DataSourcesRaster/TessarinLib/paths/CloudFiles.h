@@ -13,7 +13,7 @@ TESSARIN_API bool FolderExistsHelper(const wchar_t* path, String* resolved = nul
 TESSARIN_API bool CopyFileHelper(const wchar_t* source, const wchar_t* destination, bool failIfExists);
 TESSARIN_API bool MoveFileHelper(const wchar_t* source, const wchar_t* destination);
 TESSARIN_API bool DeleteFileHelper(const wchar_t* path);
-// E_FAIL for local paths. Each object has one copy, which stays until somebody deletes it.
+// E_FAIL for local paths. Each object has one local copy, which every call replaces, and which remains until it is deleted explicitly.
 TESSARIN_API HRESULT DownloadCloudFileToTemp(const wchar_t* path, BSTR* localPath);
 
 }

@@ -15,7 +15,8 @@ TESSARIN_API void RemoveOption(String& options, const wchar_t* name);
 TESSARIN_API String GetOption(const wchar_t* options, const wchar_t* name);
 TESSARIN_API double GetOption(const wchar_t* options, const wchar_t* name, double fallback);
 TESSARIN_API int32_t GetOption(const wchar_t* options, const wchar_t* name, int32_t fallback);
-// Copies a dataset as a cloud-optimised GeoTIFF, with its attribute table. E_FAIL for one above 512 × 512 pixels without pyramids.
+// Copies a dataset as a cloud-optimised GeoTIFF, with its attribute table. E_FAIL for a dataset without pyramids that is more than 512
+// pixels wide and high.
 TESSARIN_API HRESULT GenerateCOGDataset(const wchar_t* output, IRasterDataset* source, IRasterStorageDef* definition, IWorkspace* workspace,
                                         IRasterDataset** result);
 // How wide the tiles of a tile cache should be, and how many of its files (bundles) the raster fills then. dimension comes in as the wish,

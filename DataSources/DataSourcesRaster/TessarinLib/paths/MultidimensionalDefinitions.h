@@ -5,9 +5,10 @@
 
 inline namespace tessarin {
 
-// Of the dimension "StdTime" a date as text, of others a number.
+// text: for the dimension "StdTime" a date, for others a number.
 TESSARIN_API HRESULT StringToDimensionValue(const wchar_t* dimension, const wchar_t* text, double& value);
-// Whether a slice from lower to upper lies in the range; overlap: or reaches into it. Times may recur every year (util/TimeValues.h).
+// Whether a slice from lower to upper is inside the range or, with `overlap` or for a range of a single value, intersects it. Times may
+// recur every year (util/TimeValues.h).
 TESSARIN_API bool InDimensionRange(const wchar_t* dimension, double lower, double upper, double rangeLower, double rangeUpper,
                                    bool overlap);
 
@@ -22,7 +23,8 @@ TESSARIN_API HRESULT SplitByDimensionDefinition(IMultidimensionalDefinition* def
 // Puts another range on the dimension, or adds it for this variable.
 TESSARIN_API HRESULT UpdateDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension, const wchar_t* variable,
                                       double lower, double upper);
-// What both select. Where both name only one dimension, and no value in common, the result is empty: that selects everything.
+// Limits the first selection to the second in the dimensions that both contain; other dimensions of the second are ignored. The result
+// selects too much if such a dimension has no common values, or if the second is empty; it may be empty, which selects everything.
 TESSARIN_API HRESULT IntersectDefinition(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second,
                                          IMultidimensionalDefinition** result);
 TESSARIN_API HRESULT GetDefinitionVariable(IMultidimensionalDefinition* definition, BSTR* variable);  // of its first element

@@ -32,7 +32,7 @@ public:
     int32_t Init(double* bounds, int32_t boundCount, int32_t* classes, rstPixelType type, double* keys, double* fieldValues, int32_t count,
                  double* noData);
 
-    // The low byte of what the filter makes of each pixel.
+    // Writes the low byte of the filter's result for each pixel. The bits of noDataMask then mark pixels that differ from noData.
     int32_t Init(rstPixelType type, IPixelFilter* filter, double* noData, double* background);
     int32_t Init(rstPixelType type, IPixelFilter* filter, int32_t unused, double* noData, double* background);
     int32_t Init_fit_to_16bit(double minimum, double maximum, rstPixelType type);  // onto 0 to 65535

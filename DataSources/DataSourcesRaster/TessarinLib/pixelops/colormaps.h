@@ -8,9 +8,9 @@ inline namespace tessarin {
 // The band's colormap with its remapped colours; null and S_OK when it has none.
 TESSARIN_API HRESULT GetColormap(IRasterBand* band, IRasterColormap** colormap);
 TESSARIN_API HRESULT GetRemappedColors(IRasterColormap* colormap, VARIANT* colors);
-TESSARIN_API int32_t HasData(IRaster* raster);  // 1 when some pixel is valid
+TESSARIN_API int32_t HasData(IRaster* raster);  // 1 if any pixel is valid
 
-// Gives the reference a coordinate domain around the envelope; S_FALSE when it needs none.
+// Gives the reference a coordinate domain around the envelope; S_FALSE if the envelope is empty or a placeholder.
 TESSARIN_API HRESULT InitializeSpatialDomain(ISpatialReference* reference, IEnvelope* envelope);
 
 }

@@ -11,10 +11,10 @@ inline namespace tessarin {
 class TESSARIN_API FlowPartitionHelper {
 public:
     explicit FlowPartitionHelper(norvFlowPartitionType type = norvFlowSlopeExponent);
-    double Partition(double slope) const;  // exponent of the slope: the larger, the more the steepest neighbour gets
+    double Partition(double slope) const;  // exponent for this slope: the larger, the more the steepest neighbour gets
 
-    // Shares of the eight neighbours in 1/200 of the flow. Eight drops alone count over a distance of 200; without any, the shares stay as
-    // they were. The answer is always 0.
+    // shares: receives the share of each neighbour in 1/200 of the flow. drops: the drop to each neighbour over a distance of 200; if all
+    // are 0, the shares are unchanged. Always returns 0.
     int32_t ComputePartitions(const uint16_t* neighbourhood, uint8_t* shares) const;
     int32_t ComputePartitions(const uint8_t* drops, uint8_t* shares) const;
 

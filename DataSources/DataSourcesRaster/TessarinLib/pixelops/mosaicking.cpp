@@ -63,7 +63,7 @@ template <class T> void mergeByType(const Overlay& overlay, rstMosaicOperatorTyp
     }
 }
 
-// The rule's answer as a pixel; integers wrap as their assignment does, numbers past an unsigned pixel's range stop there.
+// The rule's result as a pixel; for U32, clamped to its range.
 template <class T> T narrowed(double value) {
     if constexpr (std::is_same_v<T, uint32_t>) return value > 0 ? value < 4294967295.0 ? uint32_t(value) : 4294967295u : 0;
     else return T(value);

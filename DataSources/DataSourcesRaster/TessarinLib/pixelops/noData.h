@@ -31,7 +31,7 @@ TESSARIN_API bool NoDataAs(const VARIANT& noData, rstPixelType type, void* eleme
 TESSARIN_API HRESULT GetSafeArrayElement(const VARIANT& array, int32_t index, VARIANT& element);
 TESSARIN_API HRESULT GetNoDataElement(const VARIANT& noData, int32_t band, VARIANT& element);  // the band's own value
 TESSARIN_API HRESULT CompareNoData(VARIANT& a, VARIANT& b);  // S_OK when equal, S_FALSE when not
-// Whether the same pixels of the type are missing by both: 0.1 and 0.1f are one value of F32, and so are all kinds of NaN.
+// Whether both mark the same pixels of the type as missing: for F32, 0.1 and 0.1f are the same value, and so is NaN as double or float.
 TESSARIN_API bool IsSameNoData(VARIANT& a, VARIANT& b, rstPixelType type);
 
 // Gives the raster this NoData value or, when it is empty, its own or a new one. Integer pixels that cannot have it get a wider type.

@@ -215,7 +215,7 @@ TEST(Conversion, complexPixelsKeepBothParts) {
     EXPECT_EQ(integers, (std::array<int16_t, 4>{7, 0, 9, 0}));
 }
 
-// Types of 1 to 8 bits are bytes all; others move only among themselves.
+// Unsigned types of 1 to 8 bits are all bytes; others can only be copied to the same type.
 TEST(Blocks, moveWhereTheirElementsAreAlike) {
     const struct { rstPixelType from, to; HRESULT expected; const char* pixels; } cases[] = {
         {rstPixelU1, rstPixelU8, S_OK, "1 0 1"}, {rstPixelU8, rstPixelU4, S_OK, "1 0 1"}, {rstPixelU8, rstPixelS8, E_INVALIDARG, "9 9 9"},

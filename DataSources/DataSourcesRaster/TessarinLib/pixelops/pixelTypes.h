@@ -15,12 +15,12 @@ TESSARIN_API rstPixelType GetGRIDPixelType(const VARIANT& value, rstPixelType ot
 
 TESSARIN_API rstPixelType MaxPixelType(rstPixelType a, rstPixelType b);  // holds the values of both
 TESSARIN_API HRESULT QueryMinMax(rstPixelType type, double* minimum, double* maximum);  // E_FAIL for types without a range
-TESSARIN_API rstPixelType ConvertComplexPixelType(rstPixelType type);  // of the magnitude; other types stay
-TESSARIN_API rstPixelType ComplexPartType(rstPixelType type);  // of the two numbers side by side; other types stay
-// Takes packed pixels apart: the type becomes that of their values, and count grows to the number of these.
+TESSARIN_API rstPixelType ConvertComplexPixelType(rstPixelType type);  // type of the magnitude; types that are not complex are unchanged
+TESSARIN_API rstPixelType ComplexPartType(rstPixelType type);  // type of the real and the imaginary part; other types are unchanged
+// For packed types: type becomes that of the packed values, and count is multiplied by their number.
 TESSARIN_API HRESULT AdjustPixelType(rstPixelType& type, int32_t& count);
-// Whether pixels can move from one plane to the other as they are: S_OK, E_INVALIDARG when their elements differ, S_FALSE for complex,
-// packed and missing ones. 1, 2, 4 and 8 bits are bytes all.
+// S_OK if pixels can be copied from one plane to the other without conversion; E_INVALIDARG if their elements differ; S_FALSE for complex
+// and packed pixels and for missing planes. Unsigned pixels of 1 to 8 bits are all bytes.
 TESSARIN_API HRESULT CompareElements(const PixelPlane& a, const PixelPlane& b);
 TESSARIN_API int32_t ExceedsMaxBlockSize(int32_t columns, int32_t rows, rstPixelType type);  // more than 2,147,483,647 bytes
 

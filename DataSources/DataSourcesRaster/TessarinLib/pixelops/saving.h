@@ -22,9 +22,10 @@ TESSARIN_API HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* mes
                             int32_t a, int32_t b, int32_t c, int32_t d, int32_t slices, String copyOptions);
 
 TESSARIN_API HRESULT AlterRasterProperties(IRaster* source, IRasterDataset* target);  // NoData and representation type of every band
-// Key properties of the dataset and its bands, without the cell sizes of pyramids.
+// Copies the key properties of the dataset and its bands, except for the cell sizes of pyramids.
 TESSARIN_API HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* target);
-// What the values of bands mean, and which colours they are; AlterRasterProperties and CopyKeyProperties do it as well.
+// Copies scale, offset, units and colour interpretation of the bands. AlterRasterProperties does so, too, and so does CopyKeyProperties
+// unless the target is multidimensional.
 TESSARIN_API void CopyPacking(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands);
 
 }

@@ -24,7 +24,7 @@ struct IRasterBandMeasuring : IUnknown {
 // With the skip factors and ignored values that statistics holds; the results go there and to the band.
 TESSARIN_API HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics);
 
-// Estimates for every band that lacks statistics worth trusting, from some million pixels at most.
+// Estimates the statistics of all bands, from about ten million pixels at most, unless all bands already have reliable statistics.
 TESSARIN_API HRESULT ComputeStatsHistogram(IRasterBandCollection* bands);
 
 // One IRasterStatistics and one IRasterHistogram a band of a raster or dataset; either output may be null.

@@ -242,7 +242,7 @@ protected:
     HRESULT AdjustExtent();  // to square cells
 
     // Saving
-    HRESULT Contains(IWorkspace* workspace);  // S_OK when the raster's data live there
+    HRESULT Contains(IWorkspace* workspace);  // S_OK if the workspace contains, or may contain, data of the raster
     HRESULT Contains(IWorkspace* workspace, IFunctionRasterDataset* dataset);
     HRESULT CopyMultidimensionalInfo(int32_t layout, IRasterDataset* target);
 

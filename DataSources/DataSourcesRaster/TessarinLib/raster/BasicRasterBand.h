@@ -162,7 +162,7 @@ public:
     HRESULT AlterColormap(BSTR variable, IRasterColormap* newColormap) override;
 
 protected:
-    // Bits of flags: the part was loaded; shifted left by 8, it is the band's own, which goes before a variable's.
+    // Bits of `flags`: the part was loaded; shifted left by 8: it is the band's own, which takes precedence unless a variable is named.
     enum Part : uint32_t { statisticsPart = 1, histogramPart = 2, colormapPart = 4 };
 
     static double Round(double value);  // half up
@@ -170,9 +170,9 @@ protected:
     // A block of the band's own type: the given one when it fits, else a new one of its size.
     HRESULT PreparePixelBlock(IPixelBlock* block, rstPixelType* type, IPixelBlock** prepared);
     HRESULT GetVariableProperty(const wchar_t* variable, const wchar_t* property, IUnknown* fallback, IUnknown** object);
-    HRESULT Dirty(uint32_t parts);  // forgets what was loaded and tells the dataset
+    HRESULT Dirty(uint32_t parts);  // discards parts that were loaded from a variable, and marks the dataset as changed
 
-    ComPtr<IUnknown> ownerObject;  // the derived class's own
+    ComPtr<IUnknown> ownerObject;  // for derived classes
     String name, browseName;
     ComPtr<IRasterColormap> colormap;
     ComPtr<IRasterHistogram> histogram;

@@ -8,7 +8,7 @@ using namespace testing_support;
 
 namespace {
 
-// Keeps the size that it was prepared for, and marks everything beyond it.
+// Writes the width that it was prepared for to the first pixel.
 class SizedFilter : public ComObject<SizedFilter, IPixelFilter, IPixelFilterPreparation, IClone> {
 public:
     HRESULT GetSize(int32_t* columns, int32_t* rows) override { *columns = *rows = 1; return S_OK; }

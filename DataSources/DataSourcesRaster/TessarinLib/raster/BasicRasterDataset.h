@@ -6,9 +6,9 @@
 
 inline namespace tessarin {
 
-// What all stored raster datasets share. A derived class fills the members when it opens or creates its dataset, supplies the
-// operations that stay pure here (full name, category, deleting and renaming, altering the place, reading and writing pixels) and
-// may override any other.
+// Base of raster datasets. A derived class fills the members when it opens or creates its dataset, and implements the methods that are pure
+// virtual here (full name, category, deleting and renaming, changing the georeferencing, reading and writing pixels). It may override the
+// other virtual methods.
 class TESSARIN_API BasicRasterDataset
     : public Implements<RasterBandCollection, IDataset, IRasterDataset3, IRasterDataset4, IRasterPyramid4, INativeTypeInfo, IMetadata,
                         IMetadataEdit, IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDatasetImpl, IPixelConversion, IRasterDatasetInfo,

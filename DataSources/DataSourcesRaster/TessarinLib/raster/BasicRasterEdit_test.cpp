@@ -17,7 +17,7 @@ Variant arrayOf(const std::vector<int32_t>& numbers) {
     return value;
 }
 
-// Refuses to be read; whoever writes to it all the same destroys its pixels.
+// Fails to read and to write, and counts the attempts to write.
 class BrokenBand : public ComObject<BrokenBand, IRasterBand, IRawPixels, IRasterTransaction> {
 public:
     HRESULT HasTable(VARIANT_BOOL*) override { return E_NOTIMPL; }

@@ -6,8 +6,8 @@ inline namespace tessarin {
 
 namespace rasterobject {
 
-// Puts the valid pixels of a plain plane into value `slot` of each packed pixel; the others stay as they are. False for complex and raw
-// types.
+// Copies each valid pixel of `from`, a plane with one value per pixel, to value `slot` of the packed pixel in `to`; all other values of
+// `to` are unchanged. False if the types of the values differ, and for complex and raw types.
 bool copyStrided(const PixelPlane& from, int32_t slot, const PixelPlane& to);
 
 // Makes the target valid where the source is; where it is not, the target turns invalid when replacing and keeps its state otherwise.

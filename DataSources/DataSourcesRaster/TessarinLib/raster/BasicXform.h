@@ -5,8 +5,9 @@
 
 inline namespace tessarin {
 
-// Base of the sensor models: transforms between image space and the ground that need a height. A derived class moves an array of
-// 2-D points (Transform), at the height that get_Z answers; the base does the rest with it. One thread at a time.
+// Base of the sensor models: transforms between image and ground coordinates that need a height. A derived class implements Transform for
+// arrays of 2-D points, on which the other methods are based. If ApplyDEM is off, Transform uses the height that get_Z returns. Not
+// thread-safe.
 class TESSARIN_API BasicXform
     : public Implements<IGeodataXform, IGeodataXform2, IRasterXform3, ISensorXform2, IGeodataXformInfo, IGeodataXformApproximation,
                         ITransformation, IClone, IPersistStream, IDocumentVersionSupportGEN, IXMLVersionSupport> {
@@ -101,8 +102,8 @@ public:
     HRESULT get_MinNamespaceSupported(BSTR* text) override;
 
 protected:
-    virtual double get_Z();  // where every height lookup starts: the constant Z
-    // True for a model that lacks the elevation model it needs: it is left out.
+    virtual double get_Z();  // the constant Z: used if no elevation model is applied, or if a search finds no height in it
+    // True if the model requires an elevation model but has none: the transform is then skipped.
     VARIANT_BOOL IsIdentity() const { return requireDEM && !dem ? VARIANT_TRUE : VARIANT_FALSE; }
     HRESULT Equals(IClone* other, VARIANT_BOOL* equal, bool store);  // store false: only the object itself is equal
     HRESULT TransformCellsize(norvTransformDirection direction, double x, double y, double& cellWidth, double& cellHeight);  // at one place

@@ -62,7 +62,7 @@ public:
                    int32_t height);
     void Union(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height);
 
-    bool SaveTo(const wchar_t* path) const;  // false when the file is not whole; then none is left
+    bool SaveTo(const wchar_t* path) const;  // false if the file could not be written; no incomplete file remains
 
 private:
     int64_t Index(int32_t row, int32_t column) const { return int64_t(row) * columns + column; }

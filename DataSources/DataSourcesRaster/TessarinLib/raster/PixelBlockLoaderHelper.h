@@ -17,10 +17,10 @@ public:
     HRESULT Init(IPixelBlock* source, int32_t fillMode);  // fillMode 2: what a window has beyond the source is valid
     void SetRowsPerChunk(int32_t rows) { rowsPerChunk = rows; }  // all rows of a plane unless put
 
-    // Good until the next call. Null and 0 after the last plane.
+    // The pointers are valid until the next call. After the last plane, they are null and the sizes 0.
     virtual HRESULT NextRows(int32_t* pixelBytes, const uint8_t** pixels, int32_t* maskBytes, const uint8_t** mask);
-    // A block of width × height that holds the source from (sourceColumn, sourceRow) on at (column, row). The next window uses the same
-    // block.
+    // Copies the source from (sourceColumn, sourceRow) on into a block of width × height pixels, from (column, row) on. The next call may
+    // reuse the returned block.
     virtual HRESULT CopyWindow(int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height, int32_t column, int32_t row,
                                int32_t plane, IPixelBlock** result);
     virtual HRESULT GetPlaneArrays(IPixelBlock* block, int32_t plane, VARIANT* pixels, VARIANT* mask);  // live, by reference

@@ -5,9 +5,9 @@
 
 inline namespace tessarin {
 
-// The bands of these names; without names those nearest to the wavelengths, in nanometres; without either those of the combination, such as
-// "NaturalColor". S_FALSE when nothing was asked for. With norvMissingBandFail a band that is missing, or further from its wavelength than
-// the tolerance, is a failure; else another one takes its place.
+// Finds bands by their names; if there are no names, those nearest to the wavelengths, in nanometres; if there are no wavelengths either,
+// those of the combination, such as "NaturalColor". S_FALSE: the combination is unknown or has no wavelengths. With norvMissingBandFail, a
+// band that is missing, or further from its wavelength than the tolerance, is a failure; otherwise another band is used instead.
 TESSARIN_API HRESULT ComputeBandIndexes(IRasterBandCollection* bands, IStringArray* names, IDoubleArray* wavelengths,
                                         const wchar_t* combination, double tolerance, norvMissingBandAction action, const wchar_t* reserved,
                                         ILongArray** indexes);

@@ -1,4 +1,4 @@
-// LandTrendr: the years in which a pixel changed its course, and how it went between them.
+// LandTrendr: finds the years in which the trend of a pixel changes, and the trends between them.
 #pragma once
 #include "analysis/change/LandTrendrTraces.h"
 #include "analysis/change/LandTrendrVertices.h"
@@ -8,11 +8,11 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-// A pixel at a time; several threads may each work on a pixel of their own. The segmentation band's values come first and describe the
-// trace without spikes; those of the other bands, ascending, are fitted to what was observed. Another output band stands alone.
-// Observations that are NaN or infinite in one of these two bands don't count. E_FAIL: too few years, or no model that keeps to the limits.
-// Where a segment recovers more than the recovery threshold of the whole range in a day, a simpler model loses its end first: 0.25 changes
-// nothing.
+// Processes one pixel. Thread-safe. Each segment has the values of the segmentation band (TrendSegment), fitted to the series without
+// spikes; with fitAllBands, those of the other bands follow in ascending order, fitted to the observations. If outputBand is not the
+// segmentation band, segments contain only the values of outputBand. Observations that are NaN or infinite in one of these two bands are
+// ignored. E_FAIL if there are too few years, or if no model meets the criteria of `arguments`. recoveryThreshold: a share of the value
+// range per day. The end of a segment that recovers faster is the first vertex that simplification removes; 0.25 has no effect.
 TESSARIN_API HRESULT LandTrendrRegression(const Observations& observations, ILandTrendrFunctionArguments* arguments, int32_t startYear,
                                           int32_t endYear, const std::vector<double>& sliceTimes, int32_t segmentationBand,
                                           int32_t outputBand, std::vector<TrendSegment>& segments, int16_t fitAllBands);

@@ -50,10 +50,10 @@ public:
     // The same without the pixels that the inter-index block numbers; they become invalid in the segmented block.
     HRESULT CreateIntraIndexBlockFromSegmentBlock(IPixelBlock* interIndex, IPixelBlock* segmented, IPixelBlock* index, int32_t& count,
                                                   double& largest) const;
-    // Numbers the valid pixels from 0, row by row; the others get -1. S_FALSE: there are none.
+    // Numbers the valid pixels from 0, row by row; the others get -1. S_FALSE if no pixel is valid.
     HRESULT SetupMapperVec(const BitMask& mask, std::vector<int32_t>& pixelToIndex, std::vector<int32_t>& indexToPixel) const;
-    // Both rasters lie on one grid, the index raster can be edited. Inter-only: numbers just the segments that reach a neighbouring tile,
-    // the pixels of others become -1.
+    // The segmented raster is read on the grid of the index raster, which must be editable. interOnly: numbers only segments that extend
+    // into a neighbouring tile; the pixels of others become -1.
     HRESULT CreateIndexRasterFromSegmentRaster(IRaster* segmented, IRaster* index, int32_t& count, double& largest, bool interOnly) const;
 
     // For looking at: pixels within the rectangles fitted to their segments, each segment in a colour (8 bits, three bands), or the

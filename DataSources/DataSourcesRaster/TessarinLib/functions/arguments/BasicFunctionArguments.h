@@ -57,9 +57,10 @@ protected:
     HRESULT QueryFileList(IUnknown* value, IStringArray* files);
     HRESULT Save(IUnknown* object, IStream* stream, BOOL clearDirty);
     HRESULT Serialize(IXMLSerializeData* data, BSTR typeName);
-    HRESULT SerializeJSONObject(IJSONObjectEx* json, IPropertySet* nameMap);  // the map: other keys; an empty text leaves a value out
+    HRESULT SerializeJSONObject(IJSONObjectEx* json, IPropertySet* nameMap);  // nameMap: JSON keys by name; an empty string omits a value
 
-    // Missing or without a usable form: S_FALSE, and null or the default.
+    // S_FALSE, with null or the fallback, if the value is missing or cannot be converted. Exceptions: for an object of another type,
+    // IRasterInfo and IMultidimensionalInfo return E_NOINTERFACE, and rstMosaicOperatorType returns E_INVALIDARG.
     HRESULT GetDereferencedValue(const wchar_t* name, VARIANT* value);
     HRESULT GetValue(const wchar_t* name, IUnknown** object);
     // The number in the argument baseName is subtracted from each element, but not from those of an array object.

@@ -72,21 +72,22 @@ public:
     HRESULT get_TypeName(BSTR* name) override;
 
 protected:
-    // Describes the output in the helper's raster information, as the source tells it. The upper left corner stays, and the sides get whole
-    // cells. An extent or reference that the source lacks is the dataset's (which may be null); what is open then takes a default.
+    // Describes the output in the raster information of m_helper, as in `source`. The extent is adjusted to whole cells, and keeps its
+    // upper left corner. An extent or spatial reference missing in `source` is taken from `dataset` (may be null), a missing pixel type
+    // from `fallback`. Fails without a cell size, an extent or a pixel type; other missing values get defaults.
     HRESULT Define(IRasterInfo* source, IGeoDataset* dataset, rstPixelType fallback);
     HRESULT DefineRasterKeyProperty(BSTR name, VARIANT value);
-    HRESULT DefineProcessingHistory(const wchar_t* key, IPropertySet* entry);  // added to a copy of the history of the input
+    HRESULT DefineProcessingHistory(const wchar_t* key, IPropertySet* entry);  // added to a copy of the input's history
     HRESULT CopyRasterBandInfos(IRaster* raster, IRasterInfo* info);
-    HRESULT PutMinimumMaximum(IRasterInfo* info, double minimum, double maximum);  // the statistics of every band
-    // Also turns a NoData value into the default of the info's pixel type: put that type before.
+    HRESULT PutMinimumMaximum(IRasterInfo* info, double minimum, double maximum);  // of every band, after RemoveColormapStatsHistograms
+    // Also replaces a NoData value by the default of the pixel type in `info`: set that type first.
     HRESULT RemoveColormapStatsHistograms(IRasterInfo* info);
     HRESULT RemoveTranspose(IRasterInfo* info);
 
-    // The input's pixels with a margin around them; the block has room for it. The raster gets its place back afterwards.
+    // Reads the input's pixels with a margin around them, for which the block must have room. The raster's grid is restored afterwards.
     HRESULT Read(IPnt* topLeft, int32_t marginColumns, int32_t marginRows, IRaster* grid, IPixelBlock* block);
     HRESULT PutResampling(int16_t flag);
-    // Which cell of the information the block at topLeft of the raster begins on. E_UNEXPECTED: their cells differ in size.
+    // The cell of `info` that corresponds to the pixel `topLeft` of the raster. E_UNEXPECTED: both origins and cell sizes differ.
     static HRESULT ComputePixelBlockOffset(IPnt* topLeft, IRaster* raster, IRasterInfo* info, int32_t* column, int32_t* row);
     static void IntersectMask(uint8_t* target, const uint8_t* source, int32_t byteCount);
     static void UnionMask(uint8_t* target, const uint8_t* source, int32_t byteCount);
@@ -119,12 +120,12 @@ protected:
     HRESULT ComputeCellsize(BaseArray<IRaster*>& inputs, ISpatialReference* reference, norvCellsizeType rule, double& x, double& y);
     HRESULT GetCellSize(IRasterProps* properties, double& x, double& y) const;
     HRESULT CopyXform(IGeodataXform* xform, IRaster* raster);
-    HRESULT CopyXform(IRaster* source, IRaster* target);  // a sensor model, to a raster of the same image without one
+    HRESULT CopyXform(IRaster* source, IRaster* target);  // copies the sensor model to a raster of the same image that has none
     HRESULT CreateScalingXform(IRaster* source, IRaster* target, IGeodataXform** xform);  // S_FALSE: no first-order polynomial fits
-    HRESULT SynchronizeConstantZ(IUnknown* root, double& z);  // NaN: the first height found in the tree, then answered
+    HRESULT SynchronizeConstantZ(IUnknown* root, double& z);  // z: the height for all models; NaN: receives and uses the first nonzero one
 
-    // Variables and dimensions that the output has from its inputs. Of the arguments, "MatchVariable" (true) and "UnionDimension" (false)
-    // count. S_FALSE: no input has any.
+    // The variables and dimensions that the output inherits from its inputs, according to the arguments "MatchVariable" (default: true) and
+    // "UnionDimension" (default: false). S_FALSE: no input has dimensions.
     HRESULT ComputeMultidimensionalInfo(BaseArray<IRaster*>& inputs, IUnknown* arguments, IMultidimensionalInfo** info);
     HRESULT ComputeMultidimensionalInfo(BaseArray<IRaster*>& inputs, int16_t matchVariable, int16_t unionDimension,
                                         IMultidimensionalInfo** info);

@@ -30,7 +30,7 @@ HRESULT LoadNamedValues(IStream* stream, ComPtr<IPropertySet>& set);  // stays a
 // Datasets without a stored form are saved as their full names.
 HRESULT SaveObjectOrName(IUnknown* object, IStream* stream, BOOL clearDirty);
 
-HRESULT WriteNamedValues(IXMLSerializeData* data, BSTR typeName, IPropertySet* set);  // what XML cannot hold becomes an empty object
-HRESULT ReadNamedValues(IXMLSerializeData* data, IPropertySet* set);  // added to what the set holds; S_OK too when the elements are missing
+HRESULT WriteNamedValues(IXMLSerializeData* data, BSTR typeName, IPropertySet* set);  // objects that XML cannot represent become null
+HRESULT ReadNamedValues(IXMLSerializeData* data, IPropertySet* set);  // adds to the set; S_OK even if the elements are missing
 
 }

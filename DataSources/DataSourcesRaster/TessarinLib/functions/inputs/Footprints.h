@@ -8,10 +8,10 @@ inline namespace tessarin {
 // The geometry moved by the transform; an envelope becomes a polygon with that many segments at least.
 TESSARIN_API HRESULT ComputeFootprint(IGeodataXform* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments,
                                       IGeometry** footprint);
-TESSARIN_API HRESULT ComputeFootprint(IUnknown* object, int32_t segments, IGeometry** footprint);  // S_FALSE: there is none
+TESSARIN_API HRESULT ComputeFootprint(IUnknown* object, int32_t segments, IGeometry** footprint);  // S_FALSE or null: there is no footprint
 
-// The first transform that does more than to project, with the cell size and extent in its image space (either may be null). S_FALSE: there
-// is none.
+// The first transform in the tree that does more than project. cellSize and extent receive those of its image space, and may be null.
+// S_FALSE: there is no such transform.
 TESSARIN_API HRESULT ComputeGeodataXform(IUnknown* object, IGeodataXform** xform, IPnt** cellSize = nullptr, IEnvelope** extent = nullptr);
 
 }

@@ -36,11 +36,11 @@ public:
     HRESULT GetSizeMax(ULARGE_INTEGER* size) override;
 
 protected:
-    // The work of the derived class. S_OK from Iterate and Assign: the block changed and is saved; another success leaves its file as it
-    // is. changes: eight counters of changed cells near the block's edges, see ComputeChangeInfo. A finished block is written by Complete,
-    // which SaveAs does with the help of CopyToOutput: that copies one band of a block's pixels, from cell (x, y) inside the border, into
-    // the only plane of the output.
-    virtual HRESULT Initialize(IPropertySet* pass, IBellmanBlock** block) = 0;  // of the Initialization pass; may make no block
+    // The work of the derived class. Iterate and Assign return S_OK if the block has changed and must be saved; after other success codes,
+    // an existing file stays unchanged. strips: changed edges of neighbouring blocks; may be null. changes: eight counters of changed cells
+    // near the block's edges, see ComputeChangeInfo. Complete writes a finished block with SaveAs. SaveAs calls CopyToOutput, which copies
+    // one band of the block's pixels, from cell (x, y) inside the border, into the only plane of the output.
+    virtual HRESULT Initialize(IPropertySet* pass, IBellmanBlock** block) = 0;  // for the Initialization pass; may leave `block` null
     virtual HRESULT Iterate(IPropertySet* pass, IBellmanBlock* block, IArray* strips, int32_t* changes, IPropertySet* result) = 0;
     virtual HRESULT Finish(IPropertySet* pass, IPropertySet* result);
     virtual HRESULT Complete(IPropertySet* pass, IBellmanBlock* block, IArray* statsHistograms) = 0;  // the array may be null
@@ -85,10 +85,12 @@ protected:
     HRESULT PutMinimumMaximum(double minimum, double maximum);  // of every band of the output
     HRESULT QueryMinimumMaximum(double* minimum, double* maximum);  // S_FALSE: not known
     HRESULT ComputePixelType(double minimum, double maximum, rstPixelType& type);  // the smallest integer type that holds both
-    uint32_t StandardEstimatedTempMB(rstPixelType type);  // of the block files of a run, in millions of bytes
+    uint32_t StandardEstimatedTempMB(rstPixelType type);  // size of all block files of a run, in millions of bytes
     uint32_t StandardActualTempMB(rstPixelType type, uint64_t cells);
 
-    // Values of a property set, which may be null. S_FALSE: there is none of that kind, and value stays as it was.
+    // Values of a property set, which may be null. S_FALSE, with `value` unchanged, if the value is missing or has another type.
+    // Exceptions: for an object without the requested interface, S_OK and null; for a value of another type, the overload for bool returns
+    // S_OK with `value` unchanged, and that for ILongArray returns E_INVALIDARG.
     HRESULT GetValue(IPropertySet* properties, const wchar_t* name, IEnvelope** value);
     HRESULT GetValue(IPropertySet* properties, const wchar_t* name, ISpatialReference** value);
     HRESULT GetValue(IPropertySet* properties, const wchar_t* name, IBellmanBlock** value);
@@ -109,14 +111,16 @@ protected:
     HRESULT GetValue(const wchar_t* name, IRaster** value);
     HRESULT GetValue(const wchar_t* name, IRasterInfo** value);  // S_FALSE: it has none
     HRESULT GetValue(const wchar_t* name, IRasterStatistics** value);  // of the first band
-    HRESULT FindValueFieldName(ITable* table, BString& name);  // S_FALSE: no field is called "Value", with or without its table
-    // What the argument "ValueField" says for each value of a raster, with the smallest and the largest (all three may be null). The map is
-    // the caller's, whatever the answer. S_FALSE: the raster's own values count.
+    HRESULT FindValueFieldName(ITable* table, BString& name);  // "Value" or "table:Value"; S_FALSE: there is no such field
+    // Maps the values of a raster to the integers in the field that the argument "ValueField" names, or to object IDs if the field contains
+    // strings, and returns the smallest and largest of these. All three pointers may be null. Set *lut to null before the call, and delete
+    // it afterwards, whatever the result. S_FALSE: the raster's own values apply.
     HRESULT LoadLUT(const wchar_t* name, std::map<int32_t, int32_t>** lut, double* minimum, double* maximum);
 
-    // The description of the output: of the argument "RasterInfo", else of the input (may be null), changed by the analysis environment. It
-    // always has one band; an operation with more of them tells CreateDataset how many. An object given as "RasterInfo" or "SA.EXTENT" may
-    // itself become a part of the description.
+    // Describes the output: like the input (may be null), but with the extent and cell size of the argument "RasterInfo" if given. If the
+    // input has no description, that argument alone applies. The settings of the analysis environment are then applied ("SA.CELLSIZE" and
+    // others). The description always has one band; operations with more bands pass their number to CreateDataset. An object given as
+    // "RasterInfo" or "SA.EXTENT" may itself become a part of the description.
     HRESULT Define(IDataset* input, rstPixelType type, IRasterInfo** info);
 
     // The dataset that an argument stands for, or, for the output, is to be made at. Afterwards the argument holds the dataset's name.
@@ -139,7 +143,7 @@ protected:
 
     uint64_t m_cellsSaved = 0, m_workerSeconds = 0, m_requestSeconds = 0;  // of the whole run, told by the Cumulative pass
     ComPtr<ILog> m_log;  // of this call
-    String m_name;  // also of the folder of the block files
+    String m_name;  // also the name of the folder with the block files
     String m_pass;
     norvBellmanOperationType m_operationType = norvBellmanDefault;
     ComPtr<IPropertySet> m_arguments;

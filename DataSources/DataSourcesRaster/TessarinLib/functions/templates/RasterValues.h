@@ -7,9 +7,9 @@
 inline namespace tessarin {
 
 TESSARIN_API HRESULT OpenDatasetFromLocation(const wchar_t* location, IDataset** dataset);
-TESSARIN_API HRESULT CreateRasterValue(const wchar_t* name, VARIANT* value);  // a variable for a dataset; what value held is not freed
+TESSARIN_API HRESULT CreateRasterValue(const wchar_t* name, VARIANT* value);  // a variable for a dataset; the previous value is not freed
 
-// listsBecomeArrays: lists become arrays of raster values. takesScalars: numbers stay numbers. The mapper is handed on.
+// listsBecomeArrays: lists become arrays of raster values. takesScalars: numbers remain numbers. The mapper is not used.
 TESSARIN_API HRESULT GetRasterValue(VARIANT value, IRasterFunctionTemplateMapper* mapper, int32_t listsBecomeArrays, int32_t takesScalars,
                                     VARIANT* result);
 // S_FALSE: no list.

@@ -5,7 +5,8 @@
 
 inline namespace tessarin {
 
-// What a walk does at the nodes. A failure ends the walk and is its answer.
+// An operation that a traversal performs at the nodes. If an operation fails, the traversal ends and returns its code; but after E_ABORT,
+// ForeachDataset still visits the other elements of lists.
 class TESSARIN_API ForeachOperator {
 public:
     virtual HRESULT BeforeOperate(IUnknown* node);  // before the children, of datasets and templates only

@@ -31,7 +31,7 @@ public:
     HRESULT Operate(IUnknown* node) override;
 };
 
-TESSARIN_API HRESULT RefreshCache(IUnknown* node);  // of the datasets that maintain one, all over the tree; S_FALSE: there is none
+TESSARIN_API HRESULT RefreshCache(IUnknown* node);  // of all function raster datasets in the tree
 TESSARIN_API HRESULT ClearCache(IUnknown* node);
 
 class TESSARIN_API SynchronizeOperator final : public ForeachOperator {  // binds anew; S_FALSE where there is no dataset

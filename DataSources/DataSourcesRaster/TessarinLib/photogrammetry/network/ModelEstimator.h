@@ -5,10 +5,9 @@
 
 inline namespace tessarin {
 
-// Finds the model that most pairs of an image observation and a T agree on, though others are wrong (RANSAC). The random engine is borrowed
-// and moves on with every draw. Masks hold 1 for an inlier and 0 for an outlier, models modelSize doubles. Numbers that are answered
-// count inliers; those of fitModel and computeModel are 0 when there is no model. The network builders do without fitModel and
-// optimizeLocally.
+// Finds the model that fits most pairs of an image observation and a T (RANSAC). The random engine is borrowed and advances with every
+// draw. Masks contain 1 for an inlier and 0 for an outlier, models modelSize doubles. Functions that return an integer return the number of
+// inliers, except fitModel and computeModel: 1, or 0 if there is no model. The network builders do not use fitModel and optimizeLocally.
 template <class T> class ModelEstimator {
 public:
     ModelEstimator(std::mt19937_64* randomEngine, int sampleSize, int modelSize, bool checkEachDraw)

@@ -116,7 +116,7 @@ int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& 
     std::vector<std::pair<int, int>> tried;
     GrowthState state;
     int fallen = 0;
-    do {  // a small core that hardly anything fell out of
+    do {  // until there is a small core, and at most a third of the images tried for it were rejected
         if (showProgress && mustStop(tracker)) return E_ABORT;
         initializeNetwork();
         int first, second;

@@ -25,11 +25,12 @@ TESSARIN_API uint8_t pmlibSPtMatchOrigin(unsigned char* image1, int width1, int 
 // angles: omega, phi, kappa in mode 0; phi, omega, kappa in mode 1, and in mode 2 with phi the other way round.
 TESSARIN_API void pmlibRotateMatrix(const double angles[3], double matrix[9], int16_t mode);
 TESSARIN_API int16_t pmlibCom3x3_Reverse(double matrix[9]);  // inverts in place; 1: there is no inverse
-TESSARIN_API int16_t pmlibReverse3Symmetry(double matrix[9]);  // the same for a symmetric one
-// out: shift in x and y, scale, angle. mirror below 0: the target's y counts the other way.
+TESSARIN_API int16_t pmlibReverse3Symmetry(double matrix[9]);  // the same for a symmetric matrix
+// Fits a similarity from source to target. out: shift in x and y, scale, angle. mirror: below 0 if the target's y axis has the opposite
+// direction.
 TESSARIN_API int16_t pmlibGeneralSimilarity(int n, const double* source, double* target, double out[4], int mirror);
-// X = c0 + c1 x + c2 y, Y = c3 + c4 x + c5 y. Answers the mean error; -1 for fewer than two points, -2 for two in one place and for more on
-// one line. Two give a similarity that mirrors y.
+// Fits X = c0 + c1 x + c2 y, Y = c3 + c4 x + c5 y from source to target. Returns the root mean square error; -1 for fewer than two points,
+// -2 for two identical points and for more on one line. Two points give a similarity that mirrors y.
 TESSARIN_API double pmlibAffineFunction(int n, const double* source, double* target, double coefficients[6]);
 TESSARIN_API int16_t pmlibReverseAffine(double coefficients[6]);  // in place
 // Gives up to three wrong points of a similarity the weight 0, and answers how many; 1 also for fewer than three points.

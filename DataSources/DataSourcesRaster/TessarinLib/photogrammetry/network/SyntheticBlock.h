@@ -16,9 +16,9 @@ struct SyntheticBlock {
         double pointSpacing = 40, noise = 0.3, wrong = 0;  // pixels; the share of wrong matches
         int cameras = 1;
         double focalLength = 3000, halfFrame = 1500, startFocalError = 0;
-        double tilt = 0.03, ahead = 0;  // radians; the cameras of even strips look ahead by the latter
+        double tilt = 0.03, ahead = 0;  // radians; the cameras of all strips look towards +x by `ahead`
         double relief = 60;
-        int stranger = -1;  // an image that matches nothing, though others are said to match it
+        int stranger = -1;  // index of an image whose matches are all wrong; -1: none
         unsigned seed = 1;
     };
     std::vector<Obs> obs;

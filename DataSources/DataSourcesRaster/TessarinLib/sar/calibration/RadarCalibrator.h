@@ -27,7 +27,8 @@ protected:
     // Turns a block's corner in `raster`, another view of the product with the same cell size, into a place in the calibrator's raster.
     HRESULT AdjustTLC(IPnt* topLeft, IRaster* raster, IPixelBlock* block, IPnt** adjusted);
 
-    // The two halves of PutRaster. S_FALSE for null, E_FAIL without support data; E_FAIL unless the pixels are amplitudes or intensities.
+    // The two steps of PutRaster. TakeRaster: S_FALSE for null, E_FAIL without support data. TakeUnit: E_FAIL unless the pixels are
+    // complex, amplitudes or intensities.
     HRESULT TakeRaster(const ComPtr<IRaster>& raster);
     HRESULT TakeUnit();
 

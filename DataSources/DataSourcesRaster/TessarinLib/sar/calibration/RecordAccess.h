@@ -19,7 +19,7 @@ template <class I> ComPtr<I> make(const GUID& clsid) {
 
 inline void check(HRESULT result) { if (FAILED(result)) throw ComError(result); }
 
-// A text of support data or key properties; nothing when it is missing, empty or of another type.
+// A string in support data or key properties; std::nullopt if it is missing, null or of another type.
 template <class Source> std::optional<String> textOf(Source* source, const String& name) {
     Variant value;
     if (!source || source->GetProperty(BString(name), value.Out()) != S_OK || !value.IsText() || !value.bstrVal) return std::nullopt;

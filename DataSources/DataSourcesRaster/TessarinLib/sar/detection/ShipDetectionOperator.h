@@ -32,12 +32,13 @@ public:
     bool Execute() override { return false; }  // the work is in FindShips
     RSD* GetRSD(const char*, const char*, const char*) const override { return rsd.get(); }
 
-    // Channels, mask and boxMask have one size; each channel's name ends in its polarisation. Distances are metres. What is shorter than
-    // minShipSize from corner to corner of its box is left out; with several channels, one side must exceed minShipSize, too. Searched are
-    // pixels that the mask marks as valid, but for a border next to all others. The mask comes back with 1 on ships, those left out
-    // included, and 0 elsewhere, boxMask with frames of value 10 around the others. Each ship adds its four corners, clockwise in the image
-    // from its first pixel. They have height 0 over the ellipsoid: where the sea lies 50 m higher, a ship lies 40 to 180 m beside them.
-    // False when a place can't be told.
+    // Channels, mask and boxMask must have the same size; each channel's name must end in its polarisation. Distances are in metres. Ships
+    // are ignored if the diagonal of their box is shorter than minShipSize. If several channels show a ship as one island each, one side of
+    // its box must exceed minShipSize, too. Searches the valid pixels of the mask, except for those within borderDistance of invalid ones.
+    // On return, the mask is 1 on ships, including ignored ones, and 0 elsewhere; boxMask has frames of value 10 around the ships that are
+    // not ignored. The corners of the boxes of these ships are appended to boxCorners, clockwise in the image from the upper left. They are
+    // computed for ellipsoidal height 0: where the sea is 50 m above the ellipsoid, the ship is 40 to 180 m away from them. False if a
+    // corner cannot be geolocated.
     bool FindShips(const std::vector<ShipDetectionUtil::TwoDimDoubleArray>& channels, ShipDetectionUtil::TwoDimCharArray& mask,
                    ShipDetectionUtil::TwoDimCharArray& boxMask, signed char validValue, signed char excludedValue, signed char reservedFlag,
                    double minShipSize, double maxShipSize, double borderDistance, const std::vector<std::string>& channelNames,

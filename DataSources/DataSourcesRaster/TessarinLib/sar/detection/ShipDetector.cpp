@@ -133,7 +133,8 @@ void confirmAcrossChannels(std::vector<ChannelIslands>& channels, bool merge) {
     }
 }
 
-// A bright peak throws streaks along rows and columns. What all channels show as streaks leaves the islands.
+// A bright peak causes streaks along rows and columns. Removes pixels that are streaks in the first channel, and in all others that have
+// an island there.
 void removeStreaks(std::vector<ChannelIslands>& channels) {
     std::vector<TwoDimCharArray> flags;
     for (const ChannelIslands& channel : channels)

@@ -8,9 +8,9 @@ namespace ShipDetectionUtil {
 // Finds ships: small groups of pixels far brighter than the sea around them, in one or more channels of the same area.
 class TESSARIN_API ShipDetector {
 public:
-    int32_t borderWidth = 15;  // pixels next to invalid ones that are not searched
-    int32_t minSizeI = 3, minSizeJ = 3;  // the last pixel less the first; a ship reaches one of the two
-    int32_t maxSizeI = 100, maxSizeJ = 100;  // and exceeds neither of these
+    int32_t borderWidth = 15;  // pixels; width of the border next to invalid pixels that is not searched
+    int32_t minSizeI = 3, minSizeJ = 3;  // last pixel minus first; minimum in i or j if several channels show a ship as one island each
+    int32_t maxSizeI = 100, maxSizeJ = 100;  // last pixel minus first; islands that exceed one of the two are not ships
     double numLooks = 5;
     double localFalseAlarmProb = 3.162277568708599e-13;  // no ship is what clutter alone makes more often than this
     double minValue = 1e-8, maxValue = 1e8;  // intensities that count as clutter

@@ -26,7 +26,7 @@ public:
     void buildMaskFromScratch(const std::vector<TwoDimDoubleArray>& channels, TwoDimCharArray& waterMask, const TwoDimCharArray& shipMask,
                               signed char waterValue, signed char landValue, signed char thirdValue,
                               const std::vector<std::string>& channelNames) const;
-    // Redraws the mask after the clutter of its largest water area; leaves it alone when that has no distribution.
+    // Recomputes the mask from the clutter statistics of its largest water area. Without one, all valid pixels are treated as water.
     void adjustMask(const std::vector<TwoDimDoubleArray>& channels, TwoDimCharArray& waterMask, const TwoDimCharArray& shipMask,
                     signed char waterValue, signed char landValue, signed char thirdValue,
                     const std::vector<std::string>& channelNames) const;

@@ -61,7 +61,7 @@ public:
     BandType GetBandType() const { return bandType; }
     std::string GetBandName() const { return bandName; }
     std::string GetBandRootName() const { return description.bandRootName; }
-    std::string GetBandCalibrationTypeAndPolarization() const { return calibrationAndPolarization; }  // "Sigma0_VV"; complex parts: empty
+    std::string GetBandCalibrationTypeAndPolarization() const { return calibrationAndPolarization; }  // "Sigma0_VV"; empty if not detected
     std::string GetMeasurementFileName() const { return description.measurementFileName; }
     std::string GetPolarization() const { return description.polarization; }
     std::string GetProductType() const { return description.productType; }

@@ -25,10 +25,10 @@ public:
     static bool IsCalibration(SARSysCnst::RadiometricCalibration calibration);  // Beta0, DN, Gamma0 or Sigma0
     static norvRadarCalibration GetNorvRadarCalibrationFlag(SARSysCnst::RadiometricCalibration calibration);  // throws for any other
 
-    bool AreDataCalibrated(SARSysCnst::RadiometricCalibration calibration) const;  // throws std::invalid_argument for any other
-    // Pixels that came calibrated can be had as they are, and as DN.
+    bool AreDataCalibrated(SARSysCnst::RadiometricCalibration calibration) const;  // throws unless IsCalibration(calibration)
+    // Source pixels that are already calibrated are available, unchanged, only in their own calibration and as DN.
     bool CalibrateData(SARSysCnst::RadiometricCalibration calibration);
-    // With a reference for the caller; null before the size of tiles is set.
+    // The caller releases the raster; null until the tile size is set.
     IRaster* GetCalibratedRaster(SARSysCnst::RadiometricCalibration calibration);
     bool GetTiles(SARSysCnst::RadiometricCalibration calibration, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
                   std::vector<ImageTile*>& tiles);

@@ -44,10 +44,10 @@ public:
         bool IsValid() const { return width && height; }
     };
 
-    // A source tile takes the pixels of a block of unsigned 16-bit integers or of floating numbers; where those of 32 bits are not valid
-    // they become NaN. Those of 64 bits stay as they are, and become 0 when none is valid.
+    // A source tile copies the pixels of a block of unsigned 16-bit integers or of floating-point numbers. Missing 32-bit floating-point
+    // pixels become NaN. 64-bit pixels are copied unchanged, but all become 0 if none is valid.
     ImageTile(const Band* band, IPixelBlock* block, const Place& place);
-    // A target tile belongs to a band that an operator writes; its pixels begin at 0. Those of 8 bits and signed ones are kept as floats.
+    // A target tile belongs to a band that an operator writes; its pixels are initially 0. UInt8 and Int16 are stored as 32-bit floats.
     ImageTile(const Band* band, SARSysCnst::DataType type, const Place& place, uint64_t height, uint64_t width);
     ImageTile(const ImageTile&) = delete;
     ImageTile& operator=(const ImageTile&) = delete;

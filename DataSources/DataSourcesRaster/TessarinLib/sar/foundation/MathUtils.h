@@ -21,7 +21,7 @@ public:
     static size_t FloorSizeT(double x);
     static size_t CeilSizeT(double x);
 
-    // Bring a value into lower..upper. False when upper lies below lower; `out` is NaN, -1 or 0 then.
+    // Clamp a value to lower..upper. If upper < lower: false, and `out` is NaN (double), -1 (int64_t) or 0 (size_t, and FloorAndCrop).
     static bool Crop(double value, double upper, double lower, double& out);
     static bool Crop(int64_t value, int64_t upper, int64_t lower, int64_t& out);
     static bool Crop(size_t value, size_t upper, size_t lower, size_t& out);

@@ -4,7 +4,8 @@
 
 inline namespace tessarin {
 
-// What `make` answers. When it throws: null or false, and the thread's error information tells the reason, with the code E_INVALIDARG.
+// Returns the result of `make`. If `make` throws, returns null or false, and the thread's error information contains the reason: that of
+// the failed call, otherwise the exception's message with the code E_INVALIDARG.
 template <class Make> auto orNull(Make&& make) -> decltype(make()) {
     try {
         return make();

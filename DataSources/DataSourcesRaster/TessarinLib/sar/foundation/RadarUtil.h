@@ -16,7 +16,7 @@ TESSARIN_API HRESULT GetDespeckleProcessingHistory(norvSpeckleFilterType type, n
     double dampingFactor, double noiseVariance, double additiveNoiseMean, double multiplicativeNoiseMean,
     norvSpeckleNoiseModel noiseModel, IPropertySet** history);
 
-// Floating and complex images get -9999 in place of another NoData value. Without one they stay as they are.
+// Changes the NoData value of floating-point images, real or complex, to -9999. Images without a NoData value are left unchanged.
 TESSARIN_API HRESULT SetRadarNoDataValue(IRasterInfo* info);
 
 // Appends the rest of the stream to the text, which a failure leaves as it was. `capacity` is the expected length of the text.

@@ -26,9 +26,9 @@ public:
     int32_t Line(double time, double referenceTime) const;
     int32_t Line(double time) const { return Line(time, firstLineTime); }
 
-    int32_t ComputeOverlappingLines(int32_t burst) const;  // with the next burst; for the last one with the burst before
+    int32_t ComputeOverlappingLines(int32_t burst) const;  // with the next burst; for the last one, with the previous burst
     HRESULT FindBurst(int32_t first, double time, int32_t& burst) const;
-    HRESULT BurstTime(int32_t burst, double& time) const;  // where it hands over to the next: the middle of their overlap
+    HRESULT BurstTime(int32_t burst, double& time) const;  // when the next burst takes over: the centre of the overlap; last burst: its end
     HRESULT Transform(IPointCollection* points) const;  // from (x, -line of the file) to (x, -line of the grid)
 
     double GetFirstLineTime() const { return firstLineTime; }

@@ -27,7 +27,7 @@ public:
     std::string GetOperatorID() const { return operatorId; }
     SARSysCnst::Sensor GetSensorCode() const { return sensorCode; }
 
-    // What stands for no data unless an operator says otherwise: NaN in what it reads, -9999 in what it writes.
+    // Sets the default NoData values of operators: NaN for input and elevations, -9999 for output.
     static bool SetGenericParameters(RSDParameters& parameters);
 
 protected:

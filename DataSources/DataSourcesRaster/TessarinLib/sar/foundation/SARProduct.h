@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// A band that an operator makes of another band: its pixels as tiles to fill, and the raster in memory that takes them.
+// A band that an operator computes from another band: the tiles that it fills, and the raster that receives their pixels.
 class TESSARIN_API SARProduct : public Band {
 public:
     // Throws std::invalid_argument when the source can't have such a product, and std::runtime_error when there is no room for its pixels.

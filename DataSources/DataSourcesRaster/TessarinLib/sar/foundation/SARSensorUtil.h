@@ -44,8 +44,8 @@ public:
     static std::string FindSensorName(const std::map<std::string, std::string>& settings, std::span<IUnknown* const> named,
                                       std::span<IUnknown* const> rasters);
 
-    // Writes the platform, the NoData values of its family and the product level into the parameters. Without a known sensor it writes
-    // nothing, which is a failure only when one is required.
+    // Writes into the parameters: the platform, the NoData values of its family and, for Capella and Sentinel-1, the product level. If the
+    // sensor is unknown, writes nothing and returns false if `required`, otherwise true.
     static bool SetSensorSpecificParameters(RSDParameters& parameters, bool required, IRadarDataset* dataset, RSDParameters** other);
 };
 

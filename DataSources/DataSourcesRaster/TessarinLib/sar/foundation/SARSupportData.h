@@ -14,9 +14,9 @@ class TESSARIN_API ISARSupportData {
 public:
     using Trees = std::map<std::string, const MetadataUtil::AbstractMetadata*>;
 
-    // The tree of exactly this name; the active one for a null or empty name. Null when there is none.
+    // The tree with exactly this name, or the active tree for a null or empty name. Null if there is no such tree.
     virtual const MetadataUtil::AbstractMetadata* GetAbstractMetadata(const char* name) const;
-    virtual int GetSensorCode() const;  // of the family, not of the satellite
+    virtual int GetSensorCode() const;  // of the family, not of the satellite; Capella: always SensorCapella2
     virtual std::string GetSensorName() const { return sensorName; }
     virtual std::string GetSwath() const = 0;
     virtual bool SetActiveAbstractMetadata(const std::string& name);  // false, and no change, for an unknown name
@@ -62,7 +62,8 @@ public:
                                               const char* kind, const Trees* existing);
     static ISARSupportData* NewSARSupportData(const IRasterDataset* dataset, const std::string& name, const char* kind,
                                               const Trees* existing);
-    // Makes a tree for each band. Active is the named one, or "VV" without a name; the first band's when there is no such band.
+    // Creates a tree for each band. The active one is that of the band `activeName` (null: "VV"), or the first if there is no such band.
+    // The last two arguments are ignored.
     static ISARSupportData* NewSARSupportData(const IRasterDataset* dataset, const char* activeName, const char* kind,
                                               const Trees* existing);
     static bool DeleteSARSupportData(ISARSupportData** data) { return SARSupportData::DeleteSARSupportData(data); }

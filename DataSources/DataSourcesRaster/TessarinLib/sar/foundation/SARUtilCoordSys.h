@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// Geocentric and geodetic coordinates, heights and radii of curvature. The ellipsoid comes first, as the square of its first
-// eccentricity and its semi-major axis; metres and degrees. Failures give false, and NaN or 0 for the radii.
+// Geocentric and geodetic coordinates, heights and radii of curvature, in metres and degrees. e2 and a: the squared first eccentricity and
+// the semi-major axis of the ellipsoid. Failures return false; a single height is then NaN, a radius 0.
 class TESSARIN_API SARUtilCoordSys {
 public:
     SARUtilCoordSys() = delete;

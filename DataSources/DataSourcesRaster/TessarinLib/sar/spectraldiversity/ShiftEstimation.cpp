@@ -84,12 +84,12 @@ std::vector<Overlap> findOverlaps(const CplxRSDS1::SubswathInfoS1& swath) {
     return overlaps;
 }
 
-// Lines that a burst of the second image begins late in comparison with its first burst.
+// How many lines earlier than in the reference image a burst of the second image begins, relative to its first burst.
 double burstDelay(const BurstPixels& reference, const BurstPixels& secondary, size_t burst) {
     return double(linesBetween(reference.GetSwath(), 0, burst) - linesBetween(secondary.GetSwath(), 0, burst));
 }
 
-// The product of one image with the other's conjugate, averaged over small cells, and what it would be for equal images.
+// The product of one image with the conjugate of the other, summed over small cells, and what it would be for equal images.
 struct Interferogram {
     std::vector<std::complex<double>> cells;
     std::vector<double> powers;

@@ -44,8 +44,8 @@ public:
         static double GetWeight(CplxRSD::WeightFunction kind, double coherence, double threshold, bool* ok);
     };
 
-    // Null when the images do not go together, or something is missing. The parameters are only read, but for the auxiliary object of the
-    // first set, which the support data take.
+    // Null if the images do not belong together, or something is missing. The parameters are not changed, except that the support data take
+    // ownership of each set's auxiliary object.
     static SpectralDiversityOperator* NewSpectralDiversityOperator(const ParameterSets& parameters);
     static bool DeleteSpectralDiversityOperator(SpectralDiversityOperator** made);  // sets the pointer to null
     static bool SetESDGenericParameters(Parameters& parameters);

@@ -68,13 +68,13 @@ struct TESSARIN_API SpectralDiversitySettings {
     uint64_t windowsPerOverlap = SpectralDiversityNames::c_defaultNumWinPerOverlapForESD;
     uint64_t windowHeight = SpectralDiversityNames::c_defaultRegistrationWindowHeight;
     uint64_t windowWidth = SpectralDiversityNames::c_defaultRegistrationWindowWidth;
-    // How many values around a peak of the correlation it is interpolated from, and how many steps a pixel the search takes.
+    // Accuracy: the number of correlation values around a peak from which it is interpolated. Oversampling: search steps per value.
     uint64_t azimuthAccuracy = SpectralDiversityNames::c_defaultSearchWinAccuracyAZ;
     uint64_t rangeAccuracy = SpectralDiversityNames::c_defaultSearchWinAccuracyRNG;
     uint64_t oversampling = SpectralDiversityNames::c_defaultWindowOversamplingFactor;
     std::vector<std::string> polarizations;
     bool azimuthShiftSupplied = false, rangeShiftSupplied = false;
-    double azimuthShift = 0, rangeShift = 0;  // pixels; where they are supplied
+    double azimuthShift = 0, rangeShift = 0;  // pixels; supplied or measured
 };
 
 }

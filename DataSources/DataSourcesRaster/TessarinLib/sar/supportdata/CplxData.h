@@ -127,9 +127,9 @@ public:
     };
 
     virtual ~CplxData() = default;
-    CplxData(const CplxData&) = default;  // copies own what they hold
+    CplxData(const CplxData&) = default;  // copies have their own orbit, but share the bands
     CplxData& operator=(const CplxData&) = default;
-    // Takes the metadata and sets the pointer to null. Null when the bands are not of one image, or a text is empty.
+    // Takes ownership of the metadata and sets the pointer to null. Null if the bands are not of one image, or a string is empty.
     static CplxData* NewCplxData(Band& imaginary, Band& real, SLCImageMetadata** metadata, const std::string& date,
                                  const std::string& subswath, const Orbit* orbit);
     static bool DeleteCplxData(CplxData** data);  // sets the pointer to null

@@ -291,7 +291,7 @@ private:
     bool SetProductApplication(const std::vector<std::string>& applications);
     bool CreateGeoLocationGrid();
     bool PopulateCoordinateConversionList();
-    bool ExtendOrbit();  // until the first and the last line lie inside
+    bool ExtendOrbit();  // to the first and the last line, but by at most 8 vectors at either end
     bool ValidateImageOrientationInformation();
 
     std::unique_ptr<GeoLocationGridRCM> geoLocationGrid;

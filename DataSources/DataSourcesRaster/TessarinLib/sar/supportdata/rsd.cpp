@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Null or the empty text where the map lacks the key.
+// Null if the map lacks the key.
 template<typename Map, typename Key> const typename Map::mapped_type* find(const Map& map, const Key& key) {
     const auto found = map.find(key);
     return found == map.end() ? nullptr : &found->second;

@@ -88,7 +88,8 @@ struct TileGeometry {
 // Where the image shows a point on the ground, as a line and a sample with their fractions; both NaN after a false.
 TESSARIN_API bool GetPixelPosition(const Scene& scene, double height, double latitude, double longitude, double& azimuthIndex,
                                    double& rangeIndex);
-// The same for the point whose terrain lies nearest to the wanted line and sample: what relief moves there from elsewhere.
+// Finds a terrain point that the image shows within two pixels of the given line and sample, and returns its exact position. False and NaN
+// if none is found.
 TESSARIN_API bool GetTruePixelPosition(const Scene& scene, const TiePointGeocoding* geocoding, double line, double sample,
                                        double& azimuthIndex, double& rangeIndex);
 

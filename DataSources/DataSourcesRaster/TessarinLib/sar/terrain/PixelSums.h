@@ -49,7 +49,8 @@ private:
     std::vector<Span> spans;
 };
 
-// What the cells add up to in one pixel, each weighted with the part of the pixel that it covers. Shadows are covered, but weigh nothing.
+// Sums over the cells in a pixel, each weighted by the part of the pixel that it covers. Cells whose only flag is ShadowNode are included
+// in `covered`, but have no weight.
 struct PixelSum {
     double covered = 0, weight = 0, gamma0Area = 0, sigma0Area = 0;
     float localIncidenceAngle = 0, referenceIncidenceAngle = 0, terrainSlope = 0, foreshortening = 0, depressionAngle = 0;
@@ -66,9 +67,8 @@ struct PixelSum {
     }
 };
 
-// Pixel (column, row) of the window covers the square from there to the next column and row. Cells that are in shadow and nothing else
-// add no area. `finish` gets the sums of some rows of the window, from `firstRow` on, and is called on many threads. False when the
-// operation is cancelled.
+// Pixel (column, row) of the window covers the square from there to the next column and row. Cells whose only flag is ShadowNode add no
+// area. Several threads call `finish` with the sums of some rows of the window, from `firstRow` on. False if the operation is cancelled.
 using FinishSums = std::function<void(int32_t firstRow, int32_t rows, const Grid<PixelSum>& sums)>;
 TESSARIN_API bool shareOut(const NodeGrid& nodes, const TileWindow& window, const FinishSums& finish);
 

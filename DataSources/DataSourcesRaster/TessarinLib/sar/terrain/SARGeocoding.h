@@ -29,7 +29,8 @@ public:
     static double GetDopplerFrequency(const OrbitStateVector& state, const PosVector& point, double waveLength);
     static double GetDopplerFrequency(const PosVector& point, const PosVector& satellite, const VelVector& velocity, double waveLength);
 
-    // When the satellite passes the point; the orbit needs 8 state vectors. `step` is the wanted accuracy, above 0.
+    // The time at which the satellite passes the point; the orbit needs 8 state vectors. `step` is the required accuracy in days, above 0;
+    // GetZeroDopplerTime ignores its sign.
     static double GetZeroDopplerTime(const OrbitStateVectors& orbit, const PosVector& point, double step, double waveLength,
                                      size_t* iterations = nullptr);
     static double GetEarthPointZeroDopplerTimeSecant(const OrbitStateVectors& orbit, const PosVector& point, double step,

@@ -7,8 +7,8 @@
 
 inline namespace tessarin {
 
-// Heights of the ground from rasters in degrees on WGS84. Threads may share a model. Its rasters are resampled bilinearly from then on. An
-// index past the last one throws std::out_of_range.
+// Terrain heights from rasters in degrees on WGS84, which the model switches to bilinear resampling. Threads may share a model. A raster
+// index past the last one throws std::out_of_range, except in GetDEMRasterTile, which returns null.
 class TESSARIN_API TerrainModel : public ITerrainModel {
 public:
     explicit TerrainModel(std::vector<ComPtr<IRaster>> rasters);  // throws std::invalid_argument

@@ -12,11 +12,11 @@ namespace CameraUtil {
 TESSARIN_API HRESULT GetCameraProperties(IPropertySet* cameras, const wchar_t* id, const wchar_t* make, const wchar_t* model,
                                          IPropertySet** camera);
 
-// Picks an image's entry from what LoadOrientationInfo read: by path, file name, name without extension, or the number at that name's end.
-// S_FALSE when there is none.
+// Finds the entry of an image in the result of LoadOrientationInfo: by path, by file name with or without extension, or by the number at
+// the end of the name. S_FALSE if there is no entry.
 TESSARIN_API HRESULT GetOrientation(IPropertySet* orientations, const wchar_t* imagePath, IPropertySet** orientation);
 
-// Takes degrees. For longitudes past 180 the zones count on past 60.
+// Longitude and latitude are in degrees. From longitude 180 on, the zone numbers continue with 61.
 TESSARIN_API HRESULT ComputeUTMZone(double longitude, double latitude, int32_t& zone);
 
 // The UTM system on WGS 1984 for a place in degrees, for where a photograph was taken, and for the middle of a dataset in degrees.

@@ -10,14 +10,15 @@ namespace CameraUtil {
 
 using CameraWarning = std::function<void(const wchar_t* text)>;  // the text is lent for the call
 
-// Asks the camera's description (LoadCameraInfo), the image's orientation (LoadOrientationInfo, GetOrientation), the built-in camera
-// database and the image's metadata, in this order. Lengths are metres. Yaw counts from true north; omega, phi and kappa count from the
-// map's. The centre's Z is the height of the ground, and becomes that of the camera. Without a centre the camera stands over the middle of
-// the dataset. The flight height serves where no altitude is known.
+// Creates the transform from the camera's description in `cameras` (see LoadCameraInfo), the image's orientation (see GetOrientation), the
+// built-in camera database and the image's metadata, in this order. Heights are in metres. Yaw is measured from true north; omega, phi and
+// kappa are measured from grid north. centre: the horizontal position of the camera; its Z is the height of the ground, and is replaced by
+// that of the camera. If `centre` is null, the camera is placed above the centre of the dataset. flightHeight: height above the ground,
+// used if no altitude is known.
 //
-// Altitudes and ground count from one level: the sea, as cameras write them. Where an image has heights above the ellipsoid,
-// put_CorrectGeoid turns the transform's correction on. With "IsAltitudeFlightHeight" in the orientation its altitude counts from the
-// ground, and a camera lower than "MinimumFlightHeight" above that is refused: E_FAIL.
+// Altitudes and ground heights have the same datum, usually mean sea level. If only the altitudes are ellipsoidal heights, call
+// put_CorrectGeoid on the transform. If "IsAltitudeFlightHeight" is true in `orientation`, altitudes are measured from the ground. E_FAIL
+// if the camera is less than the orientation's "MinimumFlightHeight" above the ground.
 TESSARIN_API HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHeight, IPropertySet* cameras,
                                       IPropertySet* orientation, IGeodataXform** xform, const CameraWarning& warn = {});
 

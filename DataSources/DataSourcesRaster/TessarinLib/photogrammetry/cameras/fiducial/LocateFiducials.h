@@ -6,13 +6,14 @@ inline namespace tessarin {
 
 namespace FiducialUtil {
 
-// Measures the marks that the dataset's interior orientation names, with the templates of the camera (null: of all). system: where the
-// film's axes point, 0 when the present pairs shall tell. Image and film points are the orientation's own collections, filled anew; it is
-// not fitted to them yet. Scores are percent, flags 1 where a mark may be fitted, sigma pixels: always 0 for two or three such marks.
-// S_FALSE for an empty collection of templates: the pairs as they stand, with scores of 0.
+// Measures the fiducial marks of the dataset's interior orientation, with the templates of a camera (null: of all cameras). system: the
+// direction of the film's axes; 0: derived from the present pairs of points. imagePoints, filmPoints: the live collections of the interior
+// orientation, with the measured marks; the orientation is not yet fitted to them. scores: in percent. flags: 1 for marks that may be used
+// for the fit. sigma: in pixels, always 0 for two or three such marks. If `templates` is empty, returns S_FALSE and the present pairs of
+// points, with film points rotated to `system` and scores of 0.
 //
-// The templates must have the scan's pixel size, and be negatives if it is one. Those out of a table count as photographs of a film that
-// lay like this one. If it lay otherwise, SetTemplateFCS must tell each template where the film's axes point in its photograph.
+// The templates must have the scan's pixel size, and be negatives if the scan is a negative. Templates from a table are assumed to show the
+// film in the same orientation as this scan. Otherwise SetTemplateFCS must specify the direction of the film's axes in each template.
 TESSARIN_API HRESULT LocateFiducials(IRasterDataset* dataset, FiducialTemplateCollection* templates, int32_t system,
                                      const wchar_t* cameraID, IPointCollection** imagePoints, IPointCollection** filmPoints,
                                      IDoubleArray** scores, ILongArray** flags, double* sigma);
