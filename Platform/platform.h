@@ -1,4 +1,4 @@
-// All that the library and its users need of Platform/.
+// Everything that the library and its users need from Platform/.
 #pragma once
 #include "com/answer.h"
 #include "com/bstr.h"

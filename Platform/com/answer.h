@@ -1,4 +1,4 @@
-// What the methods of interfaces answer: nothing is thrown out of them, and a null out-parameter is E_POINTER.
+// Helpers for the return values of interface methods, which never throw, and return E_POINTER for a null out-parameter.
 #pragma once
 #include <concepts>
 #include <exception>
@@ -12,9 +12,9 @@ inline namespace tessarin {
 // Adds the text of an exception to the thread's error chain and returns its code.
 HRESULT reportException(const std::exception& error);
 
-// Runs the body of an interface method; what it throws becomes the method's answer. Stands at the door of all that allocates or calls
-// others. Inside it this thread has the plain locale, which the libraries below need: strtod, printf and String::AsDouble take "." alone,
-// in the code of a caller that is called back as well.
+// Runs the body of an interface method and converts exceptions into its return value. Methods that allocate or call others need it. While
+// the body runs, this thread has the plain locale, which the libraries that it calls need: strtod, printf and String::AsDouble use only
+// ".", also in callbacks into the caller's code.
 template <class Work> HRESULT guarded(Work&& work) {
     const ScopedPlainLocale plain;
     try {
@@ -27,7 +27,7 @@ template <class Work> HRESULT guarded(Work&& work) {
 
 inline VARIANT_BOOL asVariantBool(bool value) { return value ? VARIANT_TRUE : VARIANT_FALSE; }
 
-// Getters in a line: the value first, then the caller's target.
+// For one-line getters: stores the value in the caller's out-parameter.
 template <class T> requires (!std::same_as<T, BSTR>) HRESULT answer(const std::type_identity_t<T>& value, T* out) {
     if (!out) return E_POINTER;
     *out = value;
@@ -39,9 +39,9 @@ inline HRESULT answer(const wchar_t* text, BSTR* out) {  // a new string, never 
     *out = SysAllocString(text ? text : L"");
     return *out ? S_OK : E_OUTOFMEMORY;
 }
-template <class T> HRESULT answer(const ComPtr<T>& object, T** out) { return object.copyTo(out); }  // null too
+template <class T> HRESULT answer(const ComPtr<T>& object, T** out) { return object.copyTo(out); }  // object may be null
 
-// Hands out the object as another of its interfaces, with a new reference. Null with a failure.
+// Returns the object as another of its interfaces, with a new reference. Null on failure.
 template <class I, class T> HRESULT queryTo(T* object, I** out) {
     RETURN_IF_FAILED(answer(nullptr, out));
     return object ? object->QueryInterface(I::iid, reinterpret_cast<void**>(out)) : E_INVALIDARG;

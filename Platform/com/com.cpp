@@ -15,7 +15,7 @@ HRESULT CoInitialize(void*) { return S_OK; }
 void CoUninitialize() {}
 void CoFreeUnusedLibraries() {}
 
-// The length stands in the four bytes before the first character.
+// The length is stored in the four bytes before the first character.
 BSTR SysAllocStringLen(const wchar_t* text, uint32_t length) {
     const size_t size = size_t(length) * sizeof(wchar_t);
     auto* block = static_cast<wchar_t*>(std::malloc(sizeof(uint32_t) + size + sizeof(wchar_t)));

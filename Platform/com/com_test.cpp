@@ -120,7 +120,7 @@ TEST(ErrorChain, KeepsNewestFirstAndMovesAsAWhole) {
     EXPECT_EQ(message, L"second");
 
     SetErrorInfo(0, info.get());
-    SetErrorInfo(0, query<IErrorInfo>(chain).get());  // a door is no chain of its own
+    SetErrorInfo(0, query<IErrorInfo>(chain).get());  // CurrentErrorChain has no chain of its own
     const auto records = query<IErrorRecords>(chain);
     uint32_t count = 0;
     records->GetRecordCount(&count);

@@ -24,7 +24,7 @@ HRESULT copyText(const String& text, BSTR* out) {
 class Chain;
 Chain* threadChain(bool make);
 
-// The reading half is the same for a chain and for a door to the thread's chain.
+// The read methods, which are the same for Chain and CurrentErrorChain.
 class ChainReader : public Implements<IErrorChain, IErrorInfo, IErrorRecords, IErrorMessages> {
 public:
     HRESULT GetGUID(GUID* iid) override {
@@ -76,7 +76,7 @@ public:
         try {
             list.push_front({code, iid, source, message});
             if (list.size() > MostEntries) list.pop_back();
-        } catch (const std::bad_alloc&) {}  // the caller's code matters more than its record
+        } catch (const std::bad_alloc&) {}  // the caller's error code matters more than its entry
         return code;
     }
     HRESULT Clear() override { list.clear(); return S_OK; }
@@ -87,7 +87,7 @@ private:
     std::deque<Entry> list;
 };
 
-// What the factory makes: it reads and writes the chain of whichever thread asks.
+// Created by the factory: reads and writes the chain of the calling thread.
 class CurrentErrorChain final : public ComObject<CurrentErrorChain, ChainReader> {
 public:
     HRESULT Add(HRESULT code, int32_t reserved, BSTR source, const GUID& iid, BSTR message) override {
@@ -116,7 +116,7 @@ HRESULT ChainReader::GetErrorInfo(uint32_t index, LCID, IErrorInfo** info) {
     return S_OK;
 }
 
-// A plain pointer, since errors are still reported while a thread's objects go; the owner beside it frees what is left then.
+// A plain pointer, since errors are still reported while a thread's objects are destroyed; Owner then releases what is left.
 thread_local IErrorInfo* threadInfo = nullptr;
 
 void replaceInfo(IErrorInfo* info) {
@@ -131,7 +131,7 @@ Chain* threadChain(bool make) {
     if (!threadInfo && !make) return nullptr;
     if (auto* chain = dynamic_cast<Chain*>(threadInfo)) return chain;
     const ComPtr<Chain> chain = makeObject<Chain>();
-    if (threadInfo) {  // another kind of information becomes the chain's oldest entry
+    if (threadInfo) {  // error information of another class becomes the chain's oldest entry
         GUID iid{};
         BString source, message;
         threadInfo->GetGUID(&iid);
@@ -154,7 +154,7 @@ HRESULT GetErrorInfo(uint32_t, IErrorInfo** info) {
 }
 
 HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) {
-    if (!dynamic_cast<CurrentErrorChain*>(info)) replaceInfo(info);  // a door leads to the thread's chain, which is there already
+    if (!dynamic_cast<CurrentErrorChain*>(info)) replaceInfo(info);  // CurrentErrorChain refers to the thread's chain, which is already set
     return S_OK;
 }
 
@@ -163,12 +163,12 @@ HRESULT reportException(const std::exception& error) {
     const auto* const failure = dynamic_cast<const ComError*>(&error);
     const HRESULT code = failure ? failure->Error() : E_FAIL;
     try {
-        // Without the code and the place of a failed call: with them, the text would grow each time that it is thrown again.
+        // Without the code and source line of a failed call: with them, the text would grow each time the exception is thrown again.
         std::string_view text = error.what();
         if (failure) text = text.substr(0, text.rfind(failure->ComError::what()));
-        const String reason = String816(text).TrimRight();  // OpenCV's texts end with a line break
+        const String reason = String816(text).TrimRight();  // OpenCV's messages end with a line break
         if (!reason.IsEmpty()) threadChain(true)->Add(code, 0, nullptr, GUID_NULL, BString(reason));
-    } catch (const std::bad_alloc&) {}  // the code matters more
+    } catch (const std::bad_alloc&) {}  // the code is returned without the text
     return code;
 }
 

@@ -17,7 +17,7 @@ namespace {
 
 constexpr size_t Buckets = 4096;
 using Bucket = std::atomic<const ClassEntry*>;
-// Zeroed before any code runs and never destroyed: classes register while libraries load and go while they unload.
+// Zeroed before any code runs and never destroyed: classes are registered while libraries load, and removed while they unload.
 constinit Bucket byIdentifier[Buckets], byName[Buckets];
 constinit std::mutex changes;
 
@@ -51,8 +51,8 @@ bool sameName(const wchar_t* a, const wchar_t* b) {
 
 constinit std::atomic<bool> loadingModules = false;
 
-// In front, so that the latest registration counts; those of the modules behind: classes registered before they were loaded are meant to
-// replace them.
+// At the front, so that the latest registration applies; those of the modules at the end: classes registered before the modules were loaded
+// are meant to replace theirs.
 void putIn(Bucket& bucket, Bucket ClassEntry::*link, ClassEntry* entry) {
     Bucket* place = &bucket;
     while (loadingModules && *place) place = const_cast<Bucket*>(&(place->load()->*link));
@@ -88,7 +88,7 @@ std::string modulesFile() {
     return named && *named ? named : usualModules;
 }
 
-// Loads the library that holds the modules' classes, once in the process. True when there may be new classes now.
+// Loads the library with the modules' classes, once per process. True if there may be new classes now.
 bool loadModules() {
     static constinit std::recursive_mutex loading;
     static constinit std::atomic<bool> tried = false;
@@ -98,12 +98,12 @@ bool loadModules() {
     if (tried) return loaded;
 
     static constinit bool started = false;
-    if (std::exchange(started, true)) return false;  // asked for while the modules load, and not there yet
+    if (std::exchange(started, true)) return false;  // called while the modules are loading; the class is not registered yet
     loadingModules = true;
     const auto load = [](const std::string& file) {
         if (dlopen(file.c_str(), RTLD_NOW | RTLD_GLOBAL)) return true;
         std::error_code ignored;
-        // a broken installation: without a word every class would just be unknown
+        // a broken installation: without this message, every class would just be unknown
         if (std::filesystem::exists(file, ignored)) std::fprintf(stderr, "%s\n", dlerror());
         return false;
     };
@@ -123,7 +123,7 @@ template <class Key> const ClassEntry* findOrLoad(const Key& key) {
     return entry || !loadModules() ? entry : findEntry(key);
 }
 
-// Most classes live in the modules: a program that was deployed without them hears which file it lacks.
+// Most classes are in the modules: a program deployed without them gets an error that names the missing file.
 HRESULT refuseUnknown() {
     const ClassEntry* const errors = loadingModules || loadModules() ? nullptr : findEntry(CLSID_ErrorChain);
     ComPtr<IErrorChain> chain;

@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-// A point is made for every block that is read: below 100 ns, on as many threads as there are.
+// A point is created for every block that is read: this should take less than 100 ns, on any number of threads.
 void createPoint(benchmark::State& state) {
     for (auto _ : state) {
         ComPtr<IPnt> point;
@@ -18,7 +18,7 @@ BENCHMARK(createPoint)->ThreadRange(1, 8)->UseRealTime();
 
 struct Plain final : ComObject<Plain, IUnknown> {};
 
-// What the language itself takes for the same.
+// The time that creating an object takes without the factory.
 void createDirectly(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(makeObject<Plain>());
 }

@@ -2,7 +2,7 @@
 
 inline namespace tessarin {
 
-// How deep documents, sets and lists may hold one another. What comes from outside, or holds itself, must not exhaust the stack.
+// Maximum nesting depth of documents, property sets and lists. Neither untrusted input nor cycles may exhaust the stack.
 inline constexpr int NestingLimit = 256;
 
 }

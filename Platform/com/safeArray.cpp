@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t Alignment = 64;
 
-// Room for a value, zeroed. calloc knows which large blocks are zero already.
+// Zeroed memory for a value. calloc knows which large blocks are already zero.
 void* allocateAligned(size_t size, void*& block) {
     block = size <= SIZE_MAX - Alignment ? std::calloc(size + Alignment, 1) : nullptr;
     const auto address = reinterpret_cast<uintptr_t>(block);
@@ -41,7 +41,7 @@ HRESULT copyElement(VARTYPE type, const void* from, void* to, size_t size) {
     return S_OK;
 }
 
-// First dimension fastest. Null outside the bounds.
+// The first dimension varies fastest. Null outside the bounds.
 uint8_t* elementAt(const SAFEARRAY& array, const int32_t* indexes) {
     size_t offset = 0, step = array.elementSize;
     for (size_t d = 0; d < array.bounds.size(); ++d) {
@@ -53,7 +53,7 @@ uint8_t* elementAt(const SAFEARRAY& array, const int32_t* indexes) {
     return static_cast<uint8_t*>(array.data) + offset;
 }
 
-// False when the bytes of that many elements cannot be counted.
+// False if the number of bytes overflows.
 bool countElements(size_t elementSize, uint32_t dimensions, const SAFEARRAYBOUND* bounds, size_t& count) {
     count = 1;
     for (uint32_t d = 0; d < dimensions; ++d) {
@@ -115,7 +115,7 @@ HRESULT SafeArrayRedirect(SAFEARRAY* array, VARTYPE type, const SAFEARRAYBOUND* 
 
 HRESULT SafeArrayDestroy(SAFEARRAY* array) {
     if (!array) return S_OK;
-    if (array->block) {  // a wrapped array's elements are their owner's
+    if (array->block) {  // the elements of a wrapped array belong to their owner
         if (HasOwnElements(array->type)) {
             for (size_t i = 0; i < array->count; ++i)
                 clearElement(array->type, static_cast<uint8_t*>(array->data) + i * array->elementSize);

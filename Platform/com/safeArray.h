@@ -1,4 +1,4 @@
-// The inside of a SAFEARRAY, for the code that copies, compares and stores whole ones. Everybody else uses the functions of variant.h.
+// The internals of a SAFEARRAY, for code that copies, compares and stores whole arrays. All other code uses the functions of variant.h.
 #pragma once
 #include <vector>
 #include "com/variant.h"
@@ -10,10 +10,10 @@ struct SAFEARRAY {
     size_t elementSize, count;
     std::vector<SAFEARRAYBOUND> bounds;
     void* data;
-    void* block = nullptr;  // what calloc gave; null for borrowed data
+    void* block = nullptr;  // allocated with calloc; null for borrowed data
 };
 
-size_t VariantValueSize(VARTYPE type);  // bytes of a value or an element; 0 for types that hold none
-bool HasOwnElements(VARTYPE type);  // texts, objects and values, which are copied and freed one by one
+size_t VariantValueSize(VARTYPE type);  // size of a value or an element in bytes; 0 for types without a value
+bool HasOwnElements(VARTYPE type);  // strings, objects and VARIANTs, which are copied and freed one by one
 
 }

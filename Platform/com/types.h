@@ -1,4 +1,4 @@
-// Plain types, and the codes that methods answer. RasterUtil::LoadErrorString has a text for each.
+// Plain types, and the codes that methods return. RasterUtil::LoadErrorString has a message for each.
 #pragma once
 #include <exception>
 #include <cstdint>
@@ -26,7 +26,7 @@ constexpr bool SUCCEEDED(HRESULT hr) { return hr >= 0; }
 
 inline constexpr HRESULT
     S_OK = 0,
-    S_FALSE = 1,  // nothing found, nothing to do; out-parameters untouched or null
+    S_FALSE = 1,  // nothing found, nothing to do; out-parameters unchanged or null
     E_PENDING = HRESULT(0x8000000A),  // a property that is not set yet
     E_NOTIMPL = HRESULT(0x80004001), E_NOINTERFACE = HRESULT(0x80004002), E_POINTER = HRESULT(0x80004003),
     E_ABORT = HRESULT(0x80004004),  // cancelled
@@ -37,7 +37,7 @@ inline constexpr HRESULT
     STG_E_WRITEFAULT = HRESULT(0x8003001D), STG_E_MEDIUMFULL = HRESULT(0x80030070);
 
 inline constexpr HRESULT
-    RASTER_E_OUTPUT          = HRESULT(0x80040334),  // an output could not be made; nothing here answers it
+    RASTER_E_OUTPUT          = HRESULT(0x80040334),  // an output could not be created; not returned by this library
     OBJECT_E_FILE            = HRESULT(0x80040353),  // a document or stream of objects cannot be opened
     TABLE_E_LOCKED           = HRESULT(0x8004021B),  // rows are locked by another process: try again a little later
     TABLE_E_SCHEMA_LOCKED    = HRESULT(0x8004022D),  // another process changes the table itself: try again a little later
@@ -60,10 +60,10 @@ inline constexpr HRESULT
 
 // Forward declarations for the headers of com, halvex and os.
 class String;  class BString;  class Variant;  struct VARIANT;  struct SAFEARRAY;  struct IStream;
-using BSTR = wchar_t*;  // a text with its length in front; made by SysAllocString
+using BSTR = wchar_t*;  // a length-prefixed string; allocated by SysAllocString
 using HANDLE = void*;  using HMODULE = struct Module*;  using HINSTANCE = HMODULE;
 
-// What is thrown for a failed status. Never throw a bare HRESULT: it would be caught as one of the storage engine's integer codes.
+// The exception for a failed status. Never throw a bare HRESULT: it would be caught as one of the storage engine's integer codes.
 class ComError : public std::exception {
 public:
     explicit ComError(HRESULT code);

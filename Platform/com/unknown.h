@@ -17,7 +17,7 @@ struct GUID {  // streams hold 16 bytes, the first three fields little-endian
 using IID = GUID;  using CLSID = GUID;  using REFIID = const GUID&;  using REFCLSID = const GUID&;
 inline constexpr GUID GUID_NULL{};
 
-constexpr GUID operator""_guid(const char* text, size_t length) {  // "{8-4-4-4-12}". constexpr, not consteval: g++ 12 stumbles over that
+constexpr GUID operator""_guid(const char* text, size_t length) {  // "{8-4-4-4-12}". constexpr, not consteval, because of g++ 12
     if (length != 38 || text[0] != '{' || text[37] != '}') throw "no identifier";
     uint8_t bytes[16]{};
     int digits = 0;
@@ -35,7 +35,7 @@ constexpr GUID operator""_guid(const char* text, size_t length) {  // "{8-4-4-4-
     return guid;
 }
 
-// The root of all interfaces. An object "answers" an interface when QueryInterface hands it out; query<I>(object) asks for it.
+// The root of all interfaces. An object supports an interface if QueryInterface returns it; query<I>(object) calls QueryInterface.
 struct IUnknown {
     static constexpr GUID iid = "{00000000-0000-0000-C000-000000000046}"_guid;
     virtual HRESULT QueryInterface(const GUID& iid, void** object) = 0;
@@ -45,8 +45,8 @@ protected:
     ~IUnknown() = default;
 };
 
-// The one list of what a class answers: interfaces, or bases that have such a list themselves. A class that answers an interface
-// also answers the one that it extends. Constructor arguments go to the first in the list.
+// The single list of what a class implements: interfaces, or base classes with such a list of their own. A class that implements an
+// interface also implements the one that it extends. Constructor arguments are passed to the first element of the list.
 template <class First, class... Rest> class Implements : public First, public Rest... {
 public:
     using Interfaces = Implements;
@@ -58,11 +58,11 @@ public:
     uint32_t AddRef() override = 0;
     uint32_t Release() override = 0;
 
-    IUnknown* asUnknown() {  // the identity; also how `this` is passed on as an IUnknown
+    IUnknown* asUnknown() {  // the object's identity; also for passing `this` as an IUnknown
         if constexpr (requires { typename First::Interfaces; }) return First::asUnknown();
         else return static_cast<First*>(this);
     }
-    void* find(const GUID& iid) {  // null when it is not in the list; adds no reference
+    void* find(const GUID& iid) {  // null if the interface is not in the list; adds no reference
         void* found = findIn<First>(this, iid);
         ((found = found ? found : findIn<Rest>(this, iid)), ...);
         return found;
@@ -77,7 +77,7 @@ private:
     }
 };
 
-class ReferenceCount {  // born at 1; a copied object counts for itself
+class ReferenceCount {  // initially 1; a copied object has its own count
 public:
     ReferenceCount() = default;
     ReferenceCount(const ReferenceCount&) {}
@@ -88,7 +88,7 @@ private:
     std::atomic<uint32_t> value{1};
 };
 
-// Gives a class its identity: QueryInterface, atomic counting, deletion with the last reference.
+// Implements IUnknown for a class: QueryInterface, atomic reference counting, deletion with the last reference.
 template <class Self, class... Bases> class ComObject : public Implements<Bases...> {
 public:
     using Implements<Bases...>::Implements;
@@ -104,7 +104,7 @@ public:
     uint32_t AddRef() override { return references.add(); }
     uint32_t Release() override {
         const uint32_t left = references.drop();
-        if (left == 0) { references.add(); delete this; }  // a destructor may lend the object out again
+        if (left == 0) { references.add(); delete this; }  // a destructor may pass the object to others, who add and release references
         return left;
     }
 
@@ -126,15 +126,15 @@ public:
     template <class U> requires std::convertible_to<U*, T*> ComPtr(const ComPtr<U>& other) : ComPtr(static_cast<T*>(other.get())) {}
     ~ComPtr() { reset(); }
     ComPtr& operator=(ComPtr other) noexcept { std::swap(pointer, other.pointer); return *this; }
-    static ComPtr adopt(T* object) { ComPtr result; result.pointer = object; return result; }  // takes over the caller's reference
+    static ComPtr adopt(T* object) { ComPtr result; result.pointer = object; return result; }  // takes ownership of the caller's reference
 
     T* get() const { return pointer; }
     T* operator->() const { return pointer; }
     T& operator*() const { return *pointer; }
     explicit operator bool() const { return pointer != nullptr; }
-    T** operator&() { reset(); return &pointer; }  // for out-parameters: lets go of the old object first
-    T* detach() { return std::exchange(pointer, nullptr); }  // gives the reference away
-    HRESULT copyTo(T** out) const {  // with a new reference, null included
+    T** operator&() { reset(); return &pointer; }  // for out-parameters: releases the old object first
+    T* detach() { return std::exchange(pointer, nullptr); }  // passes the reference to the caller
+    HRESULT copyTo(T** out) const {  // with a new reference; also copies null
         if (!out) return E_POINTER;
         if (pointer) pointer->AddRef();
         *out = pointer;
@@ -145,7 +145,7 @@ private:
     T* pointer = nullptr;
 };
 
-template <class I, class T> ComPtr<I> query(T* object) {  // empty when the object is null or does not answer; `this` will do
+template <class I, class T> ComPtr<I> query(T* object) {  // empty if the object is null or doesn't support I; accepts `this`
     void* found = nullptr;
     if (object) object->QueryInterface(I::iid, &found);
     return ComPtr<I>::adopt(static_cast<I*>(found));

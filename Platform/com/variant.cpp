@@ -21,7 +21,7 @@ VARTYPE plainType(VARTYPE type) {
 }
 bool isObject(VARTYPE type) { return type == VT_UNKNOWN || type == VT_DISPATCH; }
 
-// The value that a reference to a single one stands for.
+// Resolves a reference to a single value; others are returned unchanged.
 VARIANT resolved(const VARIANT& value) {
     if (!(value.vt & VT_BYREF) || (value.vt & VT_ARRAY) || !value.byref) return value;
     const VARTYPE type = value.vt & ~VT_BYREF;
@@ -122,7 +122,7 @@ HRESULT convert(const VARIANT& value, VARTYPE type, VARIANT& result) {
     }
     if (value.vt == VT_BSTR && type == VT_DATE && ParseDate(value.bstrVal, &result.date)) return S_OK;
     if (value.vt == VT_BOOL && (type == VT_UINT || type == VT_UI1 || type == VT_UI2 || type == VT_UI4 || type == VT_UI8)) {
-        std::memset(result.bytes, value.boolVal ? 0xFF : 0, VariantValueSize(type));  // true is all bits, never out of range
+        std::memset(result.bytes, value.boolVal ? 0xFF : 0, VariantValueSize(type));  // true sets all bits and is never out of range
         return S_OK;
     }
     Number number = 0;
@@ -143,7 +143,7 @@ VARIANT converted(const VARIANT& value, VARTYPE type) {
     return result;
 }
 
-// The bits of an integer that is as wide as the one wanted, else its value.
+// The bits of an integer that has the requested width, otherwise the converted value.
 template <class Integer> Integer asInteger(const VARIANT& value, VARTYPE type) {
     const VARIANT plain = resolved(value);
     const bool whole = static_cast<const Variant&>(plain).IsInteger();
@@ -163,7 +163,7 @@ void mix(size_t& hash, const void* data, size_t size) {
     for (size_t i = 0; i < size; ++i) hash = (hash ^ bytes[i]) * 0x100000001B3u;
 }
 
-const Variant& element(const SAFEARRAY& array, size_t index, VARIANT& room) {  // an element as a value of its own, lent
+const Variant& element(const SAFEARRAY& array, size_t index, VARIANT& room) {  // an element as a VARIANT, borrowed
     const void* data = static_cast<const uint8_t*>(array.data) + index * array.elementSize;
     if (array.type == VT_VARIANT) return *static_cast<const Variant*>(data);
     room.vt = array.type;

@@ -7,7 +7,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr uint32_t MostDimensions = 16;
-constexpr int DeepestNesting = 200;  // values in arrays in values: damaged bytes must not exhaust the stack
+constexpr int DeepestNesting = 200;  // values in arrays in values: corrupt data must not exhaust the stack
 
 HRESULT writeValue(IStream* stream, VARTYPE type, const void* value, bool skipObjects) {
     switch (type) {
@@ -21,7 +21,7 @@ HRESULT writeValue(IStream* stream, VARTYPE type, const void* value, bool skipOb
     }
 }
 
-HRESULT readValue(IStream* stream, VARTYPE type, void* value, bool skipObjects) {  // into zeroed room
+HRESULT readValue(IStream* stream, VARTYPE type, void* value, bool skipObjects) {  // into zeroed memory
     switch (type) {
     case VT_EMPTY: case VT_NULL: return S_OK;
     case VT_BSTR: {
@@ -69,7 +69,7 @@ HRESULT readArray(IStream* stream, VARTYPE type, SAFEARRAY** result, bool skipOb
     const size_t elementSize = VariantValueSize(type);
     if (dimensions > MostDimensions || !elementSize) return E_FAIL;
     SAFEARRAYBOUND bounds[MostDimensions];
-    size_t size = HasOwnElements(type) ? 1 : elementSize;  // what an element takes in the stream at least
+    size_t size = HasOwnElements(type) ? 1 : elementSize;  // the minimum size of an element in the stream
     for (uint32_t d = 0; d < dimensions; ++d) {
         RETURN_IF_FAILED(HxStreamRead(stream, bounds[d].cElements));
         RETURN_IF_FAILED(HxStreamRead(stream, bounds[d].lLbound));
@@ -93,7 +93,7 @@ HRESULT readArray(IStream* stream, VARTYPE type, SAFEARRAY** result, bool skipOb
 }
 
 HRESULT Variant::Write(IStream* stream, bool skipObjects) const {
-    if (vt & VT_ARRAY) {  // one held by reference is stored with its elements
+    if (vt & VT_ARRAY) {  // an array held by reference is stored with its elements
         RETURN_IF_FAILED(HxStreamWrite(stream, VARTYPE(vt & ~VT_BYREF)));
         return writeArray(stream, Array(), skipObjects);
     }

@@ -38,7 +38,7 @@ TEST(Variants, ConvertValuesOrFail) {
         {NAN, VT_I4, "", DISP_E_OVERFLOW},
         {int32_t(-1), VT_UI4, "", DISP_E_OVERFLOW},
         {1e300, VT_R4, "", DISP_E_OVERFLOW},
-        {3.40282346638529e38, VT_R4, "3.4028235E+38"},  // how 15 digits tell the largest one
+        {3.40282346638529e38, VT_R4, "3.4028235E+38"},  // the largest one, written with 15 digits
         {Variant(), VT_R8, "0"},
         {Variant(), VT_BSTR, ""},
         {typed(VT_NULL, 0), VT_I4, "", DISP_E_TYPEMISMATCH},

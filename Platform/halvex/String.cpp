@@ -25,7 +25,7 @@ String::String(const wchar_t* source, int32_t limit) : null(!source) {
 }
 
 String::String(const char* source) : String(String816(source)) {}
-String::String(const std::wstring& source) : text(source.c_str()), null(false) {}  // a text ends at its first null character
+String::String(const std::wstring& source) : text(source.c_str()), null(false) {}  // a string ends at its first null character
 String::String(const BString& source) : String(static_cast<const wchar_t*>(source)) {}
 
 BSTR String::ToBSTR() const { return SysAllocStringLen(text.c_str(), uint32_t(text.length())); }

@@ -10,7 +10,7 @@
 
 inline namespace tessarin {
 
-// One argument of String::Format. Its own type decides what it is; the letter in the format only how it is written.
+// One argument of String::Format. Its C++ type determines its kind, the format letter only how it is written.
 struct FormatArgument {
     enum Kind : uint8_t { Signed, Unsigned, Real, Wide, Narrow, Address } kind;
     uint8_t size = 8;  // of a number, in bytes
@@ -32,7 +32,7 @@ struct FormatArgument {
     }
 };
 
-// Wide text, value semantics. The null text is empty too, but differs from L"" for IsNull and when it is stored.
+// A wide string with value semantics. The null string is also empty, but differs from L"" for IsNull and when it is stored.
 class String {
 public:
     String() noexcept = default;  // null
@@ -64,13 +64,13 @@ public:
     int32_t Find(wchar_t character, int32_t start = 0) const;
     int32_t FindNoCase(const wchar_t* text, int32_t start = 0) const;
     int32_t ReverseFind(wchar_t character) const;
-    bool FindWholeWord(const wchar_t* word) const;  // any case; only letters and digits belong to words: "VV" is one in "s1a-iw-grd-vv_1"
+    bool FindWholeWord(const wchar_t* word) const;  // case-insensitive; words are letters and digits: "VV" is one in "s1a-iw-grd-vv_1"
 
     String Left(int32_t count) const;
     String Mid(int32_t start, int32_t count = -1) const;
     String Right(int32_t count) const;  // clipped, never out of range
     String& Remove(int32_t start, int32_t count);
-    int32_t Replace(const wchar_t* from, const wchar_t* to);  // every occurrence, exact case; how many
+    int32_t Replace(const wchar_t* from, const wchar_t* to);  // every occurrence, case-sensitive; returns how many
     int32_t Replace(wchar_t from, wchar_t to);
     String& Trim(const wchar_t* characters = nullptr);
     String& TrimLeft(const wchar_t* characters = nullptr);
@@ -90,9 +90,9 @@ public:
             return FormatList(format, list, sizeof...(Args));
         }
     }
-    String& FormatV(const wchar_t* format, va_list arguments);  // for functions with "..."; trusts the letters
+    String& FormatV(const wchar_t* format, va_list arguments);  // for functions with "..."; relies on the format letters
 
-    bool LoadStringW(HMODULE module, uint32_t id);  // string resource; false and unchanged when absent
+    bool LoadStringW(HMODULE module, uint32_t id);  // string resource; false and unchanged if missing
     HRESULT Write(IStream* stream) const;  // record: 32-bit count of 16-bit units (-1: null), then UTF-16 little-endian
     HRESULT Read(IStream* stream);
 
@@ -100,21 +100,21 @@ private:
     String& FormatList(const wchar_t* format, const FormatArgument* arguments, size_t count);
 
     std::wstring text;
-    bool null = true;  // then text is empty
+    bool null = true;  // if true, text is empty
 };
 template <class A, class B> requires Texts<A, B> String operator+(const A& a, const B& b) { return String(a) += b; }
-// Characters only: text + 5 would be a pointer.
+// Only for wchar_t: text + 5 is pointer arithmetic.
 template <std::same_as<wchar_t> Character> String operator+(String text, Character character) { return text += character; }
 using StringArray = std::vector<String>;
 
-// Splits at each of the delimiter characters. tidy trims white space around items and drops empty ones. An empty text has no items.
+// Splits at each of the delimiter characters. tidy trims white space around items and drops empty ones. An empty string has no items.
 class DelimitedList {
 public:
     DelimitedList(const wchar_t* text, const wchar_t* delimiters, bool tidy = true);
     DelimitedList(const wchar_t* text, const wchar_t* delimiters, bool trim, bool skipEmpty);
     DelimitedList(const wchar_t* text, wchar_t delimiter, bool tidy = true);
     int32_t Count() const;
-    const String& Item(int32_t index) const;  // std::out_of_range outside
+    const String& Item(int32_t index) const;  // throws std::out_of_range
     const String* begin() const;  const String* end() const;
 private:
     StringArray items;

@@ -11,7 +11,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int32_t LargestWidth = 100'000;  // a damaged format must not ask for gigabytes of blanks
+constexpr int32_t LargestWidth = 100'000;  // a damaged format must not request gigabytes of spaces
 
 bool isDigit(wchar_t character) { return character >= L'0' && character <= L'9'; }
 
@@ -90,7 +90,7 @@ int64_t wholeNumber(const FormatArgument& argument) {
 }
 
 void writeText(const FormatInsert& insert, const FormatArgument& argument, std::wstring& result) {
-    const size_t limit = insert.precision >= 0 ? size_t(insert.precision) : SIZE_MAX;  // a text with a precision need not end with a null
+    const size_t limit = insert.precision >= 0 ? size_t(insert.precision) : SIZE_MAX;  // with a precision, no final null is needed
     if (!argument.wide) return pad(insert, std::wstring(L"(null)").substr(0, limit), result);
     if (argument.kind == FormatArgument::Wide) return pad(insert, std::wstring(argument.wide, wcsnlen(argument.wide, limit)), result);
     pad(insert, static_cast<const wchar_t*>(String816(std::string_view(argument.narrow, strnlen(argument.narrow, limit)))), result);
@@ -169,7 +169,7 @@ bool nextInsert(const wchar_t*& format, FormatRules rules, std::wstring& plain, 
                                          : character;
             continue;
         }
-        if (!readLetters(format, insert)) insert = {};  // an end in the middle of an insert: dropped
+        if (!readLetters(format, insert)) insert = {};  // an incomplete insert at the end is dropped
         return true;
     }
     return true;
@@ -221,7 +221,7 @@ bool formatText(const wchar_t* format, FormatRules rules, const FormatArgument* 
 }
 
 String& String::FormatList(const wchar_t* format, const FormatArgument* arguments, size_t count) {
-    std::wstring result;  // an argument may be this very text
+    std::wstring result;  // an argument may be this very string
     formatText(format ? format : L"", FormatRules::Printf, arguments, count, result);
     return *this = String(result);
 }

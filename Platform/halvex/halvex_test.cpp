@@ -36,7 +36,7 @@ TEST(Formats, WriteTheFamilysLetters) {
     EXPECT_EQ(formatted(L"%2!s! before %1!d!", 3, L"b"), L"b before 3");
     EXPECT_EQ(formatted(L"%s %S", nullptr, nullptr), L"(null) (null)");
 
-    // The templated form knows the types: a wrong letter is no fault.
+    // The templated form knows the types: a wrong letter is not an error.
     const String text(L"text");
     EXPECT_EQ(String().Format(L"%s %S %d %ld %s %f %X", text, BString(L"b"), uint8_t(200), int64_t(1) << 40, 12, 3, E_FAIL),
               L"text b 200 1099511627776 12 3.000000 80004005");
@@ -74,7 +74,7 @@ TEST(Codings, ComeBackAndKeepNamesApart) {
         EXPECT_EQ(units.size(), Utf16Length(text));
         EXPECT_EQ(FromUtf16(units.data(), uint32_t(units.size())), text);
     }
-    // Latin-1 bytes, an overlong form, half a character, an encoded surrogate: each byte for itself.
+    // Latin-1 bytes, an overlong form, half a character, an encoded surrogate: each byte becomes a character.
     EXPECT_EQ(String816("\xE9t\xE9"), L"été");
     EXPECT_NE(String816("a\xE9"), String816("a\xE8"));
     EXPECT_EQ(String816("\xC0\xAF").Length(), 2);

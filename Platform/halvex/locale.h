@@ -3,8 +3,8 @@
 
 inline namespace tessarin {
 
-// Numbers read and write "." whatever locale the process has, and letters are those of every alphabet. No call here changes the locale of
-// other threads.
+// The locale for numbers with ".", and for letters of every alphabet, independent of the process's locale. The locale of other threads is
+// never changed.
 locale_t plainLocale();
 
 class ScopedPlainLocale {

@@ -19,8 +19,8 @@ Matrix::Matrix(int32_t rows, int32_t columns) : rows(rows), columns(columns), va
 double& Matrix::operator()(int32_t row, int32_t column) { return values[size_t(row) * size_t(columns) + size_t(column)]; }
 double Matrix::operator()(int32_t row, int32_t column) const { return values[size_t(row) * size_t(columns) + size_t(column)]; }
 
-// Gauss and Jordan, each pivot the largest of its column. `terms` holds the largest number that went into each element:
-// a pivot that is nothing but their rounding means a singular matrix, however differently its rows and columns are scaled.
+// Gauss-Jordan elimination; each pivot is the largest of its column. `terms` holds the largest number that contributed to each element: a
+// pivot no larger than the rounding error of that number means a singular matrix, however differently its rows and columns are scaled.
 bool Matrix::Inverse(Matrix& inverse) const {
     if (rows != columns) return false;
     Matrix left(*this), right(rows, rows), terms(*this);
@@ -61,7 +61,7 @@ bool Matrix::Inverse(Matrix& inverse) const {
 
 namespace {
 
-double inMeters(norvUnits unit) {  // 0: no length
+double inMeters(norvUnits unit) {  // 0: not a unit of length
     switch (unit) {
     case norvInches: case norvIntInches: return 0.0254;
     case norvPoints: return 0.0254 / 72;

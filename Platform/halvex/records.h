@@ -1,4 +1,4 @@
-// Growable arrays, points and boxes as plain records, a small matrix, and the codes of units and times.
+// Growable arrays, plain structs for points and envelopes, a small matrix, and the codes of units and times.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -14,7 +14,7 @@
 
 inline namespace tessarin {
 
-// A double as an integer, cut toward zero: NaN gives 0, a number out of range the nearest end. The bare cast is undefined there.
+// A double as an integer, truncated toward zero. NaN gives 0, a value out of range the nearest limit: for these a cast is undefined.
 template <class Integer> constexpr Integer saturated(double value) {
     constexpr Integer lowest = std::numeric_limits<Integer>::min(), highest = std::numeric_limits<Integer>::max();
     if (value != value) return 0;
@@ -22,14 +22,14 @@ template <class Integer> constexpr Integer saturated(double value) {
 }
 
 // A growable array of plain elements, or of interface pointers and Variants as BaseArray<ComPtr<T>>, BaseArray<Variant>. The first buffer
-// has 64 bytes; a full one grows to max(8, (capacity + 1) * 3 / 2), in integers. Errors: std::bad_alloc (the array stays as it was),
-// std::out_of_range "value outside of BaseArray bounds", std::runtime_error "You do not own the buffer!" (would have to grow a wrapped
-// one), "Reserved is less than elements" (a wrapped one without room), "Cannot call Remove on empty BaseArray".
+// has 64 bytes; a full one grows to max(8, (capacity + 1) * 3 / 2) elements (integer division). Errors: std::bad_alloc (the array is
+// unchanged), std::out_of_range "value outside of BaseArray bounds", std::runtime_error "You do not own the buffer!" (a wrapped buffer
+// would have to grow), "Reserved is less than elements" (a wrapped buffer of capacity 0), "Cannot call Remove on empty BaseArray".
 template <class T> class BaseArray {  // BaseArray<long> is BaseArray<int32_t>
 public:
     BaseArray() = default;
     explicit BaseArray(int32_t reserve) { Reserve(reserve); }
-    BaseArray(T* buffer, int32_t count, int32_t capacity) requires std::is_trivially_copyable_v<T>  // wraps; not owned
+    BaseArray(T* buffer, int32_t count, int32_t capacity) requires std::is_trivially_copyable_v<T>  // wraps the caller's buffer
         : buffer(buffer), count(count), capacity(capacity), owned(false) {}
     BaseArray(const BaseArray& other) {
         Reserve(other.count);
@@ -57,7 +57,7 @@ public:
     void Append(const T& element) { Insert(count, element); }
     void Insert(int32_t index, const T& element) {
         if (index < 0 || index > count) throw std::out_of_range("value outside of BaseArray bounds");
-        T copy(element);  // it may stand in this very array
+        T copy(element);  // element may belong to this array
         if (count == capacity) Grow();
         new (buffer + count) T(std::move(copy));
         ++count;
@@ -115,23 +115,23 @@ private:
     bool owned = true;
 };
 
-struct WKSPoint {  // 16 bytes; empty: not a number
+struct WKSPoint {  // 16 bytes; empty if a coordinate is NaN
     double x, y;
     bool IsEmpty() const;  double Distance(const WKSPoint& other) const;  double Angle() const;  // atan2(y, x)
 };
 struct WKSPointZ { double x, y, z; };  // 24 bytes; fiducials carry their quality code in z
-struct WKSEnvelope {  // empty at birth
+struct WKSEnvelope {  // initially empty
     double xmin = NAN, ymin = NAN, xmax = NAN, ymax = NAN;
     void Put(double xmin, double ymin, double xmax, double ymax);
-    void Intersect(const WKSEnvelope& other);  // disjoint: empty
+    void Intersect(const WKSEnvelope& other);  // empty if they are disjoint
     bool IsEmpty() const;
 };
 
-class Matrix {  // zeros at birth
+class Matrix {  // initially all zeros
 public:
     Matrix(int32_t rows, int32_t columns);
     double& operator()(int32_t row, int32_t column);  double operator()(int32_t row, int32_t column) const;
-    bool Inverse(Matrix& inverse) const;  // false when singular; inverse then untouched
+    bool Inverse(Matrix& inverse) const;  // false if singular; `inverse` is then unchanged
 private:
     int32_t rows, columns;
     std::vector<double> values;  // row by row
@@ -169,7 +169,7 @@ enum norvUnits : int32_t {
     norvAmplitudeDB = 302,
     norvIntensityDB = 303
 };
-// Lengths: 1 inch = 0.0254 m, 1 point = 1/72 inch, 1 degree = 111319.49079327357 m. Other units leave the value as it is.
+// Lengths: 1 inch = 0.0254 m, 1 point = 1/72 inch, 1 degree = 111319.49079327357 m. Other units leave the value unchanged.
 double ConvertUnits(double value, norvUnits from, norvUnits to);
 
 enum norvTimeUnits : int32_t {
@@ -188,7 +188,7 @@ enum norvTimeUnits : int32_t {
     norvTimeUnitsDekads,
     norvTimeUnitsPentads
 };
-// "2021/07/04 13:05:06.5", "2021-07-04 13:05:06.5" and "20210704130506.5", each cut shorter step by step down to the month.
+// Written as "2021/07/04 13:05:06.5", "2021-07-04 13:05:06.5" or "20210704130506.5", up to the component that the name ends with.
 enum norvTimeStringFormat : int32_t {
     norvTimeSlashedFraction = 0,
     norvTimeSlashedSecond,

@@ -13,7 +13,7 @@ constexpr char32_t Replacement = 0xFFFD;
 
 bool isSurrogate(char32_t code) { return code >= 0xD800 && code < 0xE000; }
 
-// The character at the start of bytes, or its first byte's code when they are no UTF-8; moves past it.
+// Decodes the character at `position`, or the first byte as a character code if it is not valid UTF-8; moves past it.
 wchar_t decode(std::string_view bytes, size_t& position) {
     const auto byte = [&](size_t i) { return position + i < bytes.size() ? uint8_t(bytes[position + i]) : 0; };
     const uint32_t first = byte(0);
@@ -87,7 +87,7 @@ std::u16string ToUtf16(const wchar_t* text) {
         const char32_t code = char32_t(*text);
         if (code < 0x10000) units += char16_t(code);
         else if (code < 0x110000) units += {char16_t(0xD800 + ((code - 0x10000) >> 10)), char16_t(0xDC00 + (code & 0x3FF))};
-        else units += {char16_t(Replacement), char16_t(Replacement)};  // as long as Utf16Length says
+        else units += {char16_t(Replacement), char16_t(Replacement)};  // as long as Utf16Length returns
     }
     return units;
 }

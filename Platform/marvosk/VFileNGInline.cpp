@@ -17,10 +17,10 @@
 
 inline namespace tessarin {
 
-// The file: "NRVF", version, record count, 4 bytes unused; two slots a record; then the records' bytes. A slot tells where one state of its
-// record lies. A new state goes behind everything else and into the slot of the older state, both with their checksums: whatever moment the
-// machine stops at, one slot still describes a whole record. Slots are read when a record is asked for, so that readers see what a writer
-// stored since; after a compaction they open the new file.
+// File format: "NRVF", version, record count, 4 unused bytes; two slots per record; then the records' bytes. A slot contains the position
+// of one state of its record. A new state is appended to the file, and its slot replaces that of the older state, both with checksums:
+// whenever the machine stops, one slot still describes a complete record. Slots are read on each access to a record, so that readers see
+// what a writer has stored since; after a compaction they open the new file.
 namespace {
 
 constexpr char magic[4] = {'N', 'R', 'V', 'F'};
@@ -84,10 +84,10 @@ struct VFileNGInline::State {
     String path;
     FileLock file;
     VSILFILE* remote = nullptr;  // "/vsi" paths, read only
-    ComPtr<ICloudFile> stored;  // the same with the settings of its store
+    ComPtr<ICloudFile> stored;  // opened by a cloud store, with the settings of that store
     int32_t mode = 0, error = 0;
     int32_t records = 0;
-    int64_t end = 0;  // where the next record goes
+    int64_t end = 0;  // the position of the next record
 
     bool isOpen() const { return file >= 0 || remote || stored; }
     bool fail(Error otherwise) { error = errorOf(errno, otherwise); return false; }
@@ -162,11 +162,11 @@ struct VFileNGInline::State {
             if (file < 0) return fail(notOpen);
             if (asked && !TakeLock(file, LOCK_EX | LOCK_NB)) return fail(inUse);
             if (!asked || hasName()) return true;
-            // compacted between the two calls: what is written there would be lost
+            // compacted between the two calls: changes to the old file would be lost
         }
     }
 
-    // Readers follow a bundle that was compacted or made anew. While there is none of that name they keep what they have.
+    // Readers switch to the new file if a bundle was compacted or recreated. While no file has that name, they keep the old one.
     void follow() {
         if (file < 0 || mode != 0 || hasName()) return;
         State fresh;
@@ -188,7 +188,7 @@ struct VFileNGInline::State {
         return true;
     }
 
-    // The newest whole state of a record. After a power cut its bytes may be missing although the slot is there: then the older one counts.
+    // The newest complete state of a record. After a power cut its bytes may be missing although the slot is there: then the older is used.
     bool readWhole(int32_t number, std::vector<uint8_t>& bytes) {
         bytes.clear();
         Pair pair;
@@ -319,7 +319,7 @@ bool VFileNGInline::CompactFile(bool) {
     bool done = compact.make(beside, old.records, O_EXCL);
     std::vector<uint8_t> bytes;
     for (int32_t number = 1; done && number <= old.records; ++number) {
-        if (!old.readWhole(number, bytes)) {  // a damaged record is not thrown away in silence
+        if (!old.readWhole(number, bytes)) {  // a damaged record is not discarded silently
             old.error = readFailed;
             done = false;
         } else if (!bytes.empty()) done = compact.store(number, bytes.data(), uint32_t(bytes.size()));

@@ -45,7 +45,7 @@ TEST_F(RecordFile, KeepsRecordsOverChangesCompactionAndReopening) {
     EXPECT_EQ(file.lastError(), 5);
 }
 
-// Whatever the last write left behind, the record before it is still whole.
+// Whatever the last write left, the record before it is still complete.
 TEST_F(RecordFile, FallsBackToTheOldRecordWhenTheNewOneIsDamaged) {
     ASSERT_TRUE(write(file, 1, "the old record") && write(file, 1, "the new record"));
     file.Close(false);

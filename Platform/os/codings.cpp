@@ -24,7 +24,7 @@ std::string fromCoding(std::string_view text, const std::string& coding) { retur
 
 bool toCoding(std::string_view utf8, const std::string& coding, std::string& text) {
     std::string result = recoded(utf8, CPL_ENC_UTF8, coding.c_str());
-    const bool isWhole = fromCoding(result, coding) == utf8;  // utf8 may be the text itself
+    const bool isWhole = fromCoding(result, coding) == utf8;  // utf8 may refer to `text`
     text = std::move(result);
     return isWhole;
 }

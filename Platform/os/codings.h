@@ -4,9 +4,9 @@
 
 inline namespace tessarin {
 
-// Texts in the codings of other programs, by the names that files give them ("CP1251", "windows-1251", "ISO-8859-1"). An empty or unknown
-// name changes nothing.
+// Text in the character encodings of other programs, by the names in files ("CP1251", "windows-1251", "ISO-8859-1"). An empty or unknown
+// name leaves the text unchanged.
 std::string fromCoding(std::string_view text, const std::string& coding);  // as UTF-8
-bool toCoding(std::string_view utf8, const std::string& coding, std::string& text);  // false: the coding lacks one of the letters
+bool toCoding(std::string_view utf8, const std::string& coding, std::string& text);  // false: the encoding lacks one of the characters
 
 }

@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-// HostPath for what is created, replaced, moved or deleted: the extension counts as it is written.
+// HostPath for files and folders that are created, replaced, moved or deleted: does not try the extension in lower and upper case.
 std::string ExactHostPath(const wchar_t* path);
 
 }

@@ -8,7 +8,7 @@ bool TakeLock(int file, int operation) {
     do result = flock(file, operation);
     while (result != 0 && errno == EINTR);
     if (result == 0 || errno == ENOSYS || errno == EOPNOTSUPP || errno == ENOLCK) return true;
-    // Who may not write a file on a network disk cannot have it alone, but keep others from that.
+    // Without write access, network file systems grant no exclusive lock; a shared one prevents others from getting theirs.
     return errno == EBADF && operation & LOCK_EX && TakeLock(file, (operation & ~LOCK_EX) | LOCK_SH);
 }
 
@@ -22,7 +22,7 @@ FileLock::~FileLock() {
     if (file >= 0) close(file);
 }
 
-// Closing is not enough: programs that are just being started have the file too.
+// Closing is not enough: programs that are just being started share the open file.
 void FileLock::LetGo() {
     if (file >= 0 && process == getpid()) flock(file, LOCK_UN);
 }

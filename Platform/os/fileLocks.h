@@ -11,12 +11,12 @@ inline namespace tessarin {
 // succeeds.
 bool TakeLock(int file, int operation);
 
-// An open file that is there to be locked. With the object its lock goes too; but in a forked process, which has the file as well, it stays
-// the parent's.
+// An open file used for locking. Destroying the object releases the lock, except in a forked process, which shares the open file: there the
+// lock remains the parent's.
 class FileLock {
 public:
-    explicit FileLock(int file = -1) : file(file) {}  // takes it over
-    // kind: LOCK_SH, or LOCK_EX, which network disks only give on files that are open to be written
+    explicit FileLock(int file = -1) : file(file) {}  // takes ownership
+    // kind: LOCK_SH, or LOCK_EX, which network file systems grant only on files that are open for writing
     FileLock(const std::string& path, int kind, int flags = 0, int folder = AT_FDCWD);
     FileLock(FileLock&& other) noexcept : file(std::exchange(other.file, -1)), process(other.process) {}
     FileLock& operator=(FileLock&& other) noexcept {
@@ -25,14 +25,14 @@ public:
         return *this;
     }
     ~FileLock();
-    void LetGo();  // and keeps the file open
+    void LetGo();  // releases the lock, but keeps the file open
     operator int() const { return file; }  // -1: none
 private:
     int file;
     pid_t process = getpid();
 };
 
-// Who writes a raster holds an exclusive flock on its file. True while any process does, this one included.
+// True while any process, including this one, writes a raster file: writers hold an exclusive flock on the file.
 bool IsBeingWritten(const std::string& hostPath);
 
 }

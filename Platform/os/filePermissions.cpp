@@ -18,7 +18,7 @@ namespace {
 
 constexpr char attribute[] = "system.posix_acl_access";
 constexpr size_t headerLength = sizeof(posix_acl_xattr_header);
-using Rights = std::vector<posix_acl_xattr_entry>;  // behind a header. Those of a plain mode are three
+using Rights = std::vector<posix_acl_xattr_entry>;  // stored after a header. A plain mode has three
 
 __le16& of(Rights& rights, int tag) { return std::ranges::find(rights, tag, &posix_acl_xattr_entry::e_tag)->e_perm; }
 
@@ -33,7 +33,7 @@ Rights rightsTo(const std::string& path, mode_t mode) {
     return rights;
 }
 
-// Whoever could read a file alone, or shared it with single users, would not be able to any more: he becomes one of these.
+// The previous owner would lose access to a file that was private or shared only with single users: adds an entry for that user.
 void letIn(uid_t oldOwner, Rights& rights) {
     const bool isPlain = rights.size() == 3;
     const auto isHe = [&](const auto& entry) { return entry.e_tag == ACL_USER && entry.e_id == oldOwner; };
@@ -49,7 +49,7 @@ void CopyPermissions(int file, const std::string& model) {
     struct stat own, wanted;
     if (fstat(file, &own) != 0 || stat(model.c_str(), &wanted) != 0) return;
     const bool isFolder = S_ISDIR(own.st_mode), isAlone = isFolder || (S_ISREG(own.st_mode) && own.st_nlink == 1);
-    if (!isAlone || own.st_uid != geteuid()) return;  // a hard link may lead anywhere
+    if (!isAlone || own.st_uid != geteuid()) return;  // other hard links of the file may be anywhere
     Rights rights = rightsTo(model, wanted.st_mode);
     of(rights, ACL_USER_OBJ) |= ACL_READ | ACL_WRITE;
     if (own.st_gid != wanted.st_gid && fchown(file, uid_t(-1), wanted.st_gid) != 0) of(rights, ACL_GROUP_OBJ) &= of(rights, ACL_OTHER);
@@ -73,7 +73,7 @@ void CopyPermissions(const std::string& file, const std::string& model) {
 void CreateWithPermissionsOf(const std::string& file, const std::string& source) {
     struct stat named, wanted, made;
     if (stat(source.c_str(), &wanted) != 0 || !S_ISREG(wanted.st_mode) || (wanted.st_mode & 044) == 044) return;
-    const bool isLink = lstat(source.c_str(), &named) == 0 && S_ISLNK(named.st_mode);  // which anybody may have put there
+    const bool isLink = lstat(source.c_str(), &named) == 0 && S_ISLNK(named.st_mode);  // which anybody may have created
     for (const mode_t group : {wanted.st_mode & S_IRGRP ? 060 : 0, 0}) {
         close(open(file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600 | group));
         if (!group || !isLink || stat(file.c_str(), &made) != 0 || made.st_gid == wanted.st_gid) return;
@@ -84,7 +84,7 @@ void CreateWithPermissionsOf(const std::string& file, const std::string& source)
 bool RenameOver(const std::string& fresh, const std::string& old) {
     struct stat status;
     if (access(old.c_str(), R_OK) != 0 && errno == EACCES) return false;
-    const bool isLink = lstat(old.c_str(), &status) == 0 && S_ISLNK(status.st_mode);  // which goes, and not what it leads to
+    const bool isLink = lstat(old.c_str(), &status) == 0 && S_ISLNK(status.st_mode);  // the link is replaced, not its target
     if (!isLink) CopyPermissions(fresh, old);
     return std::rename(fresh.c_str(), old.c_str()) == 0;
 }

@@ -15,8 +15,8 @@ void CopyPermissions(int file, const std::string& model);  // open in any mode
 // of the source may; if the source is a symbolic link, only if both groups are the same.
 void CreateWithPermissionsOf(const std::string& file, const std::string& source);
 
-// Renames a new file over an old one, whose rights it gets. False: errno tells why; EACCES also where the old one may not be read, since
-// the new one would lack what it says.
+// Renames `fresh` to `old`, and gives it the permissions of the replaced file. On failure returns false, with the reason in errno; EACCES
+// also if the old file is not readable, since the new one would lack its content.
 bool RenameOver(const std::string& fresh, const std::string& old);
 
 }

@@ -21,7 +21,7 @@ namespace {
 
 bool sameFile(const struct stat& a, const struct stat& b) { return a.st_dev == b.st_dev && a.st_ino == b.st_ino; }
 
-// Lock files are empty, so only an empty file is asked. Two that ask at once meet each other's short lock: hence more than one try.
+// Lock files are empty, so only empty files are checked. Two simultaneous checks find each other's short lock: hence several attempts.
 bool isLockHeld(int file) {
     struct stat status;
     if (fstat(file, &status) != 0 || !S_ISREG(status.st_mode) || status.st_size != 0) return false;
@@ -34,13 +34,13 @@ bool isLockHeld(int file) {
 
 int64_t ticksOf(const FILETIME& time) { return int64_t(uint64_t(time.dwHighDateTime) << 32 | time.dwLowDateTime); }
 
-// -1 with errno. Neither opens nor empties a lock file that a process holds.
+// -1 with errno on failure. Neither opens nor truncates a lock file that a process holds.
 int openFree(const std::string& path, int flags) {
     const int file = open(path.c_str(), (flags & ~O_TRUNC) | O_CLOEXEC | O_NONBLOCK, 0666);
     if (file < 0) return -1;
     struct stat status;
     const bool folder = fstat(file, &status) == 0 && S_ISDIR(status.st_mode);
-    // Not a new one: a file that was emptied is written to disk as soon as it closes.
+    // Empty files are not truncated: a truncated file is written to disk as soon as it is closed.
     const bool toEmpty = flags & O_TRUNC && S_ISREG(status.st_mode) && status.st_size > 0;
     if (folder || isLockHeld(file) || (toEmpty && ftruncate(file, 0) != 0)) {
         const int error = folder ? EISDIR : errno == EWOULDBLOCK ? EACCES : errno;
@@ -129,7 +129,7 @@ bool File::Reserve(int64_t length) {
     if (!stream) { errno = EBADF; return false; }
     if (fallocate(fileno(stream), FALLOC_FL_KEEP_SIZE, 0, length) == 0) return reserved = true;
     if (errno != EOPNOTSUPP && errno != ENOSYS) return false;
-    std::setvbuf(stream, nullptr, _IONBF, 0);  // a disk that cannot promise room: then each write tells for itself
+    std::setvbuf(stream, nullptr, _IONBF, 0);  // the disk cannot reserve space: unbuffered, each write reports its own failure
     return true;
 }
 
@@ -137,7 +137,7 @@ bool File::Close() {
     if (!stream) return true;
     bool written = fflush(stream) == 0;
     struct stat status;
-    // gives back what was not needed
+    // frees the reserved space that was not needed
     if (std::exchange(reserved, false) && fstat(fileno(stream), &status) == 0) written &= ftruncate(fileno(stream), status.st_size) == 0;
     written &= fclose(std::exchange(stream, nullptr)) == 0;
     access = 0;
@@ -188,7 +188,7 @@ bool DeleteFileW(const wchar_t* path) {
         if (!TakeLock(file, LOCK_EX | LOCK_NB)) { Sleep(1); continue; }
         struct stat opened;
         fstat(file, &opened);
-        const bool isThere = lstat(host.c_str(), &named) == 0 && sameFile(named, opened);  // else another process was faster
+        const bool isThere = lstat(host.c_str(), &named) == 0 && sameFile(named, opened);  // otherwise another process was faster
         return isThere && unlink(host.c_str()) == 0;
     }
     return false;
@@ -198,7 +198,7 @@ bool FileSystemUtil::FileExists(const wchar_t* path) { return ::FileExists(path)
 bool FileSystemUtil::DeleteFileW(const wchar_t* path) { return ::DeleteFileW(path); }
 bool FileSystemUtil::CreateDirectoryW(const wchar_t* path) { return ::CreateDirectoryW(path); }
 
-// Written beside the target first, so that a full disk leaves an old target as it was.
+// Written next to the target first, so that a full disk leaves an existing target unchanged.
 bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists) {
     const std::string source = HostPath(from), target = ExactHostPath(to);
     std::error_code error;
@@ -208,7 +208,7 @@ bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists) {
     error.clear();
     fs::copy_file(source, temporary, error);
     if (!error) fs::last_write_time(temporary, fs::last_write_time(source, error), error);
-    if (!error && failIfExists) fs::create_hard_link(temporary, target, error);  // fails when the target was made meanwhile
+    if (!error && failIfExists) fs::create_hard_link(temporary, target, error);  // fails if the target was created in the meantime
     else if (!error) fs::rename(temporary, target, error);
     std::error_code ignored;
     fs::remove(temporary, ignored);
@@ -251,7 +251,7 @@ FILE* OpenFile(const wchar_t* path, const char* mode) {
 
 DirectoryCursor::~DirectoryCursor() = default;
 
-// In order of names, whatever their case. The first four characters, side by side in a number, decide most comparisons.
+// Sorts by name, case-insensitive. The first four characters, packed into an integer, decide most comparisons.
 template <class Entry> static void sortByName(std::vector<Entry>& entries) {
     struct Key { uint64_t start; uint32_t index; };
     std::vector<Key> keys(entries.size());
@@ -282,7 +282,7 @@ bool DirectoryCursor::Open(const wchar_t* path) {
     text.AppendFile(L"");
     folder = text.Text();
 
-    std::vector<struct stat> passed;  // every folder on the way here
+    std::vector<struct stat> passed;  // every folder of the path
     const fs::path way = fs::absolute(host);
     fs::path step;
     for (const fs::path& component : way) {
@@ -339,7 +339,7 @@ HANDLE CreateLockFile(const wchar_t* path) {
         struct stat opened, named;
         if (file < 0 || !TakeLock(file, LOCK_EX) || fstat(file, &opened) != 0) return nullptr;
         if (stat(host.c_str(), &named) == 0 && sameFile(opened, named)) return new FileLock(std::move(file));
-        // deleted before the lock was there
+        // deleted before it was locked
     }
 }
 

@@ -7,48 +7,48 @@
 
 inline namespace tessarin {
 
-// Text work on '/' and '\'. Parts come back exactly as written; joining uses the path's last separator, '/' when it has none.
+// String operations on paths with '/' and '\'. Parts are returned as written; joining uses the path's last separator, '/' if it has none.
 class FileSystemPath {
 public:
     FileSystemPath();  FileSystemPath(const wchar_t* path);
     operator const wchar_t*() const;  String Text() const;
-    // folder that holds the item, "" for a bare name, "/" for "/a.tif"
+    // the folder that contains the item; "" for a bare name, "/" for "/a.tif"
     String GetPath(bool keepSeparator) const;
     String GetDirectoryOnly() const;  // the folder without drive or server: "\data" of "D:\data\a.tif"
     String GetFile() const;  // last component with its extension
     String GetBaseName() const;  // last component without its extension: "S1A_X" of ".../S1A_X.SAFE"
-    String GetExtension(bool withDot = true) const;  // ".vrk"; "" when there is none
+    String GetExtension(bool withDot = true) const;  // ".vrk"; "" if there is none
     void SetBaseName(const wchar_t* name);
-    void SetExtension(const wchar_t* extension);  // "tfw", ".tfw"; "" takes it away; a path without one gets it
+    void SetExtension(const wchar_t* extension);  // "tfw" or ".tfw", added if the path has none; "" removes it
     void AppendFile(const wchar_t* name);  void Append(const FileSystemPath& path);  // join; Append drops leading separators
-    void Normalize();  // takes out "." and ".." steps and doubled separators
+    void Normalize();  // removes "." and ".." components and doubled separators
     void Clear();  bool IsEmpty() const;
-    bool Exists() const;  bool IsFile() const;  bool IsDirectory() const;  // ask the disk
-    int64_t GetLastWriteTime() const;  // 64-bit file time; 0 when there is no such file
+    bool Exists() const;  bool IsFile() const;  bool IsDirectory() const;  // query the disk
+    int64_t GetLastWriteTime() const;  // 64-bit file time; 0 if there is no such file
 private:
     String path;
 };
 
-// The path as the system and GDAL get it: UTF-8, '/'. A file missing under its exact name is also looked for with its extension in lower
-// and in upper case, so side-car files are found; names that are no UTF-8 are found by their single bytes, as String816 read them. New
-// files may lie in folders with such names.
+// The path for the system and GDAL: UTF-8, '/'. If no file has the exact name, its extension is also tried in lower and in upper case, so
+// that side-car files are found. Files and folders whose names are not valid UTF-8 are found by the string that String816 returns for the
+// name; this also applies to the folders of new files.
 std::string HostPath(const wchar_t* path);
 class File {  // one local file
 public:
     explicit File(const wchar_t* path);  ~File();  // closes
-    // read: an existing file, read only; else for writing, made when missing, emptied unless update or append. Non-zero: open. On failure
-    // errno tells why: 2 = missing. share is ignored.
+    // read: opens an existing file read-only. Otherwise opens for writing: the file is created if missing, and truncated unless update or
+    // append is set. Returns 0 on failure, with the reason in errno (2: no such file). share is ignored.
     int32_t Open(int32_t read, int32_t share, int32_t update, int32_t append, int32_t deleteOnClose);
-    int32_t Create(int32_t createAllowed, int32_t deleteOnClose);  // 0 when the file exists or createAllowed is 0
-    int32_t Read(void* buffer, int32_t count);  int32_t Write(const void* buffer, int32_t count);  // bytes transferred
+    int32_t Create(int32_t createAllowed, int32_t deleteOnClose);  // 0 if the file exists or createAllowed is 0
+    int32_t Read(void* buffer, int32_t count);  int32_t Write(const void* buffer, int32_t count);  // return the bytes transferred
     bool Seek64(int64_t offset, int32_t origin);  int64_t Tell64() const;  int64_t GetLength64() const;
-    bool Close();  // false when buffered bytes could not be written
+    bool Close();  // false if buffered bytes could not be written
     int32_t Delete();  // non-zero on success
-    bool Reserve(int64_t length);  // makes room on the disk for a file that long; false with errno when there is none
+    bool Reserve(int64_t length);  // reserves disk space for a file of that length; false with errno if there is not enough
     const wchar_t* GetPath() const;  bool IsDirectory() const;
     int32_t GetMode() const;  // 6 read and write, 4 read, 2 write
     int64_t GetTime(int32_t index) const;  // 0 access, 1 creation, 2 write; seconds since 1970
-    static bool DeleteDirectory(const wchar_t* path);  // with its content, links not followed; false when anything is left
+    static bool DeleteDirectory(const wchar_t* path);  // with its content, without following links; false if anything is left
 
     File(const File&) = delete;
     File& operator=(const File&) = delete;
@@ -59,32 +59,32 @@ private:
     FILE* stream = nullptr;
     int32_t access = 0;
     bool deletedOnClose = false, reserved = false;
-    enum { Nothing, Reading, Writing } last = Nothing;  // the system wants a seek between the two
+    enum { Nothing, Reading, Writing } last = Nothing;  // the system requires a seek between the two
 };
-struct FileSystemUtil {  // single steps on the disk
-    static bool FileExists(const wchar_t* path);  // also true for a folder; FileSystemPath::IsFile is not
+struct FileSystemUtil {  // single file system operations
+    static bool FileExists(const wchar_t* path);  // true for files and folders
     static bool DeleteFileW(const wchar_t* path);
-    static bool CreateDirectoryW(const wchar_t* path);  // one folder; true only when this call made it
+    static bool CreateDirectoryW(const wchar_t* path);  // one folder; true only if this call created it
 };
 bool FileExists(const wchar_t* path);  bool CreateDirectoryW(const wchar_t* path);  // as in FileSystemUtil
-bool DeleteFileW(const wchar_t* path);  // false while a process holds it as lock file
+bool DeleteFileW(const wchar_t* path);  // false for a lock file that a process holds
 bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists);  bool MoveFileW(const wchar_t* from, const wchar_t* to);
-// Names that begin with "." are hidden. No file here is temporary or offline, but attributes from elsewhere may say so.
+// Names that begin with "." are hidden. No file here is temporary or offline, but attributes from other sources may say so.
 inline constexpr uint32_t attributeHidden = 0x2, attributeFolder = 0x10, attributeFile = 0x80, attributeTemporary = 0x100,
                           attributeOffline = 0x1000;
 inline constexpr uint32_t INVALID_FILE_ATTRIBUTES = 0xFFFFFFFF;  // missing or unreadable
-uint32_t GetFileAttributesW(const wchar_t* path);  // attributeFile alone, or the others that hold
+uint32_t GetFileAttributesW(const wchar_t* path);  // attributeHidden and attributeFolder if they apply, otherwise attributeFile
 String GetCurrentDirectoryW();  bool SetCurrentDirectoryW(const wchar_t* path);
 FILE* OpenFile(const wchar_t* path, const char* mode);
-struct _stat64 : stat {};  // the system's own record under another name
+struct _stat64 : stat {};  // the system's own structure under another name
 
-// Lists one folder in order of names. A link to a folder that the path has already passed is left out, so that walks through a tree end.
+// Lists one folder, sorted by name. Links back to a folder on its own path are left out, so that traversing a tree ends.
 class DirectoryCursor {
 public:
     DirectoryCursor() = default;  virtual ~DirectoryCursor();
-    // Open stands before the first entry. Next: false at the end, and while nothing is open. Close: always true.
+    // Open moves before the first entry. Next returns false at the end, and if nothing is open. Close always returns true.
     bool Open(const wchar_t* path);  bool Next();  bool Close();
-    // Of the current entry; the full path with the separator of the folder's text.
+    // GetName: of the current entry. GetPathName: its full path, with the separator used in the folder's path.
     const wchar_t* GetName() const;  const wchar_t* GetPathName() const;
     // "." and ".." are listed; IsSystem: device, pipe or socket
     bool IsDirectory() const;  bool IsDots() const;  bool IsHidden() const;  bool IsSystem() const;
@@ -98,25 +98,25 @@ private:
     mutable String pathName;
 };
 
-// A lock file is empty and has an flock on it, which lets nobody else take or delete it.
-HANDLE CreateLockFile(const wchar_t* path);  // null when the file exists or the folder is not writable
-void CloseHandle(HANDLE lock);  // releases; the file stays until it is deleted
+// A lock file is empty and has an flock on it, which prevents others from taking or deleting it.
+HANDLE CreateLockFile(const wchar_t* path);  // null if the file exists or the folder is not writable
+void CloseHandle(HANDLE lock);  // releases the lock; the file remains until it is deleted
 
 bool PathIsRelativeW(const wchar_t* path);  // no drive letter, "\\server" or leading separator of either kind
 bool PathIsUNCW(const wchar_t* path);  // "\\server\share"
-// same drive or share in any case; two paths that begin with one "/" share theirs
+// the same drive or share, case-insensitive; two paths that begin with a single "/" have the same root
 bool PathIsSameRootW(const wchar_t* a, const wchar_t* b);
-bool PathIsPrefixW(const wchar_t* folder, const wchar_t* path);  // by whole components of canonical paths
-bool PathCanonicalizeW(String& canonical, const wchar_t* path);  // without "." and ".."; false when ".." leaves the root
+bool PathIsPrefixW(const wchar_t* folder, const wchar_t* path);  // compares whole components; both paths must be canonical
+bool PathCanonicalizeW(String& canonical, const wchar_t* path);  // without "." and ".."; false if ".." leaves the root
 
 String GetTempPath();  // TEMP, TMP, TMPDIR, else "/tmp"; no separator at its end
 String GetTempName(const wchar_t* prefix, const wchar_t* extension);  // as GenerateFileName, in the folder of GetTempPath
-// A path that was never given before; nothing is created. A prefix that holds a whole identifier (32 hexadecimal digits) is unique enough
-// and stays as it is.
+// A path that was never returned before; nothing is created. A prefix that contains a complete identifier (32 hexadecimal digits) is unique
+// enough and left unchanged.
 String GenerateFileName(const wchar_t* folder, const wchar_t* prefix, const wchar_t* extension);
-String GetLocalAppDataPath();  // NORV_HOME, else XDG_DATA_HOME, else ~/.local/share; made when missing
-// Holds "Resources/Raster/Functions" and "Resources/Raster/Types": NORV_INSTALL, else "../share/norv" from the program.
+String GetLocalAppDataPath();  // NORV_HOME, else XDG_DATA_HOME, else ~/.local/share; created if missing
+// The folder with "Resources/Raster/Functions" and "Resources/Raster/Types": NORV_INSTALL, else "../share/norv" from the program's folder.
 String GetInstallationPath();
-String ExpandEnvironmentStringsW(const wchar_t* text);  // "%TEMP%"; unknown ones stay; TEMP and TMP always have a value
+String ExpandEnvironmentStringsW(const wchar_t* text);  // "%TEMP%"; unknown variables are left unchanged; TEMP and TMP always have a value
 
 }

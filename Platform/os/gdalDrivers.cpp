@@ -14,7 +14,7 @@ void RegisterGdalDrivers() {
     static std::once_flag once;
     std::call_once(once, [] {
         GDALAllRegister();
-        // Servers and networks fall silent, and GDAL would wait without end. Some servers take most of a minute to answer.
+        // If a server or network stops responding, GDAL would wait forever. Some servers take most of a minute to respond.
         const bool hasLimit = CPLGetConfigOption("GDAL_HTTP_TIMEOUT", nullptr) || CPLGetConfigOption("GDAL_HTTP_LOW_SPEED_TIME", nullptr);
         if (!hasLimit) CPLSetConfigOption("GDAL_HTTP_LOW_SPEED_TIME", "120");
     });

@@ -2,11 +2,11 @@
 
 inline namespace tessarin {
 
-// Goes before every use of GDAL, on any thread: loads its drivers once, and tells a forked process to work on one thread.
+// Must be called before every use of GDAL, on any thread: loads its drivers once, and limits GDAL to one thread in forked processes.
 void RegisterGdalDrivers();
-bool isForked();  // GDAL's threads stay behind in the first process, and it would wait for them without end
+bool isForked();  // true in a forked process, which has no GDAL threads and would wait for them forever
 
-// While it lives, nobody hears what GDAL complains of on this thread: the answer of the call says enough.
+// Suppresses GDAL's error messages on this thread while the object exists: the return values of the calls are sufficient.
 class QuietErrors {
 public:
     QuietErrors();

@@ -12,7 +12,7 @@
 
 inline namespace tessarin {
 
-// The loader's handle of a library is its entry in the list of loaded ones, which also leads to its path.
+// The loader's handle of a library is its entry in the list of loaded ones, which also contains its path.
 static link_map* entryOf(HMODULE module) { return reinterpret_cast<link_map*>(module); }
 
 HMODULE ModuleOf(const void* address) {
@@ -48,7 +48,7 @@ HMODULE LoadLibraryW(const wchar_t* name) {
 void* GetProcAddress(HMODULE module, const char* name) {
     if (!module || !name) return nullptr;
     const char* path = entryOf(module)->l_name;
-    void* handle = dlopen(*path ? path : nullptr, RTLD_LAZY | RTLD_NOLOAD);  // one that came with the program has no handle of its own yet
+    void* handle = dlopen(*path ? path : nullptr, RTLD_LAZY | RTLD_NOLOAD);  // one loaded with the program has no handle of its own yet
     if (!handle) return nullptr;
     void* function = dlsym(handle, name);
     dlclose(handle);
@@ -114,7 +114,7 @@ HMODULE NORVLocale::LoadLocalizedRes(HMODULE module) {
             texts[uint32_t(id)] = String816(std::string_view(line).substr(tab + 1));
     }
     const std::unique_lock lock(resources().mutex);
-    const auto handle = reinterpret_cast<HMODULE>(reinterpret_cast<uintptr_t>(module) + 1);  // no module stands there
+    const auto handle = reinterpret_cast<HMODULE>(reinterpret_cast<uintptr_t>(module) + 1);  // no module has this address
     resources().localized[handle] = std::move(texts);
     return handle;
 }

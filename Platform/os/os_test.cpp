@@ -21,7 +21,7 @@
 #include "os/process.h"
 #include "os/registry.h"
 
-static int lockFailure = 0;  // of the disk. EBADF: as on network disks, for exclusive locks on files that are open to be read
+static int lockFailure = 0;  // of the disk. EBADF: as on network disks, for exclusive locks on files that are open only for reading
 
 extern "C" int flock(int file, int operation) noexcept {
     const bool isRefused = lockFailure != EBADF || (operation & LOCK_EX && (fcntl(file, F_GETFL) & O_ACCMODE) == O_RDONLY);
@@ -38,7 +38,7 @@ using testing_support::TemporaryFolder;
 String wide(const std::filesystem::path& path) { return String816(path.native()); }
 void write(const std::filesystem::path& path, const std::string& text) { std::ofstream(path) << text; }
 
-// Runs work in another process; its answer becomes the exit code.
+// Runs work in another process; its return value becomes the exit code.
 template <class Work> int inOtherProcess(Work work) {
     const pid_t child = fork();
     if (child == 0) _exit(work());
@@ -156,7 +156,7 @@ TEST(FileRights, AreThoseOfTheModel) {
     const struct { mode_t mode; uid_t user; std::initializer_list<gid_t> groups; const char *file, *folder; } cases[]{
         {0664, bert, {team}, "664 20002:20003", "775 20002:20003"},
         {0440, bert, {team}, "640 20002:20003", "750 20002:20003"},
-        {0664, bert, {}, "644 20002:20002", "755 20002:20002"},  // his own group gets what all others get
+        {0664, bert, {}, "644 20002:20002", "755 20002:20002"},  // his own group gets the permissions of all others
         {0600, 0, {}, "600 20001:20003", "700 20001:20003"},
         {0664, 0, {}, "664 20001:20003", "775 20001:20003"},
     };
@@ -176,7 +176,7 @@ TEST(FileRights, AreThoseOfTheModel) {
     }
 }
 
-// Who may write into a folder could put them there in time, and get any file from root.
+// Anybody who may write to a folder could create links there in time, and get access to any file from root.
 TEST(FileRights, AreGivenToNewFilesOnly) {
     if (geteuid() != 0) GTEST_SKIP();
     const TemporaryFolder folder;
@@ -274,13 +274,13 @@ TEST(Locks, OfALivingHolderStand) {
     CloseHandle(lock);
     EXPECT_TRUE(DeleteFileW(path));
 
-    EXPECT_EQ(inOtherProcess([&] { return CreateLockFile(path) ? 1 : 0; }), 1);  // ends without letting go
+    EXPECT_EQ(inOtherProcess([&] { return CreateLockFile(path) ? 1 : 0; }), 1);  // ends without releasing the lock
     EXPECT_TRUE(FileExists(path));
     EXPECT_EQ(CreateLockFile(path), nullptr);
     EXPECT_TRUE(DeleteFileW(path));
 }
 
-// Programs that are being started have all files of the one that starts them, and workers may have them for hours.
+// Programs that are being started share all open files of the process that starts them, and workers may have them for hours.
 TEST(Locks, AreLetGoByTheirHolderAlone) {
     const TemporaryFolder folder;
     const String path = wide(folder / "t.lock");
@@ -315,7 +315,7 @@ TEST(Locks, HoldOnNetworkDisks) {
     EXPECT_FALSE(TakeLock(other, LOCK_EX | LOCK_NB));
     EXPECT_FALSE(TakeLock(reader, LOCK_EX | LOCK_NB));
     holder.LetGo();
-    EXPECT_TRUE(TakeLock(reader, LOCK_EX | LOCK_NB));  // as far as the disk lets him
+    EXPECT_TRUE(TakeLock(reader, LOCK_EX | LOCK_NB));  // as far as the disk permits
     EXPECT_FALSE(TakeLock(other, LOCK_EX | LOCK_NB));
     lockFailure = 0;
 }

@@ -29,7 +29,7 @@ size_t endOfComponent(const std::wstring& path, size_t at) {
 
 size_t lastSeparator(const std::wstring& path) { return path.find_last_of(L"/\\"); }
 
-// What cannot be left upwards, with its separator: "D:\", "\\server\share\", "/", "https://host/" or nothing.
+// The length of the root, which ".." cannot leave, with its separator: "D:\", "\\server\share\", "/", "https://host/" or nothing.
 size_t rootLength(const std::wstring& path) {
     if (path.length() >= 2 && isLetter(path[0]) && path[1] == L':') return path.length() > 2 && isSeparator(path[2]) ? 3 : 2;
     const size_t scheme = path.find(L"://");
@@ -42,7 +42,7 @@ size_t rootLength(const std::wstring& path) {
     return !path.empty() && isSeparator(path[0]) ? 1 : 0;
 }
 
-// Where the file's extension begins, with its dot; the end when there is none.
+// Where the file's extension begins, with its dot; the end if there is none.
 size_t extensionStart(const std::wstring& path) {
     const size_t file = lastSeparator(path) == std::wstring::npos ? 0 : lastSeparator(path) + 1;
     const size_t dot = path.rfind(L'.');
@@ -55,7 +55,7 @@ wchar_t separatorOf(const std::wstring& path) {
     return last == std::wstring::npos ? L'/' : path[last];
 }
 
-// Without "." and "..", doubled separators made one. A ".." that would leave the root stays in a relative path and is dropped in others.
+// Without "." and "..", and with single separators. A ".." that would leave the root stays in a relative path and is dropped in others.
 std::wstring normalized(const std::wstring& path, bool& leftRoot) {
     const size_t root = rootLength(path);
     std::wstring result = path.substr(0, root);
@@ -79,7 +79,7 @@ std::wstring normalized(const std::wstring& path, bool& leftRoot) {
             if (root == 0) result += component + separator;
         }
     }
-    if (result.length() > root && isSeparator(result.back()) && !isSeparator(path.back())) result.pop_back();  // after a closing ".."
+    if (result.length() > root && isSeparator(result.back()) && !isSeparator(path.back())) result.pop_back();  // after a final ".."
     return result;
 }
 
@@ -94,7 +94,7 @@ std::wstring slashed(const wchar_t* path) {
     return result;
 }
 
-// The entry of a folder whose name reads as this text: names that are no UTF-8 have no other way back.
+// The entry of a folder whose name String816 converts to this one: names that are not valid UTF-8 cannot be converted back.
 std::string entryReadAs(const std::string& folder, const std::wstring& name) {
     std::string found;
     if (DIR* list = opendir(folder.empty() ? "." : folder.c_str())) {
@@ -232,7 +232,7 @@ bool PathIsSameRootW(const wchar_t* a, const wchar_t* b) {
 bool PathIsPrefixW(const wchar_t* folder, const wchar_t* path) {
     String start(slashed(folder)), whole(slashed(path));
     if (start.IsEmpty()) return false;
-    if (!PathIsRelativeW(start) && start[0] != L'/') { start.MakeLower(); whole.MakeLower(); }  // drives know no letter case
+    if (!PathIsRelativeW(start) && start[0] != L'/') { start.MakeLower(); whole.MakeLower(); }  // drives are case-insensitive
     if (whole.Left(start.Length()) != start) return false;
     return whole.Length() == start.Length() || whole[start.Length()] == L'/' || start[start.Length() - 1] == L'/';
 }

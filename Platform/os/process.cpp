@@ -52,7 +52,7 @@ uint32_t GetCurrentThreadId() { return uint32_t(gettid()); }
 
 namespace {
 
-constexpr int AnswerDescriptor = 3;  // the first behind the standard streams, in the child
+constexpr int AnswerDescriptor = 3;  // in the child: the first after the standard streams
 
 std::vector<std::string> splitCommandLine(const wchar_t* text) {
     std::vector<std::string> parts;
@@ -67,7 +67,7 @@ std::vector<std::string> splitCommandLine(const wchar_t* text) {
     return parts;
 }
 
-bool hasEnded(pid_t child) {  // where SIGCHLD is ignored, the system forgets a child with its end
+bool hasEnded(pid_t child) {  // if SIGCHLD is ignored, the system discards a child as soon as it ends
     siginfo_t state{};
     return waitid(P_PID, id_t(child), &state, WEXITED | WNOHANG | WNOWAIT) != 0 || state.si_pid != 0;
 }

@@ -6,11 +6,11 @@
 inline namespace tessarin {
 
 struct CRITICAL_SECTION : std::recursive_mutex {};  // works with std::lock_guard
-void InitializeCriticalSectionAndSpinCount(CRITICAL_SECTION* section, uint32_t spins);  // nothing to do, nor in Delete
+void InitializeCriticalSectionAndSpinCount(CRITICAL_SECTION* section, uint32_t spins);  // does nothing, nor does DeleteCriticalSection
 void EnterCriticalSection(CRITICAL_SECTION* section);
 void LeaveCriticalSection(CRITICAL_SECTION* section);
 void DeleteCriticalSection(CRITICAL_SECTION* section);
-class HxCriticalSection {  // re-entrant; usable before any static initialiser ran
+class HxCriticalSection {  // recursive; usable before any static initialiser ran
 public:
     void Enter() { section.lock(); }
     void Leave() { section.unlock(); }
@@ -20,11 +20,11 @@ private:
     std::recursive_mutex section;
 };
 
-class Event {  // lets threads wait until another one sets it
+class Event {  // lets threads wait until another thread sets the event
 public:
     Event(bool manualReset, bool set);
     void Set();  void Reset();
-    bool Wait(uint32_t milliseconds = 0xFFFFFFFF);  // false on time-out; 0 only asks. Without manual reset a successful wait resets
+    bool Wait(uint32_t milliseconds = 0xFFFFFFFF);  // false on time-out; 0: does not wait. Success resets the event unless manualReset
 private:
     std::mutex mutex;
     std::condition_variable changed;
@@ -39,14 +39,14 @@ uint32_t GetCurrentProcessId();  uint32_t GetCurrentThreadId();
 class Process {
 public:
     bool Start(const wchar_t* commandLine);  // "\"program\" arguments"; false when it cannot start
-    bool Wait(uint32_t milliseconds);  // true when it has ended
-    void Terminate(int32_t exitCode);  // ends it; that is then its exit code
-    // 32 bits. The system keeps only 8, so a program that answers an HRESULT (E_ABORT, E_OUTOFMEMORY, ...) writes it as decimal
-    // text to the descriptor that NORV_EXIT_CODE names. Killed by a signal: E_FAIL.
+    bool Wait(uint32_t milliseconds);  // true if the process has ended
+    void Terminate(int32_t exitCode);  // kills the process; ExitCode then returns exitCode
+    // 32 bits. The system keeps only 8, so a program that returns an HRESULT (E_ABORT, E_OUTOFMEMORY, ...) writes it as decimal text to the
+    // file descriptor given in NORV_EXIT_CODE. E_FAIL if a signal killed the process.
     int32_t ExitCode() const;
-    bool AnsweredWhole() const { return answered; }  // the program wrote that text: a code of 1 to 255 is one of its 32-bit codes
+    bool AnsweredWhole() const { return answered; }  // the program wrote its exit code as text: it has all 32 bits
 
-    Process() = default;  ~Process();  // a child that still runs goes on alone
+    Process() = default;  ~Process();  // a child that is still running continues
     Process(const Process&) = delete;
     Process& operator=(const Process&) = delete;
 private:
@@ -57,7 +57,7 @@ private:
     bool ended = false, terminated = false, answered = false;
 };
 
-// Sockets are the system's own, but for these names.
+// Sockets are those of the system, except for these names.
 using SOCKET = int32_t;  inline constexpr SOCKET INVALID_SOCKET = -1;
 int32_t WSAGetLastError();  // errno as 10000 + BSD number: 10061 connection refused, 10048 address in use, 10060 timed out
 void closesocket(SOCKET socket);

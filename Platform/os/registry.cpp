@@ -11,7 +11,7 @@
 
 inline namespace tessarin {
 
-// A key names its place; the database is looked up at each call, since NORV_HOME may move it.
+// A key holds only its path; the database is looked up on each call, since NORV_HOME may change it.
 struct RegistryKey {
     const bool machine;
     String path;  // "Software\NORV"; empty for a root
@@ -27,7 +27,7 @@ struct Database {
     bool writable = false;
 };
 
-// Settings are still written when everything with a destructor is gone.
+// Never destroyed: settings are still written after all static objects are destroyed.
 std::recursive_mutex& guard() { static auto& forever = *new std::recursive_mutex; return forever; }
 std::map<std::string, Database>& databases() { static auto& forever = *new std::map<std::string, Database>; return forever; }
 RegistryKey& userRoot() { static auto& forever = *new RegistryKey{false, L""}; return forever; }
@@ -71,7 +71,7 @@ bool hasKey(Database& database, const String& path) {
 
 bool makeKey(Database& database, const String& path) {
     bool made = true;
-    for (int32_t end = 0; end < path.Length() && made;) {  // each key on the way
+    for (int32_t end = 0; end < path.Length() && made;) {  // each key of the path
         end = path.Find(L'\\', end + 1);
         if (end < 0) end = path.Length();
         made = Statement(database, "INSERT OR IGNORE INTO keys (path, name) VALUES (?, ?)")
@@ -88,14 +88,14 @@ std::string databasePath(bool machine) {
     return home && *home ? std::string(home) + "/norv/machine.db" : "/var/lib/norv/settings.db";
 }
 
-// Null when it cannot be opened at all.
+// Null if it cannot be opened at all.
 Database* openDatabase(bool machine) {
     const std::string path = databasePath(machine);
     Database& database = databases()[path];
     struct stat file{};
     const bool exists = stat(path.c_str(), &file) == 0;
     if (database.connection && exists && file.st_ino == database.file.st_ino && file.st_dev == database.file.st_dev) return &database;
-    sqlite3_close_v2(std::exchange(database, {}).connection);  // deleted since, or made anew
+    sqlite3_close_v2(std::exchange(database, {}).connection);  // deleted or recreated since
 
     std::error_code ignored;
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
@@ -120,7 +120,7 @@ Database* openDatabase(bool machine) {
     return nullptr;
 }
 
-// Texts are kept as UTF-8, nulls between and behind them included.
+// Strings are stored as UTF-8, including the nulls between and after them.
 bool isText(uint32_t type) { return type == REG_SZ || type == REG_EXPAND_SZ || type == REG_MULTI_SZ; }
 
 std::string stored(uint32_t type, const void* data, uint32_t size) {
@@ -149,9 +149,9 @@ std::string restored(uint32_t type, const std::string& bytes) {
     return std::string(reinterpret_cast<const char*>(text.data()), text.size() * sizeof(wchar_t));
 }
 
-int batches = 0;  // under the guard
+int batches = 0;  // protected by guard()
 
-// Runs with the database of an existing key.
+// Calls `work` with the database if the key exists.
 template <class Work> int32_t withKey(HKEY key, Work work) {
     if (!key) return ERROR_FILE_NOT_FOUND;
     const std::lock_guard lock(guard());
@@ -178,7 +178,7 @@ int32_t RegOpenKeyExW(HKEY parent, const wchar_t* path, uint32_t access, HKEY* k
     if (!key) return ERROR_FILE_NOT_FOUND;
     *key = nullptr;
     return withKey(parent, [&](Database& database) {
-        const bool writes = access & 0x6;  // set a value, make a key below
+        const bool writes = access & 0x6;  // set a value, create a subkey
         const String full = joined(parent, path);
         if ((writes && !database.writable) || !hasKey(database, full)) return ERROR_FILE_NOT_FOUND;
         *key = new RegistryKey{parent->machine, full};

@@ -13,7 +13,7 @@ enum : uint32_t { REG_CREATED_NEW_KEY = 1, REG_OPENED_EXISTING_KEY = 2 };
 inline constexpr int32_t ERROR_SUCCESS = 0, ERROR_FILE_NOT_FOUND = 2, ERROR_ACCESS_DENIED = 5, ERROR_MORE_DATA = 234,
                          ERROR_NO_MORE_ITEMS = 259;
 
-// Texts go in and out as wchar_t with their terminating null, and sizes count those bytes (512 characters are 2048).
+// Strings are passed as wchar_t with their terminating null, and sizes are in bytes, including the null (512 characters are 2048).
 int32_t RegOpenKeyExW(HKEY parent, const wchar_t* path, uint32_t access, HKEY* key);  // ERROR_FILE_NOT_FOUND for a missing key
 // Creates every missing key of the path.
 int32_t RegCreateKeyExW(HKEY parent, const wchar_t* path, uint32_t access, HKEY* key, uint32_t* disposition);
@@ -21,11 +21,11 @@ int32_t RegCreateKeyExW(HKEY parent, const wchar_t* path, uint32_t access, HKEY*
 int32_t RegQueryValueExW(HKEY key, const wchar_t* name, uint32_t* type, void* data, uint32_t* size);
 int32_t RegSetValueExW(HKEY key, const wchar_t* name, uint32_t type, const void* data, uint32_t size);
 int32_t RegDeleteValueW(HKEY key, const wchar_t* name);
-int32_t RegDeleteKeyW(HKEY key, const wchar_t* name);  // ERROR_ACCESS_DENIED when it has sub-keys
+int32_t RegDeleteKeyW(HKEY key, const wchar_t* name);  // ERROR_ACCESS_DENIED if it has subkeys
 int32_t RegEnumValueW(HKEY key, uint32_t index, wchar_t* name, uint32_t* length);  // in order of creation; length: room in, characters out
 int32_t RegCloseKey(HKEY key);
 
-class RegistryBatch {  // the changes of its scope reach the disk together, at its end
+class RegistryBatch {  // writes all changes made in its scope together, at its end
 public:
     RegistryBatch();
     ~RegistryBatch();
@@ -33,10 +33,10 @@ public:
     RegistryBatch& operator=(const RegistryBatch&) = delete;
 };
 
-struct NORVSxS {  // under which product and version settings are kept
+struct NORVSxS {  // the product and version under which settings are stored
     struct Installation { String product, version; };
     static bool GetCurrentInstallation(Installation* installation);  // "Tessarin", "1.0"
-    // False: the key is product and version in one, "Tessarin1.0".
+    // False: product and version form a single key, "Tessarin1.0".
     static bool InstallUsesVersionedRegKeys(const Installation& installation);
 };
 

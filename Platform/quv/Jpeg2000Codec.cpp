@@ -62,7 +62,7 @@ Stream openStream(Bytes& bytes, bool reading) {
 
 }
 
-// quality: 0 lossless; else how many 255ths of the size without compression the picture may take.
+// quality: 0 lossless; otherwise the maximum size of the image, in 255ths of its uncompressed size.
 int32_t encodeJpeg2000(const uint8_t* pixels, const Picture& picture, int32_t quality, uint8_t* out, int32_t room) {
     opj_image_cmptparm_t shapes[3]{};
     for (auto& shape : shapes) {

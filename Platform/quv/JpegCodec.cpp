@@ -26,7 +26,7 @@ struct Errors {
 
 }
 
-// No object with a destructor may live in these two: errors jump out of them.
+// These two functions must have no objects with destructors: errors leave them with longjmp.
 int32_t encodeJpeg(const uint8_t* pixels, const Picture& picture, int32_t quality, uint8_t* out, int32_t room) {
     if (room < 1) return 0;
     Errors errors;
@@ -55,7 +55,7 @@ int32_t encodeJpeg(const uint8_t* pixels, const Picture& picture, int32_t qualit
     jpeg_finish_compress(&info);
     jpeg_destroy_compress(&info);
     if (target == given) return int32_t(length);
-    std::free(target);  // it grew out of the room that it had
+    std::free(target);  // the result needed more than `room`
     return 0;
 }
 

@@ -1,4 +1,4 @@
-// Pixels as they stand in tiles: without padding, at any address, below 8 bits several to a byte.
+// Pixels as stored in tiles: without padding, at any address, several per byte if they have fewer than 8 bits.
 #pragma once
 #include <cstdint>
 #include <cstring>
@@ -25,13 +25,13 @@ template <int bits> struct PartPixels {
     static constexpr int most = (1 << bits) - 1;
     static int shift(int64_t i) { return 8 - bits - int(i % perByte) * bits; }
     uint8_t get(int64_t i) const { return uint8_t(bytes[i / perByte] >> shift(i) & most); }
-    void set(int64_t i, uint8_t value) const {  // its low bits: missing pixels may hold more
+    void set(int64_t i, uint8_t value) const {  // uses its low bits: missing pixels may have more
         uint8_t& byte = bytes[i / perByte];
         byte = uint8_t((byte & ~(most << shift(i))) | (value & most) << shift(i));
     }
 };
 
-// Calls the work with a view of the pixels, by the engine's code of their type. Interleaved bands are so many more pixels of 8 bits.
+// Calls `work` with a view of the pixels, by the engine's code of their type. Interleaved bands are treated as additional 8-bit pixels.
 template <class Work> decltype(auto) visitPixels(int32_t pixelType, const uint8_t* data, Work&& work) {
     auto* bytes = const_cast<uint8_t*>(data);
     switch (pixelType) {

@@ -69,7 +69,7 @@ void Pyramid::build(int32_t top, int32_t stop) {
         const IntEnvelope below = topTile.getByLevel(level - 1 - top);
         const int32_t column = below.minColumn & ~1, row = below.minRow & ~1;
         const IntEnvelope children{column, row, column + 1, row + 1};
-        if (level - 1 != fetchLevel) {  // the tile below was left as the first of its level: put it where it belongs among the four
+        if (level - 1 != fetchLevel) {  // the tile below is still the first of its level: move it to its position among the four
             RasterTileData* tiles = levels[level - 1].tiles;
             const int32_t place = (below.minColumn & 1) + 2 * (below.minRow & 1);
             std::swap(tiles[0], tiles[place]);
@@ -82,7 +82,7 @@ void Pyramid::build(int32_t top, int32_t stop) {
 }
 
 void Pyramid::build(const IntEnvelope& tiles, int32_t source, int32_t target, RasterTileData& out) {
-    out.length = 0;  // it was another quadrant's before
+    out.length = 0;  // it may still be that of another quadrant
     if (source >= target || target <= lowerLevelBound || !tiles.intersects(levels[source].extent)) return;
     if (target == source + 1) {
         if (target > stopLevel) return;
@@ -92,7 +92,7 @@ void Pyramid::build(const IntEnvelope& tiles, int32_t source, int32_t target, Ra
         if (out.length > 0) storeTile(out, band, tiles.minRow >> 1, tiles.minColumn >> 1, target);
         return;
     }
-    if ((target - source) % 3 == 0 && tileExists(tiles, source) == -4) return;  // large empty regions cost one question
+    if ((target - source) % 3 == 0 && tileExists(tiles, source) == -4) return;  // large empty regions need only one query
     const int32_t half = (tiles.maxColumn - tiles.minColumn + 1) / 2;
     IntEnvelope& quadrant = levels[target - 1].scratch;
     for (int child = 0; child < 4; ++child) {

@@ -49,7 +49,7 @@ QvRasterBand makeBand(int32_t left, int32_t top, int32_t width, int32_t height, 
 
 }
 
-// Every pixel of every level, found by halving numbers alone.
+// Every pixel of every level, computed only by halving its indexes.
 TEST(Pyramid, LevelsAreRightOnBothSidesOfTheOrigin) {
     std::mt19937 random(5);
     for (int round = 0; round < 60; ++round) {

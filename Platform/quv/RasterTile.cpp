@@ -73,7 +73,7 @@ void RasterTile::merge(const uint8_t* storedPixels, const uint8_t* storedMask, i
 
 namespace {
 
-// The pixels of four tiles side by side, each with a byte that tells whether it is valid.
+// The pixels of four adjacent tiles, each with a byte that indicates whether it is valid.
 template <class T> struct Mosaic {
     const T* pixels;
     const uint8_t* valid;
@@ -108,7 +108,7 @@ template <class T> T mean(const Mosaic<T>& source, int64_t at, int64_t row) {
     return count ? rounded<T>(sum / count) : nearest(source, at, row);
 }
 
-// Between the four middle ones of 4 x 4 pixels. Where one of them is missing or lies in another tile, the mean of the middle ones.
+// Interpolates at the centre of 4 x 4 pixels. If one of them is missing or outside the mosaic, the mean of the four central ones.
 template <class T> T cubic(const Mosaic<T>& source, int32_t x, int32_t y, int64_t at, int64_t row) {
     if (x < 1 || y < 1 || x + 2 >= source.width || y + 2 >= source.height) return mean(source, at, row);
     static constexpr double weights[4] = {-0.0625, 0.5625, 0.5625, -0.0625};

@@ -60,7 +60,7 @@ TEST(Interpolation, OddTilesInterleavedBandsAndNumbersThatAreNone) {
     EXPECT_EQ(parent.data.length, colour.pixelBytes());
     EXPECT_EQ(parent.bytes[0], 0);
     EXPECT_EQ(parent.bytes[1], 64);
-    EXPECT_EQ(parent.bytes[4 * 3], 60);  // the middle pixel meets all four tiles
+    EXPECT_EQ(parent.bytes[4 * 3], 60);  // the central pixel uses all four tiles
 
     RasterTile numbers((RasterBand(makeBand(258, 1, 2))));
     const float values[4] = {nan, 4, nan, 8};

@@ -1,4 +1,4 @@
-// Stored records of the engine: little-endian fields without padding. What is read comes from strangers.
+// Stored records of the engine: little-endian fields without padding. What is read is untrusted.
 #pragma once
 #include <cstdint>
 #include <cstring>
@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace quv {
 
-inline constexpr int32_t damaged = -1;  // thrown for bytes that nothing here can have written
+inline constexpr int32_t damaged = -1;  // thrown for bytes that this library cannot have written
 
 class ByteWriter {
 public:

@@ -50,7 +50,7 @@ template <class T> void fromPlanes(const uint8_t* from, uint8_t* to, int64_t cou
 
 bool isFloat(int32_t type) { return type == 258 || type == 512; }
 
-// Signed pixels and unsigned ones in the same order.
+// Converts signed pixels to unsigned ones in the same order, and back.
 void flipSigns(uint8_t* pixels, int32_t bytes, int32_t bits) {
     for (int32_t i = bits / 8 - 1; i < bytes; i += bits / 8) pixels[i] ^= 0x80;
 }
@@ -127,7 +127,7 @@ int32_t TileCodec::encode(const uint8_t* data, int32_t length, const TileShape& 
     int32_t total = headerBytes + pixelPart;
     if (flags & hasMask) {
         const int32_t maskPart = deflate(data + pixelBytes, maskBytes, out + total, RasterCodec::safeZipBufSize(maskBytes));
-        if (!maskPart) throw damaged;  // cannot be: the room is what deflate asks for
+        if (!maskPart) throw damaged;  // cannot happen: there is as much room as deflate requires
         total += maskPart;
     }
     out[0] = compression;

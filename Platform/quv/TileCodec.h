@@ -17,7 +17,7 @@ inline namespace tessarin {
 namespace quv {
 
 struct TileShape {
-    int32_t width, height;  // for decoding only their product counts
+    int32_t width, height;  // for decoding, only their product matters
     uint32_t bandTypes;
     int32_t pixelBytes() const;
     int32_t maskBytes() const { return int32_t((int64_t(width) * height + 7) / 8); }
@@ -28,13 +28,13 @@ public:
     TileCodec() = default;
     ~TileCodec();
     TileCodec(const TileCodec&) = delete;
-    // data: pixels, and the mask when the length covers it. `out` has room for safeZipBufSize of both.
+    // data: pixels, and the mask if the length includes it. out: room for safeZipBufSize of pixels and mask.
     int32_t encode(const uint8_t* data, int32_t length, const TileShape& shape, int32_t quality, uint8_t* out);
-    // Pixels, the mask behind them if there is one. Returns their length; throws on bytes that are no such tile.
+    // Writes the pixels, followed by the mask if there is one, and returns the length of both. Throws if the bytes are not such a tile.
     int32_t decode(const uint8_t* encoded, int32_t length, const TileShape& shape, uint8_t* buffer);
 
 private:
-    int32_t deflate(const uint8_t* data, int32_t length, uint8_t* out, int32_t room);  // 0 when it does not fit
+    int32_t deflate(const uint8_t* data, int32_t length, uint8_t* out, int32_t room);  // 0 if it does not fit
     void inflate(const uint8_t* data, int32_t length, uint8_t* out, int32_t expected);
     int32_t encodePixels(const uint8_t* data, const TileShape& shape, int32_t quality, uint8_t* out, uint8_t& compression, uint8_t& flags);
 
@@ -43,10 +43,10 @@ private:
     MemBuffer scratch;
 };
 
-// Pictures of 1 or 3 interleaved bands. encode: 0 when it does not fit into the room; decode: false for anything but such a picture.
+// Images of 1 or 3 interleaved bands. encode: 0 if the result does not fit into `room`; decode: false if the bytes are not such an image.
 struct Picture { int32_t width, height, bands, bits; };
 int32_t encodeJpeg(const uint8_t* pixels, const Picture& picture, int32_t quality, uint8_t* out, int32_t room);
-bool decodeJpeg(const uint8_t* encoded, int32_t length, const Picture& picture, uint8_t* pixels);  // width and height by their product
+bool decodeJpeg(const uint8_t* encoded, int32_t length, const Picture& picture, uint8_t* pixels);  // only width × height must match
 int32_t encodeJpeg2000(const uint8_t* pixels, const Picture& picture, int32_t quality, uint8_t* out, int32_t room);
 bool decodeJpeg2000(const uint8_t* encoded, int32_t length, const Picture& picture, uint8_t* pixels);
 

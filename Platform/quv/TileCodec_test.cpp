@@ -91,7 +91,7 @@ TEST(TileCodec, PicturesStayCloseAndSignedOnesToo) {
     }
 }
 
-// Whatever stands in the database: no byte past the tile is written.
+// Whatever the database contains, no byte past the tile is written.
 TEST(TileCodec, DamagedTilesAreNone) {
     std::mt19937 random(3);
     for (const int32_t compression : {0, 1, 2, 3}) {

@@ -13,7 +13,7 @@ namespace { constexpr int32_t noEngine = -1; }
 int32_t QV_connection_get_ext_errorW(Connection*, QV_EXT_ERROR*) { return noEngine; }
 
 const wchar_t* QV_error_get_stringW(int32_t engineCode) {
-    static auto& texts = *new std::map<int32_t, std::wstring>;  // a text that was handed out stays
+    static auto& texts = *new std::map<int32_t, std::wstring>;  // returned strings stay valid
     static auto& mutex = *new std::mutex;
     const std::lock_guard lock(mutex);
     std::wstring& text = texts[engineCode];

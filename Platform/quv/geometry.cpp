@@ -21,7 +21,7 @@ int32_t floorDivide(int32_t value, int32_t divisor) {
     return value % divisor < 0 ? quotient - 1 : quotient;
 }
 
-int32_t halvings(int32_t first, int32_t last) {  // until both are the same number; 32 when they never are
+int32_t halvings(int32_t first, int32_t last) {  // until both numbers are equal; 32 if they never are
     int32_t levels = 0;
     while (levels < 32 && (int64_t(first) >> levels) != (int64_t(last) >> levels)) ++levels;
     return levels;

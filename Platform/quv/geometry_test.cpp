@@ -61,6 +61,6 @@ TEST(BandGeometry, TilesAreCountedFromTheGridOrigin) {
     EXPECT_TRUE(grown.isOriginMovedCorner({-5, 0, 10, 10}));
     EXPECT_FALSE(grown.isOriginMovedCorner({0.1, 0, 10, 10}));
 
-    // a single column tells no cell size
+    // the extent of a single column gives no cell size
     expectRange(RasterBand(makeBand({7, 0, 7, 299}, 1, 300, 7, 299)).getBlockExtentByLevel(0), {0, 0, 0, 2});
 }

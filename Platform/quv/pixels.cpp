@@ -81,7 +81,7 @@ void QvPixelBlock::deserialize() {
         const auto [newPlanes, newWidth, newHeight, newType] = fields;
         const bool sane = newPlanes > 0 && newWidth > 0 && newHeight > 0 && newType >= 8 && newType <= 0x10000;
         const int64_t pixels = sane ? int64_t(newWidth) * newHeight : 0, left = int64_t(reader.left());
-        if (pixels > left * 8 || !sane) throw damaged;  // before room is made for what cannot be there
+        if (pixels > left * 8 || !sane) throw damaged;  // before memory is allocated for pixels that cannot be there
         const int64_t pixelPart = (pixels * (newType >> 3) + 7) / 8, maskPart = (pixels + 7) / 8;
         if (left % (pixelPart + maskPart) || left / (pixelPart + maskPart) != newPlanes) throw damaged;
         create(newPlanes, newWidth, newHeight, newType);

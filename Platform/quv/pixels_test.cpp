@@ -33,7 +33,7 @@ TEST(Bitmap, RectanglesEndAtTheMask) {
     EXPECT_FALSE(mask.anyValid());
     mask.setRectangle(-3, -3, 99, 99);
     EXPECT_TRUE(mask.allValid());
-    EXPECT_EQ(bytes[3], 0x80);  // the pixels past the last one stay as they are
+    EXPECT_EQ(bytes[3], 0x80);  // the pixels past the last one are unchanged
     mask.clearRectangle(4, 4, 4, 4);
     EXPECT_FALSE(mask.allValid());
     mask.clearRectangle(0, 0, 4, 3);

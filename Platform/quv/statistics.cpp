@@ -14,7 +14,7 @@ bool counts(double value, const std::vector<double>& ignored) {
     return value == value && std::find(ignored.begin(), ignored.end(), value) == ignored.end();
 }
 
-// The mean and deviation of values that may be far from 0, in one pass.
+// The mean and standard deviation of values that may be far from 0, in one pass.
 class Accumulator {
 public:
     void add(double value, double times = 1) {

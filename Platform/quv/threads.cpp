@@ -8,7 +8,7 @@ inline namespace tessarin {
 namespace quv {
 
 int32_t Utility::getProcessorCount() {
-    static const int32_t count = std::max(1, int32_t(std::thread::hardware_concurrency()));  // asked for each raster that is opened
+    static const int32_t count = std::max(1, int32_t(std::thread::hardware_concurrency()));  // queried for each raster that is opened
     return count;
 }
 

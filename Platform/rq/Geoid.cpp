@@ -9,8 +9,8 @@ inline namespace tessarin {
 
 namespace {
 
-// The second derivatives of a natural spline through six values at whole steps are fixed combinations of the values; here those
-// at the two nodes in the middle. Their inner matrix has 4 on its diagonal and 1 beside it; the ends are 0.
+// The second derivatives of a natural spline through six equidistant values are fixed combinations of the values; here those at the two
+// central nodes. The inner matrix has 4 on its diagonal and 1 next to it; the derivatives at the ends are 0.
 struct SplineCurvature {
     std::array<double, 6> left{}, right{};
     SplineCurvature() {

@@ -68,8 +68,8 @@ void rq_curv_to_cart(double a, double e2, double latitude, double longitude, dou
     *z = (radius * (1 - e2) + height) * sine;
 }
 
-// Bowring's iteration on the reduced latitude, kept as sine and cosine. Each round squares the error; three serve any height from the
-// mantle to the satellites.
+// Bowring's iteration on the reduced latitude, kept as sine and cosine. Each iteration squares the error; three are enough for any height
+// from the mantle to the satellites.
 void rq_cart_to_curv(double a, double e2, double x, double y, double z, double* latitude, double* longitude, double* height) {
     const double distance = std::sqrt(x * x + y * y);  // from the axis
     if (distance == 0 && !std::isnan(z)) {

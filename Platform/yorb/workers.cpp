@@ -24,7 +24,7 @@ public:
             if (result >= 0) continue;
             next = items;  // the others end, too
             HRESULT none = S_OK;
-            if (failure.compare_exchange_strong(none, result)) GetErrorInfo(0, &reason);  // it belongs to this thread
+            if (failure.compare_exchange_strong(none, result)) GetErrorInfo(0, &reason);  // error information belongs to a thread
         }
     }
     HRESULT finish() {
@@ -73,7 +73,7 @@ ScopedPrincipal::~ScopedPrincipal() { currentPrincipal = outer; }
 uintptr_t ScopedPrincipal::Current() { return currentPrincipal ? currentPrincipal : reinterpret_cast<uintptr_t>(&currentPrincipal); }
 
 int32_t usefulWorkers() {
-    cpu_set_t allowed;  // a process may be held to some of the processors
+    cpu_set_t allowed;  // a process may be restricted to some of the processors
     const int count = sched_getaffinity(0, sizeof allowed, &allowed) == 0 ? CPU_COUNT(&allowed) : 1;
     return std::clamp(count, 1, 8);
 }

@@ -38,7 +38,7 @@ void EventLog::Write(int32_t type, const wchar_t* message, const wchar_t* catego
     GetSystemTime(&now);
     String text = message;
     text.Replace(L"\r", L"");
-    text.Replace(L"\n", L" ");  // one line an event
+    text.Replace(L"\n", L" ");  // one line per event
     const std::string line = String()
                                  .Format(L"%04u-%02u-%02uT%02u:%02u:%02uZ\t%d\t%s\t%s\t%d\t%d\t%s\n", now.wYear, now.wMonth, now.wDay,
                                          now.wHour, now.wMinute, now.wSecond, type, category, event, code, flag, text)

@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// The operation that this thread runs, for as long as the object lives; nests. Status objects and IsCanceled answer for it.
-// Work on further threads opens one there too.
+// Sets the operation that this thread runs, while the object exists; can be nested. Status objects and IsCanceled refer to the innermost
+// operation. Further threads that work for an operation must also set it.
 class ScopedOperation {
 public:
     explicit ScopedOperation(ITrackCancel* tracker);  // null: an inner operation that is never cancelled
@@ -20,7 +20,7 @@ private:
 };
 struct YorbThreading { static bool IsCanceled(); };  // false outside any operation
 
-// The application's event log: one line an event, appended to the file that NORV_EVENT_LOG names, else dropped. Any thread.
+// The application's event log: one line per event, appended to the file named in NORV_EVENT_LOG, or dropped without one. Thread-safe.
 class EventLog {
 public:
     // type: 1 error, 3 warning.
@@ -28,7 +28,7 @@ public:
     static void IncrementCounter(const wchar_t* name);
     static int64_t Counter(const wchar_t* name);
 };
-void LogCountConversionError(int64_t count);  // a row count, an object identifier that does not fit 32 bits
+void LogCountConversionError(int64_t count);  // logs a row count that needs more than 32 bits
 void LogOIDConversionError(int64_t objectId);
 
 }

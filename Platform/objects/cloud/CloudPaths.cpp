@@ -141,7 +141,7 @@ HRESULT copyFile(const ObjectPath& from, const ObjectPath& to) {
         return file;
     });
     if (!source) return result;
-    // An object appears in its store when it is complete; elsewhere the copy takes its place at the end.
+    // Objects appear in a store only when they are complete; other files are replaced by the finished copy.
     const bool direct = isObjectStore(String816(to.path));
     const std::string target = direct ? to.path : to.path + ".part";
     VSILFILE* const out = at(to, [&] {

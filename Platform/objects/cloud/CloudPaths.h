@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace cloud {
 
-// A connection file ".ywq": where a store lies and how GDAL reaches it.
+// A connection file ".ywq": the location of a store, and the GDAL settings to access it.
 struct Connection {
     String file, root;
     ComPtr<IJSONObject> description;
@@ -18,13 +18,13 @@ HRESULT readConnection(const wchar_t* file, Connection& connection);
 
 struct ObjectPath {
     std::string path;  // for GDAL
-    StoreSettingsPtr settings;  // to reach it with; null: the user's own
+    StoreSettingsPtr settings;  // to access the object with; null: the user's own settings
 };
 
-// How much of a path names a connection file; 0 for other paths.
+// The length of the connection file's path at the start of a path; 0 for other paths.
 int32_t connectionFileLength(const wchar_t* path);
-// A path in any of its three forms: of an object, of the virtual file system, or through a connection file. E_INVALIDARG for one that
-// leaves its store by "..".
+// Resolves a path on this machine or in a virtual file system, a web address, or a path through a connection file. E_INVALIDARG if ".."
+// leads out of the store of the connection file.
 HRESULT objectPath(const wchar_t* path, ObjectPath& object);
 bool isObjectStore(const wchar_t* path);
 

@@ -20,7 +20,7 @@ public:
         if (inCloud) *inCloud = asVariantBool(is);
         return is ? S_OK : S_FALSE;
     }
-    // there is no raster store here
+    // raster stores are not supported
     HRESULT MapRasterStoreLocation(BSTR, BSTR* location) override { return location ? (*location = nullptr, S_FALSE) : E_POINTER; }
 };
 const RegisterClass<CloudPathClassifier> registerClassifier{CLSID_CloudPathClassifier, L"CloudPathClassifier"};
@@ -92,7 +92,7 @@ public:
     HRESULT IsDots() override { return entry && (!strcmp(entry->pszName, ".") || !strcmp(entry->pszName, "..")) ? S_OK : S_FALSE; }
 private:
     bool isFolder() const { return VSI_ISDIR(entry->nMode); }
-    bool isDataset() const {  // walks are to stay out of its tiles
+    bool isDataset() const {  // recursive searches must skip its tiles
         const std::string_view name = entry->pszName;
         return name.size() > 4 && strcasecmp(name.data() + name.size() - 4, ".vrk") == 0;
     }
@@ -124,7 +124,7 @@ public:
                         if (!VSI_ISDIR(entry->nMode)) names.push_back(std::string("/") + entry->pszName);
                 }
             }
-            // The names of objects are free texts: "data/../../b" is one.
+            // Objects may have any name, such as "data/../../b".
             if (!isObjectStore(String816(to.path)))
                 for (const std::string& name : names)
                     if (leavesFolder(name)) return failed(L"Copying", from.path + name, E_INVALIDARG);

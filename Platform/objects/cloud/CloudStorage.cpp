@@ -16,7 +16,7 @@ namespace {
 
 struct Handle {
     VSILFILE* file = nullptr;
-    StoreSettingsPtr settings;  // hold for all that is done with the file
+    StoreSettingsPtr settings;  // for all access to the file
     ~Handle() {
         const StoreScope scope(settings);
         if (file) VSIFCloseL(file);
@@ -173,13 +173,13 @@ public:
     HRESULT get_ConnectionDescription(IJSONObject** description) override {
         RETURN_IF_FAILED(answer(nullptr, description));
         if (!connection.description) RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, connection.description));
-        return tables::copyOf(connection.description).copyTo(description);  // whoever asks may change it
+        return tables::copyOf(connection.description).copyTo(description);  // callers may change it
     }
     HRESULT get_Root(BSTR* text) override { return answer(connection.root, text); }
     HRESULT get_CopyContext(IUnknown** context) override { return context ? (*context = nullptr, S_OK) : E_POINTER; }
 
 private:
-    // A plain object path below the root of this store is reached with its settings.
+    // A plain object path below the root of this store is accessed with its settings.
     HRESULT find(const wchar_t* object, ObjectPath& place) const {
         RETURN_IF_FAILED(objectPath(object, place));
         if (!place.settings && connection.settings && connection.settings->AreFor(place.path)) place.settings = connection.settings;

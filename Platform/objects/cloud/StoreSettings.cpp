@@ -23,7 +23,7 @@ constexpr const char* namesOfFiles[] = {
 constexpr const char* servers[] = {
     "AWS_S3_ENDPOINT", "CPL_GS_ENDPOINT", "OSS_ENDPOINT", "CPL_AZURE_ENDPOINT", "AZURE_STORAGE_CONNECTION_STRING", "SWIFT_STORAGE_URL",
     "SWIFT_AUTH_V1_URL", "OS_AUTH_URL", "GDAL_HTTP_PROXY", "GDAL_HTTPS_PROXY", "GDAL_HTTP_UNSAFESSL"};
-// GDAL puts them into the name of the usual server.
+// GDAL inserts these into the host name of the default server.
 constexpr const char* partsOfServers[] = {"AWS_REGION", "AWS_DEFAULT_REGION", "AZURE_STORAGE_ACCOUNT"};
 constexpr const char* secrets[] = {
     "AWS_SECRET_ACCESS_KEY", "AWS_ACCESS_KEY_ID", "AWS_SESSION_TOKEN", "GS_SECRET_ACCESS_KEY", "GS_ACCESS_KEY_ID",
@@ -108,7 +108,7 @@ StoreScope::~StoreScope() {
         CPLSetThreadLocalConfigOption(option->first.c_str(), option->second ? option->second->c_str() : nullptr);
     current = std::move(outer);
     keepsBack = outerKeepsBack;
-    // GDAL remembers where a server sent it for a bucket, and would send signed requests there next time.
+    // GDAL caches where a server redirected it for a bucket, and would send signed requests there next time.
     if (isForeign) VSICurlClearCache();
 }
 

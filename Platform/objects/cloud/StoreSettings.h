@@ -9,14 +9,14 @@ inline namespace tessarin {
 
 namespace cloud {
 
-// How GDAL reaches the store of one connection file. People get such files from others: they choose no settings but those of network file
-// systems, and no files of this machine. They may name a server; it sees the user's own keys only when the user's settings name it too.
+// The GDAL settings for the store of one connection file. Such files are not trusted: only options of network file systems are accepted,
+// and none that name files. They may specify a server; it receives the user's own keys only if the user's settings specify the same one.
 class StoreSettings {
 public:
-    // Of the store below `root`, a path of GDAL's virtual file systems.
+    // root: the GDAL path of the store.
     StoreSettings(std::string root, std::vector<std::pair<std::string, std::string>> options);
 
-    bool AreFor(const std::string& object) const;  // is it the root, or does it lie below?
+    bool AreFor(const std::string& object) const;  // true for the root and all paths below it
     const std::string& Identity() const { return identity; }  // the same for equal settings
 
 private:
@@ -30,7 +30,7 @@ private:
 };
 using StoreSettingsPtr = std::shared_ptr<const StoreSettings>;
 
-// Puts the settings on for this thread and the time of a scope. Null: as if there were no scope.
+// Applies the settings to this thread until the end of the scope. Null has no effect.
 class StoreScope {
 public:
     explicit StoreScope(StoreSettingsPtr settings);

@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// A value that stands for another object, as values read from XML do until they are used.
+// A value that holds another object, such as one read from XML. The object replaces the value when it is first used.
 struct IObjectReference : IUnknown {
     static constexpr GUID iid = "{E2015546-27B9-4AC4-BB8B-64B429513D44}"_guid;
     virtual HRESULT get_Object(IUnknown** object) = 0;
@@ -21,14 +21,14 @@ struct IRasterFunctionVariable : IUnknown {
     virtual HRESULT get_IsDataset(VARIANT_BOOL* dataset) = 0;
     virtual HRESULT put_IsDataset(VARIANT_BOOL dataset) = 0;           // true for raster inputs
 };
-// Born with empty name and value, no dataset.
+// Initially with empty name and value, and not a dataset.
 inline constexpr GUID CLSID_RasterFunctionVariable = "{1799317A-C5AB-4AEE-8C99-96A5CF1BA0E6}"_guid;
 
-// A raster function together with its arguments. Setters only store. One that answers IRasterFunctionVariable, too, refers to a stored
-// function raster dataset, whose name is its value.
+// A raster function together with its arguments. Setters only store. A template that also implements IRasterFunctionVariable refers to a
+// stored function raster dataset, whose name is its value.
 struct IFunctionTemplate : IUnknown {
     static constexpr GUID iid = "{C395D08B-7FC8-4A61-AC3F-C114D690BE52}"_guid;
-    virtual HRESULT get_Function(IRasterFunction** function) = 0;      // may be a template again
+    virtual HRESULT get_Function(IRasterFunction** function) = 0;      // may itself be a template
     virtual HRESULT put_Function(IRasterFunction* function) = 0;
     virtual HRESULT get_Arguments(IUnknown** arguments) = 0;
     virtual HRESULT put_Arguments(IUnknown* arguments) = 0;
@@ -44,12 +44,12 @@ struct IRasterFunctionTemplateFile : IUnknown {  // a template as XML
     virtual HRESULT LoadXML(BSTR text) = 0;
     virtual HRESULT SaveXMLFile(BSTR path) = 0;
 };
-struct IRasterFunctionTemplateMapper : IUnknown {  // finds functions by name while a template is read; IRasterJSONConverter hands it out
+struct IRasterFunctionTemplateMapper : IUnknown {  // finds functions by name while a template is read; returned by IRasterJSONConverter
     static constexpr GUID iid = "{FAD854E0-E6E6-42B3-9505-A44D62607932}"_guid;
     virtual HRESULT CreateFunction(BSTR typeName, IRasterFunction** function) = 0;            // S_FALSE and null for an unknown name
 };
 
-// Empty at birth. Answers IRasterFunction and the other interfaces of functions, IFunctionTemplate, IRasterFunctionTemplate,
+// Initially empty. Implements IRasterFunction and the other interfaces of functions, IFunctionTemplate, IRasterFunctionTemplate and
 // IRasterFunctionTemplateFile.
 inline constexpr GUID CLSID_RasterFunctionTemplate = "{0B67BD89-4783-4A6F-BE52-143DB3660C11}"_guid;
 

@@ -11,7 +11,7 @@ static const RegisterClass<Envelope> registration{CLSID_Envelope, L"Envelope"};
 
 namespace {
 
-// Sides that are put one by one may stand crossed meanwhile: such a box is not empty.
+// Sides that are set one by one may be swapped temporarily: such a box is not empty.
 bool isEmpty(const WKSEnvelope& box) {
     return std::isnan(box.xmin) || std::isnan(box.ymin) || std::isnan(box.xmax) || std::isnan(box.ymax);
 }

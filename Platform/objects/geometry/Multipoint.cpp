@@ -17,7 +17,7 @@ public:
     void putSinglePart(Part&& part) { all = std::move(part); }
     void dropEmptyParts() {}
 
-    // Whatever was asked for, number and order of the points stay.
+    // Number and order of the points are unchanged, whatever densification is requested.
     void moveBy(const Projection& projection, const Densification&) {
         projection.move(int32_t(all.size()), all.points.data(), all.heights.empty() ? nullptr : all.heights.data());
     }

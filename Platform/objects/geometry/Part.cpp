@@ -53,7 +53,7 @@ Part ringOf(const WKSEnvelope& box, int32_t segmentsPerSide) {
     return ring;
 }
 
-double areaWithin(const Part& ring) {  // about the first point: map coordinates are large against the ring
+double areaWithin(const Part& ring) {  // relative to the first point: map coordinates are large compared with the ring
     double twice = 0;
     for (size_t i = 1; i + 1 < ring.size(); ++i) {
         const WKSPoint &origin = ring.points[0], &a = ring.points[i], &b = ring.points[i + 1];
@@ -125,7 +125,7 @@ template <class T> HRESULT writeRun(IStream* stream, const std::vector<T>& items
 
 }
 
-// Record: marks, count, (x, y) pairs, heights when there are any.
+// Record: flags, count, (x, y) pairs, heights if there are any.
 HRESULT writePart(IStream* stream, const Part& part) {
     RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(part.isHole | part.isSimple << 1 | !part.heights.empty() << 2)));
     RETURN_IF_FAILED(HxStreamWrite(stream, uint32_t(part.size())));

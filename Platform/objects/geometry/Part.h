@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// A run of points: the points of a multipoint, a line, a ring.
+// A sequence of points: all points of a multipoint, a line, or a ring.
 struct Part {
     std::vector<WKSPoint> points;
     std::vector<double> heights;  // empty until a height is defined
@@ -17,16 +17,16 @@ struct Part {
     void putHeight(size_t index, double height);
     void append(const WKSPoint& point, double height);
     bool isClosed() const;
-    void close();  // a ring ends where it begins
+    void close();  // appends the first point unless the ring is closed
 };
 using Parts = std::vector<Part>;
 
-void include(WKSEnvelope& box, const WKSPoint& point);  // points that are not a number are passed over
+void include(WKSEnvelope& box, const WKSPoint& point);  // ignores points with NaN coordinates
 WKSEnvelope boxOf(const Part& part);
 Part ringOf(const WKSEnvelope& box, int32_t segmentsPerSide = 1);  // clockwise from the lower left corner; no points for an empty box
-double areaWithin(const Part& ring);  // always positive
+double areaWithin(const Part& ring);  // never negative
 
-// Splits each side into equal pieces no longer than `longest`.
+// Splits each edge into equal pieces no longer than `longest`.
 void densify(Part& part, bool isRing, double longest);
 
 bool samePart(const Part& a, const Part& b);

@@ -9,8 +9,8 @@ namespace {
 
 double* heightsOf(Part& part) { return part.heights.empty() ? nullptr : part.heights.data(); }
 
-// Splits edges until they bend with the projection: the middle of an edge shows how far it strays, and pieces stray with the square of
-// their length.
+// Splits edges so that they follow their projected curve: the midpoint of an edge gives its deviation, which falls with the square of the
+// length of the pieces.
 void densifyAlong(Part& part, bool isRing, const Projection& projection, double deviation) {
     constexpr double mostPieces = 1000;
     if (part.size() < 2) return;
@@ -47,7 +47,7 @@ void densifyAlong(Part& part, bool isRing, const Projection& projection, double 
     part = std::move(dense);
 }
 
-// The pole that lies in a ring round it, as a latitude. source, box: of the ring, before it was moved into longitudes and after.
+// The latitude of the pole that a ring encloses. source, box: extents of the ring before and after projecting it to longitudes.
 double poleWithin(const Projection& projection, const WKSEnvelope& source, const WKSEnvelope& box) {
     const WKSEnvelope horizon = projection.targetHorizon();
     const auto isInside = [&](double latitude) {
@@ -59,7 +59,7 @@ double poleWithin(const Projection& projection, const WKSEnvelope& source, const
     return (isNorth == isSouth ? box.ymin + box.ymax > 0 : isNorth) ? horizon.ymax : horizon.ymin;
 }
 
-// False when points were lost or lie beyond the horizon.
+// False if points were lost, or if parts must be clipped to the horizon.
 bool moveParts(Parts& parts, bool areRings, const Projection& projection) {
     const WKSEnvelope horizon = projection.targetHorizon();
     const double turn = projection.intoLongitudes() ? horizon.xmax - horizon.xmin : 0;
@@ -73,12 +73,13 @@ bool moveParts(Parts& parts, bool areRings, const Projection& projection) {
         part.isSimple = false;
         WKSEnvelope box = boxOf(part);
         if (!turn) {
-            // Far out, edges between few corners go astray: wider shapes are cut, and those from a map go there by longitudes.
+            // Beyond the horizon, long straight edges deviate too much. So wide shapes are clipped, and those from a projected system are
+            // first converted to longitudes and latitudes.
             whole &= (box.xmin >= horizon.xmin && box.ymin >= horizon.ymin && box.xmax <= horizon.xmax && box.ymax <= horizon.ymax)
                      || (source.xmax - source.xmin < projection.sourceTurn() / 2 && projection.mayLieBeyond(box));
             continue;
         }
-        // round a pole, which lies inside
+        // the ring encloses a pole
         if (areRings && wasClosed && std::abs(part.points.back().x - part.points.front().x) > turn / 2) {
             const double pole = poleWithin(projection, source, box);
             const WKSPoint start = part.points.front(), end = part.points.back();
@@ -110,7 +111,7 @@ void dropLost(Parts& parts, size_t fewest) {
     std::erase_if(parts, [fewest](const Part& part) { return part.size() < fewest; });
 }
 
-// Where points of the source come from that arrive in the target, in source units.
+// The area of the source that can be projected to the target, in source units.
 Parts reachOf(const Projection& projection) {
     if (projection.intoLongitudes()) return {ringOf(projection.reversed().targetHorizon())};
     if (const WKSEnvelope side = projection.nearSide(); !side.IsEmpty()) return {ringOf(side)};
@@ -135,7 +136,8 @@ void shiftBy(Parts& parts, double distance) {
         for (WKSPoint& point : part.points) point.x += distance;
 }
 
-// The reach of a map may be written in other turns than a shape. Copies that meet become one, so that no edge is left between them.
+// Longitudes in `reach` may differ from those of a shape by a full turn: adds copies on both sides. Adjacent ones are merged, so that no
+// edge is left between them.
 OgrShape inAllTurns(Parts reach, double turn) {
     const Parts once = reach;
     for (const double shift : {-turn, turn}) {
@@ -148,26 +150,26 @@ OgrShape inAllTurns(Parts reach, double turn) {
     return all;
 }
 
-// GEOS gives up on some shapes. That is not the same as having nothing in common.
+// GEOS fails on some shapes. That is not the same as an empty intersection.
 Parts commonRings(const OGRGeometry* shape, const OGRGeometry* other) {
     const OgrShape common(shape && other ? shape->Intersection(other) : nullptr);
     if (!common) throw ComError(E_FAIL);
     return ringsOf(*common);
 }
 
-// What lies in the frame, moved by the shift.
+// Adds the part of the shape that is in the frame, moved by the shift.
 void cutOut(const OGRGeometry& shape, const WKSEnvelope& frame, double shift, Parts& pieces) {
     Parts found = commonRings(&shape, ogrPolygon({ringOf(frame)}).get());
     shiftBy(found, shift);
     pieces.insert(pieces.end(), found.begin(), found.end());
 }
 
-// Piece by piece: GEOS gives up on neighbours whose common edge is rounded on each side.
+// Piece by piece: GEOS fails on neighbours whose common edge is rounded on each side.
 Parts cutEach(const Parts& rings, const WKSEnvelope& frame) {
     Parts pieces;
     const OgrShape all = ogrPolygon(rings);
     const auto cut = [&](const OGRGeometry& piece) {
-        const char* const byRings[] = {"METHOD=STRUCTURE", nullptr};  // nothing is left of a slit from the rim to a pole
+        const char* const byRings[] = {"METHOD=STRUCTURE", nullptr};  // removes a slit from the outline to a pole
         const OgrShape valid(piece.IsValid() ? piece.clone() : piece.MakeValid(byRings));
         if (valid) cutOut(*valid, frame, 0, pieces);
     };
@@ -176,15 +178,15 @@ Parts cutEach(const Parts& rings, const WKSEnvelope& frame) {
     return pieces;
 }
 
-// Rings in longitudes cut at the seam of the target's map and brought into the turn to its east: beyond it they would end up at the other
-// edge.
+// Cuts rings in longitudes at the seam of the target's map and shifts the pieces into the full turn east of it: otherwise they would be
+// projected to the opposite edge.
 Parts cutAtSeam(Parts rings, const Projection& projection) {
     const double turn = projection.sourceTurn();
     const WKSEnvelope box = boxOf(rings);
     const double seam = turn && !box.IsEmpty() ? projection.seam(std::midpoint(box.ymin, box.ymax)) : NAN;
     const bool inHalves = std::isnan(seam) && turn && !box.IsEmpty() && projection.isCutAlongEquator(box);
     if (std::isnan(seam) && !inHalves) return rings;
-    const double tolerance = turn * 3e-10;  // on the seam itself both edges are one meridian
+    const double tolerance = turn * 3e-10;  // the seam itself belongs to both edges
     const double first = std::floor((box.xmin - seam - tolerance) / turn), last = std::ceil((box.xmax - seam + tolerance) / turn) - 1;
     if (!inHalves && first >= last) {
         if (first != 0) shiftBy(rings, -first * turn);
@@ -203,11 +205,11 @@ Parts cutAtSeam(Parts rings, const Projection& projection) {
     return pieces;
 }
 
-// Whether rings lie on both sides of a map's seam, or round a pole that it doesn't show as a point inside.
+// Whether rings cross a map's seam, or enclose a pole that the map doesn't show as a point inside.
 bool meetSeam(const Parts& rings, const Projection& there, const Projection& onwards) {
     const double turn = onwards.sourceTurn();
     for (const Part& ring : rings) {
-        // Between longitudes hardly anything moves.
+        // Between geographic systems, positions hardly change.
         std::vector<WKSPoint> points = there.sourceTurn() ? ringOf(boxOf(ring)).points : ring.points;
         if (points.empty()) continue;
         points.push_back(points.front());
@@ -256,7 +258,7 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
         return moved;
     }
     if (hasDetour && !projection.intoLongitudes()) return throughLongitudes();
-    // Some of it lies beyond the horizon: only what arrives is moved.
+    // Part of it is outside the horizon: only the rest is projected.
     OgrShape source = ogrPolygon(parts);
     if (!source->IsValid()) source.reset(source->MakeValid());
     const OgrShape reach = inAllTurns(simpleRings(reachOf(projection)), projection.sourceTurn());
@@ -278,14 +280,14 @@ HRESULT projectOutline(const WKSEnvelope& box, ISpatialReference* reference, ISp
     Projection projection;
     RETURN_IF_FAILED(Projection::find(reference, target, transformation, false, projection));
     WKSEnvelope shown = box;
-    if (projection.sourceTurn()) {  // no rows beyond a pole
+    if (projection.sourceTurn()) {  // no latitudes beyond a pole
         const WKSEnvelope earth = projection.reversed().targetHorizon();
         shown.Intersect({box.xmin, earth.ymin, box.xmax, earth.ymax});
     }
     Parts rings;
     if (!shown.IsEmpty()) rings.push_back(ringOf(shown, segmentsPerSide));
     const bool usable = target && !query<IUnknownSpatialReference>(target);
-    // Cuts at the edge of a map, which bends, get pieces like the sides: longer ones would go across.
+    // Cuts along the curved edge of a map are split like the sides: longer edges would cut across.
     const double side = projection.sourceTurn() ? std::max(shown.xmax - shown.xmin, shown.ymax - shown.ymin) : 0;
     if (!projection.movesNothing())
         rings = simpleRings(projectParts(std::move(rings), true, projection, maximumDeviation > 0, side / std::max(segmentsPerSide, 1),

@@ -64,7 +64,7 @@ void Path::moveBy(const Projection& projection, const Densification& densificati
     points = moved.empty() ? Part{} : std::move(moved.front());
 }
 
-HRESULT Path::writeShape(IStream* stream) const {  // as PathShape with one part
+HRESULT Path::writeShape(IStream* stream) const {  // like a PathShape with one part
     RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(0)));
     RETURN_IF_FAILED(HxStreamWrite(stream, int32_t(1)));
     return writePart(stream, points);
@@ -248,7 +248,7 @@ template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind,
     if constexpr (requires(Self self) { self.put_FilterFlag(VARIANT_TRUE); })
         this->self().put_FilterFlag(flag ? VARIANT_TRUE : VARIANT_FALSE);
     Parts parts;
-    for (int32_t i = 0; i < count; ++i) {  // each costs bytes of the stream, so that a damaged count ends with it
+    for (int32_t i = 0; i < count; ++i) {  // each reads from the stream, so that a damaged count fails at its end
         parts.emplace_back();
         RETURN_IF_FAILED(readPart(stream, parts.back()));
     }
@@ -285,7 +285,7 @@ HRESULT Polygon::get_Centroid(IPoint** centroid) {
 
 namespace {
 
-// Inside, counted over all rings, or on an edge of one.
+// Whether the point is inside, by the even-odd rule over all rings, or on an edge.
 bool covers(const Parts& rings, const WKSPoint& point) {
     bool inside = false;
     for (const Part& ring : rings)

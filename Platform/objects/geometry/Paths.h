@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-// A ring of a polygon or a line of a polyline. Handed out, it stays part of its shape: changing its points changes the shape.
+// A ring of a polygon or a line of a polyline. get_Geometry returns the live object: changing its points changes the shape.
 class Path final : public VertexShape<Path, IGeometry, IArea> {
 public:
     static constexpr GUID classId = CLSID_Polygon;
@@ -12,9 +12,9 @@ public:
     bool answers(const GUID& iid) const { return isClosed || iid != IArea::iid; }
 
     HRESULT get_GeometryType(norvGeometryType* type) override;
-    HRESULT get_Area(double* area) override;  // negative for a hole, so that the rings add up to their polygon
+    HRESULT get_Area(double* area) override;  // negative for a hole, so that the areas of all rings add up to the polygon's
     HRESULT get_Centroid(IPoint** centroid) override;
-    HRESULT GetClassID(GUID* clsid) override;  // stored alone it comes back as a polygon or polyline of one part
+    HRESULT GetClassID(GUID* clsid) override;  // a path that is stored on its own is read back as a polygon or polyline of one part
 
     int32_t partCount() const { return 1; }
     Part& part(int32_t) { return points; }
@@ -30,7 +30,7 @@ public:
     bool isClosed = true;
 };
 
-// What polygons and polylines share: their parts.
+// Common base of polygons and polylines, which consist of paths.
 template <class Self, class Kind, class... Others>
 class PathShape : public HeightedShape<Self, Kind, IGeometryCollection, ISegmentCollection, IGeometryTopology, IDensify, Others...> {
 public:
@@ -40,7 +40,7 @@ public:
 
     HRESULT get_GeometryCount(int32_t* count) override;
     HRESULT get_Geometry(int32_t index, IGeometry** part) override;
-    HRESULT AddGeometry(IGeometry* part) override;  // copies its points
+    HRESULT AddGeometry(IGeometry* part) override;  // copies the points of `part`
     HRESULT get_SegmentCount(int32_t* count) override;
     HRESULT get_Segment(int32_t index, ISegment** segment) override;
     HRESULT get_IsSimple(VARIANT_BOOL* simple) override;
@@ -53,7 +53,7 @@ public:
     Part& part(int32_t index) { return paths[size_t(index)]->points; }
     void putSinglePart(Part&& part);
     void dropEmptyParts();
-    void putParts(Parts&& parts);  // into the objects that were handed out, as far as there are as many
+    void putParts(Parts&& parts);  // keeps the Path objects, which callers may hold, if their number is unchanged
     Parts copyOfParts() const;
 
     void label(ISpatialReference* newReference);

@@ -36,7 +36,7 @@ public:
         if (!to) return E_PENDING;
         ComPtr<IGeometry> shape;
         RETURN_IF_FAILED(CloneAs(geometry, &shape));
-        if (const auto box = query<IEnvelope>(shape)) {  // its edges bend: it becomes a polygon
+        if (const auto box = query<IEnvelope>(shape)) {  // its edges become curves: converts it to a polygon
             ComPtr<IRectangleShape> polygon;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_Polygon, polygon));
             RETURN_IF_FAILED(polygon->SetRectangle(box.get()));

@@ -6,22 +6,22 @@
 
 inline namespace tessarin {
 
-// Two coordinates are equal when they are the same number or both undefined.
+// Two coordinates are equal if they are the same number or both NaN.
 inline bool sameNumber(double a, double b) { return a == b || (a != a && b != b); }
 
-// How far edges are split while a shape is projected.
+// How edges are densified while a shape is projected.
 struct Densification {
-    bool edges = false;           // edges follow their true course
+    bool edges = false;           // adds points so that edges follow their projected curve
     double maximumSegment = 0;    // in units of the source; 0: not limited
     double maximumDeviation = 0;  // in units of the target; 0: a ten-thousandth of the diagonal of each part
     bool simplify = false;        // makes polygons simple
 };
 
-// What all shapes have in common: the reference, the mark for heights, projecting, and the frame of their stored form.
+// Common base of all shapes: the spatial reference, Z-awareness, projecting, and the common part of the stored form.
 // Self supplies
-//     moveBy(const Projection&, const Densification&)   its coordinates, in place; lost ones become NaN, a lost shape empty
-//     sameShape(const Self&)                            coordinates, exactly
-//     writeShape(IStream*), readShape(IStream*)         everything but reference and mark
+//     moveBy(const Projection&, const Densification&)   projects in place: shapes that cannot be projected become empty, single points NaN
+//     sameShape(const Self&)                            compares coordinates exactly
+//     writeShape(IStream*), readShape(IStream*)         everything except the reference and Z-awareness
 //     dropHeights(), allHeightsDefined()
 // and the identifier of its class as `classId`.
 template <class Self, class Kind, class... Others>
@@ -59,7 +59,7 @@ public:
         return static_cast<const Self*>(this)->sameShape(other) && equalReferences(reference.get(), other.reference.get());
     }
 
-    // Record: version 1, the mark for heights, the shape's own part, the reference.
+    // Record: version 1, Z-awareness, the data of the shape itself, the reference.
     HRESULT save(IStream* stream) const {
         RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(1)));
         RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(zAware)));

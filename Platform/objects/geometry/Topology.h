@@ -8,29 +8,29 @@
 
 inline namespace tessarin {
 
-using QuietShapes = QuietErrors;  // what GDAL and GEOS say about a shape is an answer here, too
+using QuietShapes = QuietErrors;  // suppresses the messages of GDAL and GEOS about invalid shapes, which are expected here
 
-// Shapes as GEOS takes them, through GDAL.
+// A shape as a GDAL geometry, which GEOS operations need.
 using OgrShape = std::unique_ptr<OGRGeometry>;
 
-OgrShape ogrPolygon(const Parts& rings);  // finds out which rings are holes unless all are known to be simple; never null
-OgrShape ogrShape(IGeometry* geometry);   // any of our shapes; null for others
-Parts ringsOf(const OGRGeometry& shape);  // of all its polygons; holes follow their outer ring
-ComPtr<IGeometry> shapeOf(const OGRGeometry& shape, ISpatialReference* reference);  // null for kinds that we lack
+OgrShape ogrPolygon(const Parts& rings);  // determines which rings are holes, unless all are known to be simple; never null
+OgrShape ogrShape(IGeometry* geometry);   // any shape of this library; null for others
+Parts ringsOf(const OGRGeometry& shape);  // the rings of all its polygons; holes follow their outer ring
+ComPtr<IGeometry> shapeOf(const OGRGeometry& shape, ISpatialReference* reference);  // null for unsupported geometry types
 
-// Rings mended and put in order: outer ones clockwise, holes the other way. Empty when no area is left.
+// Makes rings valid and orients them: outer ones clockwise, holes anticlockwise. Empty if no area is left.
 Parts simpleRings(const Parts& rings);
 bool areSimple(const Parts& rings);
 
-// The common area as a new polygon, possibly empty, in the first shape's reference. The second shape is projected there first.
+// The intersection as a new polygon, possibly empty, in the first shape's reference. The second shape is projected to it first.
 HRESULT intersectShapes(IGeometry* shape, IGeometry* other, int32_t dimension, IGeometry** result);
 
 // Projects rings or lines to the target's units and clips them to its horizon. If nothing is densified or cut, all points keep their
 // order.
 Parts projectParts(Parts parts, bool areRings, const Projection& projection, bool edges, double maximumSegment, double maximumDeviation);
 
-// The outline of a box as a new polygon in the target's units, with `segmentsPerSide` edges a side (more where a deviation above 0 asks for
-// them) and cut off at the target's horizon. Without a usable target it stays unprojected.
+// The outline of a box as a new polygon in the target's units, with `segmentsPerSide` edges per side (more if a deviation above 0 requires
+// them) and clipped to the target's horizon. It isn't projected if the target is null or unknown.
 HRESULT projectOutline(const WKSEnvelope& box, ISpatialReference* reference, ISpatialReference* target, ITransformation* transformation,
                        int32_t segmentsPerSide, double maximumDeviation, IGeometryCollection** parts);
 

@@ -38,7 +38,7 @@ public:
             RETURN_IF_FAILED(point->QueryCoords(&position.x, &position.y));
             RETURN_IF_FAILED(point->get_Z(&height));
             Part& part = *place.part;
-            const bool closes = this->self().isClosed && place.index == 0 && part.isClosed();  // the closing point follows the first one
+            const bool closes = this->self().isClosed && place.index == 0 && part.isClosed();  // the closing point changes, too
             for (const size_t changed : {place.index, closes ? part.size() - 1 : place.index}) {
                 part.points[changed] = position;
                 part.putHeight(changed, height);
@@ -137,7 +137,7 @@ protected:
         this->zAware |= !std::isnan(height);
     }
 
-    // Heights of the points, one after the other.
+    // Calls `change` with the height of each point, in order, and stores the result.
     template <class Change> HRESULT changeHeights(Change&& change) {
         return guarded([&] {
             for (int32_t i = 0; i < this->self().partCount(); ++i) {
@@ -177,7 +177,7 @@ private:
     }
 };
 
-// SetConstantZ and its relatives, for the shapes that answer them.
+// Implements IZOperations for multipoints, polylines and polygons.
 template <class Self, class Kind, class... Others> class HeightedShape : public VertexShape<Self, Kind, IZOperations, Others...> {
 public:
     HRESULT SetConstantZ(double z) override {

@@ -182,7 +182,7 @@ TEST(Projecting, BoxesFollowTheirOutline) {
     EXPECT_TRUE(isEmpty(far));
 }
 
-// A satellite sees 81 degrees far; the corners of its picture show no Earth.
+// A geostationary satellite sees up to 81 degrees from the point below it; the corners of its image show no Earth.
 TEST(Projecting, BoxesHoldAWholeDisk) {
     constexpr double degree = 111319.490793, north = 16213801;  // on web Mercator
     struct Case { const wchar_t* view; double west, east; };

@@ -7,7 +7,7 @@
 inline namespace tessarin {
 
 // Shapes as ISO WKB: little-endian, with Z when the shape is Z-aware. An envelope becomes a polygon.
-std::string ToWkb(IGeometry* geometry);  // empty when it cannot be written
-ComPtr<IGeometry> FromWkb(const void* bytes, size_t size, ISpatialReference* reference);  // empty for damaged bytes
+std::string ToWkb(IGeometry* geometry);  // an empty string if the shape cannot be written
+ComPtr<IGeometry> FromWkb(const void* bytes, size_t size, ISpatialReference* reference);  // null for damaged bytes or an unsupported type
 
 }

@@ -36,7 +36,7 @@ public:
         });
     }
 
-    // The raster is an object of its own, handed out where a raster is asked for.
+    // The raster is a separate object, returned by queries for IRaster.
     HRESULT QueryInterface(const GUID& iid, void** object) override {
         if (iid == IRaster::iid && object && raster) return raster->QueryInterface(iid, object);
         return ComObject::QueryInterface(iid, object);

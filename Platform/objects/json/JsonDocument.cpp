@@ -16,7 +16,7 @@ constexpr size_t deepest = NestingLimit;
 const Object& objectOf(const ComPtr<IJSONObject>& object) { return static_cast<const Object&>(*object); }
 const Array& arrayOf(const ComPtr<IJSONArray>& array) { return static_cast<const Array&>(*array); }
 
-// Builds the document while the parser reads. Values on the way are in the containers that are open.
+// Builds the document from the parser's events. Each value is added to the innermost open container.
 class Builder {
 public:
     using number_integer_t = nlohmann::json::number_integer_t;
@@ -80,7 +80,7 @@ bool isContainer(const Value& value) {
     return std::holds_alternative<ComPtr<IJSONObject>>(value.content) || std::holds_alternative<ComPtr<IJSONArray>>(value.content);
 }
 
-// How deep a value goes, 0 for plain ones; more than the deepest allowed when it contains the one that is looked for.
+// The nesting depth of a value, 0 for plain ones; more than `deepest` if it contains the unwanted object or array.
 size_t depthOf(const Value& value, const void* unwanted, size_t level = 0) {
     if (level > deepest) return level;
     size_t depth = level;
@@ -103,7 +103,7 @@ HRESULT tellFound(bool isFound, VARIANT_BOOL* found) {
     return isFound ? S_OK : S_FALSE;
 }
 
-// The typed reads of objects and arrays. A null value was not found.
+// The typed getters of objects and arrays. value is null if there is no such member or element.
 HRESULT readValue(const Value* value, VARIANT* target, VARIANT_BOOL* found) {
     if (!target) return E_POINTER;
     return guarded([&] {
@@ -150,7 +150,7 @@ HRESULT textOf(const Value& value, int32_t indentation, bool escape, BSTR* text)
     });
 }
 
-// A value that refers to an object or array for the time of a call.
+// A temporary value that refers to an object or array.
 template <class T, class Self> Value lent(const Self* self) { return Value(ComPtr<T>(const_cast<Self*>(self))); }
 
 }
@@ -177,7 +177,7 @@ HRESULT Value::from(const VARIANT& value, Value& result) {
     const auto fraction = [&](auto number) {
         if (!std::isfinite(number)) result = Value();
         else {
-            const std::string text = numberText(number);   // a float is the number that its shortest text names
+            const std::string text = numberText(number);   // a float is converted by its shortest text: 0.1f to 0.1
             double read = 0;
             std::from_chars(text.data(), text.data() + text.size(), read);
             result = Value(Number{read, {}});
@@ -202,7 +202,7 @@ HRESULT Value::from(const VARIANT& value, Value& result) {
             if (!value.punkVal) return result = Value(), S_OK;
             if (const auto object = query<IJSONObject>(value.punkVal)) {
                 if (dynamic_cast<Object*>(object.get())) return result = Value(object), S_OK;
-                BString text;   // an object of another maker is taken over as a copy
+                BString text;   // a third-party object is copied
                 RETURN_IF_FAILED(object->ToText(0, &text));
                 return parse(text, result) ? S_OK : E_INVALIDARG;
             }

@@ -1,4 +1,4 @@
-// The JSON objects and arrays behind IJSONObject and IJSONArray.
+// The classes that implement IJSONObject and IJSONArray.
 #pragma once
 #include <variant>
 #include "objects/json/JsonText.h"
@@ -10,10 +10,11 @@ inline namespace tessarin {
 
 namespace json_document {
 
-// A number as it was written: whole ones beyond 32 bits keep all digits, others are read back from the shortest text.
+// A number that is not a 32-bit integer. Larger integers keep all digits; other numbers are written as the shortest text that reads back
+// the same.
 struct Number { double value = 0; std::string digits; };
 
-// Objects and arrays in here are always those of this folder, so that parent and child share them.
+// A JSON value. Its objects and arrays are always of the classes below, so that parent and child share them; others are copied.
 class Value {
 public:
     using Content = std::variant<std::nullptr_t, bool, int32_t, Number, BString, ComPtr<IJSONObject>, ComPtr<IJSONArray>>;
@@ -22,10 +23,10 @@ public:
     Value() = default;
     template <class T> requires std::constructible_from<Content, T&&> && (!std::same_as<std::remove_cvref_t<T>, Value>)
     explicit Value(T&& value) : content(std::forward<T>(value)) {}
-    static HRESULT from(const VARIANT& value, Value& result);   // E_INVALIDARG for what JSON cannot hold
+    static HRESULT from(const VARIANT& value, Value& result);   // NaN and infinity become null; E_INVALIDARG for values without JSON form
 
     Variant toVariant() const;
-    bool isText(BString& text) const;   // of texts, numbers and booleans
+    bool isText(BString& text) const;   // for strings, numbers and booleans
     bool isLong(int32_t& value) const;
     bool isDouble(double& value) const;
     const Value deepCopy() const;

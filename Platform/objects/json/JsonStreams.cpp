@@ -32,7 +32,7 @@ public:
     }
 
 private:
-    static constexpr size_t largestText = 102400000;  // its values take up to forty times the room
+    static constexpr size_t largestText = 102400000;  // its values take up to forty times as much memory
 
     static String decode(const std::string& bytes) {
         const auto begins = [&](std::string_view mark) { return bytes.compare(0, mark.size(), mark) == 0; };
@@ -46,7 +46,7 @@ private:
     ComPtr<IStream> stream;
 };
 
-// Text reaches the stream whenever the outermost value is complete, long ones on the way too.
+// Writes to the stream whenever the outermost value is complete, and during long values, too.
 class JsonWriter final : public ComObject<JsonWriter, IJSONWriter> {
 public:
     HRESULT put_Stream(IStream* newStream) override { stream = newStream; return S_OK; }

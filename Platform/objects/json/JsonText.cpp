@@ -54,7 +54,7 @@ void JsonText::quote(const wchar_t* value) {
     written += '"';
     for (; value && *value; ++value) {
         uint32_t code = uint32_t(*value);
-        if (code >= 0xD800 && code < 0xE000) code = 0xFFFD;   // half of a pair is no character
+        if (code >= 0xD800 && code < 0xE000) code = 0xFFFD;   // half of a surrogate pair is not a character
         if (code > 0x10FFFF) code = 0xFFFD;
         if (code == '"' || code == '\\') written += '\\', written += char(code);
         else if (code == '\n') written += "\\n";

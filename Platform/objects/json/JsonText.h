@@ -12,9 +12,9 @@ class JsonText {
 public:
     explicit JsonText(int32_t indentation = 0, bool escape = false) : indentation(indentation), escape(escape) {}
 
-    // Names count inside objects only; a null one is empty.
+    // Names are only written inside objects; null is written as an empty name.
     void begin(const wchar_t* name, char bracket);   // '{' or '['
-    bool end(char bracket);                          // the opening one; false when that is not the innermost open one
+    bool end(char bracket);                          // the opening bracket; false if it is not the innermost open one
     void plain(const wchar_t* name, std::string_view text);   // a number, true, false or null
     void text(const wchar_t* name, const wchar_t* value);
 
@@ -34,7 +34,7 @@ private:
     std::vector<Level> open;
 };
 
-std::string numberText(double value);   // the shortest that reads back, always with a point or an exponent; "null" for NaN and infinity
+std::string numberText(double value);   // shortest text that reads back the same, with a point or exponent; "null" for NaN and infinity
 std::string numberText(float value);
 
 }

@@ -27,7 +27,7 @@ public:
     }
     ~Level() { --depth; }
 private:
-    static constexpr int mostObjects = 200000;  // nor does a list end whose elements hold one another twice, level by level
+    static constexpr int mostObjects = 200000;  // lists that each hold the next one twice are practically endless, too
     static inline thread_local int depth = 0, objects = 0;
 };
 
@@ -56,7 +56,7 @@ HRESULT addMembers(IJSONObject* from, IJSONObject* to) {
     return S_OK;
 }
 
-// Writes an object as a JSON value. Only what is inside of something else tells its type: who reads the outermost object knows it.
+// Writes an object as a JSON value. Only nested objects specify their type: callers know that of the outermost one.
 HRESULT write(IUnknown* object, bool isInside, Variant& value);
 
 HRESULT writeValue(const Variant& value, Variant& written) {
@@ -65,7 +65,7 @@ HRESULT writeValue(const Variant& value, Variant& written) {
     return S_OK;
 }
 
-// The elements of an array of whatever kind; S_FALSE for an object that is none.
+// Writes the elements of any kind of array; S_FALSE if the object is not an array.
 HRESULT writeElements(IUnknown* object, IJSONArray* list) {
     int32_t count = 0;
     const auto each = [&](auto&& element) -> HRESULT {
@@ -202,7 +202,7 @@ HRESULT write(IUnknown* object, bool isInside, Variant& value) {
     return S_OK;
 }
 
-// Arrays get their elements back from "values".
+// Fills an array with the elements in "values".
 HRESULT readElements(IUnknown* target, IJSONObject* json, IRasterJSONConverter* converter) {
     ComPtr<IJSONArray> list;
     int32_t count = 0;

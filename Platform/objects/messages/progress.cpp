@@ -33,13 +33,13 @@ HRESULT TrackCancel::get_Progressor(IUnknown** progressor) {
 HRESULT TrackCancel::put_Progressor(IUnknown* progressor) {
     ComPtr<IUnknown> old = progressor;
     const std::lock_guard lock(mutex);
-    std::swap(held, old);  // let go of after the lock
+    std::swap(held, old);  // released after the lock
     return S_OK;
 }
 
 namespace {
 
-// Speaks for the operation that its maker's thread runs, to whichever thread asks.
+// Represents the operation of the thread that created it, for calls from any thread.
 class RasterStatus final : public ComObject<RasterStatus, IRasterStatus, IRasterStatusCancel, IRasterStatusOptions> {
 public:
     HRESULT Start(int32_t low, int32_t high) override {

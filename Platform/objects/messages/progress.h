@@ -7,7 +7,7 @@
 
 inline namespace tessarin {
 
-struct ITrackCancel : IUnknown {  // tells long work whether to go on; may be null wherever it is passed. Several threads ask at once
+struct ITrackCancel : IUnknown {  // cancels long operations; may be null wherever it is passed. Must be thread-safe
     static constexpr GUID iid = "{6C00000C-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT Continue(VARIANT_BOOL* goOn) = 0;  // VARIANT_FALSE: stop
     virtual HRESULT get_Progressor(IUnknown** progressor) = 0;  // null when there is none
@@ -18,11 +18,11 @@ inline bool isCancelled(ITrackCancel* tracker) {
     if (tracker) tracker->Continue(&goesOn);
     return !goesOn;
 }
-struct ICancelTracker : IUnknown {  // ITrackCancel's question the other way round: VARIANT_TRUE = cancelled
+struct ICancelTracker : IUnknown {  // the opposite of ITrackCancel::Continue: VARIANT_TRUE = cancelled
     static constexpr GUID iid = "{6C00000D-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_IsCancelled(VARIANT_BOOL* cancelled) = 0;
 };
-// What can cancel a command. No class here answers it: BasicCommand (frame/CommandBases.h) only holds it and hands it on.
+// Cancels a command. Not implemented in this library: BasicCommand (frame/CommandBases.h) only stores and returns it.
 struct IDCTrackCancel : IUnknown { static constexpr GUID iid = "{6C00000E-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid; };
 
 struct IStepProgressor : IUnknown {  // a progress bar that moves in steps
@@ -35,7 +35,7 @@ struct IStepProgressor : IUnknown {  // a progress bar that moves in steps
     virtual HRESULT Show() = 0;
     virtual HRESULT Hide() = 0;
 };
-class StepProgressor final : public ComObject<StepProgressor, IStepProgressor> {  // remembers what it was told
+class StepProgressor final : public ComObject<StepProgressor, IStepProgressor> {  // stores the values that are set
 public:
     String message; std::atomic<int32_t> minimum, maximum, step, position; std::atomic<bool> shown; std::vector<int32_t> positions;
     HRESULT put_Message(BSTR text) override;  HRESULT put_MinRange(int32_t value) override;  HRESULT put_MaxRange(int32_t value) override;
@@ -44,7 +44,7 @@ public:
     HRESULT Show() override;
     HRESULT Hide() override;
 private:
-    std::mutex mutex;  // of message and positions
+    std::mutex mutex;  // for message and positions
 };
 class TrackCancel final : public ComObject<TrackCancel, ITrackCancel, ICancelTracker> {  // an atomic flag
 public:
@@ -57,27 +57,27 @@ private:
     ComPtr<IUnknown> held;
 };
 
-struct IRasterStatus : IUnknown {  // shows how far a piece of work has come
+struct IRasterStatus : IUnknown {  // shows the progress of an operation
     static constexpr GUID iid = "{6C58CB80-5834-11D4-8D9B-00C04F5B87B2}"_guid;
     // S_FALSE: no progress is shown, and positions are not needed.
     virtual HRESULT Start(int32_t low, int32_t high) = 0;
     virtual HRESULT Position(int32_t position) = 0;  // S_FALSE: cancelled
     virtual HRESULT Stop() = 0;
 };
-struct IRasterStatusCancel : IUnknown {  // shows a text, and tells whether the work may go on
+struct IRasterStatusCancel : IUnknown {  // shows a message, and returns whether the operation may continue
     static constexpr GUID iid = "{B3B4BCDD-B999-4DBE-8FEC-7BCEDCE6DAF3}"_guid;
     virtual HRESULT Message(BSTR text) = 0;
     virtual HRESULT Continue(VARIANT_BOOL* goOn) = 0;  // VARIANT_FALSE: cancelled
 };
-struct IRasterStatusOptions : IUnknown {  // what an IRasterStatus wants of the work that it shows
+struct IRasterStatusOptions : IUnknown {  // what an IRasterStatus expects of the operation that it shows
     static constexpr GUID iid = "{51C81935-7511-4038-8B20-0C6651F58482}"_guid;
-    virtual HRESULT get_CountRows(VARIANT_BOOL* count) = 0;  // whether a start over a table counts its rows first
+    virtual HRESULT get_CountRows(VARIANT_BOOL* count) = 0;  // whether an operation on a table first counts its rows
     virtual HRESULT get_AllowCancel(VARIANT_BOOL* allow) = 0;
 };
-// Answers IRasterStatus, IRasterStatusCancel and IRasterStatusOptions, for the ScopedOperation (yorb/yorb.h) of the thread that makes it.
+// Implements IRasterStatus, IRasterStatusCancel and IRasterStatusOptions, for the ScopedOperation (yorb/yorb.h) of the creating thread.
 inline constexpr GUID CLSID_RasterStatus = "{83220700-5844-11D4-8D9B-00C04F5B87B2}"_guid;
 
-// A piece of work with a name, a number and one argument. BasicCommand (frame/CommandBases.h) is the base of commands.
+// A command with a name, a number and one argument. BasicCommand (frame/CommandBases.h) is the base of commands.
 struct IRasterCommand : IUnknown {
     static constexpr GUID iid = "{6C00000F-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;
@@ -85,7 +85,7 @@ struct IRasterCommand : IUnknown {
     virtual HRESULT get_Argument(VARIANT* argument) = 0;
     virtual HRESULT Init(BSTR name, int32_t id, VARIANT argument) = 0;
 };
-// Runs the work, and may name the machine for it.
+// Executes the command, and can store the name of a machine for it.
 struct IRasterCommand2 : IRasterCommand {
     static constexpr GUID iid = "{6C000010-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     using Extends = IRasterCommand;
@@ -94,14 +94,14 @@ struct IRasterCommand2 : IRasterCommand {
     virtual HRESULT CanExecute(VARIANT_BOOL* can) = 0;
     virtual HRESULT Execute(VARIANT* result) = 0;
 };
-// Holds what can cancel the work.
+// Holds the object that can cancel the command.
 struct IRasterCommand3 : IRasterCommand2 {
     static constexpr GUID iid = "{6C000011-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     using Extends = IRasterCommand2;
     virtual HRESULT get_TrackCancel(IDCTrackCancel** tracker) = 0;
     virtual HRESULT putref_TrackCancel(IDCTrackCancel* tracker) = 0;
 };
-struct IMultithreadedCommander : IUnknown {  // runs commands on several threads; no class here answers it
+struct IMultithreadedCommander : IUnknown {  // runs commands on several threads; not implemented in this library
     static constexpr GUID iid = "{30F361A3-8E96-4D0E-8E07-65D283B48BBD}"_guid;
     virtual HRESULT Add(IRasterCommand* command) = 0;
     virtual HRESULT Run() = 0;

@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// The finder reads the members: its options have no other way out.
+// The finder reads the members directly, since the interface has no getters.
 class SensorProductFinderOptions final : public ComObject<SensorProductFinderOptions, ISensorProductFinderOptions> {
 public:
     String input;

@@ -13,7 +13,7 @@ namespace {
 constexpr unsigned parseOptions = pugi::parse_default | pugi::parse_comments | pugi::parse_pi | pugi::parse_ws_pcdata_single;
 constexpr int32_t mostSiblings = 100000;
 
-// One step of a path: a name, and which of the elements with that name.
+// One step of a path: an element name, and which of the elements with that name is meant.
 struct Step {
     std::string name, attribute, value;   // [@attribute='value']
     int32_t index = -1;                   // [index]
@@ -64,7 +64,7 @@ public:
     }
     String text() const { return String816(std::string_view(treeText(*document))); }
 
-    // Names are the paths of all elements that hold a text.
+    // Names are the paths of all elements that contain text.
     HRESULT get_Count(int32_t* count) override {
         if (!count) return E_POINTER;
         return guarded([&] { *count = int32_t(collect().size()); });
@@ -179,7 +179,7 @@ private:
 
     pugi::xml_node root() const { return document->document_element(); }
 
-    // False for a malformed path. A path from "/" must name this document's root.
+    // False for a malformed path. A path that begins with "/" must begin with this document's root.
     bool split(const wchar_t* path, std::vector<Step>& steps) const {
         const std::string text = xmlName(path);
         if (text.empty()) return true;
@@ -213,7 +213,7 @@ private:
             for (const pugi::xml_node& child : element.children(step.name.c_str()))
                 if (step.matches(child) && (step.index < 0 || passed++ == step.index)) { found = child; break; }
             if (!found && !create) return found;
-            while (!found) {   // earlier siblings come first
+            while (!found) {   // creates earlier siblings first
                 pugi::xml_node added = element.append_child(step.name.c_str());
                 if (!step.attribute.empty()) added.append_attribute(step.attribute.c_str()) = step.value.c_str();
                 if (step.index < 0 || passed++ == step.index) found = added;

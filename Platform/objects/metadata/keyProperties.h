@@ -4,10 +4,10 @@
 
 inline namespace tessarin {
 
-// Named values of rasters, datasets and functions, for the whole and for each band (from 0).
+// Named values of rasters, datasets and functions, for the object as a whole and for each band (from 0).
 struct IRasterKeyProperties : IUnknown {
     static constexpr GUID iid = "{01002227-F833-40AA-A0C9-429EA383C51F}"_guid;
-    // S_OK: found. Missing: S_FALSE from rasters and functions, a failure from datasets. Pass VT_EMPTY: functions may leave it as it was.
+    // Missing properties: S_FALSE from rasters and functions, a failure from datasets. Pass VT_EMPTY: functions may leave value unchanged.
     virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;
     virtual HRESULT SetProperty(BSTR name, VARIANT value) = 0;
     virtual HRESULT RemoveProperty(BSTR name) = 0;

@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Cameras with a fixed lens: interchangeable and zoom lenses have no one focal length.
+// Cameras with a fixed lens: interchangeable and zoom lenses have no single focal length.
 struct Camera {
     const wchar_t *make, *model;
     double pixelSize, focalLength;  // in millimetres
@@ -25,7 +25,7 @@ constexpr Camera cameras[] = {
     {L"senseFly", L"S.O.D.A.", 0.0024, 10.6, 5472, 3648},    {L"SONY", L"DSC-RX1", 0.00597, 35.0, 6000, 4000},
     {L"SONY", L"DSC-RX1R", 0.00597, 35.0, 6000, 4000},       {L"SONY", L"DSC-RX1RM2", 0.00451, 35.0, 7952, 5304}};
 
-// Some bodies have further lenses, which give their pictures the same make and model.
+// Some cameras have further lenses, whose images have the same make and model.
 bool hasLens(IRasterKeyProperties* picture, const Camera& camera) {
     Variant told;
     double length = 0;
@@ -35,7 +35,7 @@ bool hasLens(IRasterKeyProperties* picture, const Camera& camera) {
     return !(length > 0) || std::abs(length / camera.focalLength - 1) <= 0.1;
 }
 
-// A reduced picture has larger pixels than the sensor. One that was cut to another format keeps one side.
+// A downsampled image has larger pixels than the sensor. One that was cropped to another aspect ratio keeps one side.
 bool hasPixels(IRasterKeyProperties* picture, const Camera& camera) {
     ComPtr<IRasterBand> band;
     int32_t columns = 0, rows = 0;
@@ -47,7 +47,7 @@ bool hasPixels(IRasterKeyProperties* picture, const Camera& camera) {
     return columns == camera.columns || rows == camera.rows;
 }
 
-// Silent where it would contradict the picture's own metadata: an answer from here counts more than they do.
+// Returns nothing that contradicts the metadata of the image itself: callers prefer this result to them.
 class CameraDatabase final : public ComObject<CameraDatabase, ICameraDatabase> {
 public:
     HRESULT FindCamera(VARIANT dataset, IPropertySet** camera) override {

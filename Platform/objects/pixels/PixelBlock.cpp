@@ -41,14 +41,14 @@ namespace {
 constexpr size_t alignment = 64;
 constexpr size_t aligned(size_t size) { return (size + alignment - 1) / alignment * alignment; }
 
-// The type in which a value of one element travels; complex numbers use types of their size.
+// The VARIANT type of a single element; complex numbers use types of the same size.
 constexpr VARTYPE valueType(rstPixelType type) {
     constexpr VARTYPE types[] = {VT_UI1, VT_UI1, VT_UI1, VT_UI1, VT_I1,      VT_UI2,  VT_I2, VT_UI4,
                                  VT_I4,  VT_R4,  VT_R8,  VT_CY,  VT_DECIMAL, VT_DATE, VT_UI8};
     return type >= 0 && type <= rstPixelC32 ? types[type] : VARTYPE(VT_UI1);
 }
 
-// Memory that only grows. New memory comes zeroed from the system, which costs nothing for large blocks.
+// Memory that only grows. calloc gets large blocks already zeroed from the system, at no cost.
 class Buffer {
 public:
     Buffer() = default;
@@ -69,7 +69,7 @@ private:
     size_t capacity = 0;
 };
 
-// An array header over memory of the block. It is redirected, not made anew, when the block changes.
+// An array header over memory of the block. When the block changes, it is redirected instead of created again.
 class ArrayView {
 public:
     ArrayView() = default;
@@ -136,7 +136,7 @@ public:
             std::memcpy(value->bytes, source, bytes);
             return S_OK;
         }
-        // Raw and packed pixels are lists: of bytes, or of their elements.
+        // Raw and packed pixels are returned as arrays: of bytes, or of their elements.
         const bool asBytes = pixels.type > rstPixelF64;
         const VARTYPE element = asBytes ? VARTYPE(VT_UI1) : valueType(pixels.type);
         const SAFEARRAYBOUND bound{uint32_t(asBytes ? bytes : pixels.values), 0};
@@ -220,7 +220,7 @@ public:
     HRESULT get_HasInvalidPixels(VARIANT_BOOL* has) override {
         RETURN_IF_FAILED(answer(VARIANT_FALSE, has));
         if (count == 0) return S_OK;
-        uint8_t part[4096];   // the planes' masks joined piece by piece
+        uint8_t part[4096];   // the planes' masks, combined piece by piece
         const size_t bytes = (size_t(width) * height + 7) / 8;
         for (size_t start = 0; start < bytes && !*has; start += sizeof part) {
             const size_t size = std::min(sizeof part, bytes - start);
@@ -257,7 +257,7 @@ public:
 
 private:
     bool has(int32_t plane) const { return plane >= 0 && plane < count; }
-    // Complex, raw and packed pixels are shown as bytes.
+    // Complex, raw and packed pixels are represented as bytes.
     VARTYPE pixelArrayType() const { return type <= rstPixelF64 ? valueType(type) : VARTYPE(VT_UI1); }
     uint32_t rowElements() const { return uint32_t(width) * (type <= rstPixelF64 ? 1 : bytesPerPixel(type)); }
     uint8_t lastByte() const { return uint8_t(0xFF00 >> ((size_t(width) * height - 1) % 8 + 1)); }   // its bits that belong to pixels

@@ -120,7 +120,7 @@ private:
             filled += part - stream.avail_out;
             if (stream.avail_in == 0 && stream.avail_out > 0) break;
         }
-        uint8_t spare = 0;   // the stream must end here: its check sum counts, and nothing may be left over
+        uint8_t spare = 0;   // the stream must end here: this verifies its checksum, and that no data are left
         if (state == Z_OK) {
             stream.next_out = &spare;
             stream.avail_out = 1;

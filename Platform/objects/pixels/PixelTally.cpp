@@ -12,7 +12,7 @@ constexpr size_t chunk = 2048;
 constexpr int32_t binCount = 256;
 constexpr size_t binLists = 4;
 
-// Calls use(start, length) for every unbroken run of valid pixels.
+// Calls use(start, length) for every continuous run of valid pixels.
 template <class Use> void eachValidRun(const uint8_t* mask, size_t count, Use&& use) {
     if (!mask) return use(size_t(0), count);
     size_t start = 0;
@@ -46,7 +46,7 @@ template <class T> double magnitude(const T& value) {
     else return std::hypot(double(value.real), double(value.imaginary));
 }
 
-bool areFinite(const double* values, size_t count) {   // no branch a value: zero times anything else is no zero
+bool areFinite(const double* values, size_t count) {   // without a branch per value: infinity and NaN times zero are not zero
     double sums[8]{};
     const size_t even = count / 8 * 8;
     for (size_t i = 0; i < even; i += 8)
@@ -99,7 +99,7 @@ void PixelTally::flush() {
     freshPixels = 0;
 }
 
-// Neighbours are often equal. They are counted in separate tables, or each count would wait for the one before it.
+// Neighbours are often equal. They are counted in separate tables, otherwise each count would wait for the one before it.
 template <class T> void PixelTally::countValues(const T* pixels, const uint8_t* mask, size_t count) {
     constexpr size_t entries = size_t(1) << sizeof(T) * 8, lanes = sizeof(T) == 1 ? 4 : 2, most = size_t(1) << 31;
     fresh.resize(entries * lanes);
@@ -163,7 +163,7 @@ template <class T> void PixelTally::measureValues(const T* pixels, const uint8_t
     use();
 }
 
-// Eight sums side by side: the processor adds them at once, and the order of adding is the same everywhere.
+// Eight parallel sums: the processor adds them at once, and the order of addition is the same everywhere.
 void PixelTally::measure(const double* values, size_t count) {
     if (count == 0) return;
     constexpr size_t lanes = 8;
@@ -209,7 +209,7 @@ void PixelTally::addMoments(const PixelMoments& other) {
     moments.pixels = together;
 }
 
-// Neighbours fall into the same bin, so they are counted in lists side by side.
+// Neighbours often fall into the same bin, so they are counted in parallel lists.
 void PixelTally::bin(const double* values, size_t count) {
     const double scale = maximum > minimum ? 1 / spacing() : 0, last = double(bins.size() / binLists - 1);
     int32_t places[chunk];
@@ -258,7 +258,7 @@ PixelSummary PixelTally::tableSummary() const {
     const auto first = std::find_if(counts.begin(), counts.end(), isUsed);
     if (first == counts.end()) return result;
     const auto last = std::find_if(counts.rbegin(), counts.rend(), isUsed).base() - 1;
-    const double centre = double(lowest + (first - counts.begin()));   // sums of small whole numbers are exact
+    const double centre = double(lowest + (first - counts.begin()));   // sums of small integers are exact
     double sum = 0;
     for (auto count = first; count <= last; ++count) result.pixels += *count, sum += *count * double(count - first);
     result.minimum = centre;

@@ -23,8 +23,8 @@ inline namespace tessarin {
 namespace {
 
 constexpr int64_t blockBytes = 8 << 20;
-constexpr int64_t allBytes = 64 << 20;  // of all workers' blocks: wide rows of many bands make large ones
-constexpr int64_t cachedBytes = 64 << 20;  // whole rows of a file in strips that are still at hand for the block to the right
+constexpr int64_t allBytes = 64 << 20;  // of the blocks of all workers: wide rows of many bands make large ones
+constexpr int64_t cachedBytes = 64 << 20;  // whole rows of a file in strips that are still cached for the block to the right
 
 struct Layout {
     int64_t width = 0, height = 0, columns = 0, rows = 0;   // of the pixels, of a block
@@ -33,7 +33,7 @@ struct Layout {
     int64_t blocks() const { return across() * ((height + rows - 1) / rows); }
 };
 
-// Whether neighbours on a row may lie on different rows of a file: behind a transform, or functions, which may hold one inside.
+// Whether neighbours in a row may be in different rows of a file: after a transform, or with functions, which may contain one.
 bool mayLieAskew(IUnknown* pixels, IRasterDataset* dataset) {
     ComPtr<IGeodataXform> xform;
     VARIANT_BOOL isIdentity = VARIANT_TRUE;
@@ -42,8 +42,8 @@ bool mayLieAskew(IUnknown* pixels, IRasterDataset* dataset) {
     return !isIdentity || query<IFunctionRasterDataset>(dataset);
 }
 
-// Whole rows of tiles when they fit into a block, else as many tiles side by side as do. Files that lie in rows unpack all of a row for
-// each block that has a part of it: there a block has as many pixels in whole rows. Pixels that may lie askew come in squares.
+// Whole rows of tiles if they fit into a block, otherwise as many adjacent tiles as do. Files stored in rows decompress a whole row for
+// each block that has a part of it: their blocks have as many pixels in whole rows. Pixels that may be rotated are read in squares.
 HRESULT layOut(IRasterProps* properties, IRasterDataset* dataset, int32_t planes, Layout& layout) {
     int32_t width = 0, height = 0, tileWidth = 0, tileHeight = 0;
     rstPixelType type = rstPixelUnknown;
@@ -62,7 +62,7 @@ HRESULT layOut(IRasterProps* properties, IRasterDataset* dataset, int32_t planes
                   pixels = std::max<int64_t>(blockBytes / pixelBytes, 1);
     layout = {width, height, width, tileHeight, pixelBytes};
     if (mayLieAskew(properties, dataset)) {
-        int32_t bands = planes;  // files and functions read them all for one
+        int32_t bands = planes;  // files and functions read all bands to get one
         if (const auto collection = query<IRasterBandCollection>(dataset)) collection->get_Count(&bands);
         const int64_t most = cachedBytes / std::max(bytesPerPixel(type) * bands, 1) / width, side = int64_t(std::sqrt(double(pixels)));
         layout.columns = layout.rows = std::clamp(most, std::min<int64_t>(side, 256), side);
@@ -76,7 +76,7 @@ HRESULT layOut(IRasterProps* properties, IRasterDataset* dataset, int32_t planes
     return S_OK;
 }
 
-// One worker's way to the pixels. Source: IRaster or IRawPixels, which read alike.
+// Reads the pixels for one worker. Source: IRaster or IRawPixels, which have the same methods for this.
 template <class Source> class BlockReader {
 public:
     explicit BlockReader(const ComPtr<Source>& source) : source(source) {}
@@ -111,7 +111,7 @@ template <class Source> HRESULT walk(const std::vector<ComPtr<Source>>& sources,
     });
 }
 
-// Reading files side by side pays when there is enough to read; other datasets may be computed by objects that serve one thread.
+// Reading files in parallel pays if there is enough to read; other datasets may be computed by objects that can be used by one thread only.
 size_t workersFor(IRasterDataset* dataset, const Layout& layout, int32_t workers) {
     const int64_t most = std::min(layout.blocks() / 2, allBytes / (layout.columns * layout.rows * layout.pixelBytes));
     return query<IGdalDataset>(dataset) ? size_t(std::clamp<int64_t>(most, 1, std::max(workers, 1))) : 1;
@@ -130,7 +130,7 @@ HRESULT walkRaster(IRaster* raster, int32_t workers, const BlockUse& use) {
     RETURN_IF_FAILED(layOut(properties.get(), dataset.get(), planes, layout));
 
     std::vector<ComPtr<IRaster>> sources{raster};
-    // A filter belongs to one thread, and pending edits to this raster.
+    // A filter can be used by one thread only, and pending edits belong to this raster.
     ComPtr<IPixelFilter> filter;
     VARIANT_BOOL isEdited = VARIANT_FALSE;
     if (const auto operation = query<IPixelOperation>(raster)) operation->get_PixelFilter(&filter);

@@ -5,11 +5,12 @@
 
 inline namespace tessarin {
 
-struct BlockPlace { int32_t worker = 0; int64_t index = 0; };   // index: rows of blocks from the top, each from the left
+struct BlockPlace { int32_t worker = 0; int64_t index = 0; };   // index: number of the block, row by row from the upper left
 
-// Hand all pixels of a raster, as it stands, or of a band at native size, to `use`, in blocks of some megabytes along the stored tiles.
-// Blocks of large files are read side by side by up to `workers` threads: `use` is then called by several at once, each with its own number
-// below that. A failed read or use ends the walk with its code, a cancelled operation with E_ABORT. A block is valid during the call only.
+// walkRaster passes all pixels of a raster with its current settings to `use`, walkBand those of a band at native size, in blocks of a few
+// megabytes, usually of whole stored tiles. Blocks of large files are read in parallel by up to `workers` threads: `use` is then called
+// concurrently, and place.worker is the number of the thread, below `workers`. If a read or `use` fails, the remaining blocks are skipped
+// and its HRESULT is returned; E_ABORT if the operation was cancelled. A block is valid only during the call of `use`.
 using BlockUse = std::function<HRESULT(IPixelBlock* block, const BlockPlace& place)>;
 HRESULT walkRaster(IRaster* raster, int32_t workers, const BlockUse& use);
 HRESULT walkBand(IRasterBand* band, int32_t workers, const BlockUse& use);

@@ -22,7 +22,7 @@ public:
         VariantInit(list);
         return colors.empty() ? S_OK : guarded([&] { *list = arrayValue(colors).Detach(); });
     }
-    // Colours may come as signed or unsigned numbers: their bits count.
+    // Colours may be given as signed or unsigned numbers: only their bits matter.
     HRESULT put_Colors(VARIANT list) override {
         return guarded([&]() -> HRESULT {
             std::vector<double> numbers;
@@ -57,7 +57,7 @@ public:
 
 private:
     std::vector<int32_t> colors;
-    Variant values;   // cell value of each colour, when these are not 0, 1, 2, …
+    Variant values;   // cell value of each colour, if these are not 0, 1, 2, …
     ComPtr<IStringArray> classNames;
 };
 

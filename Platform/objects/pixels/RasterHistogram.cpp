@@ -73,7 +73,7 @@ public:
         if (first > last) return E_FAIL;
         const double total = std::accumulate(counts.begin() + first, counts.begin() + last + 1, 0.0);
         if (!(total > 0)) return S_FALSE;
-        const auto cut = [&](int32_t bin, int32_t end, int32_t step, double percent) {   // the first bin that is not cut off whole
+        const auto cut = [&](int32_t bin, int32_t end, int32_t step, double percent) {   // the first bin that is not cut off completely
             double passed = counts[bin];
             while (bin != end && !(passed > total * percent / 100)) passed += counts[bin += step];
             return minimum + (bin + 0.5) * width();
@@ -101,7 +101,7 @@ private:
 
     double minimum = 0, maximum = 0;   // outer edges
     std::vector<double> counts;
-    int32_t firstBin = 0, lastBin = -1;   // take part in the cuts
+    int32_t firstBin = 0, lastBin = -1;   // the range of bins that GetValuesAt uses
 };
 
 const RegisterClass<RasterHistogram> registration{CLSID_RasterHistogram, L"RasterHistogram"};

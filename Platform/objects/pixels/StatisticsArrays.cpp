@@ -5,7 +5,7 @@ inline namespace tessarin {
 
 namespace {
 
-// One entry a band. T is the interface of an entry.
+// One entry per band. T is the interface of an entry.
 template <class Self, class Interface, class T> class EntryList : public RecordObject<Self, Interface> {
 public:
     static constexpr const wchar_t* stateNames[] = {L"Entries"};

@@ -17,7 +17,7 @@ namespace {
 
 struct Sampling { int32_t skipX = 1, skipY = 1; double scale = 1; };
 
-// How densely the raster shows the pixels of one of its bands.
+// The sampling density at which the raster shows the pixels of one of its bands.
 Sampling samplingOf(IRaster* raster, int32_t index) {
     Sampling result;
     const auto shown = query<IRasterProps>(raster);
@@ -30,7 +30,7 @@ Sampling samplingOf(IRaster* raster, int32_t index) {
         || native->get_Height(&nativeRows) < 0 || columns < 1 || rows < 1 || nativeColumns < 1 || nativeRows < 1)
         return result;
 
-    double shareX = 1, shareY = 1;   // of the band's width and height that the raster covers
+    double shareX = 1, shareY = 1;   // fractions of the band's width and height that the raster covers
     bool isPart = false;
     ComPtr<IEnvelope> area, nativeArea;
     shown->get_Extent(&area);
@@ -58,12 +58,12 @@ Sampling samplingOf(IRaster* raster, int32_t index) {
     return result;
 }
 
-// What is counted into one result object; it may stand for several planes.
+// A result object with the planes that are counted into it; there may be several.
 struct Target {
     ComPtr<IStatsHistogram> object;
     StatsHistogram* result = nullptr;
     std::vector<int32_t> planes;
-    std::vector<PixelTally> tallies = {};   // one a worker, until all is counted
+    std::vector<PixelTally> tallies = {};   // one per worker, until counting is complete
     std::vector<std::vector<std::pair<int64_t, PixelMoments>>> moments = {};   // of each block, by worker
     PixelSummary summary = {};
 
@@ -71,7 +71,7 @@ struct Target {
         tallies.assign(workers, PixelTally(type, ignored));
         moments.assign(workers, {});
     }
-    // True when the same pixels are wanted once more. Results do not depend on who counted what.
+    // True if the same pixels are needed a second time. Results do not depend on which worker counted what.
     bool endPass() {
         std::vector<std::pair<int64_t, PixelMoments>> blocks;
         for (size_t worker = 0; worker < tallies.size(); ++worker) {
@@ -109,7 +109,7 @@ HRESULT targetsOf(IArray* results, int32_t first, std::vector<Target>& targets) 
     return S_OK;
 }
 
-// Walk hands every block of the pixels to the function that it is given, each time it is called, on as many workers as it is told.
+// Each call of Walk passes all blocks of the pixels to the given function, on the given number of workers.
 template <class Walk>
 HRESULT countTogether(std::span<Target> targets, rstPixelType type, const std::vector<double>& ignored, int32_t workers, Walk&& walk) {
     for (Target& target : targets) target.begin(type, ignored, workers);
@@ -138,7 +138,7 @@ HRESULT countTogether(std::span<Target> targets, rstPixelType type, const std::v
     return S_OK;
 }
 
-// A band of 16 bits takes half a megabyte or more for each worker, and files may have thousands of bands: then fewer workers count, and the
+// A 16-bit band takes half a megabyte or more for each worker, and files may have thousands of bands: fewer workers are then used, and the
 // pixels are read several times.
 template <class Walk>
 HRESULT count(std::span<Target> targets, rstPixelType type, const std::vector<double>& ignored, int32_t workers, Walk&& walk) {

@@ -44,7 +44,7 @@ HRESULT StatsHistogram::take(const PixelSummary& summary, const Variant& ignored
 HRESULT StatsHistogram::get_HasStatistics(VARIANT_BOOL* has) { return answer(bool(statistics), has); }
 HRESULT StatsHistogram::get_HasHistogram(VARIANT_BOOL* has) { return answer(bool(histogram), has); }
 
-// Without statistics the numbers are those of a new statistics object.
+// Without statistics, these return the values of a new statistics object.
 HRESULT StatsHistogram::get_Minimum(double* minimum) { return statistics ? statistics->get_Minimum(minimum) : answer(0.0, minimum); }
 HRESULT StatsHistogram::get_Maximum(double* maximum) { return statistics ? statistics->get_Maximum(maximum) : answer(-1.0, maximum); }
 HRESULT StatsHistogram::get_Mean(double* mean) { return statistics ? statistics->get_Mean(mean) : answer(0.0, mean); }

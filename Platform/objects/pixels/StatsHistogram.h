@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Statistics and histogram of one band. Both are made when the counting is complete, and are the live objects from then on.
+// Statistics and histogram of one band. Both objects are created when counting is complete; the getters return them, not copies.
 class StatsHistogram final : public RecordObject<StatsHistogram, IStatsHistogram, IStatsHistogramResult> {
 public:
     static constexpr GUID classId = CLSID_StatsHistogram;
@@ -16,7 +16,7 @@ public:
     StatsHistogram(const StatsHistogram& other);
     StatsHistogram& operator=(StatsHistogram&&) = default;
 
-    // Takes over counted pixels. skipX, skipY: native columns and rows behind one that was read.
+    // Creates both objects from counted pixels. skipX, skipY: native columns and rows for each one that was read. scale: the count scale.
     HRESULT take(const PixelSummary& summary, const Variant& ignoredValues, int32_t skipX, int32_t skipY, double scale);
 
     HRESULT get_HasStatistics(VARIANT_BOOL* has) override;
@@ -39,7 +39,7 @@ private:
     ComPtr<IRasterStatistics> statistics;
     ComPtr<IRasterHistogram> histogram;
     double countScale = 1;
-    PixelSummary sums;   // while values are added; its deviation then is the sum of squared differences
+    PixelSummary sums;   // used between SetUp and Complete; `deviation` is then the sum of squared differences
 };
 
 }

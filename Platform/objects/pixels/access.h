@@ -8,68 +8,68 @@ inline namespace tessarin {
 struct IRawPixels : IUnknown {
     static constexpr GUID iid = "{5A2D94AE-190A-479C-93B9-D6645BB121E6}"_guid;
     virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) = 0;     // one plane of the band's type
-    // The corner counts whole pixels. A block that reaches over the edge keeps its size; the pixels outside are invalid.
+    // topLeft is in whole pixels. A block that extends beyond the edge keeps its size; the pixels outside are invalid.
     virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;
-    virtual HRESULT AcquireCache(IUnknown** cache) = 0;                        // the band itself, counted until it is returned
-    // E_FAIL for anything but the band; count: those that are still out
+    virtual HRESULT AcquireCache(IUnknown** cache) = 0;                        // returns the band itself, and counts the reference
+    // cache: as returned by AcquireCache, otherwise E_FAIL. count: references not yet returned
     virtual HRESULT ReturnCache(IUnknown* cache, int32_t* count) = 0;
     virtual HRESULT get_NumCacheRefs(int32_t* count) = 0;
 };
 
-// The pixels of bands, datasets and rasters in the blocks in which they are stored. Level 0 is full size, level 1 half. Only level
-// 0 can be written, and rasters have no other.
+// The pixels of bands, datasets and rasters in their storage blocks. Level 0 is full size, level 1 half. Only level 0 can be written.
+// Rasters have only level 0.
 struct IRawBlocks : IUnknown {
     static constexpr GUID iid = "{F20FF8FF-643A-4669-A465-E14A5095E7DD}"_guid;
-    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;                    // of computed datasets the live one: change a clone
-    virtual HRESULT CreatePixelBlock(IPixelBlock** block) = 0;                 // of the storage block's size
+    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;                    // for computed datasets the live object: change a clone
+    virtual HRESULT CreatePixelBlock(IPixelBlock** block) = 0;                 // as large as a storage block
     virtual HRESULT ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) = 0;
     virtual HRESULT WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) = 0;
     virtual HRESULT Flush() = 0;
 };
 
-// Reads a raster block by block, left to right, then down. The current block has been read already: Initialize and Next do it.
+// Reads a raster in blocks, left to right, then top to bottom. Initialize and Next read the block that they move to.
 struct IRasterCursor : IUnknown {
     static constexpr GUID iid = "{40835607-2446-4EB0-A93B-3491405F9AF9}"_guid;
     // the live point, moved by Next
     virtual HRESULT get_TopLeft(IPnt** topLeft) = 0;
-    // filtered and masked; edge blocks are cut to the raster
+    // filtered and masked; edge blocks are clipped to the raster
     virtual HRESULT get_PixelBlock(IPixelBlock** block) = 0;
-    // S_FALSE after the last block; a failure is that of the read
+    // S_FALSE after the last block; fails if the block cannot be read
     virtual HRESULT Next(int32_t reserved) = 0;
 };
-// Chooses the raster and the blocks of a cursor.
+// Sets the raster and the block size of a cursor.
 struct IRasterCursorInit : IUnknown {
     static constexpr GUID iid = "{CE153902-9176-4F39-BB16-93D54A0C1DA3}"_guid;
-    // null size: 2048 × 512. Reads the first block, whose failure is the answer
+    // blockSize: null for 2048 × 512. Reads the first block, and fails if that block cannot be read
     virtual HRESULT Initialize(IRaster* raster, IPnt* blockSize) = 0;
-    // a, b, c and d change nothing
+    // a, b, c and d are ignored
     virtual HRESULT InitializeEx(IRaster* raster, IPnt* blockSize, int32_t a, int32_t b, int32_t c, int32_t d) = 0;
 };
-// Answers IRasterCursor and IRasterCursorInit.
+// Implements IRasterCursor and IRasterCursorInit.
 inline constexpr GUID CLSID_RasterCursor = "{EAA33731-7805-4D28-A56A-E5A9B9DE9A37}"_guid;
 
-// The blocks that a raster reads best. No class here answers it: 256 × 256 counts for our rasters.
+// The preferred block size of a raster; 256 × 256 for rasters without this interface. Not implemented in this library.
 struct IPreferredBlock : IUnknown {
     static constexpr GUID iid = "{D9D2B9ED-B68B-4213-8820-711D4DA4407A}"_guid;
     virtual HRESULT get_BlockWalk(int16_t* walking) = 0;
-    virtual HRESULT put_BlockWalk(int16_t walking) = 0;                        // -1 while blocks are read one by one, then the old value
+    virtual HRESULT put_BlockWalk(int16_t walking) = 0;                        // -1 while PixelBlockCursorImpl reads, then the old value
     virtual HRESULT GetPreferredBlock(int32_t* width, int32_t* height) = 0;
 };
 
-// An empty raster that takes the bands of another one (IRasterBandCollection::AppendBands) and reads their raw pixels. It serves rasters
-// whose dataset lacks IRasterDataset3.
+// An initially empty raster that takes the bands of another one (IRasterBandCollection::AppendBands) and reads their raw pixels. Used for
+// rasters whose dataset lacks IRasterDataset3.
 inline constexpr GUID CLSID_GeneralRaster = "{C0A039BA-5329-11D2-AAAD-00C04FA375FB}"_guid;
 
-// The pending edits of a band. What is written between Start and End is one step, which can be undone until Commit.
+// The pending edits of a band. Everything written between Start and End is one step, which can be undone until Commit.
 struct IRasterTransaction : IUnknown {
     static constexpr GUID iid = "{3BE922F3-6934-40A5-A82E-C368CB13995B}"_guid;
-    // 0: edits go through at once, and those that are pending are dropped. E_INVALIDARG below 0.
+    // 0: edits are written immediately, and pending ones are discarded. E_INVALIDARG below 0.
     virtual HRESULT put_UndoLevels(int32_t levels) = 0;
     virtual HRESULT Commit() = 0;                                              // writes the pending edits
     virtual HRESULT Start() = 0;
     virtual HRESULT End() = 0;
-    // negative steps redo; 0 only tells how many steps are held, so whether edits are pending
+    // steps: negative to redo. done: the number of steps undone or redone; for 0 steps, the number that is pending
     virtual HRESULT Undo(int32_t steps, int32_t* done) = 0;
     virtual HRESULT get_UndoLevels(int32_t* levels) = 0;
 };
@@ -79,23 +79,23 @@ struct IRasterPyramid : IUnknown {
     static constexpr GUID iid = "{81BD0A10-6FB6-11D3-A407-0004AC1B1D86}"_guid;
     virtual HRESULT get_Present(VARIANT_BOOL* present) = 0;
     virtual HRESULT put_MinimumSize(IPnt* size) = 0;
-    // smallest size at which pyramids are worth while; the live point
+    // smallest size at which pyramids are worthwhile; the live point
     virtual HRESULT get_MinimumSize(IPnt** size) = 0;
     // Builds all levels. Bilinear and cubic resampling become nearest neighbour unless every band is continuous.
     virtual HRESULT Create() = 0;
 };
-// How many levels a pyramid has, and how they were resampled.
+// The number of levels of a pyramid, and their resampling method.
 struct IRasterPyramid2 : IRasterPyramid {
     static constexpr GUID iid = "{B46F02B6-4EE5-4DD9-8762-FCAEBDFA7ADA}"_guid;
     using Extends = IRasterPyramid;
     virtual HRESULT get_PyramidLevel(int32_t* level) = 0;
     virtual HRESULT get_PyramidResamplingMethod(rstResamplingTypes* method) = 0;
 };
-// Builds as many levels as are wanted.
+// Builds a given number of levels.
 struct IRasterPyramid3 : IRasterPyramid2 {
     static constexpr GUID iid = "{BBC6E5D4-8E8C-4A38-9BC3-D9BE366A511E}"_guid;
     using Extends = IRasterPyramid2;
-    // so many levels; more may stay inside a TIFF or IMAGINE file. -1: all, 0: deletes them
+    // level: the number of levels (TIFF and IMAGINE files may keep more inside); -1: as many as needed, 0: deletes them
     virtual HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) = 0;
 };
 // Builds all levels, or deletes them.
@@ -107,62 +107,63 @@ struct IRasterPyramid4 : IRasterPyramid3 {
     virtual HRESULT DeletePyramid() = 0;
 };
 
-// Builds the pyramids of a saved dataset. Answered by raster datasets on files.
+// Builds the pyramids of a saved dataset. Implemented by raster datasets on files.
 struct IPyramidBuilder : IUnknown {
     static constexpr GUID iid = "{C310A20F-BA40-4DD6-9DCB-95E969A9B73A}"_guid;
-    // level: -1 for all. The quality counts for the JPEG types of norvRasterCompressionType; with all others the levels lose nothing.
+    // level: -1 for all. The quality applies to the JPEG types of norvRasterCompressionType; with all others the levels are lossless.
     virtual HRESULT Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality,
                           VARIANT_BOOL reserved, int32_t reserved2) = 0;
 };
-// Builds pyramids with the helper that has filled the dataset. No class here answers it.
+// Builds pyramids with the helper that has filled the dataset. Not implemented in this library.
 struct IHelperPyramidBuilder : IUnknown {
     static constexpr GUID iid = "{D878D64E-8536-4ED6-81AC-C2F55977B472}"_guid;
     virtual HRESULT BuildFrom(IGenerateRasterHelper* helper) = 0;
 };
 
-// Which pyramid level serves a raster whose cells lie between those of two.
+// Which pyramid level is read for a raster whose cell size is between those of two levels.
 struct IRasterResamplingControl : IUnknown {
     static constexpr GUID iid = "{FD82D310-EC7D-495D-91A0-F166D3D4B985}"_guid;
     virtual HRESULT get_ResamplingHint(norvRasterResamplingHint* hint) = 0;
     virtual HRESULT put_ResamplingHint(norvRasterResamplingHint hint) = 0;
 };
 
-// Stands for a conversion of pixels; datasets only keep it.
+// A marker interface for a conversion of pixels; datasets only store it.
 struct IPixelConverter : IUnknown {
     static constexpr GUID iid = "{9D35B11F-E248-4CFE-8E2C-E31232D547E3}"_guid;
 };
-// Where a dataset keeps its IPixelConverter.
+// The IPixelConverter that is stored with a dataset.
 struct IPixelConversion : IUnknown {
     static constexpr GUID iid = "{25850177-06BF-4563-8BDD-60AC79D1E241}"_guid;
     virtual HRESULT get_PixelConverter(IPixelConverter** converter) = 0;
     virtual HRESULT putref_PixelConverter(IPixelConverter* converter) = 0;
 };
 
-// The datasets that a raster is made of, each an IRasterSourceItem that also holds the dataset's name (INameHolder).
+// The datasets from which a raster is composed, each an IRasterSourceItem that also holds the dataset's name (INameHolder).
 struct IRasterSources : IUnknown {
     static constexpr GUID iid = "{6917D0FC-9228-4F9E-AB2D-20A9D406FB82}"_guid;
     virtual HRESULT get_Sources(IArray** sources) = 0;
-    // Put the list back after its names were changed: the bands then come from the new datasets, on the grid that the raster has. S_FALSE
-    // when no name was; E_INVALIDARG when a new dataset has fewer bands.
+    // To replace datasets, change names in the list from get_Sources and set it again: the bands are then taken from the new datasets, on
+    // the raster's present grid. S_FALSE if no name was changed; E_INVALIDARG if a new dataset has fewer bands.
     virtual HRESULT put_Sources(IArray* sources) = 0;
 };
 
-// A mark of new datasets that compute their own statistics: a copy does not bring those of its source. No class here answers it.
+// A marker interface of new datasets that compute their own statistics: copying does not transfer those of the source. Not implemented in
+// this library.
 struct IOwnStatistics : IUnknown {
     static constexpr GUID iid = "{9D8ABE45-A7B7-49FF-AB7A-11C6768E3B08}"_guid;
 };
 
-// The grid on which a VRK dataset lays its tiles. No class here answers it.
+// The grid to which the tiles of a VRK dataset are aligned. Not implemented in this library.
 struct IDatasetTiling : IUnknown {
     static constexpr GUID iid = "{D78C131E-D274-4EDE-A4AF-43B7E58650AB}"_guid;
-    // in map units; tiles go to the right and down from here
+    // in map units; tiles extend to the right and down from here
     virtual HRESULT GetTilingOrigin(double* x, double* y) = 0;
 };
 
-// What a mosaic operator of other makers may answer besides IMosaicOperator (raster/mosaic.h), to see whole blocks.
+// Optional interface of third-party mosaic operators besides IMosaicOperator (raster/mosaic.h), to access whole blocks.
 struct IMosaicOperatorBlocks : IUnknown {
     static constexpr GUID iid = "{E7BBD4A0-6A05-4F77-88DC-9B54992DF938}"_guid;
-    // x, y: where the source's corner lies in the target
+    // x, y: position of the source's upper left corner in the target
     virtual HRESULT PutBlocks(int32_t x, int32_t y, IPixelBlock* source, IPixelBlock* target) = 0;
 };
 

@@ -3,19 +3,19 @@
 
 inline namespace tessarin {
 
-// How a pixel is stored. Functions write the last part of the name into XML and JSON ("U1", "F32"), and "UNKNOWN" for -1. From 65 up
-// several numbers are packed into a pixel: the low byte is the type of each, the higher bits tell how many (0x309: three 32-bit floats).
+// The type of a pixel. Functions write the last part of the name to XML and JSON ("U1", "F32"), and "UNKNOWN" for -1. From 65 up, a pixel
+// packs several values: the low byte is the type of each, the higher bits are their number (0x309: three 32-bit floats).
 enum rstPixelType : int32_t {
     rstPixelUnknown = -1,
     rstPixelU1 = 0, rstPixelU2 = 1, rstPixelU4 = 2,              // U1, U2 and U4: 1, 2 and 4 bits; one byte each in blocks
     rstPixelU8 = 3, rstPixelS8 = 4, rstPixelU16 = 5, rstPixelS16 = 6, rstPixelU32 = 7, rstPixelS32 = 8,
     rstPixelF32 = 9, rstPixelF64 = 10,
     rstPixelC64 = 11, rstPixelC128 = 12, rstPixelC16 = 13, rstPixelC32 = 14,   // complex, of two floats, doubles, 16-bit, 32-bit integers
-    rstPixelD8 = 15, rstPixelD10 = 16, rstPixelD12 = 17, rstPixelD16 = 18,     // D8 to D36: raw values of as many bytes
+    rstPixelD8 = 15, rstPixelD10 = 16, rstPixelD12 = 17, rstPixelD16 = 18,     // D8 to D36: raw values of 8 to 36 bytes
     rstPixelD20 = 19, rstPixelD24 = 20, rstPixelD32 = 21, rstPixelD36 = 22,
 };
 
-enum rstResamplingTypes : int32_t {       // how pixels between others are made; written as "RSP_" and the name in the comment
+enum rstResamplingTypes : int32_t {       // how pixels are resampled; written as "RSP_" and the name in the comment
     rstResampleUnknown = -1,
     rstResampleNearest = 0,               // NearestNeighbor
     rstResampleBilinear = 1,              // BilinearInterpolation
@@ -27,10 +27,10 @@ enum rstResamplingTypes : int32_t {       // how pixels between others are made;
     rstResampleAverage = 7, rstResampleMinimum = 8, rstResampleMaximum = 9, rstResampleVectorAverage = 10,
 };
 
-// thematic: the values are classes; continuous: they are measured
+// thematic: the values are classes; continuous: they are measurements
 enum rstRepresentationType : int32_t { rstRepresentationUnknown = -1, rstRepresentationThematic = 0, rstRepresentationContinuous = 1 };
 
-enum rstMosaicOperatorType : int32_t {    // which pixel shows where rasters overlap
+enum rstMosaicOperatorType : int32_t {    // how overlapping pixels are merged
     rstMosaicFirst = 1, rstMosaicLast = 2, rstMosaicMinimum = 3, rstMosaicMaximum = 4,
     rstMosaicMean = 5, rstMosaicBlend = 6, rstMosaicSum = 7, rstMosaicCustom = 64,    // mean, blend and custom need an operator object
 };
@@ -46,43 +46,43 @@ enum norvCachedRasterCompressionType : int32_t {
     norvCachedCompressionLossy = 2
 };
 
-// Which pyramid level serves a scale that lies between two: the next coarser one as soon as the scale, halved until it is at most 2,
-// exceeds 1 by more than 0.99, 0.5, 0.99, 0.01, 0.5 for the hints 0 to 4.
+// Which pyramid level is read for a cell size between those of two levels. The coarser level is used if the cell size exceeds that of the
+// finer level by more than 99 % (Default, Finer), 50 % (Nearest, ExactCells) or 1 % (Coarser).
 enum norvRasterResamplingHint : int32_t {
     norvResamplingHintDefault = 0, norvResamplingHintNearest = 1, norvResamplingHintFiner = 2, norvResamplingHintCoarser = 3,
-    // like Nearest; a read also warps as soon as its cells differ from the native ones by a cell over the whole raster
+    // like Nearest, but resamples if the raster's cells and the native ones differ by a cell or more over the whole raster
     norvResamplingHintExactCells = 4,
 };
 
-enum norvCellsizeType : int32_t {         // which of several cell sizes counts; unknown codes act as 0
+enum norvCellsizeType : int32_t {         // which of several cell sizes is used; unknown codes act as 0
     norvCellsizeFirst = 0, norvCellsizeSmallest = 1, norvCellsizeLargest = 2, norvCellsizeMean = 3, norvCellsizeLast = 4,
 };
-enum norvRasterCellSizeProjectionEnum : int32_t {                // how a cell size changes its coordinate system
+enum norvRasterCellSizeProjectionEnum : int32_t {                // how a cell size is converted to another coordinate system
     norvCellSizeByCoordinateSystem = 1, norvCellSizeByArea = 2, norvCellSizeByCentrePoint = 3,    // 3: for elevation grids
 };
-enum norvRasterScanModeEnum : int32_t {   // the order in which RasterScan visits blocks; 2 and 5 count as 1
+enum norvRasterScanModeEnum : int32_t {   // the order in which RasterScan visits blocks; 2 and 5 are treated as 1
     // norvScanOver: no block is left
     norvScanOver = -1, norvScanRows = 0, norvScanAlternatingRows = 1, norvScanRowPairs = 3, norvScanProgressiveRows = 4,
 };
-// 2 is the default
+// norvRequestPixelSizeFactor is the default.
 enum norvRequestSizeType : int32_t { norvRequestPixels = 1, norvRequestPixelSizeFactor = 2, norvRequestPixelSize = 3 };
-// filters keep other numbers, too
+// Filters store any other value, too.
 enum norvFilterAccessType : int32_t { norvFilterAccessDefault = 0 };
-enum norvMissingBandAction : int32_t { norvMissingBandSubstitute = 0, norvMissingBandFail = 1 };   // any value but 1 takes another band
-enum norvPansharpeningType : int32_t {    // how a panchromatic band sharpens others; 3 and unknown ones have no weights
+enum norvMissingBandAction : int32_t { norvMissingBandSubstitute = 0, norvMissingBandFail = 1 };   // any other code acts as 0
+enum norvPansharpeningType : int32_t {    // pansharpening method; there are no weights for any other code
     norvPansharpenIHS = 0, norvPansharpenBrovey = 1, norvPansharpenNorv = 2, norvPansharpenGramSchmidt = 4,
 };
 enum norvFlowDirectionType : int32_t { norvFlowAngle = 8, norvFlowSlope = 9 };   // D-infinity result: the angle in degrees, or the slope
 // exponent of the slope in multiple flow direction: 1.1, or growing with the slope from 1.1 to 10; unknown codes give 0
 enum norvFlowPartitionType : int32_t { norvFlowMinimumExponent = 2, norvFlowSlopeExponent = 3 };
 
-// the formula for the distortion of a lens; XML has the whole name, "UNKNOWN" for others
+// the formula for lens distortion; written to XML as the whole identifier, others as "UNKNOWN"
 enum norvRasterKonradyType : int32_t { norvRasterKonradyNORV = 1, norvRasterKonradyUSGS = 2 };
-enum norvRasterDataType : int32_t {       // of a sensor's product; written as the last word, others as "Generic"
+enum norvRasterDataType : int32_t {       // type of a sensor product; written as the last word ("Elevation"), others as "Generic"
     norvRasterDataGeneric = 0, norvRasterDataElevation = 2, norvRasterDataThematic = 3, norvRasterDataProcessed = 4,
     norvRasterDataScientific = 7, norvRasterDataTrajectory = 8,
 };
-enum norvArgStatisticsType : int32_t {    // what is taken from the values of a pixel over time
+enum norvArgStatisticsType : int32_t {    // what is computed from the values of a pixel over time
     norvArgMaximum = 0, norvArgMinimum = 1, norvArgMedian = 2, norvArgDuration = 3, norvArgCount = 4,
     norvArgMaximumDimension = 5, norvArgMinimumDimension = 6, norvArgMedianDimension = 7,
 };

@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Both filters look at single pixels.
+// Both filters process single pixels.
 HRESULT singlePixel(int32_t* first, int32_t* second, int32_t value) {
     if (!first || !second) return E_POINTER;
     *first = *second = value;

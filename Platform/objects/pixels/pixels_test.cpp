@@ -182,7 +182,7 @@ TEST(PixelBlockBytes, BringBackPixelsAndMasksAndRefuseDamage) {
     }
 }
 
-// Statistics, one pass in a table or two passes over doubles, against the plain definition.
+// Statistics, from one pass with a table or two passes over doubles, compared with the plain definition.
 struct Expected { double minimum, maximum, mean, deviation, low, high; int32_t bins; };
 void check(const ComPtr<IPixelBlock>& block, const Expected& expected) {
     const auto result = create<IStatsHistogram>(CLSID_StatsHistogram);

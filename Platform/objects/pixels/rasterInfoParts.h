@@ -16,15 +16,15 @@ struct IRasterInfoBands : IUnknown {
     virtual HRESULT ClearStatsHistograms() = 0;                                // of every band
     // null and S_OK when there are none, also past the last band
     virtual HRESULT get_Statistics(int32_t band, IRasterStatistics** statistics) = 0;
-    virtual HRESULT put_Statistics(int32_t band, IRasterStatistics* statistics) = 0;    // one object may serve every band
+    virtual HRESULT put_Statistics(int32_t band, IRasterStatistics* statistics) = 0;    // one object may be set for all bands
     virtual HRESULT get_Histogram(int32_t band, IRasterHistogram** histogram) = 0;
     virtual HRESULT put_Histogram(int32_t band, IRasterHistogram* histogram) = 0;
     virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;              // may be null
     virtual HRESULT put_Colormap(IRasterColormap* colormap) = 0;
-    // An ITable. Datasets that functions compute take it over from their input when it is missing.
+    // An ITable, or null: IRasterFunction2::RefreshCache then takes the table of a computed input.
     virtual HRESULT get_AttributeTable(IUnknown** table) = 0;
     virtual HRESULT put_AttributeTable(IUnknown* table) = 0;
-    // Takes the description of the raster. Exactly S_OK when it worked.
+    // Copies the description of the raster. Exactly S_OK on success.
     virtual HRESULT Initialize(IRaster* raster) = 0;
 };
 // Storage and slices in the description of a raster.
@@ -34,13 +34,13 @@ struct IRasterInfoStorage : IUnknown {
     virtual HRESULT put_MultidimensionalInfo(IMultidimensionalInfo* info) = 0;
     virtual HRESULT get_Format(BSTR* format) = 0;                              // empty or a format name
     virtual HRESULT put_Format(BSTR format) = 0;
-    virtual HRESULT get_PacketSize(int32_t* tiles) = 0;                        // tiles along a block's side
+    virtual HRESULT get_PacketSize(int32_t* tiles) = 0;                        // tiles per side of a block
     virtual HRESULT put_PacketSize(int32_t tiles) = 0;
-    virtual HRESULT get_PyramidLevels(int32_t* levels) = 0;                    // to be built
+    virtual HRESULT get_PyramidLevels(int32_t* levels) = 0;                    // the number of levels to be built
     virtual HRESULT put_PyramidLevels(int32_t levels) = 0;
 };
-// Answers IRasterInfo, IRasterInfoBands, IRasterInfoStorage, IClone (deep), IPersistStream and IJSONRasterSerialize. At birth it has no
-// bands, the pixel type -1, and nothing else.
+// Implements IRasterInfo, IRasterInfoBands, IRasterInfoStorage, IClone (deep), IPersistStream and IJSONRasterSerialize. Initially without
+// bands, with pixel type -1, and otherwise empty.
 inline constexpr GUID CLSID_RasterInfo = "{4F1E5FCA-2334-4280-B109-17B3CAF9290E}"_guid;
 
 }

@@ -51,7 +51,7 @@ TEST(RasterStatsCalculator, CountsWhatTheRasterShows) {
         properties->put_Width(300);
         ASSERT_EQ(calculator->Compute(raster.get(), 0, result.get()), S_OK);
         outcome = outcomeOf(result);
-        EXPECT_EQ(outcome.skipX, 2);   // a part is a sample too
+        EXPECT_EQ(outcome.skipX, 2);   // a part is also a sample
         EXPECT_EQ(outcome.scale, 1);
         properties->put_Width(100);
         ASSERT_EQ(calculator->Compute(raster.get(), 0, result.get()), S_OK);
@@ -106,7 +106,7 @@ TEST(RasterStatsCalculator, CountsThousandsOfBandsInLittleMemory) {
     for (int32_t i = 0; i < bands; ++i) ASSERT_EQ(outcomeOf(each[size_t(i)]).maximum, i);
 }
 
-// Large files are read on several threads: the same numbers come out to the last bit.
+// Large files are read by several threads: the results are identical to the last bit.
 TEST(RasterStatsCalculator, GivesTheSameForLargeFilesEveryTime) {
     const TemporaryFolder folder;
     GDALAllRegister();
@@ -136,7 +136,7 @@ TEST(RasterStatsCalculator, GivesTheSameForLargeFilesEveryTime) {
     EXPECT_EQ(pixels, double(width) * height);
 }
 
-// Files in strips unpack all of a row for each block that has a part of it.
+// Files in strips decompress a whole row for each block that has a part of it.
 TEST(PixelWalk, TakesWholeRowsOfWideFiles) {
     constexpr int32_t columns = 160000, rows = 200;
     const TemporaryFolder folder;
@@ -173,7 +173,7 @@ TEST(ClipFilter, LeavesPixelsWithTheirCentreInside) {
     const auto clip = create<IEnvelope>(CLSID_Envelope);
     clip->PutCoords(0.6, 1.4, 3.5, 9);
     ASSERT_EQ(filter->put_Extent(clip.get()), S_OK);
-    clip->PutCoords(0, 0, 0, 0);   // a copy is kept
+    clip->PutCoords(0, 0, 0, 0);   // a copy was stored
     ASSERT_EQ(query<IPixelOperation>(raster)->putref_PixelFilter(query<IPixelFilter>(filter).get()), S_OK);
     EXPECT_EQ(pixels(raster.get()), "1 2 3 4 / 5 6 7 8 / 9 10 11 12");
     filter->put_Mode(1);

@@ -1,4 +1,4 @@
-// Statistics and histogram of a whole file, against GDAL's two calls for the same; and the counting alone.
+// Statistics and histogram of a whole file, compared with GDAL's two calls for the same; and counting alone.
 #include <benchmark/benchmark.h>
 #include <gdal.h>
 #include <random>

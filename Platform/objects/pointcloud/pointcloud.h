@@ -14,7 +14,7 @@ struct IPointCloud : IUnknown {
     virtual HRESULT Open(BSTR path, int32_t mode, IPropertySet* options) = 0;
     // Appends points of three doubles each.
     virtual HRESULT Write(int32_t count, const double* xyz, void* reserved1, void* reserved2, void* reserved3) = 0;
-    virtual HRESULT Close(VARIANT_BOOL finish) = 0;  // ends a new file, and answers for all of it; VARIANT_FALSE deletes it
+    virtual HRESULT Close(VARIANT_BOOL finish) = 0;  // completes a new file, and reports earlier failures, too; VARIANT_FALSE deletes it
 };
 // Classifies the points of the open file as 2 (ground) or 1 (all others), and stores these classes in it.
 struct IGroundDetection : IUnknown {
@@ -24,14 +24,14 @@ struct IGroundDetection : IUnknown {
     virtual HRESULT DetectGround(IUnknown* reserved1, IUnknown* reserved2, double reserved3, int32_t method, VARIANT_BOOL reserved4,
                                  double distance, VARIANT_BOOL reserved5, ITrackCancel* tracker) = 0;
 };
-inline constexpr GUID CLSID_PointCloud = "{E32C818B-4F41-45AB-9645-EE94D9214DEF}"_guid;  // answers IPointCloud and IGroundDetection
+inline constexpr GUID CLSID_PointCloud = "{E32C818B-4F41-45AB-9645-EE94D9214DEF}"_guid;  // implements IPointCloud and IGroundDetection
 
-// Makes an elevation raster from the ground points of a LAS file; E_FAIL when it has none (IGroundDetection).
+// Creates an elevation raster from the ground points of a LAS file, which IGroundDetection classifies. E_FAIL if there are none.
 struct IPointCloudToRaster : IUnknown {
     static constexpr GUID iid = "{BC767A64-FDE2-4A61-89AD-10A55B55859C}"_guid;
-    // Covers the extent with cells of this size. Each gets a height, however far the next point lies: between ground points by the
-    // triangles that they form, around them that of the nearest one. The ending of output chooses the format. The option "path" is the LAS
-    // file. interpolation is null or "NATURAL_NEIGHBOR". What is reserved is ignored.
+    // Covers the extent with cells of this size. Every cell gets a height: interpolated linearly in the triangles between ground points,
+    // outside of them that of the nearest point. The file extension of output determines the format. The option "path" is the LAS file.
+    // interpolation is null or "NATURAL_NEIGHBOR". result, which may be null, receives the dataset. Reserved parameters are ignored.
     virtual HRESULT Run(BSTR output, IUnknown* reserved1, IPropertySet* options, double cellWidth, double cellHeight, int32_t reserved2,
                         int32_t reserved3, double reserved4, IEnvelope* extent, int32_t reserved5, VARIANT_BOOL reserved6,
                         BSTR interpolation, int32_t reserved7, ITrackCancel* tracker, IUnknown** result) = 0;

@@ -1,4 +1,4 @@
-// Named values in the order of first setting. Short lists are searched, long ones have a hash table; reading never changes anything inside.
+// Named values in insertion order. Short lists are searched, long ones have a hash table. Several threads may read at the same time.
 #pragma once
 #include <cstdint>
 #include <utility>
@@ -8,7 +8,7 @@
 
 inline namespace tessarin {
 
-template <class Value, bool anyCase> class NameTable {   // anyCase: "Unit" and "UNIT" are one name, the first spelling stays
+template <class Value, bool anyCase> class NameTable {   // anyCase: "Unit" and "UNIT" are the same name, the first spelling stays
 public:
     struct Entry { BString name; uint32_t hash; Value value; };
 
@@ -39,7 +39,7 @@ public:
     }
     Value* find(const wchar_t* name) { return const_cast<Value*>(std::as_const(*this).find(name)); }
 
-    // Adds or replaces; a replaced value keeps its place and is handed back.
+    // Adds a value, or replaces the value of that name in place and returns the old one.
     Value set(const wchar_t* name, Value value) {
         if (Value* known = find(name)) return std::exchange(*known, std::move(value));
         entries.push_back({BString(name ? name : L""), hashOf(name), std::move(value)});
@@ -57,7 +57,7 @@ public:
 private:
     static constexpr size_t longList = 12;
 
-    // Names that differ in letter case only have equal hashes: what lies beyond ASCII does not count.
+    // Names that differ only in case have equal hashes: all non-ASCII characters are hashed alike.
     static uint32_t hashOf(const wchar_t* name) {
         uint32_t hash = 2166136261u;
         for (; name && *name; ++name) {

@@ -20,7 +20,7 @@ public:
     PropertySet(const PropertySet& other) : PersistentObject(), entries(other.copyOfEntries()) {
         for (auto& entry : entries) entry.value = deepCopy(entry.value);
     }
-    PropertySet& operator=(PropertySet&& other) {  // the old values go with the other set
+    PropertySet& operator=(PropertySet&& other) {  // the old values are destroyed with the other set
         const std::lock_guard guard(mutex);
         std::swap(entries, other.entries);
         return *this;
@@ -127,7 +127,7 @@ public:
         return S_OK;
     }
 
-    // Names of properties need not be names of elements: each is a "Key" with the "Value" behind it.
+    // Property names may be invalid as names of elements: each is stored as a "Key", followed by the "Value".
     HRESULT Serialize(IXMLSerializeData* data) override {
         if (!data) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
@@ -188,7 +188,7 @@ public:
                 BString name;
                 Variant value;
                 RETURN_IF_FAILED(json->GetMember(i, &name, value.Out()));
-                if (const auto member = query<IJSONObject>(value.Object())) {   // stays JSON unless it names its type
+                if (const auto member = query<IJSONObject>(value.Object())) {   // stays JSON unless it specifies its type
                     if (!converter) RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterJSONConverter, converter));
                     ComPtr<IUnknown> object;
                     if (converter->ToObject(member.get(), nullptr, &object) == S_OK) value = Variant(object);
@@ -244,7 +244,7 @@ private:
     }
 
     void set(const wchar_t* name, Variant value) {
-        Variant old;  // an object that ends may call others: not before the lock is gone
+        Variant old;  // destroyed after the lock is released, since its destructor may call other objects
         const std::lock_guard guard(mutex);
         old = entries.set(name, std::move(value));
     }
@@ -253,7 +253,7 @@ private:
         return entries;
     }
 
-    mutable std::mutex mutex;  // who holds the set of a dataset reads it while others write
+    mutable std::mutex mutex;  // callers may read a dataset's property set while others write to it
     Entries entries;
 };
 

@@ -66,7 +66,7 @@ public:
         for (; count > 0; --count) value = value * 10 + (*at++ - L'0');
         return true;
     }
-    bool fraction(int32_t count, int32_t& microseconds) {   // count digits; what is finer than a microsecond is cut off
+    bool fraction(int32_t count, int32_t& microseconds) {   // count digits, truncated to microseconds
         if (count < 1 || digits() < count) return false;
         microseconds = 0;
         for (int32_t place = 0; place < std::max(count, 6); ++place) {
@@ -79,7 +79,7 @@ private:
     const wchar_t* at;
 };
 
-// "17:05", "17:05:10.123456", "5:05:10 PM", each with "Z", "+02:00" or "-0330" behind it when wanted. The offset is in minutes east.
+// "17:05", "17:05:10.123456", "5:05:10 PM", each optionally followed by "Z", "+02:00" or "-0330". The offset is in minutes east of UTC.
 bool parseTimeOfDay(Scanner& scan, Fields& fields, int32_t& offset) {
     if (!scan.number(1, 2, fields.hour) || !scan.take(L':') || !scan.number(2, 2, fields.minute)) return false;
     if (scan.take(L':') && !scan.number(2, 2, fields.second)) return false;
@@ -112,15 +112,15 @@ bool parseFree(const wchar_t* text, Fields& fields, int32_t& offset) {
     } else if (!scan.number(1, 2, fields.month) || !scan.take(L'/') || !scan.number(1, 2, fields.day) || !scan.take(L'/')
                || !scan.number(4, 4, fields.year))
         return false;
-    if (scan.take(L'T') || (scan.skipSpace() && scan.next())) {   // a "T" must have a time of day behind it
+    if (scan.take(L'T') || (scan.skipSpace() && scan.next())) {   // a "T" must be followed by a time of day
         if (!parseTimeOfDay(scan, fields, offset)) return false;
     }
     return scan.atEnd();
 }
 
-// A run of y, M, d, h, m or s takes as many digits, a second run of s the fraction of the second. In the standard forms the last run of s
-// takes any number of digits, the hour may follow a "T", a blank or, in forms without separators, nothing, and a "T" at the end is passed
-// over.
+// A run of y, M, d, h, m or s matches as many digits, a second run of s the fraction of the second. In the standard formats the fraction
+// may have any number of digits, the hour may follow a "T", a space or, in formats without separators, nothing, and a "T" at the end is
+// ignored.
 bool parsePicture(const wchar_t* text, const wchar_t* picture, bool standard, Fields& fields) {
     Scanner scan(text);
     bool hasSecond = false;
@@ -139,7 +139,7 @@ bool parsePicture(const wchar_t* text, const wchar_t* picture, bool standard, Fi
             if (!scan.fraction(standard ? scan.digits() : run, fields.microsecond)) return false;
         }
         else if (field) {
-            if (standard && letter == L'h') scan.takeAny(L"T ");   // the blank of the form left it there
+            if (standard && letter == L'h') scan.takeAny(L"T ");   // not consumed by the space in the format
             if (!scan.exactly(run, *field)) return false;
         }
         else if (standard && letter == L' ') {

@@ -1,4 +1,4 @@
-// What objects with value semantics answer alike: copies, comparison, storing in streams and XML.
+// Base classes of objects with value semantics: cloning, comparing, storing in streams and XML.
 #pragma once
 #include <tuple>
 #include "com/answer.h"
@@ -52,8 +52,8 @@ protected:
     Self& self() { return static_cast<Self&>(*this); }
 };
 
-// IPersistStream besides, for a class with `static constexpr GUID classId`, `HRESULT load(IStream*)` and `HRESULT save(IStream*) const`.
-// A failed load leaves the object as it was.
+// Also implements IPersistStream, for a class with `static constexpr GUID classId`, `HRESULT load(IStream*)` and `HRESULT save(IStream*)
+// const`. A failed load leaves the object unchanged.
 template <class Self, class... Bases> class PersistentObject : public ValueObject<Self, Bases..., IPersistStream> {
 public:
     using ValueObject<Self, Bases..., IPersistStream>::ValueObject;
@@ -76,10 +76,10 @@ public:
     }
 };
 
-// For a class that names its state once, as a tuple of references and a list of names:
+// For a class that lists its state once, as a tuple of references and a list of names:
 //     auto state() { return std::tie(minimum, maximum); }
 //     static constexpr const wchar_t* stateNames[] = {L"Minimum", L"Maximum"};
-// Comparing, streams and XML follow from it.
+// Comparison, streams and XML use these lists.
 template <class Self, class... Bases> class RecordObject : public PersistentObject<Self, Bases..., IXMLSerialize> {
 public:
     using PersistentObject<Self, Bases..., IXMLSerialize>::PersistentObject;

@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace {
 
-// What differs between the lists of texts, numbers and values.
+// The differences between lists of strings, numbers and variants.
 template <class Element> struct ElementRules {
     static Element keep(Element value) { return value; }
     static HRESULT give(const Element& element, Element* target) { *target = element; return S_OK; }
@@ -38,7 +38,7 @@ template <> struct ElementRules<Variant> {
     static Variant fromXml(const Variant& value) { return value; }
 };
 
-// Plain is the element as interfaces pass it, Element as it is kept.
+// Plain: the type of an element in the interface; Element: that in which it is stored.
 template <class Self, class Interface, class Plain, class Element> class ListOf : public PersistentObject<Self, Interface, IXMLSerialize> {
     using Rules = ElementRules<Element>;
 public:

@@ -1,4 +1,4 @@
-// Lists, and a set. The lists answer IClone, IPersistStream and IXMLSerialize, too, and E_INVALIDARG for an index that is outside.
+// Lists, and a set. The lists also implement IClone, IPersistStream and IXMLSerialize, and return E_INVALIDARG for an index out of range.
 #pragma once
 #include "com/unknown.h"
 #include "objects/forward.h"
@@ -14,7 +14,7 @@ struct IArray : IUnknown {
     virtual HRESULT Remove(int32_t index) = 0;
     virtual HRESULT RemoveAll() = 0;
 };
-// Puts another object in the place of one. Every IArray here answers it.
+// Replaces an element. Every IArray of this library implements it.
 struct IArrayReplace : IUnknown {
     static constexpr GUID iid = "{C4B2BFC5-EB46-4909-801C-C32A6EDE120D}"_guid;
     virtual HRESULT Replace(int32_t index, IUnknown* element) = 0;
@@ -67,13 +67,13 @@ struct IPropertySetArray : IUnknown {
     virtual HRESULT Add(IPropertySet* record) = 0;
 };
 
-// A list that is filled in one step. ConvertFunctionArgument hands one back as it is.
+// A list that is filled in one step. ConvertFunctionArgument returns such a list unchanged.
 struct IPersistableArray : IUnknown {
     static constexpr GUID iid = "{C6E38C8F-1D82-419A-AF62-060A61F14282}"_guid;
-    virtual HRESULT Fill(IArray* elements) = 0;                             // in place of what it held
+    virtual HRESULT Fill(IArray* elements) = 0;                             // replaces all elements
 };
 
-// Different objects in the order of adding: adding one again changes nothing.
+// Distinct objects in insertion order: adding one again has no effect.
 struct ISet : IUnknown {
     static constexpr GUID iid = "{A9E98FBC-ED40-4BBE-A491-6172AE24ACCB}"_guid;
     virtual HRESULT Add(IUnknown* object) = 0;
@@ -82,15 +82,15 @@ struct ISet : IUnknown {
 };
 
 inline constexpr GUID
-    // answers IArray and IArrayReplace
+    // implements IArray and IArrayReplace
     CLSID_ObjectArray      = "{8F2B6061-AB00-11D2-87F4-0000F8751720}"_guid,
-    // answers IArray, IArrayReplace and IPersistableArray
+    // implements IArray, IArrayReplace and IPersistableArray
     CLSID_PersistableArray = "{926DCB90-DA33-45A2-8A24-907B66367AA9}"_guid,
     CLSID_StringArray      = "{A7F92065-36CE-47B6-A463-4763DA947CC2}"_guid,
     CLSID_LongArray        = "{98BFB808-E91F-11D2-9F81-00C04F8ECE27}"_guid,
     CLSID_DoubleArray      = "{60C06CA7-E09E-11D2-9F7B-00C04F8ECE27}"_guid,
     CLSID_VariantArray     = "{762F0474-ECA2-475B-99F4-26678D79436E}"_guid,
     CLSID_PropertySetArray = "{75420C59-7A0E-4E8C-8883-66E82A010F42}"_guid,
-    CLSID_Set              = "{F6B79810-18D9-465E-A6EB-E9754DE400FB}"_guid; // answers ISet alone
+    CLSID_Set              = "{F6B79810-18D9-465E-A6EB-E9754DE400FB}"_guid; // implements only ISet
 
 }

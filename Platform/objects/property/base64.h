@@ -8,7 +8,7 @@ inline namespace tessarin {
 // Base64 without line breaks; read back with StrmUtil::DecodeStreamFromBase64.
 std::string toBase64(const void* data, size_t size);
 
-// The bytes that SaveObject writes, as Base64, and back. An object that cannot be saved: E_NOINTERFACE.
+// Convert an object to the bytes that SaveObject writes, in Base64, and back. E_NOINTERFACE if the object cannot be saved.
 HRESULT objectToBase64(IUnknown* object, std::string& text);
 HRESULT objectFromBase64(const wchar_t* text, ComPtr<IUnknown>& object);
 

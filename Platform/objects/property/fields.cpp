@@ -15,7 +15,7 @@ inline namespace tessarin {
 
 namespace {
 
-class NestingLevel {   // ends an endless descent through objects that contain themselves
+class NestingLevel {   // stops the recursion through objects that contain themselves
 public:
     NestingLevel() { if (++depth > NestingLimit) { --depth; throw ComError(E_FAIL); } }
     ~NestingLevel() { --depth; }
@@ -23,7 +23,7 @@ private:
     static inline thread_local int depth = 0;
 };
 
-// What an outermost call has met already. Lists can hold one another twice, level by level: forty levels stand for 2^40 elements.
+// Results of the current outermost call. Lists can each hold the next one twice: forty nested ones then have 2^40 elements.
 template <class Key, class Result> class Memory {
 public:
     Memory() { ++depth; }
@@ -37,7 +37,7 @@ private:
     static inline thread_local int depth = 0;
     static inline thread_local std::map<Key, Result> known;
 };
-struct ByAddress {  // holds its object: a freed address could come back as another one
+struct ByAddress {  // holds a reference: a freed address could be reused for another object
     ComPtr<IUnknown> object;
     bool operator<(const ByAddress& other) const { return std::less<>()(object.get(), other.object.get()); }
 };
@@ -181,7 +181,7 @@ ComPtr<IUnknown> persistableForm(IUnknown* object) {
         dataset->get_FullName(&name);
         return query<IPersistStream>(name) ? query<IUnknown>(name) : nullptr;
     }
-    if (const auto holder = query<IXMLHolder>(object)) {   // what it holds finds its own way
+    if (const auto holder = query<IXMLHolder>(object)) {   // the form of the object that it holds
         ComPtr<IUnknown> held;
         holder->get_Object(&held);
         return persistableForm(held.get());

@@ -1,4 +1,4 @@
-// Single values of an object's state on their way to streams and XML elements, and values that properties and arrays keep.
+// Writes and reads single values of an object's state in streams and XML elements, and converts values of properties and arrays.
 #pragma once
 #include <algorithm>
 #include <concepts>
@@ -16,12 +16,13 @@
 
 inline namespace tessarin {
 
-// A copy of its own of any value, also of one that is handed over by reference.
+// A copy that owns its value. A value passed by reference (VT_BYREF) is dereferenced.
 Variant keptValue(const VARIANT& value);
-// Copies nested sets, arrays, value holders and JSON values; all other objects are shared. Nested deeper than 256: throws ComError(E_FAIL).
+// Copies nested property sets, arrays, value holders and JSON values; all other objects are shared. Throws ComError(E_FAIL) if nested
+// deeper than 256.
 Variant deepCopy(const Variant& value);
 ComPtr<IUnknown> deepCopy(IUnknown* object);
-// A copy through IClone; an object without it is shared.
+// A copy made by IClone, or the object itself if it does not implement IClone.
 template <class T> ComPtr<T> cloneOf(const ComPtr<T>& object) {
     const auto original = query<IClone>(object);
     ComPtr<IClone> copy;
@@ -29,22 +30,23 @@ template <class T> ComPtr<T> cloneOf(const ComPtr<T>& object) {
         if (const HRESULT result = original->Clone(&copy); result < 0) throw ComError(result);
     return copy ? query<T>(copy) : object;
 }
-// Objects that compare by value are compared so. anyCase: texts in any letter case too.
+// Property sets and objects with IClone are compared by value, other objects by identity. anyCase: strings are case-insensitive.
 bool sameValue(const Variant& a, const Variant& b, bool anyCase = false);
 bool sameValue(IUnknown* a, IUnknown* b, bool anyCase = false);
 
-// What a stream or document can take in the place of an object: a dataset's full name, the object itself, or null.
+// The form in which an object can be stored in a stream or document: a dataset's full name, or the object itself; null if it cannot be
+// stored.
 ComPtr<IUnknown> persistableForm(IUnknown* object);
 Variant persistableForm(const Variant& value);
 // read back with Variant::Read
 inline HRESULT writeValue(IStream* stream, const Variant& value) { return persistableForm(value).Write(stream, false); }
 
-// The numbers of a number or of an array of any numeric type; false when it holds anything else.
+// Converts a number, or an array of any numeric type, to doubles; false for anything else.
 bool numbersOf(const VARIANT& value, std::vector<double>& numbers);
 size_t elementCount(SAFEARRAY* array);   // over all dimensions
 size_t sizeOfValue(VARTYPE type);          // bytes of one element in memory
-// Calls use for each element of an array as a plain value that is lent for the call; ends with the first code but S_OK. No array:
-// E_INVALIDARG.
+// Calls `use` for each element of an array, with a value that is valid only during the call. The first result other than S_OK ends the
+// iteration and is returned. E_INVALIDARG if `array` is not an array.
 HRESULT eachElement(const VARIANT& array, const std::function<HRESULT(const VARIANT& element)>& use);
 // New one-dimensional arrays.
 Variant arrayValue(const double* values, size_t count);
@@ -58,7 +60,7 @@ HRESULT takeArray(const Variant& value, std::vector<String>& list);
 
 template <class T> concept PlainField = std::integral<T> || std::floating_point<T> || std::is_enum_v<T>;
 
-template <PlainField T> bool sameField(const T& a, const T& b) { return a == b || (a != a && b != b); }   // NaN is itself here
+template <PlainField T> bool sameField(const T& a, const T& b) { return a == b || (a != a && b != b); }   // NaN equals NaN here
 inline bool sameField(const String& a, const String& b) { return a == b; }
 inline bool sameField(const Variant& a, const Variant& b) { return sameValue(a, b); }
 template <class T> bool sameField(const ComPtr<T>& a, const ComPtr<T>& b) {
@@ -132,7 +134,7 @@ template <class T> HRESULT readField(IStream* stream, std::vector<T>& list) {
     return S_OK;
 }
 
-// XML: one child element a value. Reading one that is missing leaves the field as it was.
+// XML: one child element per value. If the element is missing, reading leaves the field unchanged.
 HRESULT findValue(IXMLSerializeData* data, const wchar_t* name, Variant& value);   // S_FALSE when there is no such child
 
 template <PlainField T> HRESULT writeField(IXMLSerializeData* data, const wchar_t* name, const T& field) {
@@ -182,7 +184,7 @@ template <class T> HRESULT readField(IXMLSerializeData* data, const wchar_t* nam
     field = query<T>(object);
     return object && !field ? E_FAIL : S_OK;
 }
-// Lists of objects travel as one array object.
+// Lists of objects are stored as one array object.
 template <class T> HRESULT writeField(IXMLSerializeData* data, const wchar_t* name, const std::vector<ComPtr<T>>& list) {
     ComPtr<IArray> array;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, array));

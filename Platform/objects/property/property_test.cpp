@@ -75,7 +75,7 @@ TEST(PropertySet, CopiesNestedSetsAndSharesOtherObjects) {
     set->IsEqual(query<IPropertySet>(copy).get(), &equal);
     EXPECT_FALSE(equal);
     EXPECT_TRUE(sameObject(get(query<IPropertySet>(copy).get(), L"block").punkVal, block.get()));
-    // A block cannot be saved: it comes back as a null object.
+    // A block cannot be saved: it is read back as a null object.
     const Variant saved = get(saveAndLoad<IPropertySet>(set.get()).get(), L"block");
     EXPECT_EQ(saved.vt, VT_UNKNOWN);
     EXPECT_EQ(saved.punkVal, nullptr);
@@ -188,7 +188,7 @@ TEST(Arrays, ADamagedCountFailsWithoutTakingMemory) {
     }
 }
 
-// Callers tell the kinds apart by asking.
+// Callers distinguish them by their interfaces.
 TEST(Arrays, AnswerOnlyTheirOwnInterfaces) {
     EXPECT_FALSE(query<IArray>(create<IPropertySet>(CLSID_PropertySet)));
     EXPECT_FALSE(query<IVariantArray>(create<IPropertySet>(CLSID_PropertySet)));

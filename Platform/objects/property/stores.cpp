@@ -13,7 +13,7 @@ struct VariantHash {
     size_t operator()(const Variant& value) const { return value.Hash(); }
 };
 
-// Every object of one class reaches the same content, which is never destroyed.
+// All objects of one class share the same content, which is never destroyed.
 template <class Self> class ObjectStore : public ComObject<Self, IRasterObjectCache> {
     struct Content {
         std::shared_mutex lock;
@@ -29,7 +29,7 @@ public:
         return guarded([&]() -> HRESULT {
             const Variant name = keptValue(key);
             if (name.vt != VT_BSTR) return E_INVALIDARG;
-            ComPtr<IUnknown> kept = object;   // holds the old object until the lock is gone
+            ComPtr<IUnknown> kept = object;   // holds the old object until the lock is released
             const std::lock_guard guard(content().lock);
             std::swap(content().objects[name], kept);
             return S_OK;

@@ -11,7 +11,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr BSTR objectMember = L"$object"_bstr;   // a value that JSON has no form for, as the bytes of a value holder
+constexpr BSTR objectMember = L"$object"_bstr;   // a value without JSON form, as the bytes of a value holder
 
 bool hasJsonForm(const Variant& value) {
     if (value.vt == VT_UNKNOWN) return query<IJSONObject>(value.punkVal) || query<IJSONArray>(value.punkVal);
@@ -32,7 +32,7 @@ HRESULT RadarSupportData::GetProperty(BSTR name, VARIANT* value) {
 }
 HRESULT RadarSupportData::SetProperty(BSTR name, VARIANT value) {
     return guarded([&] {
-        Variant kept = keptValue(value), released;   // the old value goes when the lock is gone
+        Variant kept = keptValue(value), released;   // the old value is destroyed after the lock is released
         const std::lock_guard guard(lock);
         released = values.set(name, std::move(kept));
     });

@@ -41,7 +41,7 @@ HRESULT RasterInfo::save(IStream* stream) const {
     return result;
 }
 
-// Place and size
+// Georeferencing and size
 
 HRESULT RasterInfo::get_SpatialReference(ISpatialReference** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
@@ -73,7 +73,7 @@ void RasterInfo::measure(bool across, double& length, double& cell) const {
     cell = across ? x : y;
 }
 
-// A number that was put holds until extent or cell size change.
+// A number that was set applies until extent or cell size change.
 HRESULT RasterInfo::count(const Count& put, bool across, int32_t* value) const {
     if (!value) return E_POINTER;
     double length, cell;
@@ -147,7 +147,7 @@ HRESULT RasterInfo::get_TypeName(BSTR* name) { return answer(L"RasterInfo", name
 
 namespace {
 
-// The same list of members writes and reads.
+// The same list of members is used for writing and reading.
 struct JsonMembers {
     IJSONObjectEx* json;
     IRasterJSONConverter* converter;

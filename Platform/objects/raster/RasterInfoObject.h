@@ -7,7 +7,7 @@
 
 inline namespace tessarin {
 
-// The description of a raster. Members are plain: the builder fills them, everybody else goes through the interfaces.
+// The description of a raster. Members are public for the builder, which fills them; all others use the interfaces.
 class RasterInfo final : public PersistentObject<RasterInfo, IRasterInfo, IRasterInfoBands, IRasterInfoStorage, IJSONRasterSerialize> {
 public:
     static constexpr GUID classId = CLSID_RasterInfo;
@@ -82,7 +82,7 @@ public:
     bool equals(const RasterInfo& other) const;
 
     ComPtr<IEnvelope> extent, nativeExtent;
-    ComPtr<ISpatialReference> reference, nativeReference;  // reference: while there is no extent to carry it
+    ComPtr<ISpatialReference> reference, nativeReference;  // reference: used while there is no extent to hold it
     ComPtr<IPnt> cellSize;
     ComPtr<IGeodataXform> xform;
     int32_t bandCount = 0;
@@ -98,7 +98,7 @@ public:
     bool resamplesItself = false;
 
 private:
-    struct Count {  // a number that was put, and the grid that it belongs to
+    struct Count {  // columns or rows that were set, and the extent and cell size at that time
         int32_t value = 0;
         double length = NAN, cell = NAN;
     };

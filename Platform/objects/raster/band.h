@@ -22,20 +22,20 @@ struct IRasterBand : IUnknown {
     virtual HRESULT get_RepresentationType(rstRepresentationType* type) = 0;
     virtual HRESULT put_RepresentationType(rstRepresentationType type) = 0;
     virtual HRESULT get_Bandname(BSTR* name) = 0;
-    virtual HRESULT put_DirectlyOpened(VARIANT_BOOL direct) = 0;               // kept for programs; nothing here asks for it
+    virtual HRESULT put_DirectlyOpened(VARIANT_BOOL direct) = 0;               // stored but not used by this library
     virtual HRESULT get_DirectlyOpened(VARIANT_BOOL* direct) = 0;
 };
 
-// What the library asks of a band beyond IRasterBand.
+// Methods of bands that the library uses besides IRasterBand.
 struct IRasterBandImpl : IUnknown {
     static constexpr GUID iid = "{C86BCE16-FAB5-429D-AFC8-6B706804577E}"_guid;
     virtual HRESULT HasHistogram(VARIANT_BOOL* has) = 0;
-    virtual HRESULT Refresh() = 0;                                             // does nothing here: refresh the dataset
+    virtual HRESULT Refresh() = 0;                                             // does nothing here: refresh the dataset instead
     virtual HRESULT CreateStatistics(IRasterStatistics** statistics) = 0;      // a new, empty object; the band does not keep it
     virtual HRESULT get_DisplayName(BSTR* name) = 0;
     virtual HRESULT put_DisplayName(BSTR name) = 0;
     virtual HRESULT HasUniqueValues(VARIANT_BOOL* has) = 0;
-    // Counts them by the attribute table, or all pixels where there is none.
+    // Counts the values from the attribute table, or in all pixels if there is none.
     virtual HRESULT ComputeUniqueValues(IUniqueValues** values) = 0;
     virtual HRESULT get_BandIndex(int32_t* index) = 0;
     virtual HRESULT get_StatsHistogram(IStatsHistogram** estimate) = 0;        // an estimate, separate from the band's own statistics
@@ -45,7 +45,7 @@ struct IRasterBandImpl : IUnknown {
     virtual HRESULT putref_AnalysisStatsHistogram(IUnknown* estimate) = 0;
 };
 
-// Two polygons that programs may keep with a band. No read goes by them.
+// Two polygons that programs may store with a band. Reading pixels ignores them.
 struct IRasterMaskPrivate : IUnknown {
     static constexpr GUID iid = "{51033626-62D9-4DAE-ADE2-892314C21862}"_guid;
     virtual HRESULT putref_Mask(IPolygon* mask) = 0;
@@ -54,10 +54,10 @@ struct IRasterMaskPrivate : IUnknown {
     virtual HRESULT get_Domain(IPolygon** domain) = 0;
 };
 
-// A band of a dataset that caches the output of a function. No class here answers it.
+// A band of a dataset that caches the output of a function. Not implemented in this library.
 struct ICachedBand : IUnknown {
     static constexpr GUID iid = "{04FAE23E-7BB5-4FAC-993A-20BB720AB34C}"_guid;
-    virtual HRESULT put_RasterInfo(IRasterInfo* info) = 0;                     // once the cache is filled
+    virtual HRESULT put_RasterInfo(IRasterInfo* info) = 0;                     // called once the cache is filled
 };
 
 }

@@ -4,7 +4,8 @@
 
 inline namespace tessarin {
 
-// What a raster is, without its pixels: place, grid, pixel type, storage. The class is CLSID_RasterInfo (pixels/rasterInfoParts.h).
+// The description of a raster without its pixels: georeferencing, grid, pixel type, storage. The class is CLSID_RasterInfo
+// (pixels/rasterInfoParts.h).
 struct IRasterInfo : IUnknown {
     static constexpr GUID iid = "{94058B85-ACF1-49BA-A2A7-A9CCC6F4C26A}"_guid;
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;   // that of the extent
@@ -26,7 +27,7 @@ struct IRasterInfo : IUnknown {
     virtual HRESULT put_PixelType(rstPixelType type) = 0;
     virtual HRESULT get_NoData(VARIANT* value) = 0;                            // VT_EMPTY when there is none
     virtual HRESULT put_NoData(VARIANT value) = 0;
-    // From extent and cell size, rounded, as soon as one of them changes. A number that is put holds until then.
+    // The extent divided by the cell size, rounded. A number that is set applies until the extent or the cell size changes.
     virtual HRESULT get_Columns(int32_t* columns) = 0;
     virtual HRESULT put_Columns(int32_t columns) = 0;
     virtual HRESULT get_Rows(int32_t* rows) = 0;
@@ -35,7 +36,7 @@ struct IRasterInfo : IUnknown {
     virtual HRESULT put_BlockWidth(int32_t width) = 0;
     virtual HRESULT get_BlockHeight(int32_t* height) = 0;
     virtual HRESULT put_BlockHeight(int32_t height) = 0;
-    // The first and the last level whose blocks can be asked for, stored or not: 1 and 30 for datasets here. Level 1 is half size.
+    // The first and the last level that can be read, stored or not: 1 and 30 for the datasets of this library. Level 1 is half size.
     virtual HRESULT get_FirstPyramidLevel(int32_t* level) = 0;
     virtual HRESULT put_FirstPyramidLevel(int32_t level) = 0;
     virtual HRESULT get_MaximumPyramidLevel(int32_t* level) = 0;

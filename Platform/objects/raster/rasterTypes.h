@@ -4,16 +4,16 @@
 
 inline namespace tessarin {
 
-// What belongs to the products of one sensor.
+// Properties of the products of one sensor.
 struct IRasterType : IUnknown {
     static constexpr GUID iid = "{B2E3F2D4-5182-4299-AFF5-41E5C9017D4F}"_guid;
-    // MsToPanWeightsIHS, MsToPanWeightsBrovey, MsToPanWeightsNorv, MsToPanWeightsGramSchmidt: a text, numbers with blanks between them
+    // MsToPanWeightsIHS, MsToPanWeightsBrovey, MsToPanWeightsNorv, MsToPanWeightsGramSchmidt: a string, numbers separated by spaces
     // BandProperties: an IArray of IPropertySet with BandName, WavelengthMin, WavelengthMax, DatasetTag
-    // BandDefinitionKeyword, BandDefinitionFriendlyName: texts
+    // BandDefinitionKeyword, BandDefinitionFriendlyName: strings
     virtual HRESULT get_PropertySet(IPropertySet** properties) = 0;
 };
 
-// Answers IRasterTypeName and IName, whose Open gives the IRasterType, and fails for an unknown name.
+// Implements IRasterTypeName and IName, whose Open returns the IRasterType, and fails for an unknown name.
 inline constexpr GUID CLSID_RasterTypeName = "{507E980B-D338-4636-A729-A939BFCAA124}"_guid;
 
 // The name of a raster type.
@@ -22,10 +22,10 @@ struct IRasterTypeName : IUnknown {
     virtual HRESULT put_Name(BSTR name) = 0;
 };
 
-// Answers IRasterTypeEnvironment.
+// Implements IRasterTypeEnvironment.
 inline constexpr GUID CLSID_RasterTypeEnvironment = "{83948533-756F-47DB-BE41-AA2987C2F40F}"_guid;
 
-// The raster types that are known: one for each JSON file in the installation's folder Resources/Raster/Types, and named like it.
+// The known raster types: one for each JSON file in the installation's folder Resources/Raster/Types, with the name of the file.
 struct IRasterTypeEnvironment : IUnknown {
     static constexpr GUID iid = "{8048A07E-A363-4094-8BDB-C30449F0699F}"_guid;
     virtual HRESULT get_RasterTypeNames(IStringArray** names) = 0;
@@ -33,7 +33,7 @@ struct IRasterTypeEnvironment : IUnknown {
     virtual HRESULT get_KeywordAliases(IPropertySet** aliases) = 0;
 };
 
-// Answers IScientificRasterTypes.
+// Implements IScientificRasterTypes.
 inline constexpr GUID CLSID_ScientificRasterTypes = "{34B6B89A-DF91-466F-B949-6134B78D0B55}"_guid;
 
 // The types that read multidimensional data: netCDF, HDF, GRIB, Zarr.
@@ -47,17 +47,17 @@ struct IScientificRasterType : IUnknown {
     static constexpr GUID iid = "{9E138068-E454-4002-BD5B-456BD5747043}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_FileFilter(BSTR* filter) = 0;                          // extensions with their dots: ".nc;.nc4"
-    // path: VT_BSTR. False, with S_OK, for what is not there, has another extension, or is unknown to every reader.
+    // path: VT_BSTR. False, with S_OK, if the file does not exist, has another extension, or is not recognised by any reader.
     virtual HRESULT IsDataSource(VARIANT path, VARIANT_BOOL* is) = 0;
 };
 
-// Answers IRasterQueryParser.
+// Implements IRasterQueryParser.
 inline constexpr GUID CLSID_RasterQueryParser = "{85B049A3-6359-4CE2-AF5B-4B86DF114CE9}"_guid;
 
-// Chooses rows of a table by their rasters. The query is the property "_raster_query" of a query filter.
+// Selects rows of a table by their rasters. The query is the property "_raster_query" of a query filter.
 struct IRasterQueryParser : IUnknown {
     static constexpr GUID iid = "{98B14060-5591-4005-9289-B0780A8CCC02}"_guid;
-    // After a text that cannot be parsed Test accepts nothing.
+    // After a query that cannot be parsed, Test accepts nothing.
     virtual HRESULT Parse(BSTR query) = 0;
     virtual HRESULT Test(IUnknown* raster) = 0;                                // S_OK accepts the row
 };

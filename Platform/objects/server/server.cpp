@@ -51,7 +51,7 @@ public:
     HRESULT get_HostingConnection(IName** name) override { return answerNull(E_FAIL, name); }
 };
 
-// What both names share. There is no server to connect to.
+// The common part of both names. There is no server to connect to.
 template <class Self, class Interface> class ServerName : public ComObject<Self, Interface> {
 public:
     HRESULT put_NameString(BSTR newText) override { text = newText; return S_OK; }

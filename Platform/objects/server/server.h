@@ -1,5 +1,5 @@
-// What a server or portal tells the processes that it hosts. There is none here: names do not open, no extension is found (E_FAIL), and
-// there is no identity and no token (S_FALSE). Connection files, IHttpRequest and IDeepLearningSettings work.
+// Services of a server or portal for the processes that it hosts. This library has no such server: names cannot be opened, extensions are
+// not found (E_FAIL), identities and tokens are null (S_FALSE). Connection files, IHttpRequest and IDeepLearningSettings work.
 #pragma once
 #include "com/unknown.h"
 #include "objects/forward.h"
@@ -10,11 +10,11 @@ inline namespace tessarin {
 // The connections to servers.
 struct IServerConnectionManager : IUnknown {
     static constexpr GUID iid = "{6C000012-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
-    // Reads a file ".ywh", a JSON object of names and values. DATASET_E_MISSING, or E_FAIL when it is none.
+    // Reads a .ywh file, a JSON object of names and values. DATASET_E_MISSING if it cannot be opened, E_FAIL if it is not such a file.
     virtual HRESULT ReadConnectionFile(BSTR path, IPropertySet** properties) = 0;
-    virtual HRESULT get_HostingConnection(IName** name) = 0;  // the server that this process runs in
+    virtual HRESULT get_HostingConnection(IName** name) = 0;  // the name of the server that hosts this process
 };
-// Which edition a hosting server is. No class here answers it.
+// The edition of the hosting server. Not implemented in this library.
 struct IServerEdition : IUnknown {
     static constexpr GUID iid = "{6C000013-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_IsKestrelon(VARIANT_BOOL* answer) = 0;
@@ -33,12 +33,12 @@ struct IServerObjectName : IName {
     virtual HRESULT put_ServiceName(BSTR name) = 0;
     virtual HRESULT put_ServiceType(BSTR type) = 0;  // "ImageServer"
 };
-// Who is signed in at the portal.
+// The user who is signed in at the portal.
 struct IPortalIdentity : IUnknown {
     static constexpr GUID iid = "{6C000016-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_Identity(BSTR* text) = 0;
 };
-// Gives the tokens that addresses of the portal ask for.
+// Provides the tokens that URLs of the portal require.
 struct ITokenProvider : IUnknown {
     static constexpr GUID iid = "{6C000017-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT GetToken(BSTR url, BSTR* token, BSTR* referer) = 0;
@@ -48,21 +48,21 @@ struct IEnvironmentManager : IUnknown {
     static constexpr GUID iid = "{6C000018-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT FindExtension(IUID* extension, IUnknown** found) = 0;  // IServerEnvironment for CLSID_ServerEnvironment
 };
-// The settings of the hosting server. No class here answers it.
+// The settings of the hosting server. Not implemented in this library.
 struct IServerEnvironment : IUnknown {
     static constexpr GUID iid = "{6C000019-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_Properties(IPropertySet** properties) = 0;
 };
-// Fetches JSON from the web: waits 30 seconds at most, and checks certificates.
+// Fetches JSON from the web, with a timeout of 30 seconds, and checks certificates.
 struct IHttpRequest : IUnknown {
     static constexpr GUID iid = "{6C00001A-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
-    // The parameters become the query of the address. E_FAIL without an answer, or when that is no JSON.
+    // The parameters are appended to the URL as its query. E_FAIL if there is no response, or if it is not a JSON object.
     virtual HRESULT Request(BSTR url, IPropertySet* parameters, IJSONObject** answer) = 0;
 };
-// Where trained models lie: in the folder that the environment variable NORV_MODELS names.
+// The folder of trained models, specified by the environment variable NORV_MODELS.
 struct IDeepLearningSettings : IUnknown {
     static constexpr GUID iid = "{6C00001B-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
-    virtual HRESULT get_ModelsFolder(BSTR* folder) = 0;  // empty while the variable is not set
+    virtual HRESULT get_ModelsFolder(BSTR* folder) = 0;  // empty if the variable is not set
 };
 inline constexpr GUID CLSID_ServerConnectionManager = "{6C000022-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
                       CLSID_ServerConnectionName = "{6C000024-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,

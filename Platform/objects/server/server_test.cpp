@@ -17,7 +17,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Answers one request with a body and tells its first line.
+// Responds to one request with a body, and returns the request's first line.
 std::string serveOnce(const std::string& body, const std::function<void(int port)>& ask) {
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in address{};

@@ -30,7 +30,7 @@ HRESULT giveExport(const String& text, BSTR* out, int32_t* bytes) {
     return S_OK;
 }
 
-// Without names, left longitudes and heights.
+// Ignores names, left longitudes and vertical systems.
 HRESULT comparePlanes(ISpatialReference* a, ISpatialReference* b, VARIANT_BOOL* equal) {
     RETURN_IF_FAILED(answer(VARIANT_FALSE, equal));
     return guarded([&] {

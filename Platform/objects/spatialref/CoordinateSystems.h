@@ -7,7 +7,7 @@
 
 inline namespace tessarin {
 
-// What can be put on any reference: where its coordinates are kept and how finely. Never part of a comparison.
+// Settings of any spatial reference: the domain, resolution and tolerance of its coordinates. Comparisons ignore them.
 struct CoordinateDomain {
     WKSEnvelope xy;
     double tolerance = NAN;
@@ -70,7 +70,7 @@ private:
     }
 };
 
-// What geographic and projected systems share besides.
+// Common base of geographic and projected systems.
 template <class Self, class Kind, class... Others> class EarthSystem
     : public SpatialReference<Self, Kind, IVerticalAccess, IPrecisionSwitch, ISpatialReferenceExport, IProjectionFileText, IDefinedSystem,
                               Others...> {
@@ -153,7 +153,7 @@ public:
     bool fits(const SystemDefinition& definition) const { return definition.projected; }
 
 private:
-    ComPtr<GeographicSystem> geographic;  // lives as long as this system, whatever is loaded into it
+    ComPtr<GeographicSystem> geographic;  // never replaced, even if another system is loaded or assigned
 };
 
 class UnknownSystem final : public SpatialReference<UnknownSystem, ISpatialReference, IUnknownSpatialReference, ISpatialReferenceComparison,
@@ -172,6 +172,6 @@ public:
     HRESULT load(IStream* stream) { return domain.load(stream); }
 };
 
-ComPtr<ISpatialReference> makeReference(const ReferenceDefinition& definition);  // a new object of the right kind; empty when undefined
+ComPtr<ISpatialReference> makeReference(const ReferenceDefinition& definition);  // a new object; null if the definition is empty
 
 }

@@ -4,12 +4,12 @@
 
 inline namespace tessarin {
 
-// What projecting needs to know of a reference. Answered by geographic and projected systems; null definitions while they are undefined.
+// The definitions that projecting needs; null if undefined. Implemented by geographic and projected systems.
 struct IDefinedSystem : IUnknown {
     static constexpr GUID iid = "{6E0000F0-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual const SystemDefinition* definition() = 0;
     virtual const VerticalDefinition* verticalDefinition() = 0;
-    virtual double leftLongitude() = 0;  // degrees; of a projected system: that of its geographic one
+    virtual double leftLongitude() = 0;  // degrees; for a projected system, that of its geographic system
 };
 
 }

@@ -45,7 +45,7 @@ ReferenceDefinition readText(const std::string& text) {
                                                                                               : ReferenceDefinition{};
 }
 
-struct Ends {  // both references of a question about transformations; null when one of them has no place on Earth
+struct Ends {  // the references that a transformation connects; null if either is undefined or unknown
     const SystemDefinition *from = nullptr, *to = nullptr;
     const VerticalDefinition *fromVertical = nullptr, *toVertical = nullptr;
     Ends(ISpatialReference* a, ISpatialReference* b) {
@@ -105,7 +105,7 @@ public:
         return guarded([&]() -> HRESULT {
             File file(path);
             if (!file.Open(1, 1, 0, 0, 0)) return STG_E_FILENOTFOUND;
-            // a projection text has a few thousand characters
+            // a projection file has a few thousand characters
             std::string text(size_t(std::min<int64_t>(file.GetLength64(), 1 << 20)), '\0');
             text.resize(size_t(std::max(0, file.Read(text.data(), int32_t(text.size())))));
             return give(readText(String816(std::string_view(text)).ToUtf8()), reference);

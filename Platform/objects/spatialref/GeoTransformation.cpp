@@ -13,7 +13,7 @@ inline namespace tessarin {
 
 namespace {
 
-// PROJ's object for a pipeline, made once a thread; null when a grid is missing or the text is wrong.
+// The PROJ object of a pipeline, created once per thread; null if a grid is missing or the string is invalid.
 PJ* threadPipeline(const std::string& text) {
     projContext();  // has to outlive the pipelines
     thread_local std::unordered_map<std::string, ProjObject> made;
@@ -23,7 +23,7 @@ PJ* threadPipeline(const std::string& text) {
     if (pipeline && proj_get_type(pipeline.get()) != PJ_TYPE_OTHER_COORDINATE_OPERATION
         && proj_get_type(pipeline.get()) != PJ_TYPE_CONVERSION && proj_get_type(pipeline.get()) != PJ_TYPE_TRANSFORMATION
         && proj_get_type(pipeline.get()) != PJ_TYPE_CONCATENATED_OPERATION)
-        pipeline.reset();  // a coordinate system instead of a way between two
+        pipeline.reset();  // a coordinate system, not a transformation
     return made.emplace(text, std::move(pipeline)).first->second.get();
 }
 

@@ -6,12 +6,12 @@
 
 inline namespace tessarin {
 
-// A datum transformation as PROJ text. Points are degrees, heights metres.
+// A datum transformation as a PROJ string. Points are in degrees, heights in metres.
 struct DatumPipeline {
     String name;
     std::string text;
     ComPtr<IGeographicCoordinateSystem> from, to;
-    const VerticalDefinition *fromVertical = nullptr, *toVertical = nullptr;  // of transformations that change heights too
+    const VerticalDefinition *fromVertical = nullptr, *toVertical = nullptr;  // for transformations that also change heights
 
     bool sameAs(const DatumPipeline& other) const;
     HRESULT save(IStream* stream) const;
@@ -20,7 +20,8 @@ struct DatumPipeline {
     HRESULT move(norvTransformDirection direction, int32_t count, WKSPointZ* points) const;
 };
 
-// The best ready one for an area in degrees (empty: where both systems are used); its text is empty when there is none.
+// Returns the best available transformation for an area in degrees (empty: where both systems are used); its text is empty if there is
+// none. name: unless empty, only the transformation with this name is considered.
 DatumPipeline findDatumPipeline(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to,
                                 const VerticalDefinition* toVertical, const WKSEnvelope& area, const String& name = String());
 

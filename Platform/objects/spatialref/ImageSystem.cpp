@@ -26,7 +26,7 @@ public:
             const auto newExtent = cloneOf(ComPtr<IEnvelope>(imageExtent));
             cellSize = cloneOf(ComPtr<IPnt>(newCellSize));
             extent = newExtent;
-            extent->putref_SpatialReference(nullptr);  // it lies in this very system: labelled with it when handed out
+            extent->putref_SpatialReference(nullptr);  // its reference is this system, which is set on returned copies
             xform = newXform;
         });
     }

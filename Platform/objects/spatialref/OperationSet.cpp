@@ -19,7 +19,7 @@ bool equalTransformations(IGeoTransformation* a, IGeoTransformation* b) {
     return first && first->IsEqual(query<IClone>(b).get(), &equal) >= 0 && equal;
 }
 
-// A transformation joins two geographic systems, whatever heights are counted from there.
+// A transformation connects two geographic systems, regardless of their vertical systems.
 bool sameSystem(ISpatialReference* a, ISpatialReference* b) {
     const auto first = query<IDefinedSystem>(a), second = query<IDefinedSystem>(b);
     return first && second && first->definition() && second->definition()

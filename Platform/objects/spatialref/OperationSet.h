@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-// Pairs of a direction and a transformation, in the order in which they came. One set may serve several threads: the default one does.
+// Pairs of a direction and a transformation, in the order in which they were added. Thread-safe, since threads share the default set.
 class OperationSet final : public ValueObject<OperationSet, IGeoTransformationOperationSet, IHVTransformationOperationSet> {
 public:
     OperationSet() = default;

@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-// For transformations that only move points given as doubles; all other forms answer E_NOTIMPL.
+// For transformations that only support points given as doubles; all other methods return E_NOTIMPL.
 template <class Base> class PointsOnly : public Base {
 public:
     HRESULT TransformMValuesFF(norvTransformDirection, int32_t, double*, double*) override { return E_NOTIMPL; }

@@ -5,7 +5,7 @@
 inline namespace tessarin {
 
 // PROJ's objects belong to a context, and a context to one thread.
-PJ_CONTEXT* projContext();  // the calling thread's, silent
+PJ_CONTEXT* projContext();  // the context of the calling thread; logs nothing
 
 struct ProjDeleter {
     void operator()(PJ* object) const { proj_destroy(object); }

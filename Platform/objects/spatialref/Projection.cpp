@@ -13,14 +13,14 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int outlineSteps = 20;  // a side
+constexpr int outlineSteps = 20;  // per side
 
 double turnOf(const SystemDefinition& system) { return system.projected ? 0 : system.fullTurn(); }
 
-// Weather models turn the globe, so that their equator runs through their region: these longitudes are not those of the Earth.
+// Whether the system has a rotated pole, as in weather models: its longitudes are not those of the Earth.
 bool hasOwnPole(const SystemDefinition& system) { return system.text.find("DERIVINGCONVERSION") != std::string::npos; }
 
-double intoTurn(double x, double left, double turn) {  // [left, left + turn); NaN stays
+double intoTurn(double x, double left, double turn) {  // [left, left + turn); NaN is unchanged
     if (x >= left && x < left + turn) return x;
     const double moved = x - std::floor((x - left) / turn) * turn;
     return moved >= left + turn ? left : moved;
@@ -38,7 +38,7 @@ bool contains(const WKSEnvelope& box, const WKSPoint& point) {
     return point.x >= box.xmin && point.x <= box.xmax && point.y >= box.ymin && point.y <= box.ymax;
 }
 
-// Round a pole, or over the edge of a map of the world, an outline goes on at the other side.
+// False if the outline continues at the opposite side, as around a pole or across the edge of a world map.
 bool isInOnePiece(const std::vector<WKSPoint>& outline, const WKSEnvelope& box) {
     const double across = (box.xmax - box.xmin) / 2, along = (box.ymax - box.ymin) / 2;
     for (size_t i = 1; i < outline.size(); ++i)
@@ -48,7 +48,7 @@ bool isInOnePiece(const std::vector<WKSPoint>& outline, const WKSEnvelope& box) 
 
 bool isWebMap(const SystemDefinition& system) { return system.text.find("Popular Visualisation Pseudo Mercator") != std::string::npos; }
 
-// Longitudes of a box may be written one turn higher or lower than those of the point.
+// The longitudes of the box and of the point may differ by a full turn.
 bool contains(const WKSEnvelope& box, WKSPoint point, double turn) {
     if (turn) point.x = intoTurn(point.x, box.xmin, turn);
     return contains(box, point);
@@ -124,7 +124,7 @@ double Projection::seam(double latitude) const {
 bool Projection::isCutAlongEquator(const WKSEnvelope& box) const {
     const double opposite = oppositeMeridian(), turn = sourceTurn(), beside = turn * 1e-9;
     if (!(box.ymin < 0 && box.ymax > 0)) return false;
-    // Round both poles an outline would only tell what lies without.
+    // The outline of a box with both poles would only describe the area outside it.
     if (std::isnan(opposite)) return (hasOwnPole(*from) || hasOwnPole(*to)) && box.xmax - box.xmin > turn / 2;
     const double middle = std::midpoint(box.xmin, box.xmax), reach = (box.xmax - box.xmin) / 2 + turn / 4;
     return std::abs(std::remainder(middle - opposite, turn)) < reach && areApart({opposite, beside}, {opposite, -beside});
@@ -215,7 +215,8 @@ int32_t Projection::move(int32_t count, WKSPoint* points, double* heights) const
 
 namespace {
 
-// An outline from a map goes on over the antimeridian in place of jumping. quarter: of the way round the Earth, on that map.
+// Makes the longitudes of an outline continue across the antimeridian instead of jumping. quarter: a quarter of the Earth's circumference,
+// in source units.
 void joinLongitudes(const Projection& projection, const std::vector<WKSPoint>& sources, WKSPoint* points, double turn, double quarter) {
     const auto step = [turn](double from, double to) { return std::remainder(to - from, turn); };
     size_t before = sources.size();
@@ -224,7 +225,7 @@ void joinLongitudes(const Projection& projection, const std::vector<WKSPoint>& s
         if (std::isnan(points[i].x)) continue;
         if (before < i) {
             const double x = points[i].x + offset, previous = points[before].x;
-            // Which way round a long edge goes shows between its ends.
+            // Points between the ends of a long edge show in which direction it runs around the Earth.
             if (std::abs(x - previous) > turn / 4 || std::abs(sources[i].x - sources[before].x) > quarter) {
                 constexpr int parts = 16;
                 double reached = previous;
@@ -255,8 +256,8 @@ int32_t Projection::moveOutline(int32_t count, WKSPoint* points, double* heights
     const bool keepsLongitudes = sourceTurn && !hasOwnPole(*from) && !hasOwnPole(*to);
     if (!keepsLongitudes) joinLongitudes(*this, sources, points, turn, sourceTurn ? sourceTurn / 4 : 1e7 / from->unit.factor);
     for (int32_t i = 0; keepsLongitudes && i < count; ++i) {
-        // Another datum hardly moves a place. But it has its poles some hundred metres away, and would draw the corners of the world
-        // together there.
+        // Another datum hardly changes positions. But its poles are some hundred metres away, and the corners of the world would coincide
+        // there.
         constexpr double nearPole = 89.99;
         const double scale = turn / sourceTurn, latitude = sources[i].y * scale;
         const double longitude = sources[i].x * scale + (from->meridianLongitude - to->meridianLongitude) / 360 * turn;
@@ -265,7 +266,7 @@ int32_t Projection::moveOutline(int32_t count, WKSPoint* points, double* heights
     }
     double leftmost = INFINITY;
     for (int32_t i = 0; i < count; ++i) leftmost = std::min(leftmost, points[i].x);
-    // a datum shift doesn't send the western edge of the world round it
+    // a datum shift must not move the western edge of the world to the eastern one
     const double left = targetLeft / 360 * turn, tolerance = turn / 36000;
     const double home = intoTurn(leftmost + tolerance, left, turn) - tolerance;
     const double shift = std::round((home - leftmost) / turn) * turn;
@@ -288,9 +289,9 @@ bool Projection::moveBox(WKSEnvelope& box) const {
         bool isOverAntimeridian = false;
         if (arrived == count) {
             for (const WKSPoint& point : outline) include(box, point);
-        } else {  // some of it lies where the source's own system ends
+        } else {  // part of it is outside the usable area of the source system
             WKSEnvelope usable = reversed().targetHorizon();
-            if (sourceTurn) usable.xmin = source.xmin, usable.xmax = source.xmax;  // longitudes go on in other turns
+            if (sourceTurn) usable.xmin = source.xmin, usable.xmax = source.xmax;  // longitudes may exceed one turn
             usable.Intersect(source);
             if (usable.xmax - usable.xmin < source.xmax - source.xmin || usable.ymax - usable.ymin < source.ymax - source.ymin) {
                 box = usable;
@@ -325,14 +326,14 @@ bool Projection::moveBox(WKSEnvelope& box) const {
     }
     const Route* const route = Route::between(*from, nullptr, *to, nullptr);
     if (whole && route && route->isSafe(source) && isInOnePiece(outline, box)) return true;
-    // Part of it lies beyond the horizon, and what arrives ends there.
+    // Part of it is outside the horizon, where the rest ends.
     const Part edge = ringOf(horizon, 3 * outlineSteps);
     for (const WKSPoint& point : edge.points) {
         WKSPoint home = point;
         if (reversed().move(1, &home) && contains(source, home, sourceTurn)) include(box, point);
     }
     WKSEnvelope shown = source;
-    if (arrived == 0 && !sourceTurn) shown.Intersect(reversed().targetHorizon());  // a full disk ends within its box
+    if (arrived == 0 && !sourceTurn) shown.Intersect(reversed().targetHorizon());  // the corners of a full-disk image show no Earth
     std::vector<WKSPoint> inside = gridOf(shown, 3 * outlineSteps);
     const double cut = intoTurn(oppositeMeridian(), source.xmin, sourceTurn), beside = sourceTurn * 1e-9;
     if (cut - beside > source.xmin && cut + beside < source.xmax) {  // its two sides lie at opposite edges of the map
@@ -349,7 +350,7 @@ bool Projection::moveBox(WKSEnvelope& box) const {
     return !box.IsEmpty();
 }
 
-// Starts from the area of use and goes on outwards, a step for each side in turn, as long as the way there and back agree.
+// Starts from the area of use and extends each side in turn, as long as projection and inverse agree.
 const WKSEnvelope& SystemDefinition::horizon() const {
     std::call_once(horizonFound, [this] {
         if (isWebMap(*this) && datum.spheroid.semiMajorAxis > 0) {
@@ -358,7 +359,7 @@ const WKSEnvelope& SystemDefinition::horizon() const {
             return;
         }
         const double farthest = 3e7 / unit.factor;
-        // The number of a zone may stand before its eastings, up to 64 million metres.
+        // Eastings may be prefixed with the zone number, up to 64 million metres.
         const bool isZone = falseEasting > farthest || text.find("Transverse Mercator") != std::string::npos;
         const auto isNear = [&, origin = isZone ? falseEasting : 0](const WKSPoint& point) {
             return std::abs(point.x - origin) < farthest && std::abs(point.y) < farthest;
@@ -367,7 +368,8 @@ const WKSEnvelope& SystemDefinition::horizon() const {
             for (const WKSPoint& point : points)
                 if (isNear(point)) include(usable, point);
         };
-        // To the edge of a map, but for a hair: on it both ends are one meridian. A satellite sees 81 degrees far.
+        // Up to just before the edge of a map, where both ends are the same meridian. A geostationary satellite sees up to 81 degrees from
+        // the point below it.
         const double centre = std::isnan(centralMeridian) ? 0 : centralMeridian - meridianLongitude;
         const bool isFromSpace = text.find("Geostationary Satellite") != std::string::npos;
         const double across = isFromSpace ? 81 : 180 - 5e-8, along = isFromSpace ? 81 : 90;
@@ -384,7 +386,7 @@ const WKSEnvelope& SystemDefinition::horizon() const {
 
         const Route* back = Route::between(*this, nullptr, *inDegrees, nullptr);
         if (!back) return;
-        // On an oblique cylinder there is always a way back, from round the Earth as well.
+        // An oblique cylindrical projection always has an inverse, even after a full turn around the Earth.
         const bool isOblique = text.find("Oblique Mercator") != std::string::npos;
         const double reach = isOblique ? 6e6 / unit.factor : INFINITY;
         const WKSPoint middle{std::midpoint(usable.xmin, usable.xmax), std::midpoint(usable.ymin, usable.ymax)};
@@ -402,7 +404,7 @@ const WKSEnvelope& SystemDefinition::horizon() const {
         const double width = (usable.xmax - usable.xmin) / 4, height = (usable.ymax - usable.ymin) / 4;
         Side sides[]{{&WKSEnvelope::xmin, false, true, width, width / 64}, {&WKSEnvelope::ymin, false, false, height, height / 64},
                      {&WKSEnvelope::xmax, true, true, width, width / 64}, {&WKSEnvelope::ymax, true, false, height, height / 64}};
-        for (bool isGrowing = !areaOfUse.IsEmpty(); isGrowing;) {  // in turn: beside a side that went all the way nothing may work any more
+        for (bool isGrowing = !areaOfUse.IsEmpty(); isGrowing;) {  // in turn: once one side is fully extended, others may not work any more
             isGrowing = false;
             for (Side& side : sides) {
                 if (!(side.step > side.smallest)) continue;
@@ -416,7 +418,7 @@ const WKSEnvelope& SystemDefinition::horizon() const {
             }
         }
         add(all);
-        const WKSEnvelope round{equator[0].x, usable.ymin, equator[1].x, usable.ymax};  // a cylinder
+        const WKSEnvelope round{equator[0].x, usable.ymin, equator[1].x, usable.ymax};  // cylindrical projections
         if (round.xmin < usable.xmin && round.xmax > usable.xmax && works(round)) usable = round;
     });
     return usable;

@@ -37,7 +37,7 @@ struct Route::Cache {
     std::unordered_map<Key, std::unique_ptr<Route>, KeyHash> routes;
     Key lastKey{};
     const Route* last = nullptr;
-    int depth = 0;  // finding a route may ask for another one
+    int depth = 0;  // finding a route may require another one
 
     static Cache& own() {
         projContext();  // has to outlive the routes
@@ -69,7 +69,7 @@ const Route* Route::between(const SystemDefinition& from, const VerticalDefiniti
         if (route->way) {
             route->movesHeights = heights;
             route->sourceTurn = from.projected ? 0 : from.fullTurn();
-            // Datum shifts chosen by place differ by some hundred metres; what comes from beyond the horizon is far off.
+            // Datum shifts chosen by position differ by some hundred metres; the errors of points outside the horizon are much larger.
             route->sourceTolerance = from.projected ? 1000 / from.unit.factor : from.fullTurn() / 36000;
             route->findSafeArea(*from.known, *to.known);
         }
@@ -103,7 +103,7 @@ bool Route::isSafeArea(const WKSEnvelope& box) const {
     return true;
 }
 
-// Nearly all points that anybody projects lie where both systems are meant to be used. Whether all goes well there is tried once.
+// Nearly all points to be projected are in the areas of use of both systems. These areas are tested once.
 void Route::findSafeArea(const SystemDefinition& from, const SystemDefinition& to) {
     const double unit = from.projected ? 1 : from.fullTurn() / 360;
     if (!from.projected && !to.projected) {
@@ -115,7 +115,7 @@ void Route::findSafeArea(const SystemDefinition& from, const SystemDefinition& t
     if (area.IsEmpty()) return;
     for (const double share : {1.0, 0.25, 0.0}) {
         WKSEnvelope tried = grown(area, share);
-        const double middle = (area.xmin + area.xmax) / 2;  // beyond one turn a box falls apart where the map ends
+        const double middle = (area.xmin + area.xmax) / 2;  // a box wider than one turn would be split at the edge of the map
         tried.xmin = std::max(tried.xmin, middle - 180);
         tried.xmax = std::min(tried.xmax, middle + 180);
         tried.ymin = std::max(tried.ymin, -90.0);
@@ -165,7 +165,7 @@ void Route::move(int32_t count, WKSPoint* points, double* heights) const {
         for (int32_t i = 0; i < size; ++i) {
             bool arrived = allSafe || isSafe(sources[i]) ? std::isfinite(part[i].x) && std::isfinite(part[i].y)
                                                          : leadsHome(sources[i], part[i]);
-            if (!arrived && !allSafe) {  // the very edge of a world map is lost to rounding, but not what lies a hair inside
+            if (!arrived && !allSafe) {  // points on the edge of a world map are lost to rounding, but not those just inside
                 const WKSPoint inside{sources[i].x * (1 - 1e-9), sources[i].y * (1 - 1e-9)};
                 part[i] = inside;
                 forward(way.get(), PJ_FWD, 1, &part[i]);

@@ -4,17 +4,17 @@
 
 inline namespace tessarin {
 
-// One way between two systems as PROJ goes it, for the thread that asked.
+// A PROJ transformation between two systems, for the calling thread.
 class Route {
 public:
-    // Null when PROJ knows no way. Found again for the same systems; stays valid until this thread asks for the next one.
+    // Null if PROJ has no such transformation. The result is cached, and valid until the next call on this thread.
     static const Route* between(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to,
                                 const VerticalDefinition* toVertical);
 
-    // In place. PROJ gives places beyond the horizon plausible numbers without an error: a point that the way back doesn't lead home again
-    // becomes NaN. Heights move only on a route between vertical systems, and only defined ones.
+    // Transforms in place. Outside the horizon, PROJ returns plausible numbers without an error: a point becomes NaN if the inverse does
+    // not return it to its original position. Heights change only between vertical systems; undefined ones stay NaN.
     void move(int32_t count, WKSPoint* points, double* heights) const;
-    // All of the box arrives, in one piece.
+    // Whether the whole box is known to be projected in one piece.
     bool isSafe(const WKSEnvelope& box) const {
         return box.xmin >= safe.xmin && box.ymin >= safe.ymin && box.xmax <= safe.xmax && box.ymax <= safe.ymax;
     }
@@ -31,8 +31,8 @@ private:
     ProjObject way;
     bool movesHeights = false;
     double sourceTurn = 0;       // of a geographic source: 360 degrees in its unit
-    double sourceTolerance = 0;  // of the way back, in source units
-    WKSEnvelope safe;            // source coordinates that need no way back
+    double sourceTolerance = 0;  // of the inverse, in source units
+    WKSEnvelope safe;            // source coordinates that need no check by the inverse
 };
 
 }

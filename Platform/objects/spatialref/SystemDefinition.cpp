@@ -21,7 +21,8 @@ struct KnownUnit {
     bool angular;
     const wchar_t *name, *abbreviation;
 };
-// Those that callers tell apart by code or exact factor. Sears, Benoit and the others stand as they were defined: in inches to the metre.
+// Units that callers distinguish by code or exact factor. Sears, Benoit and the others are written as they were defined: in inches per
+// metre.
 constexpr KnownUnit knownUnits[] = {
     {9001, 1.0, false, L"metre", L"m"},
     {9002, 0.3048, false, L"foot", L"ft"},
@@ -59,7 +60,7 @@ constexpr KnownUnit knownUnits[] = {
 
 String wide(const char* text) { return text ? String816(text) : String(); }
 
-// Factors come out of texts with 12 digits or more; no two units are closer to each other than these.
+// Factors read from texts have 12 digits or more, which is enough to distinguish all units.
 UnitDefinition unitOf(double factor, bool angular, const char* name, const char* code) {
     for (const KnownUnit& unit : knownUnits)
         if (unit.angular == angular && std::abs(unit.factor - factor) <= 1e-10 * factor)
@@ -116,7 +117,7 @@ std::string textOf(const PJ* crs, PJ_WKT_TYPE type = PJ_WKT2_2019) {
     return text ? text : "";
 }
 
-// Equal but for the order of the axes, which we always put the same way.
+// Equal except for the order of the axes, which is always normalised.
 bool sameCoordinates(const PJ* a, const PJ* b) {
     PJ_CONTEXT* context = projContext();
     const ProjObject first(proj_normalize_for_visualization(context, a)), second(proj_normalize_for_visualization(context, b));
@@ -124,7 +125,7 @@ bool sameCoordinates(const PJ* a, const PJ* b) {
            && proj_is_equivalent_to_with_ctx(context, first.get(), second.get(), PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
 }
 
-// The database's own system for one that was read from text, or empty.
+// The system in PROJ's database that equals one read from text, or empty.
 ProjObject identified(const PJ* crs) {
     PJ_CONTEXT* context = projContext();
     for (const char* authority : {"EPSG", "ESRI"}) {
@@ -138,7 +139,7 @@ ProjObject identified(const PJ* crs) {
     return {};
 }
 
-// One of a projection's parameters, in radians or metres, by the codes or names that it goes under.
+// A parameter of a projection, in radians or metres, identified by its possible codes or names.
 double parameterOf(const PJ* conversion, std::initializer_list<const char*> codes, double otherwise) {
     const int count = conversion ? proj_coordoperation_get_param_count(projContext(), conversion) : 0;
     for (int i = 0; i < count; ++i) {
@@ -172,7 +173,7 @@ template <class Map> typename Map::mapped_type find(const Map& map, const typena
     const auto found = map.find(key);
     return found == map.end() ? typename Map::mapped_type{} : found->second;
 }
-// The first one stays.
+// Keeps an existing value.
 template <class Map, class Value> typename Map::mapped_type keep(Map& map, const typename Map::key_type& key, Value value) {
     const std::unique_lock guard(definitionTables().lock);
     return map.emplace(key, value).first->second;
@@ -193,7 +194,7 @@ const SystemDefinition* defineSystem(const PJ* crs) {
     if (text.empty()) return nullptr;
     if (const SystemDefinition* known = find(definitionTables().systems, text)) return known;
 
-    ProjObject bare;  // without a datum shift that the text brought along
+    ProjObject bare;  // without a datum shift that the text contains
     if (proj_get_type(crs) == PJ_TYPE_BOUND_CRS) bare.reset(proj_get_source_crs(context, crs));
     const PJ* system = bare ? bare.get() : crs;
 
@@ -241,7 +242,7 @@ const SystemDefinition* defineSystem(const PJ* crs) {
     return kept == definition.get() ? definition.release() : kept;
 }
 
-// The geodetic datum below ellipsoidal heights goes by the name or an alias of it, often with "D_" in front.
+// The geodetic datum of ellipsoidal heights, found by its name or an alias, often prefixed with "D_".
 DatumDefinition geodeticDatum(const std::string& name) {
     PJ_CONTEXT* context = projContext();
     const PJ_TYPE types[] = {PJ_TYPE_GEODETIC_REFERENCE_FRAME, PJ_TYPE_DATUM_ENSEMBLE};
@@ -280,7 +281,7 @@ const VerticalDefinition* defineVertical(const PJ* crs, double shift) {
     const char* authority = proj_get_id_auth_name(crs, 0);
     definition->authority = wide(authority);
     definition->code = codeOf(crs);
-    if (!definition->code) {  // read from text: the database has systems of that name
+    if (!definition->code) {  // read from text: looks for a system of that name in the database
         const PJ_TYPE type = PJ_TYPE_VERTICAL_CRS;
         const ProjList found(proj_create_from_name(context, nullptr, proj_get_name(crs), &type, 1, 0, 1, nullptr));
         const ProjObject same(found && proj_list_get_count(found.get()) > 0 ? proj_list_get(context, found.get(), 0) : nullptr);
@@ -293,7 +294,7 @@ const VerticalDefinition* defineVertical(const PJ* crs, double shift) {
     return kept == definition.get() ? definition.release() : kept;
 }
 
-// Heights above the ellipsoid come as the third axis of a geographic system; here they are a vertical system of their own.
+// In PROJ, ellipsoidal heights are the third axis of a geographic system; here they are a vertical system of their own.
 const VerticalDefinition* ellipsoidalHeights(const PJ* geographic) {
     PJ_CONTEXT* context = projContext();
     const std::string old = textOf(geographic, PJ_WKT1_ESRI);  // has the short name of the datum: DATUM["D_WGS_1984"
@@ -311,7 +312,7 @@ const VerticalDefinition* ellipsoidalHeights(const PJ* geographic) {
                             + "\"],CS[vertical,1],AXIS[\"ellipsoidal height (h)\",up,LENGTHUNIT[\"metre\",1]]]");
 }
 
-// Old texts may shift heights; PROJ reads over it.
+// Old texts may contain a shift of heights, which PROJ ignores.
 double verticalShift(const std::string& text) {
     const size_t found = text.find("\"Vertical_Shift\",");
     double shift = 0;
@@ -400,7 +401,7 @@ bool SystemDefinition::sameAs(const SystemDefinition& other) const {
     }
     const ProjObject a = projSystem(*known, nullptr), b = projSystem(*other.known, nullptr);
     bool equal = a && b && sameCoordinates(a.get(), b.get());
-    // datums without a code have made-up names
+    // datums without a code have arbitrary names
     if (a && b && !equal && datum.identifier.empty() && other.datum.identifier.empty()) {
         const char* text = proj_as_proj_string(projContext(), a.get(), PJ_PROJ_5, nullptr);
         const char* otherText = proj_as_proj_string(projContext(), b.get(), PJ_PROJ_5, nullptr);
@@ -425,7 +426,7 @@ ReferenceDefinition referenceFromText(const std::string& given) {
     text.erase(text.find_last_not_of(" \t\r\n") + 1);
     if (const ReferenceDefinition known = find(definitionTables().references, text)) return known;
 
-    // PROJ also takes the names of systems, and finds one for many a text that was never meant as one.
+    // PROJ also accepts names of systems, and finds one for many strings that are not meant as such.
     const bool parameters = text.starts_with("+") || text.starts_with("proj=") || text.starts_with("init=");
     if (!parameters && text.find_first_of("[({:") == std::string::npos) return {};
     const ProjObject crs(proj_create(projContext(), parameters && text.find("type=crs") == std::string::npos ? (text + " +type=crs").c_str()

@@ -8,13 +8,13 @@
 
 inline namespace tessarin {
 
-// What coordinate systems are, apart from what can be put on them. Definitions are immutable, made once a text, shared by all
+// Definitions of coordinate systems, without the settings of single objects. They are immutable, created once per text, shared by all
 // objects and threads, and never freed.
 
 struct UnitDefinition {
     String name, abbreviation;
     int32_t code = 0;
-    double factor = 1;  // metres or radians
+    double factor = 1;  // metres or radians per unit
     bool angular = false;
 };
 
@@ -47,20 +47,20 @@ struct SystemDefinition {
     String name;
     int32_t code = 0;
     bool projected = false;
-    // the same system as PROJ's database has it, else this one: projecting and comparing go by it
+    // the same system as defined in PROJ's database, otherwise this definition; used for projecting and comparing
     const SystemDefinition* known = nullptr;
-    const SystemDefinition* geographic = nullptr;  // the one below a projected system, else this one
-    const SystemDefinition* inDegrees = nullptr;   // that one with degrees as its unit
+    const SystemDefinition* geographic = nullptr;  // the geographic system of a projected one, otherwise this definition
+    const SystemDefinition* inDegrees = nullptr;   // the geographic system with degrees as its unit
     UnitDefinition unit;
     DatumDefinition datum;
     String meridianName;
     double meridianLongitude = 0;  // degrees from Greenwich
-    // of a map: degrees from Greenwich, NaN when it has none; and in its own unit
+    // of a projected system: the meridian in degrees from Greenwich, NaN if it has none; the easting in the system's unit
     double centralMeridian = NAN, falseEasting = 0;
     WKSEnvelope areaOfUse;         // degrees, xmax up to 540; empty when unknown
 
     double fullTurn() const;  // 360 degrees in this system's unit
-    const WKSEnvelope& horizon() const;  // of a projected system: where it is usable, in its own unit
+    const WKSEnvelope& horizon() const;  // of a projected system: the area where it can be used, in its own unit
     bool sameAs(const SystemDefinition& other) const;
 
 private:
@@ -71,17 +71,17 @@ private:
 struct ReferenceDefinition {
     const SystemDefinition* system = nullptr;
     const VerticalDefinition* vertical = nullptr;
-    bool isUnknown = false;  // a plane without a place on Earth
+    bool isUnknown = false;  // a plane with an unknown position on the Earth
     explicit operator bool() const { return system || isUnknown; }
 };
 
-// Empty for an unknown code and for a text that cannot be read.
+// Empty or null for an unknown code and for a string that cannot be read.
 ReferenceDefinition referenceFromCode(int32_t code);
 ReferenceDefinition referenceFromText(const std::string& text);
 const VerticalDefinition* verticalFromCode(int32_t code);
 const VerticalDefinition* verticalFromText(const std::string& text, double shift = 0);
 
-// The system together with heights as PROJ wants it; without a vertical system the plane one.
+// The system and its vertical system as one PROJ object; without a vertical system, the horizontal one alone.
 ProjObject projSystem(const SystemDefinition& system, const VerticalDefinition* vertical);
 
 }

@@ -5,20 +5,20 @@
 
 inline namespace tessarin {
 
-// A coordinate system, and how finely coordinates are stored in it. CLSID_SpatialReferenceEnvironment makes them from codes and texts.
+// A coordinate system, and the resolution of stored coordinates. CLSID_SpatialReferenceEnvironment creates them from codes and texts.
 struct ISpatialReference : IUnknown {
     static constexpr GUID iid = "{6E000010-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
-    // "Unknown" for the unknown kind
+    // "Unknown" for a CLSID_UnknownCoordinateSystem
     virtual HRESULT get_Name(BSTR* name) = 0;
-    // 4326, 3857, …; 0 when it has none. Systems that were read from a text have theirs when PROJ knows them.
+    // 4326, 3857, …; 0 if the system has no code. A system that was read from a text has a code if PROJ recognises it.
     virtual HRESULT get_FactoryCode(int32_t* code) = 0;
-    // Mind the order. S_FALSE and four NaN on a new object.
+    // Note the order of the parameters. S_FALSE and four NaN for a new object.
     virtual HRESULT QueryXYDomain(double* xmin, double* xmax, double* ymin, double* ymax) = 0;
     virtual HRESULT PutXYDomain(double xmin, double xmax, double ymin, double ymax) = 0;
     virtual HRESULT get_HasXYDomain(VARIANT_BOOL* defined) = 0;
     virtual HRESULT get_HasZDomain(VARIANT_BOOL* defined) = 0;
     virtual HRESULT get_HasMDomain(VARIANT_BOOL* defined) = 0;
-    // The XY domain begins at (falseX, falseY) and has steps of 1 / units. Of Z and M only the fact counts that they have a domain.
+    // The XY domain begins at (falseX, falseY) and has steps of 1 / units. For Z and M, only the fact that they have a domain is stored.
     virtual HRESULT PutXYOriginAndUnits(double falseX, double falseY, double units) = 0;
     virtual HRESULT PutZOriginAndUnits(double falseZ, double units) = 0;
     virtual HRESULT PutMOriginAndUnits(double falseM, double units) = 0;
@@ -28,26 +28,26 @@ struct ISpatialReference : IUnknown {
     virtual HRESULT SetDefaultXYResolution() = 0;  // a tenth of the default tolerance
 };
 
-// A plane without a place on Earth.
+// A marker interface of planes whose position on the Earth is unknown.
 struct IUnknownSpatialReference : IUnknown {
     static constexpr GUID iid = "{B6EA1E3B-15E5-11D2-AACD-00C04FA33C20}"_guid;
 };
-// VARIANT_TRUE: the XY domain is 2^53 steps wide instead of 2^31. Put it before PutXYOriginAndUnits.
+// VARIANT_TRUE: the XY domain is 2^53 steps wide instead of 2^31. Set it before PutXYOriginAndUnits.
 struct IPrecisionSwitch : IUnknown {
     static constexpr GUID iid = "{6E000011-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT put_HighPrecision(VARIANT_BOOL high) = 0;
     virtual HRESULT get_HighPrecision(VARIANT_BOOL* high) = 0;
 };
-// A mark of references whose XY domain must come from the data: unknown ones.
+// A marker interface of unknown references: their XY domain must come from the data.
 struct IOwnPrecision : IUnknown {
     static constexpr GUID iid = "{6E000012-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
 };
-// Compares references; projected ones do it by IProjectedCoordinateSystem2.
+// Compares references, except for projected ones: these implement IProjectedCoordinateSystem2.
 struct ISpatialReferenceComparison : IUnknown {
     static constexpr GUID iid = "{75F37757-465C-43B1-AFE8-8A4FDCB02839}"_guid;
-    // names and vertical systems included
+    // compares names and vertical systems, too
     virtual HRESULT IsEqualWithNames(ISpatialReference* other, VARIANT_BOOL* equal) = 0;
-    // without names and vertical systems; option is ignored
+    // ignores names and vertical systems; option has no effect
     virtual HRESULT IsEqualNoNames(ISpatialReference* other, int32_t option, VARIANT_BOOL* equal) = 0;
 };
 
@@ -81,7 +81,7 @@ struct IDatum : IUnknown {
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_Spheroid(IUnknown** spheroid) = 0;  // an ISpheroid; null and S_FALSE when there is none
 };
-// What heights are counted from, where that is no ellipsoid. Answers IClone, too.
+// The datum of heights that aren't measured from an ellipsoid. Also implements IClone.
 struct IVerticalDatum : IUnknown {
     static constexpr GUID iid = "{6E000017-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;
@@ -100,34 +100,34 @@ struct IGeographicCoordinateSystem : ISpatialReference {
     virtual HRESULT get_PrimeMeridian(IPrimeMeridian** meridian) = 0;
     virtual HRESULT get_CoordinateUnit(IUnit** unit) = 0;      // an IAngularUnit
 };
-// Which longitudes a geographic system has.
+// The range of longitudes of a geographic system.
 struct IGeographicHorizon : IUnknown {
     static constexpr GUID iid = "{F78B2A38-89C4-11D4-9F9F-00C04F6BC8E8}"_guid;
-    // In degrees, or in the system's unit; -180 on a new system. Projected longitudes come out in [left, left + 360).
+    // inDegrees false: in the system's unit. Initially -180 degrees. Points projected to the system get longitudes in [left, left + 360).
     virtual HRESULT get_LeftLongitude(VARIANT_BOOL inDegrees, double* longitude) = 0;
     virtual HRESULT put_LeftLongitude(VARIANT_BOOL inDegrees, double longitude) = 0;
     virtual HRESULT QueryHorizon(WKSEnvelope* horizon) = 0;                              // (left, -90, left + 360, 90) in the system's unit
-    // moves the left longitude until the envelope fits
+    // changes the left longitude, if necessary, so that the envelope (in the system's unit) is within the range
     virtual HRESULT FitLongitudeRange(double xmin, double ymin, double xmax, double ymax) = 0;
 };
-// A map: a projection over a geographic system.
+// A projected coordinate system, based on a geographic one.
 struct IProjectedCoordinateSystem : ISpatialReference {
     static constexpr GUID iid = "{F94E4C00-1DD1-11B2-BF4E-08002022F573}"_guid;
     using Extends = ISpatialReference;
     virtual HRESULT get_GeographicCoordinateSystem(IGeographicCoordinateSystem** system) = 0;  // the live object, always the same
     virtual HRESULT get_CoordinateUnit(IUnit** unit) = 0;      // an ILinearUnit
 };
-// Compares maps without regard to the longitude at which they begin.
+// Compares projected systems regardless of their left longitudes.
 struct IProjectedCoordinateSystem2 : IProjectedCoordinateSystem {
     static constexpr GUID iid = "{A690307D-6C11-43A1-966A-9E8DB0672033}"_guid;
     using Extends = IProjectedCoordinateSystem;
-    // without names, left longitude and vertical system
+    // ignores names, left longitudes and vertical systems
     virtual HRESULT IsEqualLeftLongitudeNoNames(ISpatialReference* other, VARIANT_BOOL* equal) = 0;
 };
-// Where a projection can be used.
+// The area where a projection can be used.
 struct IProjectedHorizon : IUnknown {
     static constexpr GUID iid = "{734E8D44-09B8-4796-8FB7-1985A32BE7BE}"_guid;
-    // In map units: at least its area of use, and beyond as long as forward and back agree. 3857: ±20037508.342789244.
+    // In map units: at least its area of use, extended as far as projection and inverse agree. 3857: ±20037508.342789244.
     virtual HRESULT QueryHorizon(WKSEnvelope* horizon) = 0;
 };
 
@@ -137,12 +137,12 @@ struct IVerticalAccess : IUnknown {
     virtual HRESULT get_VerticalCoordinateSystem(IVerticalCoordinateSystem** system) = 0;  // null and S_OK when there is none
     virtual HRESULT putref_VerticalCoordinateSystem(IVerticalCoordinateSystem* system) = 0;    // null removes it
 };
-// What heights are counted from, in which unit and direction. Answers IClone and IPersistStream, too.
+// The datum, unit and direction of heights. Also implements IClone and IPersistStream.
 struct IVerticalCoordinateSystem : IUnknown {
     static constexpr GUID iid = "{6E00001A-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_FactoryCode(int32_t* code) = 0;
-    // IVerticalDatum for heights above the sea, IDatum for those above an ellipsoid; may be null
+    // IVerticalDatum for heights above mean sea level, IDatum for ellipsoidal heights; may be null
     virtual HRESULT get_Datum(IUnknown** datum) = 0;
     virtual HRESULT get_CoordinateUnit(ILinearUnit** unit) = 0;   // may be null
     virtual HRESULT get_VerticalShift(double* shift) = 0;      // in the system's own unit
@@ -154,45 +154,45 @@ struct IAuthorityInfo : IUnknown {
     virtual HRESULT get_AuthorityName(BSTR* name) = 0;         // "EPSG"
     virtual HRESULT get_AuthorityCode(int32_t* code) = 0;
 };
-// Vertical systems: whether heights are counted from an ellipsoid.
+// Whether the heights of a vertical system are measured from an ellipsoid.
 struct IHeightModel : IUnknown {
     static constexpr GUID iid = "{6E00001C-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_IsEllipsoidal(VARIANT_BOOL* ellipsoidal) = 0;
 };
 
-// Writes a reference as a text. Every kind but the image one does.
+// Exports a reference as a string. All kinds except image coordinate systems implement it.
 struct ISpatialReferenceExport : IUnknown {
     static constexpr GUID iid = "{F90E304C-A0F7-4A7D-9F62-25FD2A5C96AF}"_guid;
-    // WKT, which CreateFromText reads back. bytes (may be null): its length in UTF-16.
+    // Returns WKT, which CreateFromText reads. bytes, which may be null, receives the size of the text as UTF-16, in bytes.
     virtual HRESULT Export(BSTR* text, int32_t* bytes) = 0;
 };
-// The texts of projection files. Geographic and projected systems have them.
+// The contents of projection files. Implemented by geographic and projected systems.
 struct IProjectionFileText : IUnknown {
     static constexpr GUID iid = "{6E00001D-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT ExportPrj(BSTR* text) = 0;  // of a .prj file: WKT 1 in one line
     virtual HRESULT ExportGridPrj(BSTR* text) = 0;  // of a grid's prj.ywk: WKT 1 in one line
 };
 
-// The space of an image that has a way to the map. IImageCoordinateSystemHelper (transform/rasterXformer.h) shows datasets in it. Before
-// Define all is E_PENDING.
+// The image space of a dataset with a transform to map coordinates. IImageCoordinateSystemHelper (transform/rasterXformer.h) switches
+// datasets to it. All getters and Transform return E_PENDING before Define.
 struct IImageCoordinateSystem : IUnknown {
     static constexpr GUID iid = "{550C91C6-6815-4BDA-BCCF-9CBF1B558C20}"_guid;
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;  // forward: image to map
     virtual HRESULT get_MapSpatialReference(ISpatialReference** reference) = 0;
-    virtual HRESULT get_GroundExtent(IEnvelope** extent) = 0;  // on the map
-    virtual HRESULT get_Extent(IEnvelope** extent) = 0;  // in the image
-    virtual HRESULT get_CellSize(IPnt** size) = 0;  // in the image
-    // Moves the geometry in place, and gives it the other reference. toMap: 1 to the map, 0 to the image; this is no
+    virtual HRESULT get_GroundExtent(IEnvelope** extent) = 0;  // in map coordinates
+    virtual HRESULT get_Extent(IEnvelope** extent) = 0;  // in image space
+    virtual HRESULT get_CellSize(IPnt** size) = 0;  // in image space
+    // Transforms the geometry in place, and sets its new reference. toMap: 1 to map coordinates, 0 to image space; this is not a
     // norvTransformDirection.
     virtual HRESULT Transform(int32_t toMap, IGeometry* geometry) = 0;
-    virtual HRESULT Define(IGeodataXform* xform, IEnvelope* imageExtent, IPnt* cellSize) = 0;  // shares the transform and copies the others
+    virtual HRESULT Define(IGeodataXform* xform, IEnvelope* imageExtent, IPnt* cellSize) = 0;  // shares xform; copies extent and cell size
 };
 
-// Can have an XY domain.
+// A plane whose position on the Earth is unknown. It can have an XY domain, too.
 inline constexpr GUID CLSID_UnknownCoordinateSystem = "{B286C06B-0879-11D2-AACA-00C04FA33C20}"_guid;
-inline constexpr GUID CLSID_GeographicCoordinateSystem = "{6E000110-1FB0-492E-BAB1-4151B6C88A8C}"_guid;  // undefined at birth
-inline constexpr GUID CLSID_ProjectedCoordinateSystem = "{6E000111-1FB0-492E-BAB1-4151B6C88A8C}"_guid;  // undefined at birth
-inline constexpr GUID CLSID_VerticalCoordinateSystem = "{6E000112-1FB0-492E-BAB1-4151B6C88A8C}"_guid;  // undefined at birth
-inline constexpr GUID CLSID_ImageCoordinateSystem = "{6E000113-1FB0-492E-BAB1-4151B6C88A8C}"_guid;  // undefined at birth
+inline constexpr GUID CLSID_GeographicCoordinateSystem = "{6E000110-1FB0-492E-BAB1-4151B6C88A8C}"_guid;  // initially undefined
+inline constexpr GUID CLSID_ProjectedCoordinateSystem = "{6E000111-1FB0-492E-BAB1-4151B6C88A8C}"_guid;  // initially undefined
+inline constexpr GUID CLSID_VerticalCoordinateSystem = "{6E000112-1FB0-492E-BAB1-4151B6C88A8C}"_guid;  // initially undefined
+inline constexpr GUID CLSID_ImageCoordinateSystem = "{6E000113-1FB0-492E-BAB1-4151B6C88A8C}"_guid;  // initially undefined
 
 }

@@ -82,7 +82,7 @@ TEST(SpatialReference, TextsOfAnyAgeFindTheirCode) {
          3035},
         {L"Projection    UTM\nZone          33\nDatum         WGS84\nSpheroid      WGS84\nUnits         METERS\nZunits        NO\nXshift        0.0\nYshift        0.0\nParameters\n",
          32633},
-        // With the axes the other way round than in the database
+        // With the axes in the opposite order to the database
         {L"GEOGCS[\"DHDN\",DATUM[\"Deutsches_Hauptdreiecksnetz\",SPHEROID[\"Bessel 1841\",6377397.155,299.1528128]],"
          L"PRIMEM[\"Greenwich\",0],UNIT[\"degree\",0.0174532925199433],AXIS[\"Longitude\",EAST],AXIS[\"Latitude\",NORTH]]",
          4314},
@@ -222,14 +222,14 @@ TEST(SpatialReference, HorizonHoldsTheAreaOfUse) {
     EXPECT_TRUE(horizon.xmin < -150000 && horizon.xmax > 310000 && horizon.ymin < -230000 && horizon.ymax > 430000);
 }
 
-// Expected places: cs2cs. The zone's number stands before the eastings of national maps.
+// Expected positions: cs2cs. Eastings of national maps are prefixed with the zone number.
 TEST(SpatialReference, MapsShowAllThatTheyReach) {
     const WKSEnvelope world{-180, -85, 180, 85};
     const struct { const wchar_t* map; WKSEnvelope area; double left, right; } cases[] = {
         {L"+proj=robin +lon_0=150 +datum=WGS84", world, -17005833, 17005833},
         {L"+proj=moll +lon_0=180 +datum=WGS84", world, -18040096, 18040096},
         {L"+proj=eqc +lon_0=11 +datum=WGS84", world, -20037508, 20037508},
-        {L"+proj=robin +datum=WGS84", {0, 10, 360, 60}, -16927606, 16927606},  // goes on at the other edge of the map
+        {L"+proj=robin +datum=WGS84", {0, 10, 360, 60}, -16927606, 16927606},  // continues at the other edge of the map
         {L"EPSG:3832", world, -20037508, 20037508},  // Mercator round 150 degrees, meant for the Pacific
         {L"EPSG:4527", {116, 39, 117, 40}, 39413373, 39500000},  // Beijing
         {L"EPSG:4647", {8, 50, 9, 51}, 32428333, 32500000}};

@@ -71,7 +71,7 @@ public:
         return S_OK;
     }
 
-    // Only remembered: asking for the position or the length leaves the buffer alone.
+    // Only stores the position: querying the position or the length does not discard the buffer.
     HRESULT Seek(int64_t distance, uint32_t origin, uint64_t* reached) override {
         if (!file) return E_UNEXPECTED;
         const int64_t start = origin == 0 ? 0 : origin == 1 ? position : size;

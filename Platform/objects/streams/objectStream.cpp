@@ -12,7 +12,7 @@ namespace {
 enum Mark : uint8_t { NullObject = 0, NewObject = 1, KnownObject = 2 };
 
 constexpr int DeepestNesting = 200;
-thread_local int nesting = 0;  // over all streams: an object may keep a stream of objects inside its record
+thread_local int nesting = 0;  // for all streams: an object's record may contain another object stream
 
 struct Nested {
     explicit Nested(int& level) : level(level) { ++level; ++nesting; }
@@ -20,7 +20,7 @@ struct Nested {
     int& level;
 };
 
-// Each public call works on the stream below; the interfaces of memory blobs and files are answered when that one does.
+// Works on an underlying stream, and supports the interfaces of memory blobs and files only if that does.
 class ObjectStream final : public ComObject<ObjectStream, IObjectStream, IMemoryBlobStream, IFileOfStream> {
 public:
     bool answers(const GUID& iid) const { return iid == IMemoryBlobStream::iid ? bool(memory) : iid != IFileOfStream::iid || file; }
@@ -72,7 +72,7 @@ private:
     ComPtr<IFileOfStream> file;
     norvVeltisVersion version = norvVeltisVersionNewest;
 
-    // Objects of the outermost call that is under way. They are held: another object must not come to stand at the same address meanwhile.
+    // Objects of the current outermost call. Holding references ensures that no other object is created at the same address meanwhile.
     std::unordered_map<IUnknown*, uint32_t> numbers;
     std::vector<ComPtr<IUnknown>> saved, loaded;
     int saving = 0, loading = 0;
@@ -165,7 +165,7 @@ HRESULT ObjectStream::loadNew(ComPtr<IUnknown>& object) {
 
 const RegisterClass<ObjectStream> registration{CLSID_ObjectStream, L"ObjectStream"};
 
-// The object stream that a stream is, or one laid over it for the call.
+// The stream itself if it is an object stream, otherwise a temporary one over it.
 ComPtr<IObjectStream> asObjectStream(IStream* stream) {
     if (auto own = query<IObjectStream>(stream)) return own;
     const ComPtr<ObjectStream> over = makeObject<ObjectStream>();

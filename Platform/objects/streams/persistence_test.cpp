@@ -32,7 +32,7 @@ std::string nameOf(const GUID& clsid) {
     return name ? String(name).ToUtf8() : StringFromGUID(clsid).ToUtf8();
 }
 
-// Every class of the family that can be stored, as it is at birth; and a set that holds one of each beside plain values.
+// Every class of the library that can be stored, in its initial state, and a property set with one of each and plain values.
 const std::vector<std::pair<std::string, std::string>>& storedObjects() {
     static const auto all = [] {
         std::vector<std::pair<std::string, std::string>> list;
@@ -67,8 +67,8 @@ TEST(Persistence, EveryClassComesBackWithTheSameBytes) {
     }
 }
 
-// Cut and changed records fail or read as something else; they never crash, hang or ask for memory that the bytes cannot fill. With
-// TESSARIN_FUZZ_SECONDS it goes on for so long, from another start each time, and says which class it is at.
+// Truncated and changed records fail or are read as something else; they never crash, hang or allocate more memory than their bytes can
+// fill. With TESSARIN_FUZZ_SECONDS the test runs for that long, with other random numbers each time, and prints the current class.
 TEST(Persistence, DamagedRecordsDoNoHarm) {
     const char* wanted = std::getenv("TESSARIN_FUZZ_SECONDS");
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(wanted ? std::atoi(wanted) : 0);

@@ -66,7 +66,7 @@ TEST(ObjectStreams, KeepSharedObjectsShared) {
         IStream* target = plain ? static_cast<IStream*>(blob.get()) : stream.get();
         ASSERT_EQ(SaveObject(root->asUnknown(), target, 1), S_OK);
         ASSERT_EQ(HxStreamWrite(target, int32_t(99)), S_OK);
-        ASSERT_EQ(SaveObject(root->asUnknown(), target, 1), S_OK);  // the second outermost call stands for itself
+        ASSERT_EQ(SaveObject(root->asUnknown(), target, 1), S_OK);  // the second outermost call is independent of the first
         target->Seek(0, 0, nullptr);
 
         ComPtr<IUnknown> loaded;
@@ -79,7 +79,7 @@ TEST(ObjectStreams, KeepSharedObjectsShared) {
         EXPECT_TRUE(SUCCEEDED(HxStreamRead(target, between)) && between == 99);
         ComPtr<IUnknown> second;
         EXPECT_EQ(LoadObject(target, second), S_OK);
-        asNode(second)->others.clear();  // a circle does not free itself
+        asNode(second)->others.clear();  // a circle of references is never freed by itself
         EXPECT_EQ(LoadObject(target, second), E_FAIL);
         asNode(loaded)->others.clear();
     }

@@ -19,7 +19,7 @@ inline namespace tessarin {
 namespace tables {
 namespace {
 
-std::string utf8(const wchar_t* text) {  // nearly all texts of tables are plain ASCII
+std::string utf8(const wchar_t* text) {  // nearly all strings in tables are plain ASCII
     std::string narrow;
     for (const wchar_t* c = text; *c; ++c) {
         if (uint32_t(*c) >= 0x80) return String816Helper::convert(text);
@@ -41,7 +41,7 @@ BSTR wide(const std::string& text) {
     return result;
 }
 
-// A value as a number of the type asked for; false when there is none or it does not fit.
+// Converts a value to the given type; false if that is impossible, or it does not fit.
 bool convert(const VARIANT& value, VARTYPE type, VARIANT* converted) {
     VariantInit(converted);
     return SUCCEEDED(VariantChangeTypeEx(converted, &value, LOCALE_USER_DEFAULT, 0, type));
@@ -101,7 +101,7 @@ HRESULT takeBytes(const VARIANT& value, Cell& cell) {
     return S_OK;
 }
 
-// The whole content, whatever the position, which stays.
+// The whole content, whatever the position, which is restored.
 HRESULT wholeStream(IStream* stream, std::string& bytes) {
     uint64_t position = 0, size = 0;
     RETURN_IF_FAILED(stream->Seek(0, 1, &position));
@@ -128,13 +128,13 @@ HRESULT giveBlob(const Cell& cell, VARIANT* value) {
     return S_OK;
 }
 
-HRESULT giveObject(ComPtr<IUnknown> object, VARIANT* value) {  // damaged bytes read as no value
+HRESULT giveObject(ComPtr<IUnknown> object, VARIANT* value) {  // damaged bytes are read as null
     value->vt = object ? VT_UNKNOWN : VT_NULL;
     value->punkVal = object.detach();
     return S_OK;
 }
 
-// The same shape in any of its stored forms; or none on both sides.
+// Whether both are the same shape, in any of its stored forms, or both have none.
 bool isShapeOf(const Cell& cell, const VARIANT& value, int32_t srid) {
     const auto shape = query<IGeometry>(value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH ? value.punkVal : nullptr);
     const auto own = cell.kind == Cell::Blob ? unpackShape(cell.bytes, nullptr) : ComPtr<IGeometry>();
@@ -152,7 +152,7 @@ bool isOneMap(ISpatialReference* from, ISpatialReference* to) {  // or one is un
     return Projection::find(from, to, nullptr, false, way) == S_OK && way.movesNothing();
 }
 
-// On the map of the table's shapes; empty when nothing of the shape arrives there.
+// In the spatial reference of the table's shapes; empty if nothing of the shape can be projected.
 std::string packOnMap(const ComPtr<IGeometry>& shape, const FieldInfo& field, int32_t srid) {
     const ComPtr<ISpatialReference> to = referenceOf(field);
     ComPtr<ISpatialReference> from;
@@ -172,7 +172,7 @@ bool haveSameCells(const FieldInfo& a, const FieldInfo& b) {
 }
 
 HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& schema, Cell& cell) {
-    if (schema.fixedWidth && field.type == norvFieldGeometry)  // their file is never written, but copying a row puts all its values
+    if (schema.fixedWidth && field.type == norvFieldGeometry)  // their file is never written, but copying a row sets all its values
         return isShapeOf(cell, value, schema.srid) ? S_OK : TABLE_E_VALUE_REFUSED;
     const bool isObject = value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH;
     if (value.vt == VT_NULL || value.vt == VT_EMPTY || (isObject && !value.punkVal) || (value.vt == VT_BSTR && !value.bstrVal)) {
@@ -182,7 +182,7 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
     }
     int64_t integer;
     double real;
-    // dBase columns for whole numbers that may need more than 32 bits are shown as real ones
+    // dBase columns for integers that may need more than 32 bits are shown as doubles
     switch (schema.fixedWidth && field.type == norvFieldDouble && field.scale == 0 ? norvFieldInteger : field.type) {
         case norvFieldSmallInteger: case norvFieldInteger:
             if (!toInteger(value, integer) || !fits(integer, field, schema)) return TABLE_E_VALUE_REFUSED;
@@ -217,7 +217,7 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
             break;
         }
         case norvFieldObjectId:
-            return S_OK;  // the table gives it, but copying a row puts all its values
+            return S_OK;  // the table assigns it, but copying a row sets all its values
         case norvFieldGeometry: {
             auto shape = query<IGeometry>(isObject ? value.punkVal : nullptr);
             std::string bytes = shape ? packOnMap(shape, field, schema.srid) : std::string();
@@ -267,7 +267,7 @@ HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value) {
         value->bstrVal = wide(cell.bytes);
         if (!value->bstrVal) return E_OUTOFMEMORY;
         value->vt = VT_BSTR;
-    } else if (cell.kind == Cell::Integer && cell.integer != int32_t(cell.integer)) {  // ids beyond 32 bits, or somebody else's column
+    } else if (cell.kind == Cell::Integer && cell.integer != int32_t(cell.integer)) {  // ids beyond 32 bits, or a column of another program
         value->vt = VT_I8;
         value->llVal = cell.integer;
     } else if (cell.kind == Cell::Integer) {
@@ -279,13 +279,13 @@ HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value) {
     }
     const bool isExact = field.type == norvFieldDouble && value->vt == VT_I8 && isBeyondReal(value->llVal);
     const VARTYPE type = isExact ? value->vt : variantType(field.type);
-    // what cannot be converted stays what it is
+    // a value that cannot be converted stays unchanged
     if (value->vt != type && type != VT_UNKNOWN) VariantChangeTypeEx(value, value, LOCALE_USER_DEFAULT, 0, type);
     return S_OK;
 }
 
 void readCell(sqlite3_stmt* statement, int column, Cell& cell) {
-    sqlite3_value* value = sqlite3_column_value(statement, column);  // one call in place of three: the connection has no mutex of its own
+    sqlite3_value* value = sqlite3_column_value(statement, column);  // one call instead of three: the connection has no mutex of its own
     cell.changed = false;
     if (cell.stream) cell.stream.reset();
     const int type = sqlite3_value_type(value);

@@ -47,14 +47,14 @@ void Database::close() {
 HRESULT Database::open(const std::string& uri, int flags) {
     forgetStatements();
     if (handle) sqlite3_close_v2(std::exchange(handle, nullptr));
-    // Triggers of other programs' layers write into their index. They get SQLite's own functions, which reach no other file: not those that
-    // GDAL adds to every new connection of the process, which ask servers.
+    // Triggers in layers of other programs write into their spatial index. They may use SQLite's own functions, which access no other
+    // files, but not those that GDAL adds to every new connection of the process, which connect to servers.
     const CPLConfigOptionSetter plain("OGR_SQLITE_STATIC_VIRTUAL_OGR", "NO", false);
     const int code = sqlite3_open_v2(uri.c_str(), &handle, flags | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, databaseFiles());
     if (code != SQLITE_OK) return failure(code);
     sqlite3_extended_result_codes(handle, 1);
     sqlite3_busy_timeout(handle, busyTimeout);
-    sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "name" is a column or a mistake, never a text
+    sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "name" is a column or a mistake, never a string
     sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
     sqlite3_db_config(handle, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 1, nullptr);
     sqlite3_create_collation(handle, timestampCollation, SQLITE_UTF8, nullptr, compareTimestamps);
@@ -80,7 +80,7 @@ HRESULT Database::failure(int code) {
     }
     if (changing && sqlite3_get_autocommit(handle) && SUCCEEDED(broken)) broken = result;  // SQLite rolled back by itself
     const bool isKnown = handle && sqlite3_errcode(handle) != SQLITE_OK;  // not every function leaves its message there
-    guarded([&] { reportFailure(result, String816(isKnown ? sqlite3_errmsg(handle) : sqlite3_errstr(code))); });  // needs memory
+    guarded([&] { reportFailure(result, String816(isKnown ? sqlite3_errmsg(handle) : sqlite3_errstr(code))); });  // allocates memory
     return result;
 }
 
@@ -107,7 +107,7 @@ void Database::giveBack(sqlite3_stmt* statement, std::string sql) {
     sqlite3_clear_bindings(statement);
     if (idle.size() >= most) forgetStatements();
     bool isKept = false;
-    guarded([&] { isKept = idle.emplace(std::move(sql), statement).second; });  // a destructor asks for it
+    guarded([&] { isKept = idle.emplace(std::move(sql), statement).second; });  // called by a destructor
     if (!isKept) sqlite3_finalize(statement);
 }
 
@@ -193,7 +193,7 @@ HRESULT Database::commit() {
 void Database::rollBack() {
     if (isParents()) return;
     loseMade(0);
-    flush();  // what was held back goes the same way
+    flush();  // buffered rows are discarded, too
     if (!sqlite3_get_autocommit(handle)) sqlite3_exec(handle, "ROLLBACK", nullptr, nullptr, nullptr);
     truncateLog();
     broken = S_OK;

@@ -20,8 +20,8 @@ class TableLock;
 
 void bindText(sqlite3_stmt* statement, int parameter, const std::string& text);  // SQLite keeps a copy
 
-// A prepared statement, lent by its database. Only use it with the database's mutex held, and step it to its end or reset it before the
-// mutex is let go: an unfinished statement holds up other processes.
+// A prepared statement, borrowed from its database. Only use it with the database's mutex held, and step it to its end or reset it before
+// the mutex is released: an unfinished statement blocks other processes.
 class Statement {
 public:
     Statement() = default;
@@ -42,10 +42,11 @@ private:
     std::string sql;
 };
 
-// An SQLite connection that the tables, cursors and rows of one workspace share, with the transaction that they write in:
-// - the caller's, between StartTransaction and its end;
-// - else the cursors' own, from their first change to the release of the last open insert or update cursor.
-// Two locks: `mutex` for a statement or a few; `writer` for a change that takes long (RasterChange). Take them through Reading and Writing.
+// The SQLite connection shared by the tables, cursors and rows of one workspace. They write in one transaction:
+// - the caller's, from StartTransaction until it is committed or aborted;
+// - otherwise that of the cursors, from their first change to the release of the last open insert or update cursor.
+// There are two locks: `mutex` is held for one or a few statements, `writer` during a long change (RasterChange). Use Reading and Writing,
+// which observe both.
 class Database {
 public:
     virtual ~Database();
@@ -53,13 +54,14 @@ public:
 
     std::recursive_mutex mutex;
 
-    // Tables, by the names of their datasets. DATASET_E_MISSING, DATASET_E_EXISTS.
+    // Tables are identified by the names of their datasets. openTable: DATASET_E_MISSING if there is no such table. createTable and
+    // renameTable: DATASET_E_EXISTS if the name is in use.
     virtual HRESULT openTable(const String& name, SchemaPtr& schema) = 0;
     virtual HRESULT createTable(const String& name, FieldInfos fields, SchemaPtr& schema) = 0;
     virtual HRESULT addField(const TableSchema& table, const FieldInfo& field, SchemaPtr& schema) = 0;
     virtual HRESULT deleteTable(const TableSchema& table) = 0;
     virtual HRESULT renameTable(const TableSchema&, const String&, SchemaPtr&) { return E_NOTIMPL; }
-    virtual HRESULT newestSchema(SchemaPtr& schema) = 0;  // after another object of the table changed its fields
+    virtual HRESULT newestSchema(SchemaPtr& schema) = 0;  // in: any schema of the table; out: its current one
     virtual bool isOurLockFile() const { return true; }
 
     HRESULT prepare(const std::string& sql, Statement& statement);
@@ -69,7 +71,7 @@ public:
     // Keeps a read transaction open until `reading` is destroyed. All other statements then read the same state, and need not lock the file
     // themselves, which takes as long as reading a row. Writers may have to wait meanwhile.
     HRESULT holdReadTransaction(Statement& reading);
-    HRESULT failure(int sqliteCode);  // as HRESULT, with SQLite's message as error information
+    HRESULT failure(int sqliteCode);  // converts an SQLite result code; adds SQLite's message to the error information
     sqlite3* connection() const { return handle; }
 
     HRESULT startTransaction();
@@ -77,56 +79,56 @@ public:
     HRESULT abortTransaction();
     bool inTransaction() const { return callerTransaction; }
 
-    // Who has a long change open (ScopedPrincipal), 0 for none. Changes only with the mutex held.
+    // The ScopedPrincipal that owns the open long change, or 0. Changes only while the mutex is held.
     uintptr_t currentWriter() const { return writer; }
-    HRESULT enterChange();  // from now on no other thread writes; commits what cursors wrote before
+    HRESULT enterChange();  // begins a long change, which blocks writers outside it; commits what cursors wrote before
     void leaveChange();
     bool isChangeThread() const { return changeThread == std::this_thread::get_id(); }
-    std::chrono::seconds patience{60};  // that others have with a writer who does nothing at all: he may be waiting for them
+    std::chrono::seconds patience{60};  // how long writers wait for a long change that does nothing: it may be a deadlock
 
-    // Another connection, which shows the last finished state; null when there can be none.
+    // Another connection, which reads the last committed state; null if the database supports only one connection.
     virtual std::shared_ptr<Database> acquireReader() { return nullptr; }
     virtual void releaseReader(std::shared_ptr<Database>) {}
     bool hasOpenChange() const { return changing; }
-    HRESULT contentVersion(int64_t& version);  // another number after every finished change; 0: unknown
-    void holdUntilEnd(std::shared_ptr<void> lock) { heldLocks.push_back(std::move(lock)); }  // of the transaction
+    HRESULT contentVersion(int64_t& version);  // a different number after every committed change; 0: unknown
+    void holdUntilEnd(std::shared_ptr<void> lock) { heldLocks.push_back(std::move(lock)); }  // until the transaction ends
 
-    // Of insert and update cursors.
+    // For insert and update cursors.
     void openEditor() { ++editors; }
-    void closeEditor();  // the last one commits
-    HRESULT beginChange();  // before every change
-    void bring(size_t bytes);  // a row of that size is about to be written
-    HRESULT lateFailure();  // what went wrong when the last editor committed, told once, to the next caller
+    void closeEditor();  // commits the cursors' transaction if no other editor is open
+    HRESULT beginChange();  // to be called before every change
+    void bring(size_t bytes);  // counts the size of a row that is about to be inserted by itself
+    HRESULT lateFailure();  // the error of the commit in closeEditor; returned only once
 
-    // Object ids: never used twice, though SQLite alone would give the highest one again after its row was deleted.
+    // Object ids are never reused, although SQLite alone would assign the highest one again after its row was deleted.
     HRESULT beforeDeletion(const TableSchema& table);
-    // 0: leave it to SQLite. isNext: SQLite would choose the same one
+    // id: 0 if SQLite is to assign the id. isNext: whether SQLite itself would assign the same id.
     HRESULT nextObjectId(const TableSchema& table, int64_t& id, bool& isNext);
     void objectIdsChanged() { objectIds.clear(); }
 
-    // Rows that a cursor holds back to insert many at once. Everybody else finds them in their table: whatever else is done with the
-    // connection inserts them first.
+    // Rows that a cursor buffers to insert many at once. Any other use of the connection inserts them first, so that it finds them in
+    // their table.
     struct Pending { virtual HRESULT flush() = 0; };
     void holdBack(Pending* rows) { pending = rows; }
     HRESULT flush();
 
-    // A table that the open transaction makes vanishes when that, or its part of it, is taken back. The locks of those who use it let go
-    // then: the next table of its name is another one.
+    // A table created by the open transaction disappears if the transaction, or the savepoint in which it was created, is rolled back. The
+    // locks of its users are then released, because the next table of that name is a different one.
     void noteMade(const std::string& table) { made.push_back({table, {}}); }
     void noteUse(const std::string& table, const std::shared_ptr<TableLock>& use);
 
 protected:
-    // Milliseconds that others have for their changes. The short one suits those who only try: many short changes come in between.
+    // Milliseconds to wait for the changes of others. shortTimeout is for attempts (isPatient false): many short changes finish within it.
     static constexpr int busyTimeout = 5000, shortTimeout = 200;
     Database() = default;
     HRESULT open(const std::string& uri, int flags);
-    bool hasMoved() const;  // the file was deleted or renamed: its name may belong to another one
-    HRESULT keepWritersOut(bool isPatient);  // begins a transaction without writing anything: the disk may be full
-    virtual HRESULT prepareForWriting() { return S_OK; }  // before a change, until it answers S_OK; S_FALSE: not all could be done yet
+    bool hasMoved() const;  // the file was deleted or renamed; another file may have its name now
+    HRESULT keepWritersOut(bool isPatient);  // begins a write transaction without writing anything: the disk may be full
+    virtual HRESULT prepareForWriting() { return S_OK; }  // called before write transactions until it returns S_OK; S_FALSE: not complete
     virtual bool keepsObjectIds() const { return false; }
     void forgetStatements();
-    void forgetWatcher();  // before the main connection closes
-    void close();  // those who still hold it find an empty database from now on
+    void forgetWatcher();  // to be called before the main connection closes
+    void close();  // objects that still use this connection then see an empty database
 
 private:
     friend class Statement;
@@ -134,7 +136,7 @@ private:
     friend class Writing;
     void giveBack(sqlite3_stmt* statement, std::string sql);
     HRESULT begin(bool isPatient = true);
-    bool isParents() const;  // the open transaction: a forked process has it too, and must leave its end to who began it
+    bool isParents() const;  // whether the parent process began the open transaction: a forked process must not end it
     HRESULT expectFile();
     HRESULT commit();
     HRESULT checkRoom();
@@ -145,38 +147,38 @@ private:
 
     sqlite3* handle = nullptr;
     std::map<std::string, sqlite3_stmt*> idle;
-    bool writable = false;  // prepareForWriting has done all
+    bool writable = false;  // prepareForWriting has returned S_OK
     bool callerTransaction = false, cursorTransaction = false;
-    HRESULT broken = S_OK;  // after this failure the transaction has lost rows that it had taken: it can only be rolled back
+    HRESULT broken = S_OK;  // a failure that lost rows of the transaction, which can then only be rolled back
     HRESULT late = S_OK;
     std::atomic<bool> changing = false;  // a transaction is open
     pid_t changingProcess = 0;
     std::atomic<uintptr_t> writer = 0;
     std::thread::id changeThread;
-    int changes = 0;  // of the writer, one inside the other
-    uint64_t steps = 0;  // grows with everything that is done
+    int changes = 0;  // nesting depth of the writer's changes
+    uint64_t steps = 0;  // incremented by every operation
     std::condition_variable_any turn;
-    size_t brought = 0;  // bytes, in the open transaction
+    size_t brought = 0;  // counted by bring in the open transaction
     std::vector<std::shared_ptr<void>> heldLocks;
     struct MadeTable {
         std::string name;
         std::vector<std::weak_ptr<TableLock>> uses;
     };
-    std::vector<MadeTable> made;  // in order
+    std::vector<MadeTable> made;  // in the order of their creation
     std::mutex watcherMutex;
-    std::shared_ptr<Database> watcher;  // each connection counts the changes of others for itself: this one is always asked
+    std::shared_ptr<Database> watcher;  // the connection for contentVersion: SQLite's version numbers differ between connections
     int editors = 0;
     Pending* pending = nullptr;
     struct ObjectIds {
         int64_t next = 0;  // 0: not known
-        int64_t noted = 0;  // the highest id ever that is written down
-        bool follows = false;  // the row before the next one is there
+        int64_t noted = 0;  // the last id stored in norv_ids
+        bool follows = false;  // the row with the id next - 1 exists
     };
-    std::map<std::string, ObjectIds> objectIds;  // by table, as long as the transaction goes on
+    std::map<std::string, ObjectIds> objectIds;  // by table, during the open transaction
 };
 
-// Lends a thread the connection that it reads from, for a statement or a few: the main one, or while another thread has a long change open
-// one that shows the last finished state. `apart`: rather one of its own, unless there is something unfinished to be seen.
+// Selects the connection for one or a few reading statements: the main one, or, while another thread has a long change open, one that reads
+// the last committed state. apart: prefers a separate connection, unless a transaction is open, whose changes must be visible.
 class Reading {
 public:
     explicit Reading(Database& database, bool apart = false);
@@ -191,33 +193,33 @@ private:
     std::unique_lock<std::recursive_mutex> lock;
 };
 
-// Every write stands in one: it waits while another thread has a long change open, then holds the mutex.
+// Required around every write: waits while another thread has a long change open, then holds the mutex.
 class Writing {
 public:
     explicit Writing(Database& database, bool isPatient = true);
-    HRESULT result = S_OK;  // TABLE_E_LOCKED, RASTER_E_CANCELLED: nothing may be written
+    HRESULT result = S_OK;  // TABLE_E_LOCKED after waiting too long, RASTER_E_CANCELLED if cancelled: nothing may be written
 private:
     std::unique_lock<std::recursive_mutex> lock;
 };
 
-// Everything that the thread reads meanwhile comes from one finished state.
+// As long as this exists, its thread reads the database in one committed state.
 class Snapshot {
 public:
     explicit Snapshot(std::shared_ptr<Database> database);
     ~Snapshot();
     Snapshot(const Snapshot&) = delete;
-    int64_t version() const { return number; }  // of the state; 0: unknown, or an unfinished one
+    int64_t version() const { return number; }  // contentVersion of that state; 0: unknown, or the thread sees uncommitted changes
 private:
     int64_t number = 0;
     const std::shared_ptr<Database> database;
-    std::shared_ptr<Database> reader;  // null: the thread sees what it wrote itself
+    std::shared_ptr<Database> reader;  // null: the thread reads as it would without this object
 };
 
-// A change of several statements that happens whole or not at all, inside the running transaction or in one of its own.
+// An atomic change of several statements: a transaction, or a savepoint in the open one.
 class Change {
 public:
     explicit Change(Database& database) : database(database) {}
-    ~Change();  // takes back what was not committed
+    ~Change();  // rolls back what was not committed
     Change(const Change&) = delete;
     HRESULT begin(bool isPatient = true);
     HRESULT commit();
@@ -227,7 +229,7 @@ private:
     size_t madeBefore = 0;
 };
 
-HRESULT reportFailure(HRESULT code, const String& message);  // as error information of the thread; answers the code
+HRESULT reportFailure(HRESULT code, const String& message);  // adds an error to the thread's error information; returns the code
 
 }
 

@@ -1,4 +1,4 @@
-// Who reads and writes a database when, and whether the disk has room for it.
+// Scheduling of readers and writers of a database, and the check whether the disk has room for a transaction.
 #include <algorithm>
 #include <filesystem>
 #include <sqlite3.h>
@@ -15,7 +15,7 @@ inline namespace tessarin {
 namespace tables {
 namespace {
 
-thread_local std::vector<std::pair<const Database*, Database*>> snapshots;  // of this thread: what it reads instead
+thread_local std::vector<std::pair<const Database*, Database*>> snapshots;  // of this thread: the connections that it reads instead
 
 Database* snapshotOf(const Database& database) {
     const auto found = std::find_if(snapshots.begin(), snapshots.end(), [&](const auto& entry) { return entry.first == &database; });
@@ -55,13 +55,13 @@ Writing::Writing(Database& database, bool isPatient) : lock(database.mutex, std:
     };
     const auto end = Clock::now() + std::chrono::milliseconds(Database::shortTimeout);
     if (isPatient) lock.lock();
-    else while (isShut() || !lock.try_lock()) {  // a part of a change keeps the mutex for long
+    else while (isShut() || !lock.try_lock()) {  // a thread that takes part in a change holds the mutex for long
         if (Clock::now() >= end) { result = TABLE_E_LOCKED; return; }
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     uint64_t steps = database.steps;
     auto lastStep = Clock::now();
-    while (isShut()) {  // never while this thread holds the mutex already: nobody could have begun then
+    while (isShut()) {  // never while this thread holds the mutex already: nobody could have begun a change then
         if (!isPatient && Clock::now() >= end) { result = TABLE_E_LOCKED; return; }
         database.turn.wait_for(lock, std::chrono::milliseconds(100));
         if (YorbThreading::IsCanceled()) { result = RASTER_E_CANCELLED; return; }
@@ -121,16 +121,16 @@ void Database::forgetWatcher() {
     watcher.reset();
 }
 
-// Room on the disk. What a transaction writes stands in SQLite's log until it ends, and then goes into the file. The log gives its room
-// back once all that is finished in it stands in the file, and on a full disk that cannot be done any more.
+// Disk space. What a transaction writes is in SQLite's write-ahead log until it ends, and is then copied into the file. The log is only
+// truncated once all that was committed in it is in the file, which is no longer possible on a full disk.
 
-static constexpr size_t much = 4 << 20;  // bytes. Smaller transactions are not worth a look at the disk
+static constexpr size_t much = 4 << 20;  // bytes. Smaller transactions are not worth a check of the disk
 
 void Database::bring(size_t bytes) {
     const bool wasMuch = brought >= much;
     brought += bytes;
     if (wasMuch || brought < much) return;
-    guarded([&] {  // up to here SQLite holds the transaction in memory
+    guarded([&] {  // so far SQLite holds the transaction in memory
         if (const auto reader = acquireReader()) {
             reader->run("PRAGMA wal_checkpoint(PASSIVE)");
             releaseReader(reader);
@@ -153,7 +153,7 @@ HRESULT Database::checkRoom() {
     return fits ? S_OK : reportFailure(STG_E_MEDIUMFULL, L"The disk has no room for the change.");
 }
 
-void Database::truncateLog() {  // unless somebody keeps reading from the log
+void Database::truncateLog() {  // unless somebody is still reading from the log
     if (std::exchange(brought, 0) < much) return;
     sqlite3_busy_timeout(handle, busyTimeout / 5);
     sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
@@ -171,9 +171,9 @@ Snapshot::Snapshot(std::shared_ptr<Database> from) : database(std::move(from)) {
     const bool begun = SUCCEEDED(reader->run("BEGIN")) && SUCCEEDED(reader->queryNumber("SELECT 1 FROM sqlite_master LIMIT 1", tables));
     if (!begun) return;
     snapshots.emplace_back(database.get(), reader.get());
-    // An exception from here would leave the thread with a reader that is gone.
+    // An exception from here would leave the thread with a destroyed reader.
     const HRESULT asked = guarded([&] { return database->contentVersion(after); });
-    if (SUCCEEDED(asked) && after == before) number = after;  // nothing was finished meanwhile
+    if (SUCCEEDED(asked) && after == before) number = after;  // nothing was committed meanwhile
 }
 
 Snapshot::~Snapshot() {

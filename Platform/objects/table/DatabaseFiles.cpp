@@ -14,11 +14,11 @@ const sqlite3_vfs& systemFiles() {
     return *files;
 }
 
-// A journal may end with the shared file's name, the name's length, a checksum, and the eight bytes that each journal begins with. A length
-// of 0 stands for no name.
+// A journal may end with the super-journal's name, the length of that name, a checksum, and the eight bytes with which each journal begins.
+// A length of 0 means that there is no name.
 void forgetStrangeName(sqlite3_file* journal) {
     constexpr char magic[] = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7", nothing[4] = {};
-    constexpr int given = 12;  // "-mj" and nine hexadecimal digits end the names that SQLite gives
+    constexpr int given = 12;  // names given by SQLite end in "-mj" and nine hexadecimal digits
     char end[given + 16];
     sqlite3_int64 size = 0;
     const sqlite3_io_methods& file = *journal->pMethods;

@@ -4,8 +4,8 @@ inline namespace tessarin {
 
 namespace tables {
 
-// SQLite's way to files, by its name, for databases from elsewhere. Their journal may name any file as the one that a change of several
-// databases shares, and SQLite deletes that when it plays the journal back. Here only names count that SQLite gives to such files.
+// The name of an SQLite VFS that is safe for untrusted databases. Their journals may name any file as their super-journal, and SQLite
+// deletes that file when it rolls the journal back. This VFS only accepts names of the form that SQLite gives to super-journals.
 const char* databaseFiles();
 
 }

@@ -17,7 +17,7 @@ std::string bigEndian(std::initializer_list<uint32_t> numbers) {
     return bytes;
 }
 
-// As a killed program leaves it that was changing several databases at once: `shared` is the file that tells of all of them.
+// The state after a crash while several databases were being changed at once: `shared` is their super-journal.
 void leaveJournal(const fs::path& database, const std::string& shared) {
     const std::string magic = bigEndian({0xD9D505F9, 0x20A163D7});
     std::string header = magic + bigEndian({0, 1, uint32_t(fs::file_size(database) / 4096), 512, 4096});

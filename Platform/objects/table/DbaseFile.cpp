@@ -88,14 +88,14 @@ char columnLetter(norvFieldType type) {
     }
 }
 
-// What a ".cpg" file or the header tells.
+// The encoding given by a ".cpg" file or the header.
 std::string codingOf(const std::string& path) {
     const std::shared_ptr<void> dataset = openVector(path, "ESRI Shapefile", nullptr);
     const char* name = dataset ? GDALGetMetadataItem(GDALDatasetGetLayer(dataset.get(), 0), "SOURCE_ENCODING", "SHAPEFILE") : nullptr;
     return name && !EQUAL(name, "UTF-8") ? name : "";
 }
 
-// A name has ten bytes, and ends with a whole letter. Empty when the coding lacks one.
+// A name has at most ten bytes, and ends with a complete character. Empty if the encoding lacks a character.
 std::string columnName(String name, const std::string& coding) {
     std::string coded;
     while (toCoding(name.ToUtf8(), coding, coded))
@@ -104,7 +104,7 @@ std::string columnName(String name, const std::string& coding) {
     return {};
 }
 
-// The header for these fields, or nothing when one of them has no such form.
+// The header for these fields, or an empty string if dBase cannot store them.
 std::string headerFor(const FieldInfos& fields, uint32_t records, const std::string& coding) {
     std::string header(32 + fields.size() * 32 + 1, '\0');
     size_t recordLength = 1;
@@ -140,7 +140,7 @@ std::string_view trimmed(const char* bytes, int32_t width) {
 std::string numberText(double value, int32_t width, int32_t decimals) {
     char text[400];
     auto end = std::to_chars(text, std::end(text), value, std::chars_format::fixed).ptr;
-    // Wide columns with many decimals are for numbers of any size. Others keep all digits in front of the point.
+    // Wide columns with many decimals are for numbers of any size. Others keep all digits before the decimal point.
     const auto form = width >= singleWidth && decimals >= singleDecimals ? std::chars_format::general : std::chars_format::fixed;
     for (int digits = std::min(width, 17); end - text > width && digits >= 0; --digits)
         end = std::to_chars(text, std::end(text), value, form, digits).ptr;
@@ -194,7 +194,7 @@ HRESULT DbaseFile::addField(const std::string& path, const FieldInfo& field) {
     const std::string header = headerFor(fields, uint32_t(old->counted), old->textCoding),
                       target = std::filesystem::weakly_canonical(path, none), rewritten = target + ".new";  // a link stays one
     if (header.empty()) return E_INVALIDARG;
-    // The other columns keep their exact descriptions, and the texts their coding.
+    // The other columns keep their exact descriptions, and the strings their encoding.
     std::string exact = header;
     if (readWhole(old->descriptor, &exact[29], 1, 29) != 1) return failed(path);
     if (readWhole(old->descriptor, &exact[32], old->layout.size() * 32, 32) != old->layout.size() * 32) return failed(path);
@@ -259,7 +259,7 @@ HRESULT DbaseFile::load() {
     for (size_t at = 32; at + 32 <= header.size() && header[at] != '\r'; at += 32) {
         const char* name = reinterpret_cast<const char*>(&header[at]);
         Column column{std::string(name, strnlen(name, 11)), char(header[at + 11]), offset, header[at + 16], header[at + 17]};
-        if (column.type == 'C') { column.width |= column.decimals << 8; column.decimals = 0; }  // long texts
+        if (column.type == 'C') { column.width |= column.decimals << 8; column.decimals = 0; }  // long strings
         offset += column.width;
         if (offset > recordLength) return damaged();
         layout.push_back(std::move(column));
@@ -281,7 +281,7 @@ bool DbaseFile::isOutdated() const {
     return stat(path.c_str(), &there) != 0 || std::pair(there.st_dev, there.st_ino) != identity || !hasSameColumns();
 }
 
-// Others widen a column in the same file when a longer value comes.
+// Other programs widen a column in the same file when they add a longer value.
 bool DbaseFile::hasSameColumns() const {
     std::string now(description.size(), '\0');
     return readWhole(descriptor, now.data(), now.size(), 8) == now.size() && now == description;
@@ -371,7 +371,7 @@ bool DbaseFile::append(const std::string& bytes) {
 
 bool DbaseFile::writeAppended() {
     if (!hasSameColumns()) return errno = ESTALE, false;
-    takeCount();  // others may have added records since ours came
+    takeCount();  // others may have added records since ours were appended
     if (!writeWhole(descriptor, appended.data(), appended.size(), positionOf(written))) return false;
     written += int64_t(appended.size()) / recordLength;
     appended.clear();
@@ -414,11 +414,11 @@ void DbaseFile::giveValue(const std::string& record, size_t index, sqlite3_conte
     }
     if (column.type == 'D') {
         if (text.size() < 5 || text.size() > 8 || text == "00000000") return sqlite3_result_null(context);
-        const std::string digits = std::string(8 - text.size(), '0').append(text);  // some leave out zeros at the start
+        const std::string digits = std::string(8 - text.size(), '0').append(text);  // some omit leading zeros
         const std::string date = digits.substr(0, 4) + "-" + digits.substr(4, 2) + "-" + digits.substr(6) + "T00:00:00.000Z";
         return sqlite3_result_text(context, date.data(), int(date.size()), SQLITE_TRANSIENT);
     }
-    // Texts keep the blanks at their start.
+    // Strings keep their leading spaces.
     const std::string utf8 = fromCoding({bytes, text.empty() ? 0 : size_t(text.data() + text.size() - bytes)}, textCoding);
     sqlite3_result_text(context, utf8.data(), int(utf8.size()), SQLITE_TRANSIENT);
 }

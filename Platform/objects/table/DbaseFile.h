@@ -10,11 +10,11 @@ inline namespace tessarin {
 
 namespace tables {
 
-// A number for a column of this width, with all digits that fit; empty when the column has no room for it.
+// Formats a number for a column of this width, with as many digits as fit; empty if the column is too narrow.
 std::string numberText(double value, int32_t width, int32_t decimals);
 
-// One dBase file: a header, then records of fixed length, numbered from 0 as GDAL does it. All who have the file open in this process share
-// one object. There are no transactions: a record is written whole, and appended ones count once the header says so.
+// A dBase file: a header, then records of fixed length, numbered from 0 as in GDAL. All users of the file in this process share one object.
+// There are no transactions: each record is written as a whole, and appended ones are valid once the header counts them.
 class DbaseFile {
 public:
     struct Column {
@@ -26,26 +26,26 @@ public:
     // DATASET_E_EXISTS if the file exists, E_INVALIDARG if dBase cannot store the fields
     static HRESULT create(const std::string& path, const FieldInfos& fields);
     static HRESULT addField(const std::string& path, const FieldInfo& field);  // rewrites the file; open objects are then outdated
-    static void adjust(FieldInfo& field);  // to what the file can say about it
+    static void adjust(FieldInfo& field);  // adapts type, length, precision and scale to dBase
     ~DbaseFile();
 
     const std::string path;
     const std::vector<Column>& columns() const { return layout; }
-    const std::string& coding() const { return textCoding; }  // of names and texts; empty: UTF-8
+    const std::string& coding() const { return textCoding; }  // encoding of names and strings; empty: UTF-8
     FieldInfos fields() const;
     bool isReadOnly() const { return readOnly; }
     bool isOutdated() const;  // the file was deleted or replaced, or has other columns now
     bool hasSameColumns() const;
 
-    // All of these lock for themselves.
-    void refresh();  // takes in what other processes wrote
-    int64_t count();  // with the deleted ones
-    bool read(int64_t record, std::string& bytes);  // false: deleted, or there is none
-    bool write(int64_t record, const std::string& bytes);  // false: errno tells why
+    // These functions lock the mutex themselves.
+    void refresh();  // reads what other processes have written
+    int64_t count();  // number of records, including deleted ones
+    bool read(int64_t record, std::string& bytes);  // false: the record is deleted or does not exist
+    bool write(int64_t record, const std::string& bytes);  // false: see errno
     bool append(const std::string& bytes);
     bool erase(int64_t record);
-    bool flush();  // appended records count from here on
-    void rollBack();  // appended records since the last flush vanish
+    bool flush();  // writes the appended records and their count
+    void rollBack();  // discards the records appended since the last flush
 
     void giveValue(const std::string& record, size_t column, sqlite3_context* context) const;
     void takeValue(std::string& record, size_t column, sqlite3_value* value) const;
@@ -54,7 +54,7 @@ public:
 private:
     explicit DbaseFile(const std::string& path) : path(path) {}
     HRESULT load();
-    void takeCount();  // from the header, unless records of ours are about to get there
+    void takeCount();  // reads the header's count, unless records written here are still missing from it
     bool writeAppended();
     int64_t positionOf(int64_t record) const { return headerLength + record * recordLength; }
 
@@ -63,12 +63,12 @@ private:
     std::pair<dev_t, ino_t> identity;
     bool readOnly = false;
     int32_t headerLength = 0, recordLength = 0;
-    std::string description;  // the header behind date and count
+    std::string description;  // the header after date and count
     std::vector<Column> layout;
     std::string textCoding;
-    int64_t counted = 0;  // by the header
-    int64_t written = 0;  // in the file, counted or not
-    std::string appended;  // behind those
+    int64_t counted = 0;  // number of records according to the header
+    int64_t written = 0;  // number of records in the file, including those that the header does not count yet
+    std::string appended;  // records that are not in the file yet
     std::string window;  // records read last
     int64_t windowStart = 0;
 };

@@ -10,14 +10,14 @@
 
 inline namespace tessarin {
 
-// The dBase file as SQLite's virtual table: "OID" (the record number, also the rowid), "Shape" when there are shapes, then the file's
+// The dBase file as a virtual table of SQLite: "OID" (the record number, also the rowid), "Shape" if there are shapes, then the file's
 // columns.
 namespace tables {
 namespace {
 
 struct DbaseTable : sqlite3_vtab {
     FolderTables::Source source;
-    int extra = 0;  // columns in front of the file's own
+    int extra = 0;  // columns before the file's own
     int64_t count = 0;  // of records when the shapes were opened
 };
 struct DbaseCursor : sqlite3_vtab_cursor {
@@ -91,14 +91,14 @@ int filter(sqlite3_vtab_cursor* base, int bounds, const char*, int, sqlite3_valu
     cursor.table().source.file->refresh();
     cursor.first = 0;
     cursor.last = cursor.table().source.file->count() - 1;
-    auto& shapes = cursor.table().source.shapes;  // GDAL finds those that others added or removed when it opens the file anew
+    auto& shapes = cursor.table().source.shapes;  // GDAL only finds shapes that others added or removed when it opens the file again
     if (std::exchange(cursor.table().count, cursor.last + 1) != cursor.last + 1 && shapes)
         if (auto current = openVector(GDALGetDescription(shapes.get()), "ESRI Shapefile", nullptr)) shapes = std::move(current);
     int argument = 0;
     for (const int bound : {Equal, Above, AtLeast, Below, AtMost}) {
         if (!(bounds & bound)) continue;
         sqlite3_value* value = values[argument++];
-        if (sqlite3_value_type(value) != SQLITE_INTEGER) continue;  // SQLite tests every row once more
+        if (sqlite3_value_type(value) != SQLITE_INTEGER) continue;  // SQLite tests every row again
         const int64_t number = sqlite3_value_int64(value);
         if (bound == Equal || bound == AtLeast) cursor.first = std::max(cursor.first, number);
         if (bound == Equal || bound == AtMost) cursor.last = std::min(cursor.last, number);
@@ -158,7 +158,7 @@ int update(sqlite3_vtab* base, int count, sqlite3_value** values, sqlite3_int64*
     if (table.source.shapes && (isInsert || count == 1)) return SQLITE_READONLY;  // records and shapes belong together
     if (count == 1) return file.erase(sqlite3_value_int64(values[0])) ? SQLITE_OK : failure();
     const int64_t record = isInsert ? file.count() : sqlite3_value_int64(values[0]);
-    // the place decides
+    // the record's position determines its id
     if (sqlite3_value_type(values[1]) != SQLITE_NULL && sqlite3_value_int64(values[1]) != record) return SQLITE_MISMATCH;
     std::string bytes = file.emptyRecord();
     if (!isInsert && !file.read(record, bytes)) return SQLITE_OK;

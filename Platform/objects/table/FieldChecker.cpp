@@ -88,7 +88,7 @@ private:
         return startsWell && invalidAtStart.Find(first) < 0 ? result : String() + start + result;
     }
 
-    // Lengths count the stored bytes.
+    // `longest` is in bytes, as stored.
     template <class Taken> static String unique(const String& name, int32_t longest, Taken&& isTaken) {
         const auto cut = [&](const String& ending) {
             String start = name;

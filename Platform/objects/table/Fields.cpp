@@ -152,7 +152,7 @@ private:
     }
 
     mutable std::mutex mutex;
-    mutable std::shared_ptr<const FieldInfos> told;  // made when the objects are asked for: most callers only ask a row where a field is
+    mutable std::shared_ptr<const FieldInfos> told;  // converted when objects are needed: most callers only need the index of a field
     mutable std::vector<ComPtr<IField>> fields;
 };
 const RegisterClass<Fields> registerFields{CLSID_Fields, L"Fields"};

@@ -29,7 +29,7 @@ int64_t stampOf(const std::string& file) {
     return (info.st_mtim.tv_sec * 1000000000 + info.st_mtim.tv_nsec) ^ info.st_size << 40;
 }
 
-// Columns of one name get numbers: "Value", "Value_1", "Value_2".
+// Repeated column names get numbers: "Value", "Value_1", "Value_2".
 class RepeatedNames {
 public:
     void makeUnique(const FieldInfos& fields, String& name) {
@@ -43,7 +43,7 @@ private:
     std::map<std::wstring, int> last;
 };
 
-// GDAL takes no text file of a single column, but leaves out one that has neither name nor values: such a file gets one in memory.
+// GDAL accepts no text file with a single column, but ignores an additional empty one, which such a file gets in memory.
 std::shared_ptr<void> openSingleColumn(const std::string& file, const char* const* options) {
     GByte* bytes = nullptr;
     vsi_l_offset size = 0;
@@ -69,7 +69,7 @@ std::shared_ptr<void> openSingleColumn(const std::string& file, const char* cons
     });
 }
 
-// The shapes' type and reference, from the dataset that holds them.
+// The type and spatial reference of the shapes, from the dataset that contains them.
 ComPtr<IGeometryDef> describeShapes(void* dataset) {
     const OGRLayerH layer = GDALDatasetGetLayer(dataset, 0);
     const OGRwkbGeometryType type = wkbFlatten(OGR_L_GetGeomType(layer));
@@ -111,7 +111,7 @@ const FolderTables::Source* FolderTables::source(const std::string& table) const
 
 std::string FolderTables::fileOf(const String& name) const {
     if (name.IsEmpty() || name == L"." || name == L".." || name.Find(L'/') >= 0 || name.Find(L'\\') >= 0) return {};
-    FileSystemPath path(String816(workspaces::WholeFolderPath(HostPath(folder.Path()))));  // the table stays in its file
+    FileSystemPath path(String816(workspaces::WholeFolderPath(HostPath(folder.Path()))));  // absolute: the table stays in its file
     if (kind == Grid) {
         path.AppendFile(name);
         path.AppendFile(L"vat.ywk");
@@ -147,7 +147,7 @@ HRESULT FolderTables::newestSchema(SchemaPtr& schema) {
 HRESULT FolderTables::openDbase(const String& name, const std::string& file, SchemaPtr& result) {
     Opened& entry = opened[file];
     if (entry.schema && !entry.source.file->isOutdated()) { result = entry.schema; return S_OK; }
-    if (entry.schema) {  // the file was written anew, perhaps with other fields
+    if (entry.schema) {  // the file was rewritten, perhaps with other fields
         forgetStatements();
         run("DROP TABLE " + entry.schema->source);
     }
@@ -201,7 +201,7 @@ HRESULT FolderTables::createTable(const String& name, FieldInfos fields, SchemaP
     if (kind == Text) return E_NOTIMPL;
     if (file.empty()) return E_INVALIDARG;
     if (access(file.c_str(), F_OK) == 0) return reportFailure(DATASET_E_EXISTS, L"There is a table \"" + name + L"\" already.");
-    FieldInfos stored;  // without the object id: the record number serves
+    FieldInfos stored;  // without the object id, which is the record number
     for (FieldInfo& field : fields) {
         if (field.type == norvFieldObjectId) continue;
         if (field.type == norvFieldGeometry) return E_NOTIMPL;
@@ -243,7 +243,7 @@ HRESULT FolderTables::moveTable(const TableSchema& table, const wchar_t* path, S
     if (target == table.file) return S_OK;
     mkdir(target.substr(0, target.rfind('/')).c_str(), 0777);
     if (rename(table.file.c_str(), target.c_str()) != 0) return errno == ENOENT ? DATASET_E_MISSING : STG_E_ACCESSDENIED;
-    rmdir(table.file.substr(0, table.file.rfind('/')).c_str());  // the folder that was made for it, when nothing else is there
+    rmdir(table.file.substr(0, table.file.rfind('/')).c_str());  // the folder that was created for it, if it is empty
     forgetStatements();
     run("DROP TABLE " + table.source);
     opened.erase(table.file);
@@ -259,7 +259,7 @@ HRESULT FolderTables::openText(const String& name, const std::string& file, Sche
     schema->name = name;
     schema->file = file;
     schema->readOnly = true;
-    schema->source = quotedName(std::string("t").append(std::to_string(++number)));  // who still reads the old content keeps its table
+    schema->source = quotedName(std::string("t").append(std::to_string(++number)));  // cursors on the old content keep their table
     if (const HRESULT code = importText(file, *schema); FAILED(code)) {
         if (!entry.schema) opened.erase(file);
         return code;

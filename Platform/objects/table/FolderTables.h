@@ -8,8 +8,8 @@ namespace tables {
 
 class DbaseFile;
 
-// The tables in the files of one folder. SQLite sees a dBase file as a virtual table, so that clauses mean the same everywhere; a text file
-// is read into a table of its own, which spills to disk when it is large.
+// The tables in the files of one folder. A dBase file is a virtual table of SQLite, so that SQL clauses mean the same as in geodatabases; a
+// text file is imported into a temporary table, which spills to disk if it is large.
 class FolderTables final : public Database {
 public:
     enum Kind { Dbase, Grid, Text };
@@ -22,20 +22,20 @@ public:
     HRESULT deleteTable(const TableSchema& table) override;
     HRESULT newestSchema(SchemaPtr& schema) override;
     bool isOurLockFile() const override { return false; }
-    // of grids, whose file is told after the table was made
+    // for grids, whose file path is set after the table was created
     HRESULT moveTable(const TableSchema& table, const wchar_t* path, SchemaPtr& schema);
 
-    struct Source {  // what a virtual table shows
+    struct Source {  // the data of a virtual table
         std::shared_ptr<DbaseFile> file;
-        std::shared_ptr<void> shapes;  // GDAL dataset of the ".shp" beside it
+        std::shared_ptr<void> shapes;  // GDAL dataset of the ".shp" file next to it; may be null
         bool hasObjectId = false;
-        std::vector<std::string> columns;  // with quotes
+        std::vector<std::string> columns;  // names of the fields, quoted for SQL
     };
     const Source* source(const std::string& table) const;
 
 private:
     FolderTables(const String& folder, Kind kind) : folder(folder), kind(kind) {}
-    std::string fileOf(const String& name) const;  // empty for a name that leaves the folder
+    std::string fileOf(const String& name) const;  // empty if the name is not a plain file name
     HRESULT openDbase(const String& name, const std::string& file, SchemaPtr& schema);
     HRESULT openText(const String& name, const std::string& file, SchemaPtr& schema);
     HRESULT importText(const std::string& file, TableSchema& schema);
@@ -43,7 +43,7 @@ private:
     struct Opened {
         SchemaPtr schema;
         Source source;
-        int64_t stamp = 0;  // of text files: size and time
+        int64_t stamp = 0;  // of text files: size and modification time, combined
     };
     const workspaces::FolderPath folder;
     const Kind kind;
@@ -51,7 +51,7 @@ private:
     int number = 0;
 };
 
-std::shared_ptr<void> openVector(const std::string& file, const char* driver, const char* const* options);  // GDAL's dataset, or null
+std::shared_ptr<void> openVector(const std::string& file, const char* driver, const char* const* options);  // GDAL dataset, or null
 void registerDbaseModule(Database& database, FolderTables& tables);
 
 }

@@ -10,14 +10,14 @@ namespace tables {
 namespace {
 
 constexpr const char* rasterStart = "fras_ras_";
-constexpr const char* documents = "norv_documents";  // made with the first one
+constexpr const char* documents = "norv_documents";  // created with the first one
 
 bool isRaster(const std::string& table) { return sqlite3_strnicmp(table.c_str(), rasterStart, 9) == 0; }
 
 }
 
 HRESULT GeodatabaseTables::lockRaster(const String& name, bool exclusive, std::shared_ptr<TableLock>& lock, int ownUses) {
-    // Whoever takes part in the change that deletes a raster sees the next one of that name; all others still see the old one.
+    // Threads that take part in the change that deletes a raster see the next one of that name; all others still see the old one.
     const uintptr_t writer = currentWriter();
     const bool takesPart = writer ? writer == ScopedPrincipal::Current() : hasOpenChange();
     const int most = exclusive ? ownUses : takesPart ? INT_MAX : 0;
@@ -44,7 +44,7 @@ HRESULT GeodatabaseTables::moveRaster(const std::string& table, const std::strin
     return run(change);
 }
 
-// A tile that is stored anew gets the next id, which is never used again, and one that is deleted is missing in the number of rows.
+// A tile that is stored again gets the next id, and ids are never reused; a deleted tile reduces the number of rows.
 HRESULT GeodatabaseTables::countTileChanges(const String& name, int64_t& count) {
     SchemaPtr tiles;
     RETURN_IF_FAILED(openTable(L"fras_blk_" + name, tiles));

@@ -12,7 +12,7 @@ inline namespace tessarin {
 namespace tables {
 namespace {
 
-// Stored references are complete: undefined domains get the plainest ones.
+// Stored references are complete: undefined domains get the simplest ones.
 ComPtr<ISpatialReference> completed(ISpatialReference* reference) {
     ComPtr<ISpatialReference> complete = copyOf(ComPtr<ISpatialReference>(reference));
     VARIANT_BOOL xy = VARIANT_TRUE, z = VARIANT_TRUE, m = VARIANT_TRUE;
@@ -62,7 +62,7 @@ HRESULT GeodatabaseTables::findReference(int32_t srid, ISpatialReference** resul
     if (!reference) {  // registered by another program
         String text;
         ComPtr<ISpatialReferenceFactory> factory;
-        // Files with references that the old form of these texts cannot express have a second column for the new one.
+        // Files with references that WKT 1 cannot express have a second column for WKT 2.
         for (const std::string column : {"definition", "definition_12_063"}) {
             Statement find;
             if (text.IsEmpty() && SUCCEEDED(prepare("SELECT " + column + " FROM gpkg_spatial_ref_sys WHERE srs_id = ?1", find))) {

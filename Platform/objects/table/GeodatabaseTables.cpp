@@ -35,7 +35,7 @@ CREATE TABLE gpkg_geometry_columns (table_name TEXT NOT NULL, column_name TEXT N
   CONSTRAINT fk_gc_srs FOREIGN KEY (srs_id) REFERENCES gpkg_spatial_ref_sys (srs_id));
 )";
 
-// Also added to GeoPackages that others made, when something is written to them.
+// Also added to GeoPackages of other programs, when something is written to them.
 constexpr const char* ownTables = R"(
 CREATE TABLE IF NOT EXISTS norv_fields (table_name TEXT NOT NULL, column_name TEXT NOT NULL, alias TEXT, type INTEGER, length INTEGER, precision INTEGER,
   scale INTEGER, required INTEGER, editable INTEGER, default_value, PRIMARY KEY (table_name, column_name)) WITHOUT ROWID;
@@ -73,7 +73,7 @@ norvGeometryType shapeTypeOf(std::string_view name) {
     return norvGeometryPolygon;
 }
 
-// The type of a column that another program declared.
+// The type of a column that was declared by another program.
 norvFieldType fieldTypeOf(std::string declared, int32_t& length) {
     std::transform(declared.begin(), declared.end(), declared.begin(), [](char c) { return char(toupper(uint8_t(c))); });
     if (const size_t bracket = declared.find('('); bracket != declared.npos) length = atoi(declared.c_str() + bracket + 1);
@@ -120,8 +120,8 @@ bool hasLog(sqlite3* connection) {
     return found;
 }
 
-// Which tables a statement changes, and whether it may run at all: data and tables are the caller's, files, settings and transactions are
-// ours.
+// Which tables a statement changes, and whether it may run at all: callers may change data and tables, but not files, settings and
+// transactions.
 struct Permissions {
     std::set<std::string> changed;
     std::string dropped;
@@ -157,7 +157,7 @@ HRESULT GeodatabaseTables::open(const std::string& file, bool make, std::shared_
         tables->file = file;
         tables->readOnly = exists && (access(file.c_str(), W_OK) != 0 || access(folder.empty() ? "." : folder.c_str(), W_OK) != 0);
         if (!tables->readOnly) tables->lockFolder = lockFolderOf(file);
-        struct stat found;  // a link from elsewhere leads to files of the user, which would pass for locks
+        struct stat found;  // a link from elsewhere may point to files of the user, which would be taken for locks
         if (lstat(tables->lockFolder.c_str(), &found) == 0 && S_ISLNK(found.st_mode)) unlink(tables->lockFolder.c_str());
         if (!exists) RETURN_IF_FAILED(tables->Database::open(uriOf(file, ""), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE));
         else RETURN_IF_FAILED(tables->connect());
@@ -170,7 +170,7 @@ HRESULT GeodatabaseTables::open(const std::string& file, bool make, std::shared_
 
 HRESULT GeodatabaseTables::connect() {
     if (!readOnly) return Database::open(uriOf(file, ""), SQLITE_OPEN_READWRITE);
-    // Without the right to write a process reads what a living writer has finished, as long as the writer's log can be read.
+    // Without write permission, a process reads what a running writer has committed, as long as the writer's log can be read.
     int64_t count = 0;
     if (!isImmutable && SUCCEEDED(Database::open(uriOf(file, "?mode=ro"), SQLITE_OPEN_READONLY))
         && SUCCEEDED(queryNumber("SELECT 1 FROM sqlite_master LIMIT 1", count)))
@@ -213,7 +213,7 @@ std::shared_ptr<Database> GeodatabaseTables::acquireReader() {
 void GeodatabaseTables::releaseReader(std::shared_ptr<Database> reader) {
     constexpr size_t most = 16;
     const std::lock_guard guard(readersMutex);
-    if (lendsReaders && readers.size() < most) guarded([&] { readers.push_back(std::move(reader)); });  // a destructor asks for it
+    if (lendsReaders && readers.size() < most) guarded([&] { readers.push_back(std::move(reader)); });  // called by a destructor
 }
 
 HRESULT GeodatabaseTables::removeFile() {
@@ -225,7 +225,7 @@ HRESULT GeodatabaseTables::removeFile() {
         if (!*locks.back()) return TABLE_E_LOCKED;
     }
     if (unlink(file.c_str()) != 0) return STG_E_ACCESSDENIED;
-    for (const char* ending : {"-wal", "-shm", "-journal"}) unlink((file + ending).c_str());  // at once: a new one may get the name
+    for (const char* ending : {"-wal", "-shm", "-journal"}) unlink((file + ending).c_str());  // at once: a new file may get the name
     return S_OK;
 }
 
@@ -235,7 +235,7 @@ HRESULT GeodatabaseTables::discard() {
     if (readOnly) return STG_E_ACCESSDENIED;
     if (file.empty() || hasMoved()) return DATASET_E_MISSING;
     const bool isChanging = hasOpenChange();
-    if (!isChanging) RETURN_IF_FAILED(keepWritersOut(false));  // until the file is gone
+    if (!isChanging) RETURN_IF_FAILED(keepWritersOut(false));  // until the file is deleted
     if (const HRESULT removed = removeFile(); FAILED(removed)) {
         if (!isChanging) run("ROLLBACK");
         return removed;
@@ -260,8 +260,8 @@ HRESULT GeodatabaseTables::initialize() {
     registerRowBatches(connection());
     run("PRAGMA cache_size = -32000");
     int64_t count = 0;
-    RETURN_IF_FAILED(queryNumber("SELECT 1 FROM sqlite_master LIMIT 1", count));  // also finds out whether it is a database at all
-    if (count == 0 && !readOnly) {  // there is nothing yet that a power cut could spoil
+    RETURN_IF_FAILED(queryNumber("SELECT 1 FROM sqlite_master LIMIT 1", count));  // also checks whether it is a database at all
+    if (count == 0 && !readOnly) {  // there is nothing yet that a power failure could damage
         RETURN_IF_FAILED(run("PRAGMA synchronous = OFF"));
         RETURN_IF_FAILED(makeSystemTables());
         return run("PRAGMA synchronous = FULL");
@@ -286,7 +286,7 @@ HRESULT GeodatabaseTables::makeSystemTables() {
 HRESULT GeodatabaseTables::prepareForWriting() {
     if (readOnly) return reportFailure(STG_E_ACCESSDENIED, String816("The geodatabase \"" + file + "\" cannot be written."));
     bool isRead = false;
-    if (!file.empty()) {  // with a write-ahead log others go on reading while a transaction runs; without one they hold up its end
+    if (!file.empty()) {  // with a write-ahead log, others can read during a transaction; without one, they block its end
         if (!hasLog(connection())) {
             markLog();
             sqlite3_busy_timeout(connection(), shortTimeout);
@@ -299,26 +299,26 @@ HRESULT GeodatabaseTables::prepareForWriting() {
     return isRead ? S_FALSE : S_OK;
 }
 
-// The mark tells the last process that closes the geodatabase that its log was turned on here. Others' files keep theirs.
+// Marks the log as turned on here, for the last process that closes the geodatabase. A log that another program turned on is kept.
 void GeodatabaseTables::markLog() { openLockFile(lockFolder + logMark); }
 
-// At rest a geodatabase is one plain file. Refused while others have it open: the last one does it.
+// A closed geodatabase is one plain file. SQLite refuses the change while others have it open: then the last one does it.
 void GeodatabaseTables::foldLog() {
     if (hasMoved() || !removeLockFile(lockFolder + logMark)) return;
     sqlite3_busy_timeout(connection(), 0);
     sqlite3_exec(connection(), "PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr);
-    if (access((file + "-wal").c_str(), F_OK) == 0) markLog();  // also one that others began since, or that only its owner may remove
+    if (access((file + "-wal").c_str(), F_OK) == 0) markLog();  // also one that others created since, or that only its owner may delete
 }
 
 std::string GeodatabaseTables::lockFile(const std::string& table) const {
     if (lockFolder.empty()) return {};
-    std::string name;  // table names may hold anything
+    std::string name;  // table names may contain anything
     for (const char c : table) {
         const char lower = char(tolower(uint8_t(c)));
         if (isalnum(uint8_t(lower)) || lower == '_') name += lower;
         else { char code[4]; snprintf(code, sizeof code, "%%%02X", uint8_t(c)); name += code; }
     }
-    if (name.size() > NAME_MAX) {  // the same number in every process (FNV-1a) stands for the end
+    if (name.size() > NAME_MAX) {  // a hash replaces the end (FNV-1a, the same in every process)
         uint64_t number = 0xCBF29CE484222325;
         for (const char c : name) number = (number ^ uint8_t(c)) * 0x100000001B3;
         char code[17];
@@ -354,7 +354,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
     auto schema = std::make_shared<TableSchema>();
     Statement find, columns, shapes, details;
     if (isSystemTable(wanted) || !isTaken(wanted)) return DATASET_E_MISSING;
-    // Its name as it was made. SQLite goes through all tables for that, so ours are looked up first.
+    // Its name as it was created. SQLite searches all tables for that, so ours are looked up first.
     RETURN_IF_FAILED(prepare(std::string(hasOwnTables ? "SELECT table_name FROM norv_fields WHERE table_name = ?1 UNION ALL " : "")
                                  + "SELECT name FROM pragma_table_list(?1) WHERE schema = 'main' AND type <> 'view'",
                              find));
@@ -363,7 +363,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
     schema->name = columnText(find, 0);
     const std::string name = schema->name.ToUtf8();
     schema->source = quotedName(name);
-    // Writing to a raster keeps no process from reading it, and SQLite keeps writers apart.
+    // Writing to a raster does not block other processes that read it, and SQLite keeps writers apart.
     schema->lockFile = isRasterTable(name) ? std::string() : lockFile(name);
     schema->readOnly = readOnly;
 
@@ -410,7 +410,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
                 case SQLITE_TEXT: field.defaultValue = Variant(static_cast<const wchar_t*>(columnText(details, 8))); break;
             }
         }
-        schema->isOurs = described == schema->fields.size();  // others' tables have fields of ours when one was added here
+        schema->isOurs = described == schema->fields.size();  // other programs' tables have some fields of ours if one was added here
     }
     int64_t isGeoPackage = 0;
     RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM pragma_table_info('gpkg_geometry_columns')", isGeoPackage));
@@ -453,7 +453,7 @@ HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, Sc
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
     if (hasTable(name)) return reportFailure(DATASET_E_EXISTS, L"There is a table \"" + name + L"\" already.");
-    RETURN_IF_FAILED(forgetTable(table));  // others drop tables and leave the rest
+    RETURN_IF_FAILED(forgetTable(table));  // other programs drop tables and leave the entries
 
     TableSchema made;
     made.name = name;
@@ -479,7 +479,7 @@ HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, Sc
         for (const wchar_t* searched : {L"block_key", L"raster_id", L"rasterband_id"}) {
             if (CompareNoCase(made.fields[i].name, searched) != 0) continue;
             const std::string plain = table + " " + made.fields[i].name.ToUtf8();
-            std::string index = plain;  // a table that was renamed keeps the names of its indexes
+            std::string index = plain;  // a renamed table keeps the names of its indexes
             for (int copy = 2; isTaken(index); ++copy) index = plain + " " + std::to_string(copy);
             RETURN_IF_FAILED(run("CREATE INDEX " + quotedName(index) + " ON " + made.source + "(" + made.columns[i] + ")"));
         }
@@ -562,10 +562,10 @@ HRESULT GeodatabaseTables::deleteTable(const TableSchema& table) {
     return change.commit();
 }
 
-// What is still said of a table that is gone, and its spatial index: they would be taken for those of the next table of its name.
+// Deletes the remaining entries of a deleted table, and its spatial index: they would be applied to the next table of that name.
 HRESULT GeodatabaseTables::forgetTable(const std::string& table) {
     constexpr const char* spellings = "SELECT ?1 UNION SELECT table_name FROM gpkg_contents WHERE table_name = ?1 COLLATE NOCASE";
-    // A table that was renamed goes on with the index under its old name.
+    // A renamed table still uses the index under its old name.
     constexpr const char* spatialIndexes = R"(
         SELECT 'rtree_' || table_name || '_' || column_name AS tree FROM gpkg_extensions
         WHERE table_name = ?1 AND extension_name = 'gpkg_rtree_index'
@@ -624,7 +624,7 @@ HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& n
         bindText(move, 2, to);
         RETURN_IF_FAILED(run(move));
     }
-    Statement title;  // what other programs show
+    Statement title;  // shown by other programs
     RETURN_IF_FAILED(prepare("UPDATE gpkg_contents SET identifier = ?2 WHERE table_name = ?2 AND identifier = ?1", title));
     bindText(title, 1, from);
     bindText(title, 2, to);

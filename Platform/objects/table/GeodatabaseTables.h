@@ -6,13 +6,13 @@ inline namespace tessarin {
 
 namespace tables {
 
-bool isRasterTable(const std::string& name);  // one of the four of a raster, whose own name begins after 9 letters
+bool isRasterTable(const std::string& name);  // one of a raster's four tables, named by a prefix of 9 characters and the raster's name
 
-// The tables of a geodatabase: a GeoPackage, with what only we know about fields and ids in tables of our own ("norv_..."). So any GIS
-// reads it.
+// The tables of a geodatabase, which is a GeoPackage. Additional tables ("norv_...") store properties of fields and ids that GeoPackage
+// does not support.
 class GeodatabaseTables final : public Database {
 public:
-    // file: UTF-8; empty for one in memory. make: a missing file is made.
+    // file: path in UTF-8; empty for a geodatabase in memory. make: creates the file if it is missing.
     static HRESULT open(const std::string& file, bool make, std::shared_ptr<GeodatabaseTables>& result);
     ~GeodatabaseTables() override;
 
@@ -24,13 +24,14 @@ public:
     HRESULT newestSchema(SchemaPtr& schema) override;
 
     HRESULT execute(const wchar_t* statement);
-    HRESULT tableNames(std::vector<String>& names);  // in order
+    HRESULT tableNames(std::vector<String>& names);  // sorted
     bool hasTable(const String& name);
     bool isReadOnly() const { return readOnly; }
     HRESULT discard();  // deletes the file; TABLE_E_LOCKED while another process changes it or uses a table
 
-    // Rasters, by the name of their column.
-    // TABLE_E_LOCKED, within the process too. ownUses: how many shared locks may stand beside an exclusive one, being the caller's.
+    // Rasters, identified by the names of their columns.
+    // lockRaster: TABLE_E_LOCKED if any process, including this one, holds a conflicting lock. ownUses: the number of shared locks that the
+    // caller holds itself, which do not prevent an exclusive one.
     HRESULT lockRaster(const String& name, bool exclusive, std::shared_ptr<TableLock>& lock, int ownUses = 0);
     HRESULT countTileChanges(const String& name, int64_t& count);
     HRESULT readDocument(const String& name, String& document);
@@ -59,18 +60,19 @@ private:
     HRESULT removeFile();
     void markLog();
     void foldLog();
-    // One of the raster's four tables moves, or is deleted (null): nobody else may have it open. Its document goes with the first table.
+    // Called before one of a raster's four tables is renamed to newTable, or deleted if that is null. TABLE_E_LOCKED while the raster is
+    // open. Its metadata document is renamed or deleted with the table "fras_ras_...".
     HRESULT moveRaster(const std::string& table, const std::string* newTable);
     std::string lockFile(const std::string& table) const;
 
     std::string file, lockFolder;
     bool readOnly = false, hasOwnTables = false;
     bool isImmutable = false;  // read as a file that does not change
-    bool isReader = false;  // lent by the main one
+    bool isReader = false;  // created by acquireReader of another object
     std::mutex readersMutex;
     std::vector<std::shared_ptr<Database>> readers;  // idle ones
     bool lendsReaders = false;
-    std::map<std::string, SchemaPtr> schemas;  // by table; dropped with every change
+    std::map<std::string, SchemaPtr> schemas;  // by table; cleared by every change of fields or tables
     int64_t schemaVersion = -1;
     std::vector<std::pair<int32_t, ComPtr<ISpatialReference>>> references;
 };

@@ -15,7 +15,7 @@ public:
         if (!opened) return;
         {
             const std::lock_guard guard(table->database->mutex);
-            table->database->flush();  // a failure spoils the transaction, which tells it
+            table->database->flush();  // a failure breaks the transaction, whose commit then returns it
             Statement().swap(insert);
             Statement().swap(insertBatch);
         }
@@ -73,7 +73,7 @@ public:
 private:
     HRESULT write(IRowBuffer* buffer, bool withId, int64_t& id) {
         if (!buffer) return E_INVALIDARG;
-        if (buffer != lastBuffer.get()) {  // callers fill the same buffer again and again
+        if (buffer != lastBuffer.get()) {  // callers fill the same buffer repeatedly
             lastBuffer = buffer;
             lastValues = dynamic_cast<RowValues*>(buffer);
             if (lastValues && lastValues->schema != schema && !hasSameCells(*lastValues->schema)) lastValues = nullptr;
@@ -124,8 +124,8 @@ private:
         return result;
     }
 
-    // A statement costs as much as the row that it inserts, so rows go in together. Large ones are not worth a copy, and one with a missing
-    // value fails by itself.
+    // A statement costs as much as the row that it inserts, so rows are inserted together. Large ones are not worth a copy, and one with a
+    // forbidden null must fail by itself.
     bool isLight(const RowData& row) const {
         constexpr size_t mostBytes = 1000;
         for (size_t i = 0; i < row.cells.size(); ++i) {
@@ -138,7 +138,7 @@ private:
     }
     HRESULT addToBatch(const RowData& row) {
         Database& database = *table->database;
-        if (batch.count == 0) {  // another cursor may hold rows back
+        if (batch.count == 0) {  // another cursor may have buffered rows
             RETURN_IF_FAILED(database.flush());
             database.holdBack(this);
         }

@@ -72,7 +72,7 @@ public:
         RETURN_IF_FAILED(HxStreamRead(stream, count));
         if (count < 0) return E_FAIL;
         return guarded([&]() -> HRESULT {
-            std::vector<int64_t> read;  // grows with what is there: the count may be damaged
+            std::vector<int64_t> read;  // grows with the data: the count may be damaged
             for (int64_t i = 0; i < count; ++i) {
                 int64_t id = 0;
                 RETURN_IF_FAILED(HxStreamRead(stream, id));
@@ -85,9 +85,9 @@ public:
     }
 
 private:
-    mutable std::vector<int64_t> ids;  // put in order on the first look
+    mutable std::vector<int64_t> ids;  // sorted on first use
     mutable bool sorted = true;
-    mutable size_t position = 0;  // of the next id handed out; `last` finds it again after further ones came in
+    mutable size_t position = 0;  // of the next id to return; `last` finds it again after others were added
     bool started = false;
     int64_t last = 0;
 };

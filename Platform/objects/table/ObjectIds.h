@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace tables {
 
-std::vector<int64_t> objectIds(IFIDSet* ids);  // ascending; leaves the set's position as it is, unless the set is of another class
+std::vector<int64_t> objectIds(IFIDSet* ids);  // ascending; changes the position of the set only if it is not a CLSID_FIDSet
 
 }
 

@@ -14,7 +14,7 @@ namespace tables {
 
 namespace {
 
-// Lets a search end between two rows, which may never come.
+// Makes a search cancellable before it finds the next row, which may never come.
 class CancelledSteps {
 public:
     explicit CancelledSteps(sqlite3_stmt* statement) : database(sqlite3_db_handle(statement)) {
@@ -91,7 +91,7 @@ HRESULT Query::findRows(Database& database, const TableSchema& schema, std::vect
     if (!condition.empty()) sql += " WHERE (" + condition + ")";
     if (!postfix.empty()) sql += " " + postfix;
     else if (ordered) sql += " ORDER BY " + schema.columns[schema.blockKey] + ", _rowid_";
-    // ids without a row are passed over when the rows are read, but they must not count
+    // ids without a row are skipped when the rows are read, but must not be counted
     if (hasIds && !shape && condition.empty() && postfix.empty()) {
         Statement reading, probe;
         RETURN_IF_FAILED(database.holdReadTransaction(reading));

@@ -12,7 +12,7 @@ inline namespace tessarin {
 namespace tables {
 namespace {
 
-// Both kinds of filter; the plain one keeps its shape part to itself.
+// Both kinds of filters; the plain one hides its spatial part.
 template <class Self> class Filter : public ValueObject<Self, ISpatialFilter, IQueryFilterExtras, IQueryFilterIds, IPersistStream> {
 public:
     void copy(const Filter& other) {

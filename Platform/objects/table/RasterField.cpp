@@ -43,7 +43,7 @@ private:
     ComPtr<IRasterDataset> opened;
 };
 
-// A raster in memory whose name opens nothing, or a file that is called so: only a memory workspace finds its rasters again.
+// A raster in memory whose name opens nothing, or a file of that name: only a memory workspace finds its rasters again.
 bool isNowhere(IDataset* dataset, IName* name) {
     const auto raster = query<IRasterDataset>(dataset);
     BString format;

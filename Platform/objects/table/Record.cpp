@@ -44,7 +44,7 @@ public:
     }
 };
 
-// "Integer", also behind any prefix that ends in "FieldType"
+// "Integer", also after any prefix that ends in "FieldType"
 norvFieldType fieldTypeOf(String name) {
     if (const int32_t prefix = name.FindNoCase(L"FieldType"); prefix >= 0) name = name.Mid(prefix + 9);
     static constexpr struct { const wchar_t* name; norvFieldType type;
@@ -62,7 +62,7 @@ norvFieldType fieldTypeOf(String name) {
     return norvFieldText;
 }
 
-// The kind of a shape stands in its JSON, but the converter wants to be told.
+// The type of a shape is evident from its JSON, but the converter must be given one.
 ComPtr<IGeometry> readShape(IJSONObject* json) {
     ComPtr<IJSONConverterGeometry> converter;
     ComPtr<IGeometry> shape;
@@ -72,7 +72,7 @@ ComPtr<IGeometry> readShape(IJSONObject* json) {
     return {};
 }
 
-// A moment travels as milliseconds since 1970.
+// Timestamps in JSON are milliseconds since 1970.
 Variant fieldValue(const Variant& value, norvFieldType type) {
     if (type != norvFieldDate || !value.IsNumeric()) return value;
     Variant date;

@@ -12,7 +12,7 @@ struct BatchCursor : sqlite3_vtab_cursor {
 };
 BatchCursor& of(sqlite3_vtab_cursor* cursor) { return *static_cast<BatchCursor*>(cursor); }
 
-// Nothing may be thrown through SQLite.
+// No exception may pass through SQLite.
 int connect(sqlite3* connection, void*, int, const char* const*, sqlite3_vtab** table, char**) {
     int code = SQLITE_NOMEM;
     guarded([&] {
@@ -42,7 +42,7 @@ int open(sqlite3_vtab*, sqlite3_vtab_cursor** cursor) {
 }
 int close(sqlite3_vtab_cursor* cursor) { delete &of(cursor); return SQLITE_OK; }
 int filter(sqlite3_vtab_cursor* cursor, int, const char*, int, sqlite3_value** values) {
-    // null for anything that a statement could write there
+    // null for all values that a statement could contain
     of(cursor).batch = static_cast<const RowBatch*>(sqlite3_value_pointer(values[0], RowBatch::pointerType));
     of(cursor).row = 0;
     return SQLITE_OK;
@@ -69,7 +69,7 @@ int column(sqlite3_vtab_cursor* cursor, sqlite3_context* context, int index) {
 void registerRowBatches(sqlite3* connection) {
     static const sqlite3_module module = [] {
         sqlite3_module m{};
-        m.xConnect = connect;  // without xCreate it is there without being made
+        m.xConnect = connect;  // without xCreate, the table exists without being created
         m.xDisconnect = disconnect;
         m.xBestIndex = bestIndex;
         m.xOpen = open;

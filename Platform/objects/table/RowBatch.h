@@ -6,12 +6,12 @@ inline namespace tessarin {
 
 namespace tables {
 
-// Rows on their way into a table. SQLite reads them as the table "norv_batch(?1)", the parameter being a pointer to the batch: columns
-// "c0", "c1", ... in the order of the fields.
+// Rows to be inserted together. SQLite reads them from the table "norv_batch(?1)", whose parameter is a pointer to the batch; its columns
+// are "c0", "c1", ... in the order of the fields.
 struct RowBatch {
     static constexpr size_t mostRows = 256, mostColumns = 100;
     static constexpr const char* pointerType = "RowBatch";
-    std::vector<Cells> rows;  // those past the count are kept for their memory
+    std::vector<Cells> rows;  // those from `count` on are kept only to reuse their memory
     size_t count = 0;
 
     void add(const RowData& row) {

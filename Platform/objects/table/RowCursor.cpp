@@ -8,8 +8,8 @@ inline namespace tessarin {
 namespace tables {
 namespace {
 
-// Reads rows ahead in portions, so that no statement stays open between two calls, up to the highest id at its opening, so that copying
-// rows into the table that is read comes to an end.
+// Reads rows ahead in portions, so that no statement stays open between two calls. Reads up to the highest id at its opening, so that
+// copying rows into the table that is being read comes to an end.
 class RowCursor final : public ComObject<RowCursor, ICursor> {
 public:
     RowCursor(Table* table, SchemaPtr schema, bool recycling, bool forUpdate)
@@ -82,7 +82,7 @@ private:
         RETURN_IF_FAILED(database.prepare(sql, statement));
         next = filled = 0;
         size_t bytes = 0;
-        portionRows = std::min(portionRows * 4, mostRows);  // a caller of one row does not pay for a thousand
+        portionRows = std::min(portionRows * 4, mostRows);  // a caller that needs one row does not pay for a thousand
         if (byRange) {
             sqlite3_bind_int64(statement, 1, position);
             sqlite3_bind_int64(statement, 2, lastId);
@@ -95,7 +95,7 @@ private:
             }
             const int code = sqlite3_step(statement);
             if (code == SQLITE_DONE) {
-                if (!byRange) continue;  // deleted since
+                if (!byRange) continue;  // deleted since then
                 atEnd = true;
                 break;
             }

@@ -74,7 +74,7 @@ public:
         return entries.size() < before ? S_OK : S_FALSE;
     }
 private:
-    std::vector<std::pair<ITable*, IGeoDataset*>> entries;  // holds neither: both live longer than their dataset's registry
+    std::vector<std::pair<ITable*, IGeoDataset*>> entries;  // no references: both live longer than their dataset's registry
 };
 const RegisterClass<AttributeTableRegistry> registerRegistry{CLSID_AttributeTableRegistry, L"AttributeTableRegistry"};
 

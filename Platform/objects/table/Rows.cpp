@@ -124,7 +124,7 @@ HRESULT Row::erase() {
 
 namespace {
 
-// A change that a row makes by itself, without a cursor around it.
+// A change that a row makes itself, without a cursor.
 HRESULT changeAlone(Table& table, const TableSchema& schema, const std::function<HRESULT()>& work) {
     return guarded([&]() -> HRESULT {
         if (schema.readOnly) return STG_E_ACCESSDENIED;

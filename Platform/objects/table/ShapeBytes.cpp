@@ -14,7 +14,7 @@ namespace {
 struct ReadShape {
     OGRGeometryH shape = nullptr;
     ReadShape(const void* bytes, size_t size) {
-        const QuietErrors quiet;  // damaged shapes are no shapes, and nothing to report for every row
+        const QuietErrors quiet;  // damaged shapes become null, without an error for every row
         OGR_G_CreateFromWkb(bytes, nullptr, &shape, int(size));
     }
     ~ReadShape() { if (shape) OGR_G_DestroyGeometry(shape); }
@@ -64,7 +64,7 @@ bool readShapeHeader(const void* data, size_t size, ShapeHeader& header) {
             for (int k = 0; k < 8; ++k) number[k] = bytes[8 + i * 8 + (littleEndian ? k : 7 - k)];
             memcpy(&box[i], number, 8);
         }
-    } else {  // points come without a box
+    } else {  // points have no box
         const ReadShape read(bytes + header.length, size - header.length);
         if (!read.shape) return false;
         OGREnvelope envelope;

@@ -31,7 +31,7 @@ template <size_t N> bool isAnyOf(std::string_view word, const std::array<const c
     return std::any_of(words.begin(), words.end(), [&](const char* other) { return isWord(word, other); });
 }
 
-// Words of the language that stay what they are, even when a field bears the name.
+// Keywords that are never replaced, even if a field has that name.
 constexpr std::array operators{"and",  "or",   "not",  "in",   "is",  "null", "between", "like", "escape",  "select",   "from", "where",
                                "case", "when", "then", "else", "end", "as",   "exists",  "cast", "collate", "distinct", "set"};
 constexpr std::array beforeTable{"from", "join", "into", "update"};
@@ -74,7 +74,7 @@ public:
 private:
     char next() const { return at + 1 < text.size() ? text[at + 1] : '\0'; }
 
-    bool copyQuoted(char quote) {  // a doubled quote stands for one and does not end the text
+    bool copyQuoted(char quote) {  // a doubled quote stands for one and does not end the string
         size_t end = at + 1;
         for (;; ++end) {
             end = text.find(quote, end);
@@ -102,18 +102,18 @@ private:
         const size_t start = std::exchange(negation, std::string::npos);
         if (isWord(word, "not")) negation = out.size();
         if (isWord(word, "in") && follower == '(') list = std::min(start, out.size()), listDepth = depth + 1;
-        if (isWord(word, "select") && depth == listDepth) listDepth = none;  // rows compare as their columns do
+        if (isWord(word, "select") && depth == listDepth) listDepth = none;  // rows of a subquery are compared as their columns are
         at = end;
         if (follower == '\'' && (isWord(word, "date") || isWord(word, "timestamp"))) {
             const size_t close = text.find('\'', after + 1);
             double date;
             if (close == std::string_view::npos || !parseTimestamp(text.substr(after + 1, close - after - 1), &date)) return false;
             out += quotedText(timestampText(date));
-            if (statement) {  // a condition has it on the columns that need it
+            if (statement) {  // in a condition, the columns that need it have it
                 std::string collation = " COLLATE ";
                 collation.append(timestampCollation).append(" ");
                 out += collation;
-                if (depth == listDepth) out.insert(list, collation), listDepth = none;  // what is looked for in a list decides there
+                if (depth == listDepth) out.insert(list, collation), listDepth = none;  // IN uses the collation of its left operand
             }
             at = close + 1;
             return true;
@@ -127,7 +127,7 @@ private:
         return true;
     }
 
-    void takeNumber() {  // letters too: 1e5, 0xFF
+    void takeNumber() {  // also letters: 1e5, 0xFF
         size_t end = at;
         while (end < text.size() && (isWordStart(text[end]) || isDigit(text[end]) || text[end] == '.'
                                      || ((text[end] == '+' || text[end] == '-') && (text[end - 1] == 'e' || text[end - 1] == 'E')))) ++end;
@@ -141,8 +141,8 @@ private:
     std::string& out;
     size_t at = 0;
     static constexpr int none = -1;
-    int depth = 0, listDepth = none;  // of parentheses: now, and inside the last list that is looked through
-    size_t negation = std::string::npos, list = 0;  // in `out`: a NOT that no word has followed yet, and that list's [NOT] IN
+    int depth = 0, listDepth = none;  // depth of parentheses: now, and inside the last list of an IN operator
+    size_t negation = std::string::npos, list = 0;  // in `out`: a NOT that no word has followed yet, and the [NOT] IN of that list
     bool expectsTable = false, expectsAlias = false;
 };
 
@@ -161,7 +161,7 @@ std::string quotedText(std::string_view text) { return quotedWith(text, '\''); }
 
 std::string timestampText(double date) {
     if (!(std::fabs(date) < 3e6)) return {};
-    const double day = std::trunc(date);  // before 1899-12-30 the time of day still counts forwards
+    const double day = std::trunc(date);  // before 1899-12-30 the time of day is still added forwards
     int64_t milliseconds = std::llround(std::fabs(date - day) * double(millisecondsADay)), days = int64_t(day);
     if (milliseconds == millisecondsADay) { ++days; milliseconds = 0; }
     const std::chrono::year_month_day calendar = dateZero + std::chrono::days(days);
@@ -199,7 +199,7 @@ bool parseTimestamp(std::string_view text, double* date) {
             if (!number(2, hours)) return false;
             skip(":");
             number(2, minutes);
-            if (hours > 14 || minutes > 59) return false;  // "12-30" is no time with a zone
+            if (hours > 14 || minutes > 59) return false;  // "12-30" is not a time with a zone
             zone = sign * (hours * 3600 + minutes * 60);
         }
     }

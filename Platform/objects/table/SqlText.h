@@ -11,20 +11,21 @@ namespace tables {
 std::string quotedName(std::string_view name);  // "name"
 std::string quotedText(std::string_view text);  // 'text'
 
-// Moments are stored as "2021-07-04T17:05:10.000Z": such texts compare like the moments. Dates are those of Variant; beyond the years 0 to
-// 9999: empty.
+// Timestamps are stored as "2021-07-04T17:05:10.000Z", and thus sort correctly as strings. date: as in VT_DATE; outside the years 0 to 9999
+// the result is empty.
 std::string timestampText(double date);
-// "2021-07-04" or "2021/7/4", then a time of day, separated by T or a blank; one with a zone ("+02:00") becomes UTC. False for all else
+// Reads "2021-07-04" or "2021/7/4", alone or with a time of day after T or a space; a time with a zone ("+02:00") is converted to UTC.
+// Returns false for other strings.
 bool parseTimestamp(std::string_view text, double* date);
 
-// How SQLite compares the moments of other programs, which have other forms too: "2021-07-05" equals "2021-07-05T00:00:00.000Z". What is no
-// moment is compared as text.
+// Collation for the timestamps of other programs, which use other forms too: "2021-07-05" equals "2021-07-05T00:00:00.000Z". Values that
+// are not timestamps are compared as strings.
 inline constexpr const char* timestampCollation = "norv_moment";
 int compareTimestamps(void*, int leftSize, const void* left, int rightSize, const void* right);
 
-// What a clause may refer to.
+// Functions that convert the names in a clause to SQL.
 struct SqlNames {
-    std::function<std::string(const std::string& word)> column;  // a field's quoted name, perhaps with a collation; empty for another word
+    std::function<std::string(const std::string& word)> column;  // a field's quoted name, possibly with a collation; empty for other words
     std::function<std::string(const std::string& name)> table;  // a table's name for SQL
 };
 

@@ -30,18 +30,18 @@ struct Locks {
 };
 Locks& locks() {
     static auto* all = [] {
-        // A process that is forked holds nothing.
+        // A forked process holds no locks.
         pthread_atfork([] { locks().mutex.lock(); }, [] { locks().mutex.unlock(); }, [] {
             locks().byFile.clear();
             locks().mutex.unlock();
         });
-        return new Locks;  // still there when the last tables end with the process
+        return new Locks;  // still exists when the last tables are destroyed at the end of the process
     }();
     return *all;
 }
 
-// Turning a shared flock into an exclusive one lets go of it in between. So every process takes the folder's own flock, for microseconds,
-// before it changes what it holds: no other process comes in between, and no lock file vanishes while it is opened.
+// Converting a shared flock into an exclusive one releases it in between. So every process takes the folder's own flock, for microseconds,
+// before it changes its locks: no other process can interfere, and no lock file is deleted while it is opened.
 class Gate {
 public:
     explicit Gate(const std::string& folder)
@@ -52,8 +52,8 @@ private:
     const bool isOpen;
 };
 
-// Repeats what answers nothing while a gate is shut, for a second at most: the right to read a folder is enough to keep its lock for ever.
-// Other tables of the process go on meanwhile.
+// Repeats an attempt as long as it returns nothing because a gate is shut, for at most a second: anybody who may read a folder can hold its
+// lock for ever. Other tables of the process can be used meanwhile.
 template <class Attempt> bool atGate(Attempt&& attempt) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     for (;; std::this_thread::sleep_for(std::chrono::microseconds(200))) {
@@ -70,7 +70,7 @@ bool isOnDisk(int descriptor, const std::string& file) {
     return fstat(descriptor, &open) == 0 && stat(file.c_str(), &found) == 0 && open.st_dev == found.st_dev && open.st_ino == found.st_ino;
 }
 
-// The process no longer uses the lock. Files of ours stay known for removeLockFiles, and a few of them open.
+// The process no longer uses the lock. Files of ours stay listed for removeLockFiles, and a few of them open.
 void rest(const std::string& file, Lock& lock) {
     constexpr size_t mostOpen = 100;
     if (!lock.ours) return void(locks().byFile.erase(file));
@@ -78,20 +78,20 @@ void rest(const std::string& file, Lock& lock) {
     if (locks().byFile.size() > mostOpen) lock.file = FileLock();
 }
 
-// The geodatabase that a folder of locks belongs to.
+// The geodatabase to which a folder of locks belongs.
 std::string geodatabaseOf(const std::filesystem::path& folder) { return folder.parent_path() / folder.stem().string().substr(1); }
 
 void makeLockFolder(const std::string& folder) {
     const std::string geodatabase = geodatabaseOf(folder);
-    std::string made = folder + ".XXXXXX";  // nobody finds it before it has its rights
+    std::string made = folder + ".XXXXXX";  // nobody finds it before it has its permissions
     if (access(folder.c_str(), F_OK) == 0 || access(geodatabase.c_str(), F_OK) != 0 || !mkdtemp(made.data())) return;
     CopyPermissions(made, geodatabase);
     const auto rename = [&](unsigned flags) { return renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, folder.c_str(), flags); };
-    // Not over an empty one, which others may be about to use. Some network disks can't tell.
+    // Not over an empty one, which others may be about to use. Some network disks do not support this.
     if (rename(RENAME_NOREPLACE) != 0 && (errno != EINVAL || rename(0) != 0)) rmdir(made.c_str());
 }
 
-// Through a link in the folder's place a colleague would have files anywhere opened, made or deleted.
+// If the folder were replaced by a link, other users could have files anywhere opened, created or deleted.
 FileLock openFolderOf(const std::filesystem::path& file) {
     return FileLock(open(file.parent_path().c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
@@ -109,7 +109,7 @@ std::string lockFolderOf(const std::string& geodatabase) {
 
 FileLock openLockFile(const std::string& file) {
     const std::filesystem::path path(file), folder = path.parent_path();
-    for (int attempt = 0; attempt < 3; ++attempt) {  // a process that closes may take the folder away
+    for (int attempt = 0; attempt < 3; ++attempt) {  // a process that closes the geodatabase may delete the folder
         if (FileLock found = findLockFile(path); found >= 0) return found;
         makeLockFolder(folder);
         FileLock made(openat(openFolderOf(path), path.filename().c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
@@ -142,9 +142,9 @@ bool lockTable(const std::string& file, bool exclusive, bool ours, int most) {
             const int kind = exclusive ? LOCK_EX : LOCK_SH;
             if (!ours) lock.file = FileLock(file, kind);
             else if (lock.file < 0 && !holdsAny) lock.file = openLockFile(file);
-            // Without a lock file (no room, no right) there is nothing that could exclude us.
+            // Without a lock file (disk full, no permission) nothing can exclude us.
             const bool isFree = lock.file < 0 || TakeLock(lock.file, kind | LOCK_NB);
-            if (ours && !holdsAny && lock.file >= 0 && !isOnDisk(lock.file, file)) {  // another process has taken it away
+            if (ours && !holdsAny && lock.file >= 0 && !isOnDisk(lock.file, file)) {  // deleted by another process
                 lock.file = FileLock();
                 return std::nullopt;
             }
@@ -176,20 +176,20 @@ void unlockTable(const std::string& file, bool exclusive) {
         if (!gate) return std::nullopt;
         return TakeLock(found->second.file, LOCK_SH | LOCK_NB);
     };
-    guarded([&] { atGate(share); });  // else it stays exclusive until the last reader is done
+    guarded([&] { atGate(share); });  // otherwise it stays exclusive until the last reader is done
 }
 
 void removeLockFiles(const std::string& folder) {
     const auto isIdle = [&](const auto& entry) {
         return std::filesystem::path(entry.first).parent_path() == folder && entry.second.readers + entry.second.writers == 0;
     };
-    const auto removeOne = [&]() -> std::optional<bool> {  // at a time: others must not wait for thousands
+    const auto removeOne = [&]() -> std::optional<bool> {  // one at a time: others must not wait for thousands
         const Gate gate(folder);
         if (!gate) return std::nullopt;
         const auto idle = std::find_if(locks().byFile.lower_bound(folder), locks().byFile.end(), isIdle);
         if (idle == locks().byFile.end()) {
             std::error_code ignored;
-            std::filesystem::remove(folder, ignored);  // refuses while there are files
+            std::filesystem::remove(folder, ignored);  // fails while it contains files
             return false;
         }
         auto& [file, lock] = *idle;

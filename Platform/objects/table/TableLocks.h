@@ -9,19 +9,19 @@ inline namespace tessarin {
 
 namespace tables {
 
-// Read and write locks of tables against other processes, as flocks on one file a table. Within the process they are counted, and
-// exclude each other only when the caller asks for it: `most` is how many locks of the other kind this process may hold.
-// `ours`: the file exists for the lock alone; it is made when needed and goes with removeLockFiles.
-bool lockTable(const std::string& file, bool exclusive, bool ours, int most = INT_MAX);  // false while somebody holds what excludes it
+// Shared and exclusive locks on tables against other processes, as flocks on one file per table. Locks of this process only exclude each
+// other if `most` is given: lockTable then fails if this process holds more than `most` locks of the other kind. `ours`: the file exists
+// for the lock alone; it is created when needed and deleted by removeLockFiles.
+bool lockTable(const std::string& file, bool exclusive, bool ours, int most = INT_MAX);  // false while a conflicting lock is held
 void unlockTable(const std::string& file, bool exclusive);
-void removeLockFiles(const std::string& folder);  // those that no process holds, and the folder with the last of them
+void removeLockFiles(const std::string& folder);  // deletes those that no process holds, and the folder if it is then empty
 
-// The folder of a geodatabase's own lock files. Whoever may read or write the geodatabase may do so with them.
+// The folder of a geodatabase's own lock files, which have the permissions of the geodatabase.
 std::string lockFolderOf(const std::string& geodatabase);
-FileLock openLockFile(const std::string& file);  // made when needed
+FileLock openLockFile(const std::string& file);  // created when needed
 bool removeLockFile(const std::string& file);
 
-// For the span of a change that no cursor covers.
+// Holds a lock as long as it exists, for uses of a table without a cursor.
 class TableLock {
 public:
     TableLock(const std::string& file, bool exclusive, bool ours, int most = INT_MAX)
@@ -33,7 +33,7 @@ public:
 private:
     const std::string file;
     const bool exclusive;
-    const pid_t process = getpid();  // one that it forks holds nothing
+    const pid_t process = getpid();  // a forked process holds no lock
     std::atomic<bool> held;
 };
 

@@ -22,7 +22,7 @@ public:
 
     const std::shared_ptr<Database> database;
     const ComPtr<IWorkspace> workspace;
-    SchemaPtr schema();  // as it is now
+    SchemaPtr schema();  // the current one
     bool lock(const TableSchema& schema, bool exclusive);  // against other processes; for cursors
     void unlock(const TableSchema& schema, bool exclusive);
 
@@ -61,7 +61,7 @@ public:
     HRESULT CanRename(VARIANT_BOOL* can) override;
     HRESULT Rename(BSTR name) override;
 
-    // inserts are as fast as they get without it: leaving it tells whether all were stored
+    // does not make inserts faster; switching it off fails unless all rows were stored
     HRESULT put_LoadOnlyMode(VARIANT_BOOL on) override;
     HRESULT ChangeSchemaLock(int32_t kind) override;
     HRESULT get_AssignsObjectIds(VARIANT_BOOL* assigns) override;
@@ -71,17 +71,17 @@ public:
     HRESULT Read(const wchar_t* firstKey, const wchar_t* lastKey, const TileVisitor& visitor) override;
 
 private:
-    static std::string selectTiles(const TableSchema& schema);  // empty when it holds none
+    static std::string selectTiles(const TableSchema& schema);  // empty if the table has no tiles
     SchemaPtr known;
     std::string tileQuery;
     String browseName;
     bool schemaLocked = false, checkCounts = true;
 };
 
-// A query filter made ready for one table.
+// A query filter compiled for one table.
 struct Query {
     std::string condition, postfix;  // SQL; empty: none
-    std::vector<bool> loaded;  // the fields that are read, by position
+    std::vector<bool> loaded;  // for each field, whether it is read
     bool hasIds = false, ordered = false;
     std::vector<int64_t> ids;
     std::unique_ptr<class ShapeTest> shape;
@@ -89,7 +89,7 @@ struct Query {
     Query();
     ~Query();
     HRESULT compile(IQueryFilter* filter, const TableSchema& schema);
-    bool isPlain() const { return !hasIds && !shape && postfix.empty(); }  // the condition says it all
+    bool isPlain() const { return !hasIds && !shape && postfix.empty(); }  // only `condition` selects rows
     bool isEverything() const { return isPlain() && condition.empty(); }
     HRESULT findRows(Database& database, const TableSchema& schema, std::vector<int64_t>& found) const;
 };
@@ -101,7 +101,7 @@ struct RowData {
 std::string selectRows(const TableSchema& schema, const std::vector<bool>& loaded);  // "SELECT _rowid_, ... FROM ..."
 void readRow(sqlite3_stmt* statement, const TableSchema& schema, const std::vector<bool>& loaded, RowData& row);
 
-// What row buffers and rows have in common.
+// The common base of row buffers and rows.
 class RowValues {
 public:
     SchemaPtr schema;
@@ -120,7 +120,7 @@ public:
     HRESULT put_OID(int64_t id) override { data.id = id; return S_OK; }
     HRESULT TakeValue(int32_t index, IRowBuffer* row, int32_t from) override;
 private:
-    ComPtr<IRowBuffer> source;  // of the last value taken, and what it holds; null for a row of another kind
+    ComPtr<IRowBuffer> source;  // the row of the last copied value; sourceValues: its values, null for a row of another class
     const RowValues* sourceValues = nullptr;
 };
 
@@ -139,7 +139,7 @@ public:
     HRESULT get_Shape(IGeometry** shape) override;
     HRESULT get_RasterDataset(IRasterDataset** dataset) override;
 
-    HRESULT write();  // the changed values, inside the running transaction
+    HRESULT write();  // writes the changed values in the open transaction
     HRESULT erase();
 private:
     const ComPtr<Table> table;

@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace tables {
 
-// A table as it stands in its database. Never changed: after a change of fields there is a new one.
+// Describes a table in its database. Immutable: a change of fields creates a new one.
 struct TableSchema {
     String name;  // the name of its dataset
     std::string source;  // quoted, for SQL
@@ -18,13 +18,13 @@ struct TableSchema {
     int32_t objectId = -1, shape = -1, raster = -1, blockKey = -1;  // indexes in `fields`; -1: no such field
     int32_t srid = 0;  // of the shapes
     bool fixedWidth = false;  // dBase: a value must fit the field's length
-    std::string coding;  // of the texts of a dBase file; empty: UTF-8
+    std::string coding;  // encoding of strings in a dBase file; empty: UTF-8
     bool readOnly = false;
     bool isGrid = false;
-    bool isOurs = false;  // made here: nothing but a missing value keeps a row out of it
-    std::string file;  // of tables in files
+    bool isOurs = false;  // created by this library: a row is only rejected for a null in a field that is not nullable
+    std::string file;  // path; empty for tables in geodatabases
 
-    void index();  // finds the positions and column names from the fields
+    void index();  // sets the columns and indexes according to `fields`
 };
 using SchemaPtr = std::shared_ptr<const TableSchema>;
 

@@ -5,19 +5,19 @@
 
 inline namespace tessarin {
 
-struct TileRow {  // a tile of a band, as the table holds it
+struct TileRow {  // a tile of a band, as stored in the table
     int32_t bandId, level, row, column;
-    const uint8_t* data;  // as stored, encoded; lent for the call of the visitor
+    const uint8_t* data;  // as stored, encoded; valid only during the call of the visitor
     int32_t length;
 };
-using TileVisitor = std::function<HRESULT(const TileRow& tile)>;  // S_FALSE ends the reading, a failure ends it and is passed on
+using TileVisitor = std::function<HRESULT(const TileRow& tile)>;  // S_FALSE ends the reading; so does a failure, which Read returns
 
-// Reads the tiles of a raster, at the same time on as many threads as like to. Answered by tables "fras_blk_...".
+// Reads the tiles of a raster, on any number of threads at the same time. Implemented by the tables "fras_blk_...".
 struct ITileRows : IUnknown {
     static constexpr GUID iid = "{A46F9B64-8995-4D6C-98ED-7CF9290B0015}"_guid;
-    // Every tile whose "block_key" lies between both keys, these included, in the order of the keys. S_OK too when there is none, or when
-    // the visitor ended it. No lock keeps anybody from writing: a thread that takes part in a change finds what was written in it, all
-    // others the last finished state. The visitor may read further tiles, but writes nothing.
+    // Reads every tile whose "block_key" is between both keys, inclusive, in the order of the keys. S_OK also if there is none, or if the
+    // visitor ended the reading. Writers are not blocked: threads that take part in a change see what was written in it, all others the
+    // last committed state. The visitor may read further tiles, but must not write.
     virtual HRESULT Read(const wchar_t* firstKey, const wchar_t* lastKey, const TileVisitor& visitor) = 0;
 };
 

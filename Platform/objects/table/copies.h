@@ -5,7 +5,7 @@ inline namespace tessarin {
 
 namespace tables {
 
-// Like cloneOf (property/fields.h), but shares the object when copying it fails.
+// Returns a copy of the object, or the object itself if it cannot be copied.
 template <class T> ComPtr<T> copyOf(const ComPtr<T>& object) {
     ComPtr<IClone> copy;
     if (auto source = query<IClone>(object); source && source->Clone(&copy) == S_OK) return query<T>(copy);

@@ -5,10 +5,10 @@
 
 inline namespace tessarin {
 
-// What the shapes of a geometry field are.
+// The shapes of a geometry field: their type, z coordinates and spatial reference.
 struct IGeometryDef : IUnknown {
     static constexpr GUID iid = "{4B3B7117-D1E7-45D0-BE3A-5235AE941F06}"_guid;
-    virtual HRESULT get_GeometryType(norvGeometryType* type) = 0;  // polygons at birth
+    virtual HRESULT get_GeometryType(norvGeometryType* type) = 0;  // norvGeometryPolygon by default
     virtual HRESULT put_GeometryType(norvGeometryType type) = 0;
     virtual HRESULT get_HasZ(VARIANT_BOOL* has) = 0;
     virtual HRESULT put_HasZ(VARIANT_BOOL has) = 0;
@@ -27,21 +27,21 @@ inline constexpr GUID CLSID_RasterDef   = "{1BC17809-5662-4505-950A-F88093B0F85C
 // Describes a field of a table.
 struct IField : IUnknown {
     static constexpr GUID iid = "{5AD56DD7-D2E5-4580-BEF6-B288195E58E9}"_guid;
-    virtual HRESULT get_Name(BSTR* name) = 0;  // may have the table's name in front, with "." or ":"
-    virtual HRESULT get_AliasName(BSTR* name) = 0;  // the name while none is put
+    virtual HRESULT get_Name(BSTR* name) = 0;  // may be prefixed with the table's name and "." or ":"
+    virtual HRESULT get_AliasName(BSTR* name) = 0;  // the field's name unless an alias is set
     virtual HRESULT get_Type(norvFieldType* type) = 0;
-    virtual HRESULT get_VarType(VARTYPE* type) = 0;  // of its values
+    virtual HRESULT get_VarType(VARTYPE* type) = 0;  // VARIANT type of the field's values
     virtual HRESULT get_Length(int32_t* length) = 0;
     virtual HRESULT get_Precision(int32_t* precision) = 0;
     virtual HRESULT get_Scale(int32_t* scale) = 0;
     virtual HRESULT get_IsNullable(VARIANT_BOOL* nullable) = 0;
     virtual HRESULT get_Required(VARIANT_BOOL* required) = 0;
-    virtual HRESULT get_Editable(VARIANT_BOOL* editable) = 0;  // false: copying rows leaves the field out
+    virtual HRESULT get_Editable(VARIANT_BOOL* editable) = 0;  // false: the field is skipped when rows are copied
     virtual HRESULT get_DefaultValue(VARIANT* value) = 0;
     virtual HRESULT get_GeometryDef(IGeometryDef** definition) = 0;
     virtual HRESULT get_RasterDef(IRasterDef** definition) = 0;
 };
-// Changes a field. What its type cannot use, as a length on a number, is kept without effect.
+// Changes a field. Properties that its type does not use, such as the length of a number, are stored without effect.
 struct IFieldEdit : IField {
     static constexpr GUID iid = "{300AA631-B207-11D0-BECA-00805F7C4268}"_guid;
     using Extends = IField;
@@ -58,10 +58,10 @@ struct IFieldEdit : IField {
     virtual HRESULT putref_RasterDef(IRasterDef* definition) = 0;
     virtual HRESULT put_Editable(VARIANT_BOOL editable) = 0;
 };
-// Answers IField, IFieldEdit and IClone. At birth a text that may be null and edited, not required, all numbers 0.
+// Implements IField, IFieldEdit and IClone. By default a nullable and editable text field, not required, with length, precision, scale 0.
 inline constexpr GUID CLSID_Field = "{7BE815F5-FF9E-4E77-893E-31309C59993D}"_guid;
 
-// The fields of a table, in order. Both searches take any letter case: -1 and S_OK when there is none.
+// The fields of a table, in order. Both searches are case-insensitive, and return -1 and S_OK if there is no such field.
 struct IFields : IUnknown {
     static constexpr GUID iid = "{1120481B-0A4B-4E0B-80DD-4D16E8B6FE2C}"_guid;
     virtual HRESULT get_FieldCount(int32_t* count) = 0;
@@ -75,7 +75,7 @@ struct IFieldsEdit : IFields {
     using Extends = IFields;
     virtual HRESULT AddField(IField* field) = 0;  // the object itself, not a copy
 };
-// Answers IFields, IFieldsEdit and IClone (deep).
+// Implements IFields, IFieldsEdit and IClone (deep).
 inline constexpr GUID CLSID_Fields = "{AFF2830D-6B25-4A79-B571-2C24881A2C1A}"_guid;
 
 // Converts names to valid ones for the tables and fields of a workspace: letters, digits and "_", beginning with a letter. Field names of
@@ -84,12 +84,12 @@ inline constexpr GUID CLSID_Fields = "{AFF2830D-6B25-4A79-B571-2C24881A2C1A}"_gu
 struct IFieldChecker : IUnknown {
     static constexpr GUID iid = "{47DABC83-4F30-45C0-87FB-5AEA9EF11846}"_guid;
     virtual HRESULT putref_Workspace(IWorkspace* workspace) = 0;
-    virtual HRESULT get_InvalidCharacters(BSTR* characters) = 0;  // forbidden besides
+    virtual HRESULT get_InvalidCharacters(BSTR* characters) = 0;  // further characters to replace by "_"
     virtual HRESULT put_InvalidCharacters(BSTR characters) = 0;
     virtual HRESULT get_InvalidStartingCharacters(BSTR* characters) = 0;
     virtual HRESULT put_InvalidStartingCharacters(BSTR characters) = 0;
-    virtual HRESULT ValidateTableName(BSTR name, BSTR* valid, int32_t* problem) = 0;  // problem: 0 when the name can stay as it is
-    // As many fields in the same order. errors: an IStringArray ("old -> new"), null when there are none.
+    virtual HRESULT ValidateTableName(BSTR name, BSTR* valid, int32_t* problem) = 0;  // problem: 0 if the name needs no change
+    // valid: all fields, in the same order. errors: an IStringArray ("old -> new"), null if there are none.
     virtual HRESULT Validate(IFields* fields, IUnknown** errors, IFields** valid) = 0;
 };
 inline constexpr GUID CLSID_FieldChecker = "{DA62B2E5-669E-46B8-A243-38164C585B5F}"_guid;

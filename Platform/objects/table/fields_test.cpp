@@ -83,7 +83,7 @@ TEST(QueryFilters, SurviveStreamsWhole) {
     std::string order;
     for (int64_t id; ids->Next(&id) == S_OK;) {
         order += std::to_string(id) + " ";
-        if (id == 2) ids->Add(3);  // the position stays where it is
+        if (id == 2) ids->Add(3);  // the position is unchanged
     }
     EXPECT_EQ(order, "2 3 5 9 ");
 }

@@ -32,7 +32,7 @@ Variant date(double days) {
     return value;
 }
 
-// Another program adds a copy of the first row with a text of its own.
+// Another program adds a copy of the first row with a string of its own.
 void addByGdal(const std::filesystem::path& file, const char* field, const std::string& text) {
     GDALAllRegister();
     const GDALDatasetUniquePtr dataset(GDALDataset::Open(file.c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE));
@@ -155,7 +155,7 @@ TEST_F(DbaseTables, KeepTheRowsThatOthersAdd) {
     kept.reset();
     EXPECT_EQ(rows(table.get(), {L"Class"}, L"OID > 1"), "a / b / " + longText + " / d / c / e");
 
-    ComPtr<ICursor> reader;  // would read on where the rows were
+    ComPtr<ICursor> reader;  // would continue at the old positions of the rows
     ComPtr<IRow> row;
     ASSERT_EQ(table->Search(nullptr, VARIANT_TRUE, &reader), S_OK);
     addByGdal(file, "Class", longText + longText);
@@ -193,7 +193,7 @@ TEST(DbaseColumns, KeepNumbersAndDatesForOtherPrograms) {
     file.reset();
 
     const auto table = open(openTableFolder(folder.path()), L"a");
-    for (const bool isChange : {false, true}) {  // else every value is put back
+    for (const bool isChange : {false, true}) {  // false: each value is set to what it is
         ComPtr<IRow> row;
         ASSERT_EQ(table->GetRow(0, &row), S_OK);
         for (int i = 0; i < count; ++i) {
@@ -272,7 +272,7 @@ TEST_F(ShapeFiles, ShowTheirShapes) {
     EXPECT_EQ(second->get_Value(1, added.Out()), S_OK);
     EXPECT_TRUE(query<IGeometry>(added.Object()));
 
-    // Only the shape that a row has can be put into it, as those do who copy whole rows.
+    // Only the shape that a row already has can be set on it, as programs do that copy complete rows.
     const auto row = firstRow(table);
     Variant shape;
     ASSERT_EQ(row->get_Value(1, shape.Out()), S_OK);
@@ -381,7 +381,7 @@ TEST(TextTables, AreOpenedFirstOnManyThreads) {
     for (int i = 0; i < 4; ++i) EXPECT_EXIT(openAll(), testing::ExitedWithCode(0), "");
 }
 
-// Whoever may read a folder may keep its lock.
+// Anybody who may read a folder can hold its lock.
 TEST_F(DbaseTables, AreRefusedWhileSomebodyKeepsTheFolder) {
     const int folderLock = ::open(folder.path().c_str(), O_RDONLY | O_DIRECTORY);
     ASSERT_EQ(flock(folderLock, LOCK_EX | LOCK_NB), 0);

@@ -161,7 +161,7 @@ TEST_F(GeodatabaseTables, CanBeMadeAgainAfterTheyWereDropped) {
     EXPECT_EQ(CreateRasterTables(workspace.get(), L"dem"), S_OK);
 }
 
-// Deleted here, and by somebody who leaves all that is not the table.
+// Deleted here, and by another program that deletes only the table itself.
 TEST_F(GeodatabaseTables, TakeNothingOverFromALayerOfAnotherProgram) {
     GDALAllRegister();
     for (const bool elsewhere : {false, true}) {
@@ -267,7 +267,7 @@ TEST_F(GeodatabaseTables, FollowTheCallersTransaction) {
     EXPECT_EQ(transactions->StartTransaction(), E_FAIL);
     write(L"inside"); write(L"inside");
     EXPECT_EQ(names(), "before / inside / inside");
-    write(L"inside");  // still held back when the transaction ends
+    write(L"inside");  // still buffered when the transaction ends
     ASSERT_EQ(transactions->AbortTransaction(), S_OK);
     write(L"after"); write(L"after");
     cursor.reset();
@@ -470,7 +470,7 @@ TEST_F(GeodatabaseTables, RegisterSpatialReferencesOnce) {
     EXPECT_EQ(store->Get(77, &read), DATASET_E_MISSING);
 }
 
-// The first can be told in old texts, the others have theirs in a column of their own.
+// The first can be expressed in WKT 1, the others have theirs in a column of their own.
 TEST_F(GeodatabaseTables, KnowTheReferencesOfOtherPrograms) {
     GDALAllRegister();
     for (const int32_t code : {3035, 4979, 8857}) {
@@ -497,7 +497,7 @@ TEST_F(GeodatabaseTables, ReferToRasters) {
     ASSERT_EQ(query<IRasterCatalogItem>(row)->get_RasterDataset(&dataset), S_OK);
     EXPECT_EQ(testing_support::pixels(dataset.get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
 
-    // A raster in memory is found again when a workspace there keeps it.
+    // A raster in memory can only be found again if a memory workspace contains it.
     const auto kept = testing_support::memoryWorkspace();
     ASSERT_EQ(query<IExtendedRasterWorkspace>(kept)->CreateRasterDataset(L"kept"_bstr, L"MEM"_bstr, makePoint(0, 0).get(), 2, 1, 1, 1, 1,
                                                                          rstPixelU8, nullptr, VARIANT_TRUE, nullptr, nullptr, &dataset),
@@ -540,7 +540,7 @@ TEST_F(GeodatabaseTables, LeaveFilesForOtherThings) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);
 }
 
-TEST_F(GeodatabaseTables, LeaveNoLocksToTheNextOneOfTheirName) {  // whose users might not get into the folder
+TEST_F(GeodatabaseTables, LeaveNoLocksToTheNextOneOfTheirName) {  // whose users might not have access to the folder
     table.reset();
     workspace.reset();
     workspace = openWorkspace(CLSID_SqlWorkspaceFactory, folder / "data.gpkg");
@@ -550,7 +550,7 @@ TEST_F(GeodatabaseTables, LeaveNoLocksToTheNextOneOfTheirName) {  // whose users
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
 }
 
-TEST_F(GeodatabaseTables, DeleteNothingThroughALinkInPlaceOfTheirLocks) {  // which a colleague may put there
+TEST_F(GeodatabaseTables, DeleteNothingThroughALinkInPlaceOfTheirLocks) {  // which another user may create there
     const TemporaryFolder elsewhere;
     const std::filesystem::path locks = tables::lockFolderOf(folder / "data.gpkg");
     add(L"Rome", 1);
@@ -593,7 +593,7 @@ TEST_F(GeodatabaseTables, StayLockedWhenAForkedProcessLetsGo) {
 TEST(SharedGeodatabases, NeedNoLogAtRest) {
     const TemporaryFolder folder;
     const std::string file = folder / "data.gpkg";
-    testing_support::OtherProcess early([&](testing_support::OtherProcess& parent) {  // knows nothing of the log that others begin
+    testing_support::OtherProcess early([&](testing_support::OtherProcess& parent) {  // does not know the log that others begin
         const auto workspace = openWorkspace(CLSID_SqlWorkspaceFactory, file);
         parent.tell();
         parent.await();
@@ -691,7 +691,7 @@ TEST(SharedGeodatabases, StayWhereTheirFileMayNotGo) {
     EXPECT_TRUE(std::filesystem::exists(file));
 }
 
-// Others would be empty ones in memory, in which all that is saved vanishes.
+// Others would be empty ones in memory, where everything saved would be lost.
 TEST(Geodatabases, AreRefusedWhereNoFileCanBe) {
     using namespace testing_support;
     const TemporaryFolder folder;
@@ -713,7 +713,7 @@ TEST(Geodatabases, AreRefusedWhereNoFileCanBe) {
     });
 }
 
-// It has the open transaction too, and ends it when its copies of the objects go.
+// A forked process has the open transaction too, and ends it when its copies of the objects are destroyed.
 TEST_F(GeodatabaseTables, LoseNoRowsToForkedProcesses) {
     const auto addMany = [&] {
         ComPtr<ICursor> cursor;

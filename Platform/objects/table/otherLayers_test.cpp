@@ -1,4 +1,4 @@
-// Layers that GDAL made, with its spatial index and its ways to write days.
+// Layers created by GDAL, with its spatial index and its formats of dates.
 #include <gtest/gtest.h>
 #include <ogrsf_frmts.h>
 #include <set>
@@ -85,7 +85,7 @@ TEST_F(LayersOfOtherPrograms, AreEditedWithTheirIndex) {
     EXPECT_EQ(foundByGdal("Day = '2021-07-05'", 0, 30), R"({ "b", "new" })");
 }
 
-// Collections can't be read here, and would be gone.
+// Collections cannot be read here, and would be lost.
 TEST_F(LayersOfOtherPrograms, PassShapesOnAsTheyAreStored) {
     {
         const auto file = gdal();
@@ -154,7 +154,7 @@ TEST_F(LayersOfOtherPrograms, AreLeftToWritersBetweenTwoRows) {
     sqlite3_close(writer);
 }
 
-// Also tables and views that gpkg_contents lacks, whenever they were made.
+// Also tables and views that are not in gpkg_contents, whenever they were created.
 TEST_F(LayersOfOtherPrograms, AreAllThatGdalLists) {
     gdal()->ExecuteSQL("CREATE TABLE notes (id INTEGER)", nullptr, nullptr);
     open();
@@ -166,7 +166,7 @@ TEST_F(LayersOfOtherPrograms, AreAllThatGdalLists) {
     EXPECT_TRUE(file->GetLayerByName("notes") && file->GetLayerByName("later"));
 }
 
-// A trigger could send rows away with them.
+// A trigger could send rows to a server with them.
 TEST_F(LayersOfOtherPrograms, GetNoFunctionsOfGdal) {
     const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.gpkg").c_str(), GDAL_OF_VECTOR));
     open();

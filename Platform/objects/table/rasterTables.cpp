@@ -13,7 +13,7 @@ using tables::FieldInfo, tables::FieldInfos;
 
 struct Column { const wchar_t* name; norvFieldType type; int32_t length = 0; };
 
-// Rows are read and written by position: the order is the format.
+// Rows are read and written by position: the order of the columns is part of the format.
 const std::vector<Column> bandColumns{{L"sequence", norvFieldInteger},  {L"raster_id", norvFieldInteger},
                                       {L"name", norvFieldText, 255},    {L"flags", norvFieldInteger},
                                       {L"columns", norvFieldInteger},   {L"rows", norvFieldInteger},
@@ -104,7 +104,7 @@ HRESULT RasterChange::commit() {
 }
 
 void RasterChange::end() {
-    change.reset();  // takes back what was not committed
+    change.reset();  // rolls back what was not committed
     database->leaveChange();
     if (alone) alone.unlock();
 }

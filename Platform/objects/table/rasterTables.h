@@ -10,17 +10,17 @@ inline namespace tessarin {
 class ScopedPrincipal;
 namespace tables { class Database; class Change; class Snapshot; class TableLock; }
 
-// Makes the four tables of a raster. DATASET_E_EXISTS when one is there already.
+// Creates the four tables of a raster. DATASET_E_EXISTS if one of them exists already.
 HRESULT CreateRasterTables(IWorkspace* workspace, const wchar_t* columnName);
 
-// A change of a geodatabase that happens whole or not at all, however long it takes: a transaction, or a part of the one that is open.
-// Meanwhile the other threads of the process read the last finished state and wait when they want to write; other processes wait for 5
-// seconds, then they get TABLE_E_LOCKED. Begins and ends on the same thread; changes may stand inside each other. Threads of runWorkers
-// take part.
+// An atomic change of a geodatabase, which may take long: a transaction, or a savepoint in the open one. Meanwhile the other threads of
+// the process read the last committed state, and wait before they write; writers in other processes wait for 5 seconds, then get
+// TABLE_E_LOCKED. A change must begin and end on the same thread; changes can be nested. Threads of runWorkers take part in the change of
+// their caller.
 class RasterChange {
 public:
     explicit RasterChange(IWorkspace* workspace);
-    ~RasterChange();  // takes back what was not committed
+    ~RasterChange();  // rolls back what was not committed
     RasterChange(const RasterChange&) = delete;
     HRESULT begin();  // E_INVALIDARG for a workspace without transactions; TABLE_E_LOCKED after waiting too long
     HRESULT beginSoon();  // TABLE_E_LOCKED if somebody else still writes after a fraction of a second
@@ -33,8 +33,9 @@ private:
     std::unique_lock<std::recursive_mutex> alone;
 };
 
-// First thing on a thread that works for the one with the open change, and was not started by runWorkers: as long as this lives, it reads
-// and writes inside that change. Without it the thread would wait for the change to end.
+// Lets a thread that was not started by runWorkers take part in the open change of another thread. Create this object at the start of the
+// thread: as long as it exists, the thread reads and writes inside that change. Without it, the thread could only write after the change
+// has ended.
 class RasterChangeHelper {
 public:
     explicit RasterChangeHelper(IWorkspace* workspace);
@@ -44,8 +45,8 @@ private:
     const std::unique_ptr<ScopedPrincipal> principal;
 };
 
-// As long as this lives, everything that its thread reads of the geodatabase shows one finished state, whatever others write: the rows that
-// describe a raster fit together. Keep it short: the log of changes grows meanwhile. Inside an open change it does nothing.
+// As long as this exists, its thread reads the geodatabase in one committed state, whatever others write, so that the rows that describe a
+// raster are consistent. Keep it short: the write-ahead log grows meanwhile. It has no effect inside an open change.
 class RasterSnapshot {
 public:
     explicit RasterSnapshot(IWorkspace* workspace);
@@ -58,14 +59,14 @@ private:
     const std::unique_ptr<tables::Snapshot> snapshot;
 };
 
-// Held by every open raster dataset: nobody else can delete or rename the raster. TABLE_E_LOCKED while somebody is about to. It lets go by
-// itself when the raster vanishes with the change that made it, and is false from then on.
+// Acquires the lock that every open raster dataset holds, so that nobody else can delete or rename the raster. TABLE_E_LOCKED while the
+// raster is being deleted or renamed. If the change that created the raster is rolled back, the lock is released: `*use` is then false.
 HRESULT UseRaster(IWorkspace* workspace, const wchar_t* name, std::shared_ptr<tables::TableLock>& use);
 
-// How often tiles of the raster were stored or deleted, by whatever process.
+// How often tiles of the raster were stored or deleted, by any process.
 HRESULT CountTileChanges(IWorkspace* workspace, const wchar_t* name, int64_t& count);
 
-// The metadata document of a raster, as XML; empty when it has none. Deleted and renamed with the raster's tables.
+// The metadata document of a raster, as XML; empty if it has none. Deleted and renamed with the raster's tables.
 HRESULT ReadRasterDocument(IWorkspace* workspace, const wchar_t* name, String& document);
 HRESULT WriteRasterDocument(IWorkspace* workspace, const wchar_t* name, const String& document);
 

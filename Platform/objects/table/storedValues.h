@@ -3,10 +3,10 @@
 
 inline namespace tessarin {
 
-// Row buffers take a value as another row stores it: tables are copied without making a variant of each.
+// Row buffers copy values of other rows in their stored form, so that tables are copied without a VARIANT for each value.
 struct IStoredValues : IUnknown {
     static constexpr GUID iid = "{58FC3087-AF36-4424-A23C-8AFD79E02645}"_guid;
-    virtual HRESULT TakeValue(int32_t index, IRowBuffer* row, int32_t from) = 0;  // S_FALSE: nothing taken, put_Value is needed
+    virtual HRESULT TakeValue(int32_t index, IRowBuffer* row, int32_t from) = 0;  // S_FALSE: not copied, use put_Value
 };
 
 }

@@ -1,4 +1,4 @@
-// A million rows through an insert cursor inside a transaction, beside SQLite with nothing around it.
+// Inserts a million rows through a cursor inside a transaction, compared with plain SQLite.
 #include <benchmark/benchmark.h>
 #include <gdal.h>
 #include <ogr_api.h>
@@ -105,7 +105,7 @@ void InsertCursor(benchmark::State& state) {
         auto table = makeTable(query<ITableWorkspace>(workspace).get(), L"t");
         if (!fill(workspace.get(), table.get())) state.SkipWithError("insert failed");
         table.reset();
-        workspace.reset();  // closing belongs to it
+        workspace.reset();  // closing is part of the time
     }
 }
 

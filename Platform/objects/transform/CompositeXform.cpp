@@ -45,7 +45,7 @@ template <class Kind> HRESULT CompositeXform<Kind>::putref_SpatialReference(ISpa
 
 template <class Kind> HRESULT CompositeXform<Kind>::get_Domains(IGeometryCollection** domains) {
     RETURN_IF_FAILED(answer(nullptr, domains));
-    return members.size() == 1 ? members.front()->get_Domains(domains) : S_OK;  // those of several lie in different spaces
+    return members.size() == 1 ? members.front()->get_Domains(domains) : S_OK;  // domains of several members are in different spaces
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::get_IsIdentity(VARIANT_BOOL* identity) {
@@ -64,7 +64,7 @@ template <class Kind> HRESULT CompositeXform<Kind>::Transform(norvTransformDirec
     return guarded([&]() -> HRESULT {
         WKSPoint single = *points;
         std::vector<WKSPoint> many(points, count > 1 ? points + count : points);
-        WKSPoint* const moved = count > 1 ? many.data() : &single;  // a failure half-way leaves the caller's points alone
+        WKSPoint* const moved = count > 1 ? many.data() : &single;  // a failure half-way leaves the caller's points unchanged
         const size_t size = members.size();
         for (size_t i = 0; i < size; ++i)
             RETURN_IF_FAILED(members[direction == norvTransformForward ? i : size - 1 - i]->Transform(direction, count, moved));
@@ -217,7 +217,7 @@ template <class Kind> HRESULT CompositeXform<Kind>::put_FullExtent(IEnvelope* ex
     return sensor ? sensor->put_FullExtent(extent) : S_OK;
 }
 
-// The area and cell size as the sensor model sees them.
+// Transforms the area and cell size to the map space of the sensor model.
 template <class Kind> ComPtr<IEnvelope> CompositeXform<Kind>::areaAtSensor(IEnvelope* area, double& cellWidth, double& cellHeight) {
     ComPtr<IEnvelope> own = cloneOf(ComPtr<IEnvelope>(area));
     for (size_t i = members.size(); i-- > sensorIndex() + 1;) {

@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Chains answer the sensor interfaces whether or not a sensor model is in them.
+// Whether a chain or wrapper contains a sensor model. Both implement the sensor interfaces in any case.
 class SensorContainer {
 public:
     virtual bool containsSensor() const = 0;
@@ -13,8 +13,8 @@ protected:
     ~SensorContainer() = default;
 };
 
-// Members one after the other: forward in order, reverse backwards. Chains and wrappers are this; they differ in how members come in.
-// Kind is the interface that says which.
+// Transforms applied one after the other: forward in order, reverse in reverse order. The base of chains and wrappers, which differ in how
+// members are set: Kind is IXformChain or IXformWrapper.
 template <class Kind> class CompositeXform
     : public PlaneTransformation<Implements<Kind, IGeodataXform2, IRasterXform3, ISensorXform2, IGeodataXformInfo, ITransformation>>,
       public SensorContainer {
@@ -88,7 +88,7 @@ protected:
     Members members;
 
 private:
-    struct Settings {  // what was put here; for getters that no member answers
+    struct Settings {  // values set on this object; returned if there is no sensor model
         double constantZ = 0, zFactor = 1, zOffset = 0, minimumZ = -9999, maximumZ = -9999;
         VARIANT_BOOL requireDEM = VARIANT_FALSE, correctGeoid = VARIANT_TRUE, applyDEM = VARIANT_TRUE;
         ComPtr<IRaster> dem;
@@ -96,19 +96,20 @@ private:
 
     ComPtr<ISpatialReference> ownReference() const;
     ComPtr<ISpatialReference> referenceOf(norvTransformDirection direction) const;
-    static bool hasSensor(IGeodataXform* member);   // a sensor model, or a chain with one in it
-    size_t sensorIndex() const;                     // of the first one; the count of members when there is none
-    template <class I> ComPtr<I> sensorAs() const;  // that one; null when there is none
+    static bool hasSensor(IGeodataXform* member);   // a sensor model, or a chain or wrapper that contains one
+    size_t sensorIndex() const;                     // of the first member for which hasSensor is true; otherwise the number of members
+    template <class I> ComPtr<I> sensorAs() const;  // that member; null if there is none
+    // Transforms points through all members. `sensor` is called for each; E_NOINTERFACE: the member transforms x and y, and z is unchanged.
     HRESULT alongSolid(norvTransformDirection direction, int32_t count, WKSPointZ* points,
                        const std::function<HRESULT(IGeodataXform*, int32_t, WKSPointZ*)>& sensor);
-    HRESULT toSensor(int32_t count, WKSPoint* points) const;  // back from map space through the members behind the sensor model
+    HRESULT toSensor(int32_t count, WKSPoint* points) const;  // from map space back through the members after the sensor model
     ComPtr<IEnvelope> areaAtSensor(IEnvelope* area, double& cellWidth, double& cellHeight);
 
     template <class I, class T> HRESULT give(HRESULT (I::*get)(T*), const std::type_identity_t<T>& kept, T* out) const;
     template <class I, class T> HRESULT put(HRESULT (I::*put)(T), T value) const;
 
     Settings settings;
-    ComPtr<ISpatialReference> reference = newUnknownReference();  // while there are no members
+    ComPtr<ISpatialReference> reference = newUnknownReference();  // used while there are no members
     String name;
 };
 }

@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// Pairs of points to which a transform is fitted, as two live collections: they may be emptied and filled again.
+// Pairs of points to which a transform is fitted, as two live collections: callers may empty and refill them.
 class ControlPoints {
 public:
     ControlPoints() = default;
@@ -15,17 +15,17 @@ public:
         return *this;
     }
 
-    // Copies; the arguments may be the collections held here. E_INVALIDARG unless there are as many on both sides, and `fewest` usable
-    // pairs.
+    // Copies the points; the arguments may be the collections held here. E_INVALIDARG unless both have the same number of points, and at
+    // least `fewest` usable pairs.
     HRESULT take(IPointCollection* newSource, IPointCollection* newTarget, int32_t fewest);
     void clear() { source = target = nullptr; }
     HRESULT give(IPointCollection** sourceOut, IPointCollection** targetOut) const;  // S_FALSE and null when there are none
 
     struct Pairs { std::vector<WKSPoint> source, target; };
-    Pairs pairs() const;  // those without a NaN
-    ComPtr<ISpatialReference> knownTargetReference() const;  // empty for none, an unknown or an image one
+    Pairs pairs() const;  // the pairs with finite coordinates
+    ComPtr<ISpatialReference> knownTargetReference() const;  // null unless it is geographic or projected
 
-    // Root mean square of how far the moved points of one side end from the other side.
+    // Root mean square distance between the transformed points of one side and the points of the other.
     HRESULT fitError(IGeodataXform* xform, norvTransformDirection direction, double* error) const;
 
     HRESULT save(IStream* stream) const;
@@ -35,7 +35,7 @@ private:
     ComPtr<IPointCollection> source, target;
 };
 
-// Moves a cloud of points about its centre into a box of about 2 by 2: sums over map coordinates lose their digits otherwise.
+// Normalises points to a box of at most 2 by 2 around the origin: sums over map coordinates would lose precision.
 struct Framing {
     double x = 0, y = 0, scale = 1;
     Framing() = default;

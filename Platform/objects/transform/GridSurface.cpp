@@ -7,8 +7,8 @@ inline namespace tessarin {
 
 namespace {
 
-// How much a place takes of the value and the slope at the knot before it, then of those at the next one; and how that changes with it.
-// Beyond the outer knots the slope fades out: a sudden end would be a bend, round which maps are drawn pixel by pixel.
+// Cubic Hermite interpolation: the weights of the value and slope at the knot before a position, then of those at the next one; and their
+// derivatives. Beyond the outer knots the slope falls to 0 gradually: around a sudden change, rasters are transformed pixel by pixel.
 struct Shares {
     size_t knot;
     std::array<double, 4> parts, slopes;
@@ -17,7 +17,7 @@ struct Shares {
         : knot(size_t(std::upper_bound(knots.begin() + 1, knots.end() - 1, place) - knots.begin() - 1)) {
         const double length = knots[knot + 1] - knots[knot], all = std::clamp((place - knots[knot]) / length, -0.75, 1.75),
                      t = std::clamp(all, 0., 1.), rest = 1 - t, past = (all - t) / 0.75, moves = 1 - past * past,
-                     beyond = past * (2 + moves) / 4;  // `moves`, added up from the outer knot on
+                     beyond = past * (2 + moves) / 4;  // the integral of `moves` from the outer knot
         parts = {rest * rest * (1 + 2 * t), length * (t * rest * rest + std::min(beyond, 0.)), t * t * (3 - 2 * t),
                  length * (std::max(beyond, 0.) - t * t * rest)};
         slopes = {-6 * t * rest / length, moves * rest * (1 - 3 * t), 6 * t * rest / length, moves * t * (3 * t - 2)};
@@ -47,7 +47,7 @@ bool GridSurface::fit(const std::vector<WKSPoint>& places, const std::vector<WKS
     return true;
 }
 
-// Each is the slope of a parabola through three neighbours.
+// Each slope is that of a parabola through three neighbours.
 void GridSurface::putSlopes(const std::vector<double>& knots, Node* first, size_t apart, size_t value, size_t slope) {
     const auto rise = [&](size_t i) { return (first[(i + 1) * apart][value] - first[i * apart][value]) / (knots[i + 1] - knots[i]); };
     for (size_t i = 0; i < knots.size(); ++i) {

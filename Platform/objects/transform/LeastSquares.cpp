@@ -24,7 +24,7 @@ bool leastSquares(std::vector<double> matrix, int32_t rows, int32_t columns, std
         };
         for (int32_t other = column + 1; other < columns; ++other) reflect([&](int32_t row) -> double& { return at(row, other); });
         for (int32_t side = 0; side < sideCount; ++side) reflect([&](int32_t row) -> double& { return sides[size_t(side) * rows + row]; });
-        at(column, column) = diagonal;  // the reflected column; what lies below is used up
+        at(column, column) = diagonal;  // the reflected column; the elements below are no longer needed
     }
     answers.assign(size_t(sideCount) * columns, 0);
     for (int32_t side = 0; side < sideCount; ++side) {

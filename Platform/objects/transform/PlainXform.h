@@ -14,10 +14,10 @@ inline ComPtr<ISpatialReference> newUnknownReference() {
     return reference;
 }
 
-// Transform3DPoints by way of Transform3D; the points take the reference of their new space.
+// Implements Transform3DPoints with Transform3D. reference: that of the transformed points.
 HRESULT transform3DPoints(IGeodataXform2* xform, norvTransformDirection direction, IPointCollection* points, ISpatialReference* reference);
 
-// ITransformation for whatever can move points.
+// Implements ITransformation with the Transform method of Base.
 template <class Base> class PlaneTransformation : public PointsOnly<Base> {
 public:
     HRESULT TransformPointsFF(norvTransformDirection direction, int32_t count, double* in, double* out) override {
@@ -33,7 +33,7 @@ protected:
     }
 };
 
-// Transforms without a sensor. Self supplies Transform and get_IsIdentity, and of its parameters sameParameters, saveParameters and
+// Base of transforms that are not sensor models. Self supplies Transform, get_IsIdentity, sameParameters, saveParameters and
 // loadParameters.
 template <class Self, class Kind, class... Others>
 class PlainXform : public PlaneTransformation<PersistentObject<Self, Kind, IGeodataXformInfo, ITransformation, Others...>> {
@@ -65,7 +65,7 @@ public:
         return guarded([&] { name = newName; });
     }
 
-    // The space that points arrive in.
+    // The reference of transformed points.
     ComPtr<ISpatialReference> referenceOf(norvTransformDirection direction) const {
         return direction == norvTransformForward ? reference : newUnknownReference();
     }

@@ -12,19 +12,19 @@ struct Polynomial {
     using Terms = std::array<double, 10>;
 
     int order = 1;
-    Terms x{0, 1}, y{0, 0, 1};   // over the framed source
-    Framing frame;               // only above order 1: powers of map coordinates lose their digits
-    WKSPoint offset{0, 0};       // added to the result, for the same reason
+    Terms x{0, 1}, y{0, 0, 1};   // for normalised source coordinates
+    Framing frame;               // only above order 1: powers of map coordinates would lose precision
+    WKSPoint offset{0, 0};       // added to the result, also to keep precision
 
     WKSPoint at(const WKSPoint& point) const;
     Tangent tangentAt(const WKSPoint& point) const;
     bool isIdentity() const;
-    Polynomial plain() const;    // the same without framing: what callers see as coefficients
+    Polynomial plain() const;    // the same polynomials without normalisation: the coefficients that callers see
     bool operator==(const Polynomial& other) const;
 
-    // False when the points do not determine it.
+    // False if the points do not determine the polynomials.
     static bool fit(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order, Polynomial& result);
-    bool inverted(Polynomial& inverse) const;  // order 1 only
+    bool inverted(Polynomial& inverse) const;  // false above order 1, and without an inverse
 
     HRESULT save(IStream* stream) const;
     HRESULT load(IStream* stream);

@@ -82,7 +82,7 @@ public:
         return answer(forward.exact && forward.exact->isIdentity(), identity);
     }
 
-    // Bent edges reach beyond the corners. Newton steps may find no place for some of their points, and must do with the corners.
+    // Curved edges extend beyond the corners. The iterative inverse may fail for some of their points, and uses only the corners.
     HRESULT TransformExtent(norvTransformDirection direction, IEnvelope* extent) override {
         const std::optional<Polynomial>& known = of(direction).exact;
         return transformCorners(mover(direction), extent, referenceOf(direction).get(), known && known->order > 1 ? 128 : 1);
@@ -135,12 +135,12 @@ public:
     }
 
 private:
-    static constexpr uint8_t hasRest = 4;  // marks a stored direction; the rest itself follows from the control points
+    static constexpr uint8_t hasRest = 4;  // flag of a stored direction; the rest itself is recomputed from the control points
 
     struct Direction {
         std::optional<Polynomial> exact;
-        std::optional<Polynomial> guess;  // where the search for the inverse of the other direction begins
-        std::optional<GridSurface> rest = std::nullopt;  // from where `exact` leads to the control points
+        std::optional<Polynomial> guess;  // where the iterative inverse of the other direction begins
+        std::optional<GridSurface> rest = std::nullopt;  // interpolated residuals of `exact` at the control points
 
         void fit(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) {
             fitInto(exact, source, target, order);
@@ -148,7 +148,7 @@ private:
         void fitGuess(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) {
             fitInto(guess, source, target, order);
         }
-        // False, and there is no rest, at the first order, when the points fill no grid, or when the surface through them folds.
+        // False, and there is no rest, for order 1, if the points don't fill a grid, or if the surface through them folds.
         bool leadThrough(const ControlPoints::Pairs& pairs) {
             rest = std::nullopt;
             if (!exact || exact->order == 1) return false;
@@ -211,7 +211,7 @@ private:
         }
     }
 
-    // Newton steps from the guess to the place that the other direction carries to `point`.
+    // Newton iteration from the guess to the position that the other direction transforms to `point`.
     static bool undo(const Direction& other, const Polynomial& guess, WKSPoint& point) {
         WKSPoint found = guess.at(point);
         const double unit = 1 / other.exact->frame.scale;
@@ -221,7 +221,7 @@ private:
             const WKSPoint move{(dx * here.alongY.y - dy * here.alongY.x) / area, (dy * here.alongX.x - dx * here.alongX.y) / area};
             if (!std::isfinite(move.x) || !std::isfinite(move.y)) return false;
             found = {found.x + move.x, found.y + move.y};
-            if (std::hypot(move.x, move.y) <= 1e-9 * (std::abs(found.x) + std::abs(found.y) + unit)) {  // the next step would be its square
+            if (std::hypot(move.x, move.y) <= 1e-9 * (std::abs(found.x) + std::abs(found.y) + unit)) {  // convergence is quadratic
                 point = found;
                 return true;
             }
@@ -229,7 +229,7 @@ private:
         return false;
     }
 
-    // Coefficients for a direction that has none of its own, over the control points, else over an image of ordinary size.
+    // Fits coefficients for a direction that has none of its own, over the control points, or without these over an image of ordinary size.
     bool fitOver(norvTransformDirection direction, Polynomial& fitted) {
         const norvTransformDirection other = direction == norvTransformForward ? norvTransformReverse : norvTransformForward;
         WKSEnvelope box{0, -10000, 10000, 0};

@@ -27,7 +27,7 @@ Homography scaled(Homography matrix) {
 }
 
 std::optional<Homography> inverseOf(const Homography& m) {
-    // m[a] * m[b] - m[c] * m[d]: far from the map's origin the products are nearly equal, and their rounding counts.
+    // m[a] * m[b] - m[c] * m[d]: far from the map's origin the products are nearly equal, and rounding errors matter.
     const auto cofactor = [&m](int a, int b, int c, int d) {
         const double second = m[c] * m[d];
         return std::fma(m[a], m[b], -second) + std::fma(-m[c], m[d], second);
@@ -41,7 +41,8 @@ std::optional<Homography> inverseOf(const Homography& m) {
     return scaled(adjugate);
 }
 
-// Linear least squares about the centre, weighted anew by the denominators, so that in the end distances count and not their multiples.
+// Linear least squares with normalised coordinates, repeated with the inverse denominators as weights, so that distances are minimised and
+// not multiples of them.
 std::optional<Homography> fitted(const ControlPoints::Pairs& pairs) {
     const int32_t count = int32_t(pairs.source.size());
     const Framing from(pairs.source), to(pairs.target);

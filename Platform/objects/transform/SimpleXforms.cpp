@@ -64,7 +64,7 @@ public:
         return direction == norvTransformForward ? reference : native;
     }
 
-    HRESULT put_Relabelled(VARIANT_BOOL) override { return S_OK; }  // the native reference stays whatever target comes
+    HRESULT put_Relabelled(VARIANT_BOOL) override { return S_OK; }  // the native reference doesn't depend on the target
     HRESULT get_NativeSpatialReference(ISpatialReference** out) override { return native.copyTo(out); }
     HRESULT putref_NativeSpatialReference(ISpatialReference* newReference) override {
         native = newReference;
@@ -91,7 +91,7 @@ private:
         ComPtr<IGeoTransformation> shift;
         if (transformations) {
             const auto from = geographicOf(native), to = geographicOf(reference);
-            norvTransformDirection way{};  // Projection finds out itself
+            norvTransformDirection way{};  // Projection determines it itself
             if (from && to) RETURN_IF_FAILED(transformations->Get(from.get(), to.get(), &way, &shift));
         }
         const auto &from = direction == norvTransformForward ? native : reference,
@@ -103,7 +103,7 @@ private:
     ComPtr<IGeoTransformationOperationSet> transformations;
 };
 
-// Applies a plane transformation; none leaves points as they are.
+// Applies a plane transformation; without one, points are unchanged.
 class TransformationXform final : public PlainXform<TransformationXform, IGeodataXform, ITransformationXform> {
 public:
     static constexpr GUID classId = CLSID_TransformationXform;

@@ -14,7 +14,7 @@ namespace {
 constexpr double missingHeight = -9999.0;
 bool isHeight(double z) { return z > missingHeight; }  // false for NaN
 
-// Puts ApplyDEM and the constant Z back at the end of the scope.
+// Restores ApplyDEM and the constant Z at the end of the scope.
 class HeightSettings {
 public:
     HeightSettings(IRasterXform* raster, ISensorXform* sensor) : raster(raster), sensor(sensor) {
@@ -90,8 +90,8 @@ public:
     }
 
 private:
-    // Goes up and down along the ray until the ground there is as high as assumed. On steep ground that swings to and fro: then the two
-    // heights between which the ray enters the ground are halved until they meet.
+    // Iterates along the ray until the terrain there is as high as assumed. On steep terrain this oscillates: then the height at which the
+    // ray enters the terrain is found by bisection.
     static HRESULT ontoTerrain(IGeodataXform* xform, IGeodataXform2* solid, HeightSettings& settings, WKSPointZ& point) {
         constexpr int mostRounds = 20;
         constexpr double nearEnough = 0.01;
@@ -122,7 +122,7 @@ private:
             height = ground;
         }
 
-        // Down the ray from above all ground that was met: the first place below it is the one that is seen.
+        // Down the ray from above all terrain found so far: the first position below the terrain is the visible one.
         constexpr int steps = 64, halvings = 60;
         const double margin = (highest - lowest) * 0.01 + nearEnough;
         double above = highest + margin, below = above;

@@ -100,7 +100,7 @@ HRESULT transformFootprint(IGeodataXform2* xform, norvTransformDirection directi
         const auto sensor = query<ISensorXform2>(xform);
         int32_t count = 0;
         if (points) RETURN_IF_FAILED(points->get_PointCount(&count));
-        if (direction == norvTransformReverse && solid && sensor && count > 0) {  // ground points go into the image at their height
+        if (direction == norvTransformReverse && solid && sensor && count > 0) {  // ground points are transformed at their terrain height
             std::vector<WKSPointZ> vertices(size_t(count), WKSPointZ{});
             RETURN_IF_FAILED(solid->QueryPointsZ(0, count, vertices.data()));
             for (WKSPointZ& vertex : vertices) sensor->GetNearestZ(vertex.x, vertex.y, &vertex.z);

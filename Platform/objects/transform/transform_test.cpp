@@ -104,7 +104,7 @@ TEST(PolynomialXform, CoefficientsStandTermAfterTerm) {
     EXPECT_EQ(element, -0.5);
     EXPECT_EQ(xform->DefineFromCoefficients(listOf({1, 2, 3}), Variant(), 1), E_INVALIDARG);
 
-    // what is read out of a fitted transform builds it again
+    // the coefficients of a fitted transform define the same one again
     xform->DefineFromControlPoints(cloud(image).get(), cloud(ground(image.size(), 1)).get(), 2);
     ASSERT_EQ(xform->get_Coefficients(norvTransformForward, coefficients.Out()), S_OK);
     const auto again = create<IPolynomialXform>(CLSID_PolynomialXform);
@@ -170,7 +170,7 @@ TEST(PolynomialXform, ExtentsHoldEdgesThatBulge) {
     }
 }
 
-// The way back goes by the slopes. Where they leap, maps are drawn pixel by pixel.
+// The inverse uses the derivatives. Where these are discontinuous, rasters are transformed pixel by pixel.
 TEST(GridSurface, SlopesTellHowPlacesMove) {
     std::vector<WKSPoint> grid, values;
     for (const double y : {-5, -1, 2, 8})
@@ -214,7 +214,7 @@ TEST(PolynomialXform, LeadsThroughAGridOfControlPoints) {
         const auto copy = stored(xform);
         EXPECT_TRUE(areEqual(copy, xform));
         for (size_t i = 0; leads && i < grid.size(); ++i) expectNear(moved(xform, norvTransformForward, grid[i]), map[i], 1e-8);
-        // There and back, over the seams and beyond them. No step is seen anywhere.
+        // Forward and reverse, across the seams and beyond them, without any discontinuity.
         for (double x = -3000; leads && x <= 11000; x += 250)
             for (double y = -7000; y <= 3000; y += 250) {
                 const WKSPoint place = moved(copy, norvTransformForward, {x, y});
@@ -335,7 +335,7 @@ TEST(XformChain, RunsThroughItsMembers) {
     expectNear(moved(chain, norvTransformForward, {700, -500}), {552719.288431, 5260967.174356}, 2e-6);
     expectNear(moved(chain, norvTransformReverse, {552719.288431, 5260967.174356}), {700, -500}, 1e-5);
 
-    // the box of the outline, not of corners that went through one by one
+    // the box of the outline, not of corners transformed one by one
     const auto box = makeEnvelope(-3000, -500, 3000, 0);
     ASSERT_EQ(chain->TransformExtent(norvTransformForward, box.get()), S_OK);
     double low = 0;

@@ -13,7 +13,7 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-// What the names of tables and of mosaic datasets share.
+// Common base of the names of tables and mosaic datasets.
 template <class Self> class StoredName : public ValueObject<Self, IDatasetName, IName, IPersistStream> {
 public:
     void copy(const StoredName& other) {
@@ -84,7 +84,7 @@ class MosaicDatasetName final : public StoredName<MosaicDatasetName> {
 public:
     HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_MosaicDatasetName, clsid); }
     HRESULT get_Type(norvDatasetType* type) override { return answer(norvDatasetTypeMosaic, type); }
-    // no workspace here holds mosaic datasets
+    // no workspace in this library contains mosaic datasets
     HRESULT Open(IUnknown** object) override { return object ? (*object = nullptr, DATASET_E_MISSING) : E_POINTER; }
 };
 const RegisterClass<MosaicDatasetName> registerMosaicDatasetName{CLSID_MosaicDatasetName, L"MosaicDatasetName"};

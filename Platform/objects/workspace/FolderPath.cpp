@@ -12,11 +12,12 @@ std::string WholeFolderPath(const std::string& folder) {
     if (folder.starts_with('/')) return folder;
     std::error_code failure;
     std::filesystem::path whole = std::filesystem::current_path(failure);
-    if (!folder.empty() && folder != ".") whole /= folder;  // links stay: who deletes one loses only that
+    if (!folder.empty() && folder != ".") whole /= folder;  // links are not resolved: deleting one must not delete its target
     return std::filesystem::exists(whole, failure) ? whole.native() : folder;
 }
 
-// It may be renamed. Once it is gone, another one gets its number, but not its birthday.
+// Identifies the working directory, which may be renamed. A later folder may reuse the inode number of a deleted one, but not its birth
+// time.
 static std::array<uint64_t, 4> currentFolder() {
     struct statx found{};
     statx(AT_FDCWD, ".", 0, STATX_INO | STATX_BTIME, &found);

@@ -7,21 +7,21 @@ inline namespace tessarin {
 
 namespace workspaces {
 
-// A relative path of a folder made whole: it leads there also when the process is elsewhere later. Below a folder that is closed to the
-// user only the given one leads there.
+// Makes a relative folder path absolute, so that it stays valid if the process changes its working directory. Returns the relative path if
+// the absolute one is not accessible: below a folder without access rights, only the relative one works.
 std::string WholeFolderPath(const std::string& folder);
 
-// Where a workspace lies, for a process that may go to another folder.
+// The location of a workspace, for processes that may change their working directory.
 class FolderPath {
 public:
     FolderPath() = default;
     FolderPath(const String& path);
     static FolderPath InMemory(const String& name);
-    String Path() const;  // as it was given while the process is where it was then, else the whole one
-    bool LeadsElsewhere(const String& path) const;  // by now, though it begins as the one that was given
+    String Path() const;  // as given; absolute if the working directory has changed since
+    bool LeadsElsewhere(const String& path) const;  // `path` begins with `given`, a relative path that now resolves to another folder
 
 private:
-    String given, whole;  // whole: empty where no folder counts
+    String given, whole;  // whole: absolute; empty if `given` is absolute, or a name in memory
     std::array<uint64_t, 4> givenIn{};
 };
 

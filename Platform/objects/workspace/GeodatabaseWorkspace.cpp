@@ -48,7 +48,7 @@ public:
     GeodatabaseWorkspace(const String& path, const GUID& factory, std::shared_ptr<GeodatabaseTables> content, std::string file)
         : ComObject(path, factory, std::move(content)), file(std::move(file)) {}
 
-    // Counted here, so that the next opening of the geodatabase never gets an object that is on its way out.
+    // Counted here, so that opening the geodatabase again never returns an object that is being destroyed.
     uint32_t AddRef() override { return ++references; }
     uint32_t Release() override {
         {
@@ -61,7 +61,7 @@ public:
         return 0;
     }
 
-    bool isOnDisk() const { return identityOf(file) == identity; }  // else another process has deleted or replaced it
+    bool isOnDisk() const { return identityOf(file) == identity; }  // otherwise another process has deleted or replaced it
     GeodatabaseTables& content() const { return static_cast<GeodatabaseTables&>(*database); }
 
     HRESULT ExecuteSQL(BSTR statement) override { return guarded([&] { return content().execute(statement); }); }
@@ -130,8 +130,8 @@ public:
             const std::filesystem::path folder = HostPath(place.Path());
             std::error_code error;
             const bool isFolder = factory == CLSID_FileJOVWorkspaceFactory;
-            if (isFolder && identityOf(folder / "geodatabase.gpkg") != identity) return DATASET_E_MISSING;  // another lies there, or none
-            if (isFolder && std::filesystem::is_symlink(folder, error))  // it goes, and not what it leads to
+            if (isFolder && identityOf(folder / "geodatabase.gpkg") != identity) return DATASET_E_MISSING;  // there is another one, or none
+            if (isFolder && std::filesystem::is_symlink(folder, error))  // delete the link, not its target
                 return std::filesystem::remove(folder, error) ? S_OK : STG_E_ACCESSDENIED;
             RETURN_IF_FAILED(content().discard());
             { const std::lock_guard guard(openGeodatabases().mutex); forget(); }
@@ -150,13 +150,13 @@ public:
             dataset->get_Workspace(&owner);
             if (!sameObject(owner.get(), this)) return DATASET_E_MISSING;
             BString name;
-            ComPtr<IName> fullName;  // none when the dataset's raster is gone: another one may have its name now
+            ComPtr<IName> fullName;  // null if the dataset's raster was deleted: another one may have its name now
             std::shared_ptr<tables::TableLock> lock;
             if (content().isReadOnly()) return STG_E_ACCESSDENIED;
             RETURN_IF_FAILED(dataset->get_FullName(&fullName));
             if (!query<IRasterDatasetName>(fullName)) return DATASET_E_MISSING;  // a band, or a computed raster
             RETURN_IF_FAILED(dataset->get_Name(&name));
-            RETURN_IF_FAILED(content().lockRaster(String(name), true, lock, 1));  // before the caller's object is closed for nothing
+            RETURN_IF_FAILED(content().lockRaster(String(name), true, lock, 1));  // before the caller's object is closed in vain
             if (auto object = query<IRasterDatasetPrivate>(dataset)) object->Close();
             return deleteRaster(name);
         });
@@ -176,7 +176,7 @@ public:
     }
 
 private:
-    // A name may lead elsewhere. Its place is compared, and not opened: that could make a new geodatabase.
+    // A name may refer to another geodatabase. Its location is compared, and not opened: that could create a new geodatabase.
     HRESULT expectHere(IDatasetName* name) const {
         return guarded([&] {
             const String told = placeOf(name);

@@ -94,12 +94,12 @@ const RegisterClass<PathMap> registerPathMap{CLSID_PathMap, L"PathMap"};
 
 class PathRepair final : public ComObject<PathRepair, IPathRepair> {
 public:
-    // nothing is known about lost data
+    // nothing is known about moved data
     HRESULT Repair(BSTR, BSTR* repairedPath) override { return repairedPath ? (*repairedPath = nullptr, S_FALSE) : E_POINTER; }
 };
 const RegisterClass<PathRepair> registerPathRepair{CLSID_PathRepair, L"PathRepair"};
 
-// "*" and "?" in any letter case.
+// "*" and "?", case-insensitive.
 bool matches(const wchar_t* name, const wchar_t* pattern) {
     const wchar_t *star = nullptr, *retry = nullptr;
     while (*name) {

@@ -79,7 +79,7 @@ private:
 
 HRESULT openMemoryWorkspace(const GUID& factory, IWorkspace** workspace) {
     static std::mutex mutex;
-    static ComPtr<IWorkspace>* made = new ComPtr<IWorkspace>[2];  // until the process ends, and beyond the last static object
+    static ComPtr<IWorkspace>* made = new ComPtr<IWorkspace>[2];  // until the process ends, even after the last static object is destroyed
     const std::lock_guard guard(mutex);
     const bool isFirst = factory == CLSID_InMemoryWorkspaceFactory;
     ComPtr<IWorkspace>& one = made[isFirst ? 0 : 1];

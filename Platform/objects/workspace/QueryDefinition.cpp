@@ -12,7 +12,7 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-// A row of a query: its values stand in the order in which the query names them.
+// A row of a query, with its values in the order of the query's fields.
 class QueryRow final : public ComObject<QueryRow, IRow> {
 public:
     QueryRow(ComPtr<IRow> row, const std::vector<int32_t>& positions) : row(std::move(row)), positions(positions) {}

@@ -44,7 +44,7 @@ static HRESULT openNamed(const Workspace& workspace, IDatasetName* given, ComPtr
     return guarded([&]() -> HRESULT {
         const String place = placeOf(given);
         ComPtr<IUnknown> object;
-        if (const auto stored = query<IPersistStream>(given); stored && place.IsEmpty()) {  // the given one stays as it is
+        if (const auto stored = query<IPersistStream>(given); stored && place.IsEmpty()) {  // the given one stays unchanged
             ComPtr<IDatasetName> own;
             GUID kind{};
             BString text;
@@ -56,7 +56,7 @@ static HRESULT openNamed(const Workspace& workspace, IDatasetName* given, ComPtr
             name = query<IName>(own);
         }
         if (workspace.place.LeadsElsewhere(place)) return DATASET_E_MISSING;  // to a copy of the project, which has such a dataset too
-        if (findKindOfPath(place) && !FileSystemPath(place).Exists()) return DATASET_E_MISSING;  // opening it may make a new geodatabase
+        if (findKindOfPath(place) && !FileSystemPath(place).Exists()) return DATASET_E_MISSING;  // opening it may create a new geodatabase
         RETURN_IF_FAILED(name->Open(&object));
         dataset = query<IDataset>(object);
         return dataset ? S_OK : E_FAIL;

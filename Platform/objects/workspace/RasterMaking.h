@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace workspaces {
 
-// Dataset classes stand above the workspaces, which know them by identifier alone.
+// Dataset classes are in a layer above the workspaces, which know only their class identifiers.
 HRESULT openRaster(const GUID& datasetClass, IWorkspace* workspace, BSTR name, IRasterDataset** dataset);
 
 struct NewRaster {
@@ -23,9 +23,9 @@ struct NewRaster {
 };
 HRESULT createRaster(const GUID& datasetClass, IWorkspace* workspace, const NewRaster& raster, IRasterDataset** dataset);
 
-// STG_E_ACCESSDENIED when the dataset cannot be deleted, E_PENDING while another process writes it; nothing is touched then.
+// STG_E_ACCESSDENIED if the dataset cannot be deleted, E_PENDING while another process writes it; nothing is changed then.
 HRESULT deleteRasterFiles(IDataset* dataset);
-// Through the workspace's IDatasetDeletion. A name without a workspace belongs to the one that is asked.
+// Opens the named dataset, and deletes it through the workspace's IDatasetDeletion. A name without a workspace refers to `workspace`.
 HRESULT deleteNamed(Workspace& workspace, IDatasetName* name);
 
 }

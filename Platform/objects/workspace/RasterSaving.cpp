@@ -50,7 +50,7 @@ HRESULT gridOf(IRaster* raster, IRasterDef* definition, NewRaster& grid, ComPtr<
 
 namespace {
 
-// The value of one band. `all` is an array of such values, or one that they share.
+// The NoData value of one band. `all` is an array of such values, or one value for all bands.
 Variant noDataOf(const Variant& all, int32_t band, IRasterBand* source) {
     SAFEARRAY* array = all.Array();
     if (!array) return all;
@@ -59,7 +59,7 @@ Variant noDataOf(const Variant& all, int32_t band, IRasterBand* source) {
     SafeArrayGetVartype(array, &type);
     if (type == VT_VARIANT) SafeArrayGetElement(array, &band, element.Out());
     else if (SUCCEEDED(SafeArrayGetElement(array, &band, &element.bytes))) element.vt = type;
-    // A band without a value has the default of the array's type in its place, which may be a pixel like any other.
+    // For a band without a value, the array contains the default of its element type, which may be an ordinary pixel value.
     constexpr double defaults[] = {16, 256, 32767, 65536, 2147483647, 3.4e38f, 1.79e308};
     Variant own;
     const auto properties = query<IRasterProps>(source);
@@ -73,7 +73,7 @@ bool isSameNoData(const Variant& one, const Variant& other) {
     return double(one) == double(other) || (std::isnan(double(one)) && std::isnan(double(other)));
 }
 
-// False while the raster lays something over the pixels of its bands: a selection of slices, a filter, edits that are not stored yet.
+// False if the raster changes the pixels of its bands: by a selection of slices, a filter, or edits that are not stored yet.
 bool showsStoredPixels(IRaster* raster) {
     ComPtr<IMultidimensionalDefinition> selection;
     ComPtr<IPixelFilter> filter;

@@ -5,7 +5,8 @@ inline namespace tessarin {
 
 namespace workspaces {
 
-// The grid on which a raster is stored: its own. The definition's spatial reference, when there is one, comes before the raster's.
+// Sets `grid` to the raster's own grid. The spatial reference of `definition` (may be null) takes precedence over the raster's. corner and
+// reference receive the objects to which `grid` points.
 HRESULT gridOf(IRaster* raster, IRasterDef* definition, NewRaster& grid, ComPtr<IPoint>& corner, ComPtr<ISpatialReference>& reference);
 
 // Copies the pixels, NoData values and colormap; also statistics and attribute table if they are valid for the copy. storage (may be
@@ -18,8 +19,8 @@ HRESULT fillFromRaster(IRasterDataset* dataset, IRaster* raster, IRasterStorageD
 // copy of the raster.
 bool showsWholeGrid(IRaster* raster);
 
-// Whether it shows, besides, each stored pixel as it is. The dataset's statistics and the counts of its attribute table hold for a copy of
-// it then.
+// Like showsWholeGrid, but the raster must also show every stored pixel unchanged. The dataset's statistics and the counts of its attribute
+// table are then also valid for a copy of the raster.
 bool showsWholeBands(IRaster* raster);
 
 }

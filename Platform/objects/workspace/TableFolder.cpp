@@ -27,12 +27,12 @@ public:
     HRESULT Delete(IDataset* dataset) override {
         if (!dataset) return E_INVALIDARG;
         const HRESULT result = isRaster(dataset) ? guarded([&] { return deleteRasterFiles(dataset); }) : deleteTable(dataset);
-        return result == S_FALSE ? dataset->Delete() : result;  // a table that was opened through another object of this folder
+        return result == S_FALSE ? dataset->Delete() : result;  // a table that was opened through another object for this folder
     }
     HRESULT DeleteByName(IDatasetName* name) override { return deleteNamed(*this, name); }
 
 private:
-    static bool isRaster(IDataset* dataset) { return bool(query<IRasterDatasetFiles>(dataset)); }  // it asks this folder before it goes
+    static bool isRaster(IDataset* dataset) { return bool(query<IRasterDatasetFiles>(dataset)); }  // its own Delete calls this folder's
 };
 
 }

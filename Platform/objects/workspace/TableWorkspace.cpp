@@ -44,7 +44,7 @@ HRESULT TableWorkspace::deleteTable(IDataset* dataset) {
 
 namespace {
 
-// "a.b.c" from its end: the last part goes to the last target. Folders have no such parts, but dots in their names.
+// Splits "a.b.c" from its end: the last part is for the last target. Names in folders have no such parts, but may contain dots.
 HRESULT split(const TableWorkspace& workspace, const wchar_t* full, std::initializer_list<BSTR*> targets) {
     for (BSTR* target : targets) {
         if (!target) return E_POINTER;

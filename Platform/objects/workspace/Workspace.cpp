@@ -11,7 +11,7 @@ namespace workspaces {
 
 HRESULT Workspace::get_PathName(BSTR* name) { return guarded([&] { return answer(place.Path(), name); }); }
 HRESULT Workspace::get_Type(norvWorkspaceType* type) {
-    const WorkspaceKind* const kind = findKind(factory);  // none for those that other programs derive
+    const WorkspaceKind* const kind = findKind(factory);  // null for factories of other programs
     return answer(kind ? kind->type : norvWorkspaceLocalDatabase, type);
 }
 HRESULT Workspace::get_WorkspaceFactory(IWorkspaceFactory** result) {

@@ -1,4 +1,4 @@
-// Where rasters and tables are kept, told by the extension of the file or folder. Extensions and their factories stand here alone.
+// Kinds of workspaces, identified by the extension of the file or folder. Extensions and their factories are defined only here.
 #pragma once
 #include <span>
 #include "objects/workspace/codes.h"
@@ -8,17 +8,17 @@ inline namespace tessarin {
 
 namespace workspaces {
 
-struct WorkspaceKind {  // who opens such workspaces, and how their paths end
+struct WorkspaceKind {  // the factory that opens such workspaces, and the end of their paths
     GUID factory;
     const wchar_t* progId;
     const wchar_t* extension;  // empty: a folder, or memory
     norvWorkspaceType type;
-    bool splitsPaths = false;  // "x.jov/raster/band": a path through it names a raster and its band
+    bool splitsPaths = false;  // "x.jov/raster/band" identifies a raster and its band
 };
 std::span<const WorkspaceKind> kinds();
-const WorkspaceKind* findKind(const GUID& factory);  // null when it is none of ours
-const WorkspaceKind* findKindOfPath(const wchar_t* path);  // by its extension, in any letter case; null for folders of files
-const WorkspaceKind* findKind(const wchar_t* progId);  // also a class identifier, with and without ".1"
+const WorkspaceKind* findKind(const GUID& factory);  // null if no kind has this factory
+const WorkspaceKind* findKindOfPath(const wchar_t* path);  // by its extension, case-insensitive; null for folders of files
+const WorkspaceKind* findKind(const wchar_t* progId);  // with or without ".1"; also accepts a class identifier
 
 }
 

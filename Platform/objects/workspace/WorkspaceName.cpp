@@ -21,7 +21,7 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName, IN
                                                        IXMLSerialize, IJSONRasterSerialize> {
 public:
     String path, browseName, progId = L"norvDataSourcesRaster.RasterWorkspaceFactory", connection, nameString;
-    std::optional<FolderPath> place;  // of the workspace that told the path, which leads there from other folders too
+    std::optional<FolderPath> place;  // of the workspace that returned this name; its path stays valid if the working directory changes
     ComPtr<IPropertySet> properties;
 
     void copy(const WorkspaceName& other) {

@@ -11,7 +11,7 @@ inline namespace tessarin {
 
 namespace workspaces {
 
-// What all workspaces have in common.
+// The common base of all workspaces.
 class Workspace : public Implements<IWorkspace, IDataset> {
 public:
     Workspace(const FolderPath& place, const GUID& factory) : place(place), factory(factory) {}
@@ -63,10 +63,10 @@ public:
     HRESULT get_Literal(VARIANT value, int32_t kind, BSTR* text) override;
 
 protected:
-    HRESULT deleteTable(IDataset* dataset);  // S_FALSE when it is none of this workspace's
+    HRESULT deleteTable(IDataset* dataset);  // S_FALSE if it is not a table of this workspace
 };
 
-// A workspace of tables that has transactions.
+// A workspace with tables and transactions.
 class TransactionalWorkspace : public Implements<TableWorkspace, ITransactions, ITransactionOptions> {
 public:
     using Implements::Implements;
@@ -77,15 +77,15 @@ public:
     HRESULT put_AutoCommitInterval(int32_t edits) override { return edits < 0 ? E_INVALIDARG : S_OK; }
 };
 
-// The order of columns follows the list of sub-fields here.
+// Creates a query whose rows have their fields in the order of put_SubFields.
 ComPtr<IQueryDefinition> makeQueryDefinition(ITableWorkspace* workspace);
 
 ComPtr<IWorkspaceName> makeWorkspaceName(const FolderPath& place, const GUID& factory);  // a new one on every call
-String placeOf(IDatasetName* name);  // the path or database of its workspace; empty when it tells none
-// each made when it is asked for
+String placeOf(IDatasetName* name);  // the path or database of the name's workspace; empty if there is none
+// Next creates each name.
 ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const FolderPath& place, const GUID& factory);
 
-// One function a kind; failures leave null.
+// One function per kind; on failure, `workspace` is not set.
 HRESULT openRasterFolder(const String& folder, IWorkspace** workspace);
 HRESULT openTableFolder(const String& folder, const GUID& factory, IWorkspace** workspace);
 HRESULT openGeodatabase(const String& path, const GUID& factory, bool make, IWorkspace** workspace);  // the same object while it is open

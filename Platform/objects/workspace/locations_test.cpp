@@ -29,7 +29,7 @@ TEST(DataSourceCache, BelongsToItsThreadAndKeepsTheNewest) {
     EXPECT_EQ(cache->Lookup(Variant(L"a"), &found), S_FALSE);
     EXPECT_EQ(cache->Lookup(Variant(L"C"), &found), S_FALSE);
     EXPECT_EQ(cache->Lookup(Variant(L"c"), &found), S_OK);
-    cache->Clear();  // it held itself
+    cache->Clear();  // it contained itself
 }
 
 TEST(FileFinder, FindsByPatternInAnyLetterCase) {

@@ -51,7 +51,7 @@ HRESULT putTiles(IWorkspace* workspace, int32_t first, int32_t count, char value
     return S_OK;
 }
 
-// The first byte of every tile, after a look at its last one.
+// The first byte of each tile, or '?' for a damaged one.
 std::string tiles(IWorkspace* workspace, const wchar_t* first = L"0", const wchar_t* last = L"A") {
     std::string found;
     const auto rows = query<ITileRows>(table(workspace, L"fras_blk_dem"));
@@ -90,7 +90,7 @@ TEST_F(RasterAccess, ReadersGoOnWhileAnotherProcessWrites) {
     writer.await();
     auto workspace = open(file);
     ComPtr<ICursor> kept, search;
-    ASSERT_EQ(table(workspace.get(), L"fras_blk_dem")->Search(nullptr, VARIANT_TRUE, &kept), S_OK);  // keeps no writer out
+    ASSERT_EQ(table(workspace.get(), L"fras_blk_dem")->Search(nullptr, VARIANT_TRUE, &kept), S_OK);  // blocks no writer
     std::atomic<bool> done = false;
     std::atomic<int> reads = 0, failures = 0;
     std::vector<std::thread> readers;
@@ -100,7 +100,7 @@ TEST_F(RasterAccess, ReadersGoOnWhileAnotherProcessWrites) {
     writer.tell();
     writer.await();
     EXPECT_EQ(tiles(workspace.get()), "aaa");
-    EXPECT_EQ(table(workspace.get(), L"fras_blk_dem")->Search(nullptr, VARIANT_TRUE, &search), S_OK);  // and no writer keeps it out
+    EXPECT_EQ(table(workspace.get(), L"fras_blk_dem")->Search(nullptr, VARIANT_TRUE, &search), S_OK);  // and is not blocked by a writer
     done = true;
     for (std::thread& reader : readers) reader.join();
     EXPECT_GT(reads, 100);
@@ -140,7 +140,7 @@ TEST_F(RasterAccess, OtherThreadsReadTheLastFinishedState) {
         elsewhere([&] { EXPECT_EQ(putTiles(workspace.get(), 5, 1, 'd'), TABLE_E_LOCKED); });  // the writer may be waiting for this thread
         database.patience = std::chrono::seconds(60);
     }
-    EXPECT_EQ(tiles(workspace.get()), "aaa");  // taken back
+    EXPECT_EQ(tiles(workspace.get()), "aaa");  // rolled back
     EXPECT_FALSE(table(workspace.get(), L"fras_ras_second"));
 
     RasterChange whole(workspace.get());
@@ -207,7 +207,7 @@ TEST_F(RasterAccess, ARasterInUseIsNeitherDeletedNorRenamed) {
     EXPECT_EQ(document, L"<metadata/>");
     EXPECT_EQ(ReadRasterDocument(workspace.get(), L"dem", document), S_OK);
     EXPECT_TRUE(document.IsEmpty());
-    make(workspace.get());  // its indexes are named as those of the renamed tables were
+    make(workspace.get());  // its indexes get the names that those of the renamed tables had
     EXPECT_EQ(rename(L"fras_blk_dem", L"FRAS_BLK_DTM"), DATASET_E_EXISTS);
     EXPECT_EQ(deletion->DeleteByName(rasterName(workspace.get(), L"dtm").get()), S_OK);
     EXPECT_EQ(ReadRasterDocument(workspace.get(), L"dtm", document), S_OK);
@@ -295,7 +295,7 @@ TEST_F(RasterAccess, TheLogComesThoughOthersReadAndGoesWhenItIsOurs) {
     EXPECT_EQ(journalMode(file), "delete");
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
 
-    EXPECT_EQ(journalMode(file, "PRAGMA journal_mode = WAL"), "wal");  // as somebody else's program left it
+    EXPECT_EQ(journalMode(file, "PRAGMA journal_mode = WAL"), "wal");  // as another program left it
     EXPECT_EQ(tiles(open(file).get()), "aaab");
     EXPECT_EQ(journalMode(file), "wal");
 }

@@ -28,7 +28,7 @@ TEST(RasterFolders, CreateOpenListAndDelete) {
     create(workspace, L"b 'ü'.tif", L"TIFF");
     create(workspace, text(folder / "a.tif"), L"TIFF");
     create(workspace, L"gone.tif", L"TIFF", false);
-    EXPECT_FALSE(std::filesystem::exists(folder / "gone.tif"));  // nobody holds it any more
+    EXPECT_FALSE(std::filesystem::exists(folder / "gone.tif"));  // nothing uses it any more
 
     ComPtr<IRasterDataset> dataset;
     ASSERT_EQ(rasters->OpenRasterDataset(L"b 'ü'.tif"_bstr, &dataset), S_OK);
@@ -100,7 +100,7 @@ TEST(MemoryWorkspaces, KeepTheirRasters) {
     EXPECT_EQ(query<IRasterWorkspace>(workspace)->OpenRasterDataset(L"kept"_bstr, &dataset), DATASET_E_MISSING);
 }
 
-// The workspace fills a saved raster whatever class keeps it: here the one for memory.
+// The workspace fills a saved raster whatever class stores it: here the one for memory.
 TEST(Geodatabases, SaveRastersWithAllThatBelongsToThem) {
     TemporaryFolder folder;
     const auto workspace = testing_support::makeGeodatabase(folder.path());

@@ -93,7 +93,7 @@ TEST(Workspaces, AnswerWhatTheirKindAnswers) {
         EXPECT_EQ(answers, kind.answers) << String(kind.factory).ToUtf8();
         EXPECT_EQ(type, kind.type);
 
-        ComPtr<IName> full;  // opens the same place again
+        ComPtr<IName> full;  // opens the same workspace again
         ComPtr<IUnknown> again;
         ASSERT_EQ(query<IDataset>(workspace)->get_FullName(&full), S_OK);
         ASSERT_EQ(full->Open(&again), S_OK);
@@ -120,7 +120,7 @@ TEST(Workspaces, DeletedGeodatabasesLeaveNothingBehind) {
     makeTable(second, L"T");
     EXPECT_EQ(query<IDataset>(first)->Delete(), S_OK);
     EXPECT_EQ(query<IDataset>(second)->Delete(), S_OK);
-    EXPECT_LT(insertRows(table.get(), 1), 0);  // who still holds a table gets failures, not a crash
+    EXPECT_LT(insertRows(table.get(), 1), 0);  // whoever still uses a table gets failures, not a crash
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
@@ -196,7 +196,7 @@ TEST(Workspaces, StayWhereTheyWereOpened) {
         const auto saved = testing_support::stored(listed);
         const auto below = testing_support::openFolder("tiles/new");
         const auto savedBelow = testing_support::stored(nameOf(CLSID_RasterDatasetName, L"d.tif", below));
-        const auto around = testing_support::openFolder("../first/tiles");  // which leads there from both
+        const auto around = testing_support::openFolder("../first/tiles");  // resolves to the same folder from both
         const auto savedAround = testing_support::stored(nameOf(CLSID_RasterDatasetName, L"c.tif", around));
         dataset.reset();
         std::filesystem::rename(places[0], folder / "renamed");
@@ -357,7 +357,7 @@ TEST(Processes, ExcludeEachOtherTableByTable) {
     EXPECT_EQ(insertRows(open.get(), 5), S_OK);
     EXPECT_EQ(query<ITransactions>(workspace)->CommitTransaction(), S_OK);
     EXPECT_EQ(rowCount(busy.get()), 3);
-    writer.await();  // it lets go of the table after its transaction
+    writer.await();  // it releases the table after its transaction
     EXPECT_EQ(busy->Search(nullptr, VARIANT_TRUE, &cursor), S_OK);
     writer.tell();
     EXPECT_EQ(writer.end(), 0);

@@ -9,19 +9,19 @@
 
 inline namespace tessarin {
 
-inline constexpr size_t deepestXml = NestingLimit;   // elements inside each other
+inline constexpr size_t deepestXml = NestingLimit;   // nested elements
 
-// Null for text that is no XML, has no element, or nests too deep. Document type definitions and entities are never followed. The bytes may
-// have any coding: what is no Unicode has that of its declaration.
+// Null for text that is not XML, has no element, or is nested too deeply. Document type definitions and entities are never followed. The
+// bytes may have any encoding: unless they are Unicode, the declaration specifies it.
 std::shared_ptr<pugi::xml_document> parseXml(std::string_view bytes, unsigned options = pugi::parse_default);
 std::shared_ptr<pugi::xml_document> parseXml(const wchar_t* text, unsigned options = pugi::parse_default);
 
-bool isUtf8(std::string_view bytes);  // whatever the declaration says: many files carry an old one
+bool isUtf8(std::string_view bytes);  // ignores the encoding in the declaration, which is outdated in many files
 
 // UTF-8 without declaration; in one line, or indented.
 std::string treeText(const pugi::xml_node& tree, const char* indent = nullptr);
 
-bool isXmlName(std::string_view name);   // whether an element or attribute may be called so
+bool isXmlName(std::string_view name);   // whether an element or attribute may have this name
 std::string xmlName(const wchar_t* name);   // UTF-8
 inline String fromXml(const char* text) { return String(text); }
 std::string_view localName(std::string_view qualified);   // after the prefix

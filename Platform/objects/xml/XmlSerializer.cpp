@@ -22,7 +22,7 @@ HRESULT createByName(const wchar_t* name, ComPtr<IUnknown>& object) {
     return HxCreateInstance(clsid, object);
 }
 
-// Objects without XML persistence go as a holder.
+// Objects without XML persistence are written as a holder.
 ComPtr<IUnknown> writableForm(IUnknown* object) {
     if (query<IXMLSerialize>(object)) return object;
     ComPtr<IXMLHolder> holder;
@@ -49,7 +49,7 @@ public:
         const wchar_t* name = persist && persist->GetClassID(&clsid) >= 0 ? ClassName(clsid) : nullptr;
         return name ? data->put_TypeName(const_cast<BSTR>(name)) : E_FAIL;
     }
-    // The element's own type wins over the one that is expected.
+    // The element's own type takes precedence over typeName.
     static HRESULT read(const Document& document, const pugi::xml_node& element, const wchar_t* typeName, ComPtr<IUnknown>& object) {
         const NestingLevel level;
         if (level.isTooDeep()) return E_FAIL;
@@ -146,7 +146,7 @@ private:
         ~NestingLevel() { --depth; }
         bool isTooDeep() const { return depth > int(deepestXml) || objects > mostObjects; }
     private:
-        static constexpr int mostObjects = 200000;  // a text cannot refer back: lists that hold one another twice would never end
+        static constexpr int mostObjects = 200000;  // XML has no references: lists that hold the next one twice are practically endless
         static inline thread_local int depth = 0, objects = 0;
     };
 
@@ -236,7 +236,7 @@ public:
     HRESULT Indent() override { isIndented = true; return S_OK; }
 
 private:
-    static constexpr unsigned parseOptions = pugi::parse_default | pugi::parse_ws_pcdata_single;   // a text of blanks stays one
+    static constexpr unsigned parseOptions = pugi::parse_default | pugi::parse_ws_pcdata_single;   // keeps strings of spaces
 
     static HRESULT readDocument(const std::shared_ptr<pugi::xml_document>& tree, IUnknown** object) {
         if (!tree) return E_FAIL;

@@ -15,7 +15,7 @@ public:
         return guarded([&] {
             bytes = text ? String816Helper::convert(text) : std::string();
             position = 0;
-            // The text is kept as UTF-8, whatever coding its declaration speaks of.
+            // The text is stored as UTF-8, whatever encoding its declaration specifies.
             const size_t end = bytes.compare(0, 5, "<?xml") == 0 ? bytes.find("?>") : std::string::npos;
             if (end != std::string::npos && bytes.substr(0, end).find("encoding") != std::string::npos)
                 bytes.replace(0, end + 2, "<?xml version=\"1.0\" encoding=\"UTF-8\"?>");
@@ -72,7 +72,7 @@ public:
     }
 
 private:
-    String decoded() const {   // files may be coded otherwise; the parser knows how
+    String decoded() const {   // files may have other encodings, which the parser recognises
         const std::string_view view = bytes;
         if (isUtf8(view)) return String816(view.starts_with("\xEF\xBB\xBF") ? view.substr(3) : view);
         const auto document = parseXml(view, pugi::parse_full | pugi::parse_ws_pcdata);

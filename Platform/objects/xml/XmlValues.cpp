@@ -12,7 +12,7 @@ inline namespace tessarin {
 namespace {
 
 struct TypeName { VARTYPE type; const char* name; };
-// The names of XML Schema where it has the type. Numbers in pairs are those of complex pixels.
+// The names of XML Schema, if it has the type. Pairs of numbers are complex pixel values.
 constexpr TypeName typeNames[] = {{VT_EMPTY, "norv:Empty"},
                                   {VT_NULL, "norv:Null"},
                                   {VT_I1, "xs:byte"},
@@ -119,7 +119,7 @@ std::string_view trimmed(const char* text) {
     const size_t first = view.find_first_not_of(" \t\r\n");
     return first == std::string_view::npos ? std::string_view() : view.substr(first, view.find_last_not_of(" \t\r\n") - first + 1);
 }
-// The next word of a text that words are taken from.
+// Removes the next word from the text, and returns it.
 std::string_view nextWord(std::string_view& text) {
     const size_t start = std::min(text.find_first_not_of(" \t\r\n"), text.size()),
                  end = std::min(text.find_first_of(" \t\r\n", start), text.size());
@@ -164,7 +164,7 @@ HRESULT writeArray(pugi::xml_node element, const VARIANT& value) {
     return S_OK;
 }
 
-// The size is told by the document, so memory is taken only for elements that are there.
+// The size comes from the document, so it is checked against the content before memory is allocated.
 HRESULT readArray(const pugi::xml_node& element, Variant& value) {
     const TypeName* known = byName(element.attribute("of").value());
     if (!known) return E_FAIL;

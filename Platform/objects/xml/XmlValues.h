@@ -1,4 +1,4 @@
-// Values of every type as text of an XML element, and back.
+// Converts values of any type to the text of an XML element, and back.
 #pragma once
 #include <string_view>
 #include <pugixml.hpp>
@@ -6,12 +6,12 @@
 
 inline namespace tessarin {
 
-// The element's xsi:type, under whatever prefix; empty when it has none.
+// The element's xsi:type, with any prefix; empty if it has none.
 std::string_view typeOf(const pugi::xml_node& element);
 
-// Writes the type (xsi:type) and content of a value; an object as the Base64 of its saved bytes. E_INVALIDARG for what has no text form.
+// Writes the type (xsi:type) and content of a value; an object as the Base64 of its saved bytes. E_INVALIDARG for values without text form.
 HRESULT writeXmlValue(pugi::xml_node element, const VARIANT& value);
-// S_FALSE when the element's type is none of a plain value: it is an object then, or has no type and is text.
+// S_FALSE if the element does not have the type of a plain value: it is then an object, or text without a type.
 HRESULT readXmlValue(const pugi::xml_node& element, Variant& value);
 
 }

@@ -6,8 +6,8 @@
 inline namespace tessarin {
 
 // Namespaces of our types. Reading accepts each of them.
-inline constexpr const wchar_t* c_xml_ns_norv_92 = L"urn:norv:9.2";         // of the first version that knows the transforms
-// of the first version that knows the names, functions and arguments
+inline constexpr const wchar_t* c_xml_ns_norv_92 = L"urn:norv:9.2";         // of the first version that supports the transforms
+// of the first version that supports the names, functions and arguments
 inline constexpr const wchar_t* c_xml_ns_norv_10 = L"urn:norv:10";
 // the current one, in which documents are written
 inline constexpr BSTR c_bstr_xml_ns_norv = L"urn:norv:10"_bstr;
@@ -24,7 +24,7 @@ struct IXMLSerialize : IUnknown {
     virtual HRESULT Serialize(IXMLSerializeData* data) = 0;
     virtual HRESULT Deserialize(IXMLSerializeData* data) = 0;
 };
-// Tells in which version an object can be read first.
+// The first version that can read an object.
 struct IXMLVersionSupport : IUnknown {
     static constexpr GUID iid = "{A034E1C4-B9CF-4FDA-A06B-1D4D3CF71FC1}"_guid;
     virtual HRESULT get_MinNamespaceSupported(BSTR* name) = 0;              // such as c_xml_ns_norv_10
@@ -33,67 +33,67 @@ struct IXMLVersionSupport : IUnknown {
 // The element that an object writes itself to, or reads itself from. Its children keep the order of adding.
 struct IXMLSerializeData : IUnknown {
     static constexpr GUID iid = "{BC34E7A1-A3AB-4BAB-B017-841057CB1F35}"_guid;
-    // Of the element itself. An object that puts none has the name of its class.
+    // The type of the element itself; by default the name of the object's class.
     virtual HRESULT put_TypeName(BSTR name) = 0;
     virtual HRESULT put_TypeNamespace(BSTR name) = 0;
     virtual HRESULT get_DocumentNamespace(BSTR* name) = 0;
     virtual HRESULT AddString(BSTR name, BSTR text) = 0;
-    virtual HRESULT AddValue(BSTR name, VARIANT value) = 0;                 // of any type; an object may come back in an IXMLHolder
+    virtual HRESULT AddValue(BSTR name, VARIANT value) = 0;                 // of any type; an object may be read back as an IXMLHolder
     virtual HRESULT AddObject(BSTR name, IUnknown* object) = 0;             // the object writes itself; null: an empty element
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT Find(BSTR name, int32_t* index) = 0;                    // -1 and S_OK when there is none
     virtual HRESULT GetString(int32_t index, BSTR* text) = 0;
     virtual HRESULT GetValue(int32_t index, VARIANT* value) = 0;
-    // The type that the element names goes before the given one. Null and S_OK for an empty element.
+    // typeName: used if the element specifies no type; typeNamespace is ignored. Null and S_OK for an empty element without a type.
     virtual HRESULT GetObject(int32_t index, BSTR typeName, BSTR typeNamespace, IUnknown** object) = 0;
 };
 
-// A document in memory. The object is an IStream, too.
+// A document in memory. The object also implements IStream.
 struct IXMLStream : IUnknown {
     static constexpr GUID iid = "{25064175-8A2E-4B14-B02A-7916534D7479}"_guid;
     virtual HRESULT LoadText(BSTR text) = 0;
     virtual HRESULT LoadFile(BSTR path) = 0;                                // OBJECT_E_FILE when it cannot be read
     virtual HRESULT SaveText(BSTR* text) = 0;
     virtual HRESULT SaveFile(BSTR path) = 0;
-    virtual HRESULT Reset() = 0;                                            // reading begins anew
+    virtual HRESULT Reset() = 0;                                            // reading restarts at the beginning
 };
 inline constexpr GUID CLSID_XMLStream = "{D761658D-1937-4A3F-BD6C-7EFDBE3A1DC9}"_guid;
 
-// Where an IXMLSerializer writes to.
+// The output of an IXMLSerializer.
 struct IXMLWriter : IUnknown {
     static constexpr GUID iid = "{FD31A2ED-7A06-4AC1-8925-8C3781D55C12}"_guid;
     virtual HRESULT put_Stream(IStream* stream) = 0;
-    // whether the document begins with an XML declaration; true at birth
+    // whether the document begins with an XML declaration; true by default
     virtual HRESULT put_Header(VARIANT_BOOL write) = 0;
 };
 inline constexpr GUID CLSID_XMLWriter = "{E6570C69-BB17-40AB-8D5D-072607945C91}"_guid;
 
-// Where an IXMLSerializer reads from.
+// The input of an IXMLSerializer.
 struct IXMLReader : IUnknown {
     static constexpr GUID iid = "{0CC75D54-5693-4DE5-8996-04361D739DB6}"_guid;
     virtual HRESULT put_Stream(IStream* stream) = 0;                        // from its current position on
 };
 inline constexpr GUID CLSID_XMLReader = "{EAE29B05-D4F8-4BCB-96F4-51C6455AF79F}"_guid;
 
-// Writes objects as XML documents, and reads them back: what has no XML form, such as a point or a spatial reference, as an IXMLHolder,
-// whose get_Object gives the object. options may be null and change nothing.
+// Writes objects as XML documents, and reads them back. Objects without XML form, such as points and spatial references, are read back as
+// an IXMLHolder, whose get_Object returns the object. options may be null and have no effect.
 struct IXMLSerializer : IUnknown {
     static constexpr GUID iid = "{C75C4BFD-891D-411B-B2EF-E121DF94E34A}"_guid;
-    // An empty or null namespace is the current one.
+    // documentNamespace: null or empty for the current one.
     virtual HRESULT WriteObject(IXMLWriter* writer, IPropertySet* options, BSTR elementName, BSTR documentNamespace, IUnknown* object) = 0;
     virtual HRESULT ReadObject(IXMLReader* reader, IUnknown** object) = 0;
-    // Any stored object; dataset names, too ("<XmlRasterDataset …").
+    // Reads any stored object, including dataset names ("<XmlRasterDataset …").
     virtual HRESULT LoadFromText(BSTR xml, IPropertySet* options, IUnknown* reserved, IUnknown** object) = 0;
 };
-// Belongs to the serializer: its one option.
+// The only option of the serializer, which implements this interface.
 struct IXMLSerializerOption : IUnknown {
     static constexpr GUID iid = "{8FD0249A-4504-4087-AAF7-BBEA1A2DB0FB}"_guid;
-    virtual HRESULT Indent() = 0;                                           // writes lines and indentation, for people
+    virtual HRESULT Indent() = 0;                                           // writes line breaks and indentation, for people
 };
 inline constexpr GUID CLSID_XMLSerializer = "{4FE5C28E-35E6-403F-8431-E16B1F99AE4E}"_guid;
 
-// Carries an object that has no XML form: its element has the bytes that SaveObject writes, as Base64. What is read as such an element
-// answers IObjectReference, which leads to the object.
+// Holds an object that has no XML form: its element contains the bytes written by SaveObject, as Base64. It also implements
+// IObjectReference, whose get_Object returns the object.
 struct IXMLHolder : IUnknown {
     static constexpr GUID iid = "{7301D1C5-6536-4077-949A-E4B3F33D93F4}"_guid;
     virtual HRESULT get_Object(IUnknown** object) = 0;                      // null and S_OK when it holds none
@@ -101,7 +101,7 @@ struct IXMLHolder : IUnknown {
 };
 inline constexpr GUID CLSID_XMLHolder = "{A46FE3EC-8CA9-446D-AA99-186956DD11E9}"_guid;
 
-// The names under which classes are known in XML: "StretchFunction", "RasterFunctionArguments". RegisterClass gives a class its name.
+// The names of classes in XML: "StretchFunction", "RasterFunctionArguments". RegisterClass gives a class its name.
 struct IXMLTypeMapper : IUnknown {
     static constexpr GUID iid = "{4C9B3147-F49D-410B-BFE4-826C8219C5FE}"_guid;
     virtual HRESULT CreateObject(BSTR typeName, BSTR typeNamespace, IUnknown** object) = 0;   // REGDB_E_CLASSNOTREG when there is none
