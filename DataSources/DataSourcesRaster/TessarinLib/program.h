@@ -1,4 +1,4 @@
-// What a program on this library begins with. A call that fails ends in an exception that says why and where, and objects come in a line:
+// For programs that use this library: check() throws the reason and the source line of a failed call, and create() makes an object:
 //
 //     const auto corner = create<IPnt>(CLSID_Pnt);
 //     check(raster->Read(corner.get(), block.get()));
@@ -15,7 +15,7 @@ inline namespace tessarin {
 
 struct SourceLine { const char* file; int line; };
 
-// Error() is the code that the call answered.
+// Error() is the HRESULT that the call returned.
 class CallFailed final : public ComError {
 public:
     explicit CallFailed(HRESULT code) : ComError(code), text(reasonFor(code) + ' ' + ComError::what()) {}
@@ -29,7 +29,7 @@ private:
         ComPtr<IErrorInfo> info;
         GetErrorInfo(0, &info);
         ERRORINFO newest{};
-        const auto records = query<IErrorRecords>(info);  // may still tell of an earlier call
+        const auto records = query<IErrorRecords>(info);  // may still describe an earlier call
         BString reason;
         if (records && SUCCEEDED(records->GetBasicErrorInfo(0, &newest)) && newest.hrError == code) info->GetDescription(&reason);
         return (reason.IsEmpty() ? RasterUtil::LoadErrorString(code) : String(reason)).ToUtf8();
@@ -37,8 +37,8 @@ private:
     std::string text;
 };
 
-// Throws for a failure. S_FALSE is none: nothing was found, or there was nothing to do. Callers leave out where they stand: the compiler
-// fills it in.
+// Throws CallFailed for a failure code. S_FALSE is not a failure: nothing was found, or there was nothing to do. Callers omit `caller`:
+// the compiler fills in their source line.
 inline void check(HRESULT result, SourceLine caller = {__builtin_FILE(), __builtin_LINE()}) {
     if (FAILED(result)) throw CallFailed(result, caller);
 }
@@ -49,7 +49,7 @@ template <class T> ComPtr<T> create(const GUID& clsid, SourceLine caller = {__bu
     return object;
 }
 
-// The object's other interface, which it has to answer.
+// Another interface of the object. Throws if the object does not support it.
 template <class T, class O> ComPtr<T> need(const O& object, SourceLine caller = {__builtin_FILE(), __builtin_LINE()}) {
     auto other = query<T>(object);
     if (!other) throw CallFailed(E_NOINTERFACE, caller);

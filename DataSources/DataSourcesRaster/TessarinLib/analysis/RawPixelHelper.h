@@ -6,12 +6,12 @@
 
 inline namespace tessarin {
 
-// Keeps the raw pixels of a collection's bands cached as long as it lives. Ends at the first band that has none; a band that refuses is
-// left out.
+// Keeps the raw pixels of a collection's bands cached during its lifetime. Stops at the first band without raw pixels; bands that provide
+// no cache are skipped.
 class TESSARIN_API RawPixelHelper {
 public:
     explicit RawPixelHelper(IRasterBandCollection* bands);
-    ~RawPixelHelper();  // what the thread knows of the last error stays
+    ~RawPixelHelper();  // preserves the thread's error information
     RawPixelHelper(const RawPixelHelper&) = delete;
     RawPixelHelper& operator=(const RawPixelHelper&) = delete;
 

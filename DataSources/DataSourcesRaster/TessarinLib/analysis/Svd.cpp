@@ -10,7 +10,7 @@ namespace {
 
 double sign(double a, double b) { return b < 0 ? -std::abs(a) : std::abs(a); }
 
-// Turns two columns by the angle with cosine c and sine s.
+// Rotates two columns by the angle with cosine c and sine s.
 void rotate(SvdMatrix& matrix, int32_t first, int32_t second, double c, double s) {
     for (int32_t row = 0; row < matrix.GetHeight(); ++row) {
         double &a = matrix(row, first), &b = matrix(row, second);
@@ -20,8 +20,8 @@ void rotate(SvdMatrix& matrix, int32_t first, int32_t second, double c, double s
     }
 }
 
-// A column or row from its diagonal (or the entry beside it) on: becomes the reflection that clears all but the first entry, which is
-// answered.
+// Replaces a column or row, from its diagonal (or the entry next to it) on, by the reflection that clears all but the first entry, and
+// returns that entry.
 template <class Entry, class Apply> double reflect(int32_t first, int32_t end, const Entry& entry, const Apply& apply) {
     double scale = 0, squares = 0;
     for (int32_t k = first; k < end; ++k) scale += std::abs(entry(k));
@@ -37,7 +37,7 @@ template <class Entry, class Apply> double reflect(int32_t first, int32_t end, c
     return scale * g;
 }
 
-// a becomes bidiagonal: its diagonal goes to w, what stands above it to `upper`. The reflections stay in a.
+// a becomes bidiagonal: its diagonal is moved to w, the entries above it to `upper`. The reflections stay in a.
 double makeBidiagonal(SvdMatrix& a, std::vector<double>& w, std::vector<double>& upper) {
     const int32_t m = a.GetHeight(), n = a.GetWidth();
     double norm = 0;
@@ -166,9 +166,9 @@ bool Svd::svdcmp(SvdMatrix& a, std::vector<double>& w, SvdMatrix& v) const {
 
     for (int32_t k = n - 1; k >= 0; --k)
         for (int32_t iteration = 1;; ++iteration) {
-            int32_t l = k;  // the block from l to k stands for itself
+            int32_t l = k;  // the block from l to k is independent
             while (l > 0 && !isNothing(upper[size_t(l)]) && !isNothing(w[size_t(l) - 1])) --l;
-            if (l > 0 && !isNothing(upper[size_t(l)])) {  // a singular value of 0 before it: take the entry beside it away
+            if (l > 0 && !isNothing(upper[size_t(l)])) {  // a singular value of 0 before it: eliminate the entry next to it
                 double c = 0, s = 1;
                 for (int32_t i = l; i <= k; ++i) {
                     const double f = s * upper[size_t(i)];

@@ -40,7 +40,7 @@ void landTrendr(benchmark::State& state) {
 }
 BENCHMARK(landTrendr);
 
-// Only the lines that the search for nine vertices needs when each round fits all segments anew: 36 to rate them, 8 to split them.
+// Only the line fits that the search for nine vertices needs if each round fits all segments again: 36 to rate them, 8 to split them.
 void linesOfLandTrendrWithMatrices(benchmark::State& state) {
     const Forest forest;
     for (auto _ : state)

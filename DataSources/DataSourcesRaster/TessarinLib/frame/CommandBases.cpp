@@ -60,7 +60,7 @@ HRESULT BasicCommand::Execute(VARIANT*) { return E_NOTIMPL; }
 HRESULT BasicCommand::get_TrackCancel(IDCTrackCancel** object) { return tracker.copyTo(object); }
 HRESULT BasicCommand::putref_TrackCancel(IDCTrackCancel* object) { tracker = object; return S_OK; }
 
-HRESULT BasicCommand::IsDirty() { return -1; }  // neither yes nor no: a derived command that changes answers for itself
+HRESULT BasicCommand::IsDirty() { return -1; }  // unknown: derived commands that can change override this
 HRESULT BasicCommand::GetSizeMax(ULARGE_INTEGER*) { return E_NOTIMPL; }
 
 HRESULT BasicCommand::Save(IStream* stream, BOOL) {
@@ -106,7 +106,7 @@ HRESULT BasicCommand::GetDataset(VARIANT value, const wchar_t* key, bool memoize
         RasterUtil::GetCompleteName(source.get(), &text);
         const Variant cacheKey(text);
         ComPtr<IUnknown> opened;
-        const bool isShared = !text.IsEmpty();  // names without a text cannot be told apart
+        const bool isShared = !text.IsEmpty();  // empty names do not identify a dataset
         if (!isShared || Get(cacheKey, &opened) != S_OK || !opened) {
             RETURN_IF_FAILED(source->Open(&opened));
             if (memoize && isShared) Add(cacheKey, opened.get());

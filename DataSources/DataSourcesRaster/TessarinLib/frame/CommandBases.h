@@ -1,11 +1,11 @@
-// Bases from which modules derive persistable objects, raster commands and pixel filters. They leave the identity of an object open.
+// Base classes of persistable objects, raster commands and pixel filters in modules. Derived classes implement IUnknown (see ComObject).
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// Tells which versions of documents can hold an object.
+// Specifies in which document versions an object can be stored.
 class TESSARIN_API BasicDocumentVersionSupport : public Implements<IDocumentVersionSupport> {
 public:
     explicit BasicDocumentVersionSupport(norvVeltisVersion oldest) : oldestVersion(oldest) {}
@@ -17,19 +17,20 @@ private:
     norvVeltisVersion oldestVersion;
 };
 
-// Opened datasets that commands and block-wise operations share, by their complete names. When any of these ends, it is emptied for all.
+// A process-wide cache of open datasets for commands and block-wise operations, by complete name. Emptied whenever a command is destroyed
+// or an operation is done.
 struct TESSARIN_API CommandCache {
-    static HRESULT Get(const Variant& key, IUnknown** object);  // S_FALSE and null when it is not there
-    static HRESULT Add(const Variant& key, IUnknown* object);  // S_FALSE for objects that do not want to be kept
-    static HRESULT Remove(const Variant& key);  // S_FALSE when it is not there
+    static HRESULT Get(const Variant& key, IUnknown** object);  // S_FALSE and null if it is not cached
+    static HRESULT Add(const Variant& key, IUnknown* object);  // S_FALSE for objects that must not be cached
+    static HRESULT Remove(const Variant& key);  // S_FALSE if it is not cached
     static HRESULT RemoveAll();
 };
 
-// A named, numbered command with one argument. It cannot execute: derived ones do.
+// A command with a name, an ID and one argument. Execute returns E_NOTIMPL: derived classes implement it.
 class TESSARIN_API BasicCommand : public Implements<BasicDocumentVersionSupport, IRasterCommand3, IPersistStream> {
 public:
     explicit BasicCommand(norvVeltisVersion oldest) : Implements(oldest) {}
-    ~BasicCommand() override;  // the end of any command empties the command cache for all
+    ~BasicCommand() override;  // destroying any command empties the command cache for all
 
     HRESULT get_Name(BSTR* text) override;
     HRESULT get_ID(int32_t* number) override;
@@ -48,8 +49,8 @@ public:
     HRESULT GetSizeMax(ULARGE_INTEGER* size) override;
 
 protected:
-    // The dataset that an argument stands for: itself, a name to open, or the value under a key of a property set. Opened ones are shared
-    // between commands through the command cache, and added to it when asked to.
+    // value: a dataset, its name, or a property set that contains one of these as `key`. A name is opened unless the command cache contains
+    // its dataset; with `memoize`, the opened dataset is added to the cache.
     HRESULT GetDataset(VARIANT value, const wchar_t* key, bool memoize, IDataset** dataset);
     HRESULT GetDataset(VARIANT value, const wchar_t* key, IDataset** dataset);
     HRESULT GetDataset(VARIANT value, IDataset** dataset);  // key "Raster"
@@ -65,7 +66,7 @@ private:
     ComPtr<IDCTrackCancel> tracker;
 };
 
-// A pixel filter without its filtering: kernel size, centre and access mode. It is not stored: GetClassID, Load and Save answer E_NOTIMPL.
+// Base of pixel filters: kernel size, centre and access mode. Not persistable: GetClassID, Load and Save return E_NOTIMPL.
 class TESSARIN_API BasicFilter : public Implements<IPixelFilter, IPersistStream, IDocumentVersionSupport, IFilterAccess> {
 public:
     virtual ~BasicFilter() = default;

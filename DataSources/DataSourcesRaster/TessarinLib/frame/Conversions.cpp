@@ -17,7 +17,7 @@ double ToDouble(const VARIANT& value, double fallback) {
 }
 
 HRESULT VariantToText(VARIANT* text, const VARIANT* value) {
-    // Days from 30 December 1899: around the years 100 to 9999, and the beginning of 1601, before which FormatDate has no text.
+    // Days since 30 December 1899: those just outside the years 100 to 9999, and the first of 1601, before which FormatDate has no result.
     constexpr double firstDay = -657435, afterLastDay = 2958466, year1601 = -109205;
     if (!text || !value) return E_INVALIDARG;
     if (value->vt != VT_DATE || (value->date > firstDay && value->date < year1601))

@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Addresses of protected data carry their key behind the "?", or user and password before the host.
+// URLs of protected data contain a key after the "?", or user and password before the host.
 String withoutKeys(String text) {
     for (int32_t at = text.Find(L"://"); at >= 0; at = text.Find(L"://", at + 3)) {
         int32_t query = at, end = at, host = at + 3;

@@ -1,4 +1,4 @@
-// Failing operations leave a message for the user; every code of the family has its text.
+// Error messages for users. Every error code of the product family has a message.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -7,8 +7,8 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-// Each answers hr, whatever became of the report, so that a failing operation can return the call itself. A description takes the place of
-// the code's own text, and the detail follows in brackets. Keys and passwords in addresses are left out.
+// All overloads report an error and return hr, even if the report fails, so that operations can `return ChainError(hr, …)`. `description`
+// replaces the message of the code; `detail` follows in square brackets. Keys and passwords in URLs are removed.
 TESSARIN_API HRESULT ChainError(ILog* log, int32_t logCode, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description,
                                 const wchar_t* detail);
 TESSARIN_API HRESULT ChainError(ILog* log, HRESULT hr, const GUID& iid, const wchar_t* source);
@@ -21,12 +21,12 @@ TESSARIN_API HRESULT ChainError(HRESULT hr, const GUID& iid, const wchar_t* sour
 TESSARIN_API HRESULT ClearErrors();
 
 TESSARIN_API String LoadErrorString(HRESULT hr, bool noSystemMessage = false);  // empty for an unknown code
-// Texts of the library, by number.
+// Identifiers of strings in the library's resources.
 enum TextIdentifier : uint32_t {
     SchemaLockText = 20, SchemaLockOnText = 21, DatasetLockText = 30, ReadText = 37, WriteText = 38,
     ErrorCodeText = 40, SavingText = 100, NoAnalysisText = 453,
 };
-TESSARIN_API String LoadStringW(uint32_t identifier);  // empty when missing
+TESSARIN_API String LoadStringW(uint32_t identifier);  // empty if there is no such string
 
 }
 

@@ -7,15 +7,15 @@ inline namespace tessarin {
 
 namespace Tessarin {
 
-// Is told what GDAL reports, once it is registered with the GDALMessageDispatcher.
+// Receives GDAL's messages while it is registered with the GDALMessageDispatcher.
 class TESSARIN_API GDALMessageReceiver {
 public:
     virtual ~GDALMessageReceiver() = default;
     virtual void HandleMessage(const String& text, int severity) = 0;  // 1 error, 2 warning
 };
 
-// Hands what GDAL reports of the library's work with files to everybody registered, in the order of registration. Any thread; receivers
-// register no others from HandleMessage.
+// Passes the messages that GDAL reports while the library works with files to all registered receivers, in the order of registration.
+// Thread-safe. Receivers must not register others from HandleMessage.
 class TESSARIN_API GDALMessageDispatcher {
 public:
     static GDALMessageDispatcher& GetInstance();
@@ -24,11 +24,11 @@ public:
     void Dispatch(const String& text, int severity);
 
 private:
-    std::recursive_mutex mutex;  // a receiver may itself call what makes GDAL report
+    std::recursive_mutex mutex;  // a receiver may itself cause GDAL messages
     std::vector<GDALMessageReceiver*> receivers;
 };
 
-// Writes into the messages of a tool run.
+// Adds GDAL's messages to those of a geoprocessing tool.
 class TESSARIN_API GPGDALMessageReceiver : public GDALMessageReceiver {
 public:
     explicit GPGDALMessageReceiver(IGPMessages* messages) : messages(messages) {}
@@ -37,7 +37,7 @@ private:
     ComPtr<IGPMessages> messages;
 };
 
-// Adds what GDAL reports to the messages of a tool run until the end of the scope.
+// Adds GDAL's messages to those of a geoprocessing tool until the end of the scope.
 class TESSARIN_API GPGDALHookHelper {
 public:
     explicit GPGDALHookHelper(IGPMessages* messages) : receiver(messages) { GDALMessageDispatcher::GetInstance().Register(&receiver); }

@@ -10,17 +10,17 @@ inline namespace tessarin {
 
 namespace {
 
-// Settings beside those of the formats, which are named by checksums: how old the file of formats was, and the version of the catalogue.
-// When either is out of date, the lists are merged anew.
+// Settings other than those of the formats, which are named by checksums: the time of the format file, and the version of the catalogue.
+// If either is out of date, the lists are merged again.
 constexpr wchar_t stampSetting[] = L"0x00", versionSetting[] = L"0x01", separators[] = L" ,;.*";
 constexpr wchar_t onOpening[] = L" on=\"", nameOpening[] = L" nm=\"", templateOpening[] = L" ex=\"";
-constexpr size_t extensionLength = 8;  // longer ones are told by their beginning
+constexpr size_t extensionLength = 8;  // longer ones are identified by their beginning
 
 struct Formats {
-    HxCriticalSection lock;  // taken before the settings' own
+    HxCriticalSection lock;  // acquired before that of the settings
     std::vector<uint32_t> titles;
     std::vector<std::wstring> extensions;  // of active formats
-    std::unordered_set<std::wstring> known;  // the same, to look up
+    std::unordered_set<std::wstring> known;  // the same, for look-up
     enum { Unknown, On, Off } checking = Unknown;
 };
 Formats& formats() {
@@ -46,7 +46,7 @@ struct Format {
     uint32_t checksum = 0;
 };
 
-// The formats that take part. One that needs a template and has none cannot be told by anything.
+// The formats that take part, except those that need an extension template but have none: nothing would identify them.
 std::vector<Format> listFormats(IRasterFormatEnumeration* all) {
     std::vector<Format> list;
     int32_t count = 0;
@@ -117,7 +117,7 @@ void readList(IRasterFormatRegistration* registration) {
     }
 }
 
-// New formats become active; those known already keep what the user chose; those that are gone lose their setting.
+// Activates new formats, keeps the user's choice for known ones, and deletes the settings of formats that no longer exist.
 void mergeList(const std::vector<Format>& list, int32_t version) {
     for (const Format& format : list) {
         RasterFormatString entry, chosen;
@@ -125,7 +125,7 @@ void mergeList(const std::vector<Format>& list, int32_t version) {
         entry.SetCrc32(format.checksum);
         if (readEntry(format.checksum, chosen)) {
             entry = chosen;
-            if (String(format.extensions).BeginsWithNoCase(chosen.Template() + L";")) {  // the format has learnt further ones
+            if (String(format.extensions).BeginsWithNoCase(chosen.Template() + L";")) {  // the format now has further extensions
                 entry.SetTemplate(format.extensions);
                 entry.ToRegistry();
             }
@@ -143,7 +143,7 @@ void mergeList(const std::vector<Format>& list, int32_t version) {
     settings().SetDword(versionSetting, uint32_t(version), false);
 }
 
-// Everything that reads the lists holds this.
+// Must exist while the lists are read: locks them, and fills them if they are empty.
 class Reading {
 public:
     Reading() : lock(formats().lock) {

@@ -1,5 +1,5 @@
-// The raster formats that can be read, and the extensions by which a path is taken for a raster. The user's choice of active formats is
-// kept among the settings.
+// The raster formats that can be read, and the file extensions by which a path is recognised as a raster. The user's choice of active
+// formats is stored in the settings.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -14,12 +14,12 @@ public:
     RasterFormatString& operator=(const wchar_t* text);  // keeps the checksum
     operator const wchar_t*() const { return text; }
 
-    bool Validate() const;  // exactly the three attributes
-    String GetValue(const wchar_t* opening) const;  // of the attribute that opens so: L" nm=\""
+    bool Validate() const;  // whether it has exactly the attributes on, nm and ex
+    String GetValue(const wchar_t* opening) const;  // the value after `opening`, such as L" nm=\""
     bool Active() const;
     String Name() const;
     String Template() const;  // the extensions: "*.tif;*.tiff"
-    String Extension() const;  // this and the next read attributes that no valid entry has
+    String Extension() const;  // Extension and Attributes read attributes that no valid entry has
     uint32_t Attributes() const;
 
     void SetActive(bool active);
@@ -29,7 +29,7 @@ public:
     void SetCrc32(uint32_t checksum) { crc = checksum; }
 
     void ToRegistry() const;
-    bool FromRegistry(int32_t index);  // from 1, in the order of the formats
+    bool FromRegistry(int32_t index);  // index: 1 to GetRasterFormatCount()
 
 private:
     String text;
@@ -42,9 +42,9 @@ TESSARIN_API void GetRasterExtensions(BSTR* extensions);  // "<info>|<dir>|xml|t
 TESSARIN_API int32_t CheckExt(const wchar_t* extension, int32_t length);
 TESSARIN_API int32_t CompareTitles(const wchar_t* title);  // 1 if there is a format with this title
 TESSARIN_API int32_t GetRasterFormatCount();
-TESSARIN_API void SetExtChecking(bool on);  // whether extensions decide, or the files' content
+TESSARIN_API void SetExtChecking(bool on);  // true: raster files are recognised by extension; false: also by content
 TESSARIN_API bool IsExtCheckingEnabled();
-TESSARIN_API void RebuildDLLFormats(int32_t reset);  // non-zero: every format becomes active again
+TESSARIN_API void RebuildDLLFormats(int32_t reset);  // reset != 0: reads the list of formats again and activates all of them
 TESSARIN_API bool Replace(String& text, const String& from, const String& to);  // the first occurrence
 
 }

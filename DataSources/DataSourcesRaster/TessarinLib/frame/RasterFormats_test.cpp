@@ -22,7 +22,7 @@ struct Format final : ComObject<Format, IRasterFormat> {
 
 std::vector<std::pair<const wchar_t*, const wchar_t*>> known;
 
-// Answers for the formats above, whatever this machine can read.
+// Reports the formats above, whatever this machine can read.
 struct Catalogue final : ComObject<Catalogue, IRasterFormatEnumeration, IRasterFormatRegistration> {
     HRESULT get_Count(int32_t* count) override { *count = int32_t(known.size()); return S_OK; }
     HRESULT get_Format(int32_t index, IRasterFormat** format) override {

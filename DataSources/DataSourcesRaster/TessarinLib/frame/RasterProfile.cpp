@@ -49,7 +49,7 @@ ThreadState& threadState() {
     return state;
 }
 
-// One line a node; the bars lead from each parent to its later children.
+// One line per node; bars connect each parent with its later children.
 class Report {
 public:
     explicit Report(FILE* file) : file(file) {}

@@ -9,12 +9,12 @@
 
 inline namespace tessarin {
 
-// Tells whether work is timed. "RasterProfile.Enable" in RasterProfile.cfg, among the user's application data, switches it on.
+// Whether profiling is on. "RasterProfile.Enable" in RasterProfile.cfg, in the user's application data folder, enables it.
 class TESSARIN_API RasterProfileManager {
 public:
-    // Whether the calling thread is timed. Switched off, the question costs one test of a flag.
+    // Whether the calling thread is profiled. If profiling is off, the call only tests a flag.
     static bool isProfiling() { return mayProfile() && isProfilingThread(); }
-    static bool isChild();  // the thread has an open node
+    static bool isChild();  // whether the calling thread is inside a scope that is being timed
 
 private:
     friend class RasterProfile;
@@ -24,11 +24,11 @@ private:
     static std::atomic<State> state;  // of the process; read from the configuration on first use
 };
 
-// Times the scope and, at the end of the outermost one, writes the thread's report: a file in RasterPerformance, a folder beside
-// RasterProfile.cfg. The describer gives the scope's title there.
+// Measures the time of a scope. At the end of the outermost scope, the thread's report is written to a file in the folder
+// RasterPerformance, next to RasterProfile.cfg. The describer returns the scope's title in the report.
 class TESSARIN_API RasterProfile {
 public:
-    // Without Node nothing inside the scope is timed.
+    // Node: times the scope; without this flag, no scope inside is timed either. OnlyAsChild: times the scope only inside a timed one.
     enum : int { Node = 1, OnlyAsChild = 2 };
     RasterProfile(int flags, const wchar_t* /*name*/, int /*line*/, std::function<std::wstring()>&& describer) {
         if (RasterProfileManager::mayProfile()) begin(flags, std::move(describer));
@@ -39,7 +39,7 @@ public:
     RasterProfile(const RasterProfile&) = delete;
     RasterProfile& operator=(const RasterProfile&) = delete;
 
-    std::chrono::nanoseconds end();  // ahead of the scope; answers its time, 0 when none is taken
+    std::chrono::nanoseconds end();  // ends the measurement before the end of the scope; returns the time, or 0 if the scope was not timed
     static std::chrono::steady_clock::time_point now();
     static double ms(const std::chrono::nanoseconds& time);
 

@@ -13,7 +13,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr size_t textRoom = 512;        // characters of a caller's buffer
-constexpr int32_t longestNumber = 55;   // longer texts are no numbers
+constexpr int32_t longestNumber = 55;   // longer strings are not numbers
 using Bytes = std::vector<uint8_t>;
 
 struct Change {
@@ -24,7 +24,7 @@ struct Change {
     Bytes value;
 };
 
-// Written back when everything with a destructor is gone, so it has none itself.
+// Written back after static objects have been destroyed, so it is never destroyed itself.
 struct Cache {
     std::recursive_mutex mutex;
     std::unordered_map<std::wstring, Bytes> values;
@@ -62,7 +62,7 @@ Bytes textBytes(const wchar_t* text) {
     return Bytes(start, start + (std::wcslen(text) + 1) * sizeof(wchar_t));
 }
 
-// False, and an empty buffer, when it does not fit. What is held need not be a text.
+// Returns false and an empty buffer if the string does not fit. The stored value need not be a string.
 bool fillText(wchar_t* buffer, const void* text, size_t size) {
     if (!buffer) return true;
     const size_t length = wcsnlen(static_cast<const wchar_t*>(text), size / sizeof(wchar_t));
@@ -104,7 +104,7 @@ bool RasterRegistry::GetString(const wchar_t* name, wchar_t* buffer, const wchar
     RegFileAccess registry = access(section);
     const uint32_t size = registry.QueryDataSize(root, L"", name);
     if (size > textRoom * sizeof(wchar_t)) return false;
-    wchar_t text[textRoom + 1]{};  // stored texts need not end with a null
+    wchar_t text[textRoom + 1]{};  // stored strings need not be null-terminated
     uint32_t type = 0;
     if (size && registry.ReadRegData(root, L"", name, &type, reinterpret_cast<uint8_t*>(text), textRoom * sizeof(wchar_t))) {
         if (!fillText(buffer, text, sizeof text)) return false;

@@ -1,11 +1,11 @@
-// What a running geoprocessing tool leaves for the rasters that it reads, taken back at the end of the scope.
+// Settings that a running geoprocessing tool passes to the rasters that it reads, reset at the end of the scope.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// Says that a tool runs, and keeps its environment object for everybody. The end of an inner scope ends it for the outer one, too.
+// Indicates to the process that a tool is running, and stores its environment object. The end of an inner scope also ends the outer one.
 class TESSARIN_API ScopedEnableInGPTContext {
 public:
     explicit ScopedEnableInGPTContext(bool enable = true, IUnknown* environment = nullptr);
@@ -16,8 +16,8 @@ public:
     static bool IsEnabled();
     static ComPtr<IUnknown> GetEnvironment();
     static ComPtr<IUnknown> GetLyrAnalysisProps();
-    static void PutLyrAnalysisProps(IUnknown* properties);  // stay until null is put
-    static void Suspend();  // no tool seems to run until Resume
+    static void PutLyrAnalysisProps(IUnknown* properties);  // kept until set to null
+    static void Suspend();  // IsEnabled returns false until Resume
     static void Resume();
 
 private:

@@ -1,5 +1,5 @@
-// Locks and settings that are taken in a constructor and given back in the destructor. A helper whose resource could not be had gives
-// nothing back.
+// Locks and settings that are acquired in a constructor and released or restored in the destructor. If acquiring failed, the destructor
+// does nothing.
 #pragma once
 #include <mutex>
 #include <vector>
@@ -22,7 +22,7 @@ private:
     locale_t previous = nullptr, own = nullptr;
 };
 
-class TESSARIN_API FormatControlHelper : NotCopied {  // formats are told by name alone
+class TESSARIN_API FormatControlHelper : NotCopied {  // formats are identified by file name only
 public:
     explicit FormatControlHelper(bool enable);
     ~FormatControlHelper();
@@ -39,7 +39,7 @@ private:
     std::recursive_mutex* section;
 };
 
-// Exclusive schema locks. iid tells the error report which interface wanted them.
+// Exclusive schema locks. iid: the interface that is named in error reports.
 class TESSARIN_API SchemaLockHelper : NotCopied {
 public:
     SchemaLockHelper();
@@ -63,7 +63,7 @@ private:
     std::vector<ComPtr<ICursor>> cursors;
 };
 
-class TESSARIN_API FeatureClassLoadHelper : NotCopied {  // load-only mode of an empty table
+class TESSARIN_API FeatureClassLoadHelper : NotCopied {  // load-only mode during the scope, if the table is empty
 public:
     explicit FeatureClassLoadHelper(ITable* table);
     virtual ~FeatureClassLoadHelper();
@@ -72,7 +72,7 @@ private:
     ComPtr<ITableLoadMode> loadMode;
 };
 
-class TESSARIN_API MultiresolutionDatasetHelper : NotCopied {  // the dataset behind the raster answers at full resolution
+class TESSARIN_API MultiresolutionDatasetHelper : NotCopied {  // the raster's dataset is read at full resolution
 public:
     explicit MultiresolutionDatasetHelper(IRaster* raster);
     virtual ~MultiresolutionDatasetHelper();
@@ -89,7 +89,7 @@ private:
     ComPtr<IUnknown> progressor;
 };
 
-class TESSARIN_API RasterObjectCacheHelper : NotCopied {  // an object, or a path, that the process-wide cache holds for the scope
+class TESSARIN_API RasterObjectCacheHelper : NotCopied {  // keeps an object or a path in the process-wide cache during the scope
 public:
     RasterObjectCacheHelper(const wchar_t* key, IUnknown* object);
     RasterObjectCacheHelper(const wchar_t* key, const wchar_t* path);
@@ -100,7 +100,7 @@ private:
 
 namespace RasterUtil {
 
-class TESSARIN_API HVTransformHelper : NotCopied {  // whether transformations may change both datums together
+class TESSARIN_API HVTransformHelper : NotCopied {  // allows or forbids transformations that combine horizontal and vertical datum changes
 public:
     explicit HVTransformHelper(bool enable);
     ~HVTransformHelper();
@@ -110,7 +110,7 @@ private:
     VARIANT_BOOL saved = VARIANT_FALSE;
 };
 
-class TESSARIN_API LeftLongitudeResetHelper : NotCopied {  // puts back the left longitude that the system had at reset
+class TESSARIN_API LeftLongitudeResetHelper : NotCopied {  // restores the left longitude that the system had at reset
 public:
     LeftLongitudeResetHelper() = default;
     ~LeftLongitudeResetHelper();
@@ -120,7 +120,7 @@ private:
     double saved = 0;
 };
 
-class TESSARIN_API MultithreadedCommanderHelper : NotCopied {  // hands the command over and runs the commander at the end of the scope
+class TESSARIN_API MultithreadedCommanderHelper : NotCopied {  // adds the command and runs the commander at the end of the scope
 public:
     MultithreadedCommanderHelper(IMultithreadedCommander* commander, IRasterCommand* command);
     ~MultithreadedCommanderHelper();

@@ -193,7 +193,7 @@ TEST(Commands, ShareOpenedDatasetsByTheirCompleteName) {
     ASSERT_EQ(command->GetDataset(Variant(fileName), L"", false, &second), S_OK);
     EXPECT_TRUE(first && sameObject(first.get(), second.get()));
 
-    for (int i = 0; i < 2; ++i) {  // names without a text: each leads to its own
+    for (int i = 0; i < 2; ++i) {  // empty names: each opens its own dataset
         const auto name = makeObject<Name>(query<IUnknown>(testing_support::makeDataset({.columns = 1, .rows = 1, .values = {{1}}})));
         ComPtr<IDataset> found;
         EXPECT_EQ(command->GetDataset(Variant(name->asUnknown()), L"", true, &found), S_OK);

@@ -51,7 +51,7 @@ CSocket::CSocket(sock_type role, const char* host, int port)
         address.sin_port = htons(uint16_t(port));
         if (host && !resolve(host, address.sin_addr)) fail("Unable to resolve address %s", host);
         if (!host && role == client) resolve("localhost", address.sin_addr);
-        setOptions();  // before binding: else a restarted server waits a minute for its port
+        setOptions();  // before binding: otherwise a restarted server waits a minute for its port
         if (role == server && bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
             fail("Unable to bind %d", errorNumber());
     } catch (...) {

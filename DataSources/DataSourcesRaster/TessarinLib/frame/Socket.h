@@ -5,26 +5,26 @@
 
 inline namespace tessarin {
 
-// A blocking TCP connection over IPv4, or the server that accepts such. What fails throws its message as char*, which lives until the
-// thread's next failure; numbers in it are socket errors (61: refused, 48: address in use).
+// A blocking TCP connection over IPv4, or a server that accepts connections. Failing calls throw their message as char*, which is valid
+// until the thread's next failure; numbers in it are socket errors (61: connection refused, 48: address in use).
 class TESSARIN_API CSocket {
 public:
     enum sock_type : int32_t { server = 0, client = 1 };
-    CSocket(sock_type role, const char* host, int port);  // without a host: a server listens everywhere, a client takes localhost
+    CSocket(sock_type role, const char* host, int port);  // null host: a server listens on all addresses, a client uses localhost
     CSocket(SOCKET accepted, const sockaddr* address);
     ~CSocket();
     CSocket(const CSocket&) = delete;
     CSocket& operator=(const CSocket&) = delete;
 
-    void setQueueLength(int length) { queueLength = length; }  // is only kept: Listen queues five
+    void setQueueLength(int length) { queueLength = length; }  // stored, but not used: the backlog is always 5
     void Listen();
     CSocket* Accept();  // the caller deletes it
     void Connect();
-    int Send(const unsigned char* data, int length);  // all of it
-    int Receive(unsigned char* buffer, int length, int single);  // single above 0: what one read gives; else exactly length bytes
-    int dataReady(int32_t seconds, int32_t milliseconds);  // 1 when there is something to read, 0 when the time has passed
+    int Send(const unsigned char* data, int length);  // sends all bytes
+    int Receive(unsigned char* buffer, int length, int single);  // single > 0: the bytes of one read; otherwise exactly length bytes
+    int dataReady(int32_t seconds, int32_t milliseconds);  // 1 if data can be read, 0 after the timeout
 
-    char* getHostName() const;  // "Unavailable"; both texts are freed by the caller
+    char* getHostName() const;  // always "Unavailable"; the caller frees this string and that of getHostAddressString with free()
     char* getHostAddressString() const;
     sockaddr_in* getSockAddr() { return &address; }
     void setSendBufSize(int size);

@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-// A field to be added to a table. Templates are arrays of these, closed by a record without a name.
+// A field to be added to a table. Templates are arrays of these, terminated by a record without a name.
 struct TESSARIN_API TableFieldProperties {
     norvFieldType fieldType{};
     const wchar_t* name = nullptr;

@@ -128,7 +128,7 @@ FeatureClassLoadHelper::FeatureClassLoadHelper(ITable* table) {
     table->get_OIDFieldName(&objectId);
     if (FAILED(HxCreateInstance(CLSID_QueryFilter, filter))) return;
     filter->put_SubFields(objectId);
-    // Only a table that said "no row" is empty.
+    // The table is empty only if NextRow returns S_FALSE.
     if (FAILED(table->Search(filter.get(), VARIANT_TRUE, &rows)) || !rows || rows->NextRow(&row) != S_FALSE) return;
     mode->put_LoadOnlyMode(VARIANT_TRUE);
     loadMode = mode;

@@ -1,4 +1,4 @@
-// Marks what the library exports to programs outside this project; everything else stays hidden. Without a caller here it is in use there.
+// Marks what the library exports to programs outside this project; all else is hidden. Exports without callers here are for them.
 #pragma once
 
 #define TESSARIN_API __attribute__((visibility("default")))

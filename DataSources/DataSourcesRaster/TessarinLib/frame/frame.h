@@ -1,4 +1,4 @@
-// The library's frame: settings, error texts, progress, locks, timing and conversions that everything above relies on.
+// Basics used throughout the library: settings, error messages, progress, locks, profiling and conversions.
 #pragma once
 #include "frame/AutoLock.h"
 #include "frame/CommandBases.h"

@@ -1,10 +1,10 @@
-// The library as a module: where its texts come from and what it does when it is loaded and unloaded.
+// The library as a module: its string resources, and what it does when it is loaded and unloaded.
 #pragma once
 #include "platform.h"
 
 inline namespace tessarin {
 
 HMODULE libraryModule();
-HMODULE resourceModule();  // texts of the user's language, else the library itself
+HMODULE resourceModule();  // the module with strings in the user's language; if there is none, the library itself
 
 }

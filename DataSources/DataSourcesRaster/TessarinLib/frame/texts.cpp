@@ -1,12 +1,12 @@
-// The texts of the library, in US English. Each stays letter by letter as it is, also where it is misspelt. A module of texts in another
-// language uses the same numbers.
+// The strings of the library, in US English. None may be changed, not even where it is misspelt. Modules with translations use the same
+// numbers.
 #include "frame/texts.h"
 
 inline namespace tessarin {
 
 namespace {
 
-// Where a code stands twice, the later line holds.
+// If a code is listed twice, the later line applies.
 constexpr ErrorText errors[]{
     {HRESULT(0x8004825B), {22, L"Missing raster band wavelength properties."}},
     {HRESULT(0x8004825A), {23, L"Raster band not found."}},

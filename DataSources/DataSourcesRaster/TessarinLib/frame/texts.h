@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-struct ErrorText {  // what an error code says to people
+struct ErrorText {  // the message of an error code
     HRESULT code;
     StringResource text;
 };

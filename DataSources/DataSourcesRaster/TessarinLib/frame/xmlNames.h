@@ -1,5 +1,5 @@
-// Names in the family's XML documents, as c_xml_type_X and c_xml_element_X (wide texts) and c_bstr_xml_type_X and c_bstr_xml_element_X
-// (the same as text arguments). The text is X itself but for the names at the end of each list.
+// Names in the product family's XML documents, as wide strings (c_xml_type_X, c_xml_element_X) and as BSTR (c_bstr_xml_type_X,
+// c_bstr_xml_element_X). The string is X itself, except for the names at the end of each list.
 #pragma once
 #include "com/bstr.h"
 
@@ -10,7 +10,7 @@ inline namespace tessarin {
     inline constexpr BSTR c_bstr_xml_##kind##_##name = text##_bstr;
 #define TYPE(name) XML_NAME(type, name, L## #name)
 #define ELEMENT(name) XML_NAME(element, name, L## #name)
-// of camera transforms: X without "CXF"
+// Names of elements of camera transforms: the string is X without "CXF".
 #define CAMERA_ELEMENT(name) XML_NAME(element, CXF##name, L## #name)
 
 TYPE(GeodataXform) TYPE(AdjustXform) TYPE(ApproximationXform) TYPE(CompositeXform) TYPE(CoordinateXform) TYPE(GCSShiftXform)
@@ -87,7 +87,7 @@ XML_NAME(element, CXFverticalFocalLength, L"vertFocalLength")
 XML_NAME(element, CXFrelativeDip, L"RelativeDip")
 
 inline constexpr const wchar_t* c_xml_element_DistortionProperties = L"DistortionProperties";
-inline constexpr BSTR c_bstr_xml_elment_DistortionProperties = L"DistortionProperties"_bstr;  // spelled so by its users
+inline constexpr BSTR c_bstr_xml_elment_DistortionProperties = L"DistortionProperties"_bstr;  // its callers use this spelling
 
 #undef XML_NAME
 #undef TYPE

@@ -79,7 +79,7 @@ String RemoveSpaces(String text) {
 }
 
 Variant GivenValue(IUnknown* given, const wchar_t* name) {
-    const wchar_t* const key = CompareText(name, L"$$") == 0 ? L"Raster" : name;  // how lists name the input
+    const wchar_t* const key = CompareText(name, L"$$") == 0 ? L"Raster" : name;  // the name of the input in argument sets
     Variant value;
     if (const auto values = query<IRasterFunctionArguments>(given)) {
         if (values->GetValue(BString(key), value.Out()) != S_OK) return {};
@@ -99,7 +99,7 @@ HRESULT PutMinimumMaximum(IRasterInfoBands* bands, double minimum, double maximu
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStatistics, statistics));
     RETURN_IF_FAILED(statistics->put_Minimum(minimum));
     RETURN_IF_FAILED(statistics->put_Maximum(maximum));
-    RETURN_IF_FAILED(statistics->put_IsValid(VARIANT_TRUE));  // though mean and deviation are not known
+    RETURN_IF_FAILED(statistics->put_IsValid(VARIANT_TRUE));  // though mean and standard deviation are not known
     RETURN_IF_FAILED(bands->get_BandCount(&count));
     for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(bands->put_Statistics(i, statistics.get()));
     return S_OK;

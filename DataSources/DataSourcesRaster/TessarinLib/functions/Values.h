@@ -1,4 +1,4 @@
-// Copies of objects, and values of any type as the type that is wanted.
+// Copying objects, and converting values to other types.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -6,24 +6,24 @@
 inline namespace tessarin {
 
 TESSARIN_API HRESULT CloneObject(IUnknown* source, IUnknown** copy);  // through a stream: a deep copy
-// Whether a raster without a stored form lies anywhere below the object. Sets and lists leave out what has none: they would come back
-// without their input.
+// Whether the object contains, at any depth, a raster that cannot be stored. Such an object must not be saved: property sets and lists
+// would omit the raster.
 TESSARIN_API bool HoldsRaster(IUnknown* object);
 TESSARIN_API HRESULT ChangeVariantType(VARIANT* target, const VARIANT* source, uint16_t flags, VARTYPE type);  // flags are not used
-// E_FAIL, and `value` as it was: there is no such value, or none that becomes a number. A text without a number gives 0.
+// E_FAIL, with `value` unchanged, if the property is missing or cannot be converted to a number. A string that is not numeric gives 0.
 TESSARIN_API HRESULT GetPropertyAsDouble(IPropertySet* properties, const wchar_t* name, double* value);
-// E_FAIL, and `value` as it was: there is no such value, or none that becomes true or false.
+// E_FAIL, with `value` unchanged, if the property is missing or cannot be converted to a boolean.
 TESSARIN_API HRESULT GetPropertyAsBool(IPropertySet* properties, const wchar_t* name, bool* value);
 TESSARIN_API String RemoveSpaces(String text);
 
 // Replaces the statistics of every band: minimum and maximum are then known, mean and standard deviation are not.
 HRESULT PutMinimumMaximum(IRasterInfoBands* bands, double minimum, double maximum);
 
-// What an argument set, or a single input, gives for a variable of a template; empty when that is nothing, or a variable that is open
-// itself.
+// The value that `given`, an argument set or a single input, provides for the template variable `name`. Empty if it provides none, or only
+// a variable without a value.
 TESSARIN_API Variant GivenValue(IUnknown* given, const wchar_t* name);
 
-// What `find` knows for a variable's name, else for one of its aliases. Empty when it knows none.
+// The value that `find` returns for a variable's name, else for one of its aliases. Empty if there is none.
 template <class Find> Variant ValueByName(IRasterFunctionVariable* variable, const Find& find) {
     BString name, alias;
     ComPtr<IStringArray> aliases;

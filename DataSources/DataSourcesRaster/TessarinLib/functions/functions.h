@@ -1,5 +1,5 @@
-// The raster function framework: the bases of raster functions and their arguments, and what walks, opens and describes function raster
-// datasets.
+// The raster function framework: base classes of raster functions and their arguments, and functions that traverse, open and describe
+// function raster datasets.
 #pragma once
 #include "functions/Values.h"
 #include "functions/arguments/BasicFunctionArguments.h"

@@ -22,7 +22,7 @@ HRESULT runBatches(IWorkspace* workspace, const String& prefix, IFIDSet* identif
     }
 }
 
-// "A OR B" must not reach beyond itself when more follows.
+// Otherwise, conditions after "A OR B" would only apply to B.
 bool needsBrackets(const String& condition) {
     int32_t depth = 0;
     wchar_t quote = 0;

@@ -1,11 +1,11 @@
-// Changing many rows at once, and transactions by scope.
+// Bulk changes of rows, and scoped transactions.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-class TESSARIN_API TransactionHelper {  // aborts what was not committed
+class TESSARIN_API TransactionHelper {  // aborts the transaction unless it was committed
 public:
     explicit TransactionHelper(IWorkspace* workspace);
     TransactionHelper(const TransactionHelper&) = default;
@@ -15,22 +15,22 @@ public:
     HRESULT Commit();
 private:
     ComPtr<IUnknown> transactions;
-    bool isForeign = false;  // another's transaction was open already: not ours to abort
+    bool isForeign = false;  // another transaction was open already, which must not be aborted
 };
 
 namespace RasterUtil {
 
-// expression: what stands behind SET, as SQL: "Level = 2, Name = 'north'". It runs as it is: never build it of texts that others give.
-// Reads the set from where it stands to its end. Reset it before each further call, or nothing changes.
+// expression: the SQL after SET: "Level = 2, Name = 'north'". It is executed unchanged: never build it from untrusted strings. The
+// identifiers are read from the current position of the set to its end: reset the set before each further call, otherwise nothing changes.
 TESSARIN_API HRESULT BulkUpdateTable(ITable* table, IFIDSet* identifiers, const wchar_t* expression, ITrackCancel* tracker);
-// condition: SQL that a row must meet, too; may be null.
+// condition: an additional SQL condition for the rows; may be null.
 TESSARIN_API HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace, const wchar_t* table, const wchar_t* identifierField,
                                     const wchar_t* condition);
-// S_OK also where one is open already, and where the workspace has none.
+// S_OK also if a transaction is already open, or if the workspace does not support transactions.
 TESSARIN_API HRESULT BeginTransaction(IWorkspace* workspace, int32_t autoCommitInterval);
 TESSARIN_API HRESULT CommitTransaction(IWorkspace* workspace);
-// The function's result, where a row has this value; else `value` stays as it was. Of a table in memory the smallest and the largest value,
-// whatever the function; others leave `second` as it was.
+// value: the function's result, but unchanged if no row has this value. For a table in memory, value and second are the smallest and the
+// largest value, whatever the function; for others, `second` is unchanged.
 TESSARIN_API HRESULT ComputeFieldValue(ITable* table, norvSQLFunctionName function, const wchar_t* field, double& value, double& second);
 
 }

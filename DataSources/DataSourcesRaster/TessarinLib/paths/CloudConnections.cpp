@@ -29,7 +29,7 @@ bool serves(const String& provider, const String& kind) {
            || (RasterUtil::IsS3CompatibleProvider(provider) && kind.CompareNoCase(L"s3") == 0);
 }
 
-ComPtr<IJSONObject> connectionOf(IJSONObject* description) {  // as an object or as text
+ComPtr<IJSONObject> connectionOf(IJSONObject* description) {  // as an object or as a string
     Variant value;
     VARIANT_BOOL found = VARIANT_FALSE;
     if (FAILED(description->GetValue(L"connectionString"_bstr, &value, &found)) || !found) return nullptr;
@@ -134,7 +134,7 @@ HRESULT RemapCloudStoreInfo(const wchar_t* provider, IJSONObject* description) {
     VARIANT_BOOL found = VARIANT_FALSE;
     description->GetObject(L"options"_bstr, &options, &found);
     if (!options) RETURN_IF_FAILED(description->AddNewObject(L"options"_bstr, &options));
-    const auto hasAny = [&](std::initializer_list<const wchar_t*> names) {  // what is set already wins
+    const auto hasAny = [&](std::initializer_list<const wchar_t*> names) {  // existing options take precedence
         for (const wchar_t* name : names)
             if (has(options.get(), name)) return true;
         return false;

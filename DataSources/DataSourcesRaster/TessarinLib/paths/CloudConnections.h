@@ -1,4 +1,4 @@
-// From a cloud path to its storage, and from connection descriptions to the options of the storage layer.
+// Connecting to the storage of a cloud path, and converting connection descriptions to options of the storage layer.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -7,12 +7,13 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-// Connects to the store that the path leads into. objectPath: the place in it; connectionPath: the connection file, if there is one.
+// Connects to the store of the path. objectPath: the path in the store; connectionPath: the connection file, if there is one.
 TESSARIN_API HRESULT GetCloudStorage(const wchar_t* path, IRasterCloudStorage** storage, BSTR* objectPath, BSTR* connectionPath = nullptr);
-// "/vsis3/bucket/a.tif" as the path below the first connection to such a store: its "serverPath" and "/a.tif". Null: there is none.
+// Converts "/vsis3/bucket/a.tif" to a path in the first connection to such a store: its "serverPath" and "/a.tif". Null: no such
+// connection.
 TESSARIN_API BSTR GetCloudStorePathFromVsiPath(const wchar_t* path, ComPtr<IJSONArray> connections);
-TESSARIN_API String GetSAS(const wchar_t* url);  // the signature parameters, or empty
-// Puts "endpoint" and "options" into the description, as its "connectionString" tells them. Options that are there stay.
+TESSARIN_API String GetSAS(const wchar_t* url);  // the parameters of the shared access signature, or an empty string
+// Adds "endpoint" and "options" to the description, according to its "connectionString". Existing options are kept.
 TESSARIN_API HRESULT RemapCloudStoreInfo(const wchar_t* provider, IJSONObject* description);
 
 }

@@ -24,7 +24,7 @@ struct CloudObject {  // a path in a store
     }
 };
 
-// Below the folder that all users share, but for this one alone. Empty when another user was there first.
+// In the temporary folder of all users, but accessible only to this one. Empty if another user has created it first.
 String ownTemporaryFolder() {
     const String folder = GetTempPath() + L"/" + String().Format(L"stores_%d", int32_t(geteuid()));
     const std::string path = HostPath(folder);
@@ -50,7 +50,7 @@ String localCopyOf(const wchar_t* origin, const wchar_t* object) {
 HRESULT fetchCopy(IRasterCloudStorage* storage, const BString& object, const String& local) {
     const String folder = FileSystemPath(local).GetPath(false), part = GenerateFileName(folder, L"part", L"");
     std::error_code failure;
-    std::filesystem::create_directories(HostPath(folder), failure);  // the store's way fails when another thread makes them, too
+    std::filesystem::create_directories(HostPath(folder), failure);  // the store's own method fails if another thread creates them, too
     const HRESULT downloaded = storage->DownloadFile(object, BString(part), 0);
     if (SUCCEEDED(downloaded)) std::filesystem::rename(HostPath(part), HostPath(local), failure);
     if (SUCCEEDED(downloaded) && !failure) return S_OK;
@@ -84,7 +84,7 @@ bool CopyFileHelper(const wchar_t* source, const wchar_t* destination, bool fail
     if (!place) return false;
     if (failIfExists && (toCloud ? CloudObject(destination).exists() : FileSystemPath(destination).Exists())) return false;
     ComPtr<IUnknown> context;
-    place.storage->get_CopyContext(&context);  // not used here, but a store may get ready when it is asked
+    place.storage->get_CopyContext(&context);  // not used here, but a store may need this call to prepare itself
     const auto options = createObject<IPropertySet>(CLSID_PropertySet);
     const auto copier = createObject<ICloudCopier>(CLSID_CloudCopier);
     if (!options || !copier) return false;

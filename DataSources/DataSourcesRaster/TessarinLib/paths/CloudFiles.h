@@ -1,4 +1,4 @@
-// Files and folders, local and in cloud stores alike.
+// Operations on files and folders, local and in cloud stores.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-// resolved: the path within the store; of a local file the path itself.
+// resolved: the path in the store; for a local file, the path itself.
 TESSARIN_API bool FileExistsHelper(const wchar_t* path, String* resolved = nullptr);
 TESSARIN_API bool FolderExistsHelper(const wchar_t* path, String* resolved = nullptr);
 TESSARIN_API bool CopyFileHelper(const wchar_t* source, const wchar_t* destination, bool failIfExists);

@@ -8,7 +8,7 @@ inline namespace tessarin {
 namespace {
 
 bool begins(const String& text, const wchar_t* start) { return text.BeginsWithNoCase(start); }
-bool holds(const String& text, const wchar_t* part) { return text.FindNoCase(part) > 0; }  // behind the start
+bool holds(const String& text, const wchar_t* part) { return text.FindNoCase(part) > 0; }  // after the start
 bool isWebAddress(const String& text) { return begins(text, L"http://") || begins(text, L"https://"); }
 
 bool isInStore(const wchar_t* path) {
@@ -25,7 +25,7 @@ bool isCloudAddress(const String& url) {
     return isInStore(url);
 }
 
-// True when nothing in the path could lead into a store. That decides nearly every path at once.
+// True if nothing in the path could refer to a store. That decides nearly every path at once.
 bool isPlainFile(const wchar_t* path) {
     if (*path == L'<' || (*path == L'/' && (wcsncmp(path, L"/vsi", 4) == 0 || LowerCase(path[1]) == L'c'))) return false;
     for (const wchar_t* at = path; *at; ++at)

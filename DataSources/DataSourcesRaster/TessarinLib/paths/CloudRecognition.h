@@ -1,4 +1,4 @@
-// Telling cloud paths from others. Most look at the text alone: what connects to a store or server says so.
+// Distinguishing cloud paths from others. Most functions only check the string: those that connect to a store or server say so.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -7,17 +7,17 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-TESSARIN_API bool IsCloudStorage(const wchar_t* path);  // connects for addresses with "veltis-object-store" only
-TESSARIN_API bool IsCloudVRK(const wchar_t* path, bool probe = true);  // connects; probe: also looks into folders without an ending
+TESSARIN_API bool IsCloudStorage(const wchar_t* path);  // connects only for URLs with "veltis-object-store"
+TESSARIN_API bool IsCloudVRK(const wchar_t* path, bool probe = true);  // connects; probe: also checks folders without an extension
 TESSARIN_API bool IsCloudDeepCrawl(const wchar_t* path);  // connects; the store's option VLT_DEEP_CRAWL
 TESSARIN_API bool IsS3CompatibleProvider(const wchar_t* provider);
-// Whether the path is relative, and leads neither into memory nor through a connection file (.quv, .ywd).
+// Whether the path is relative, does not refer to memory, and contains no connection file (.quv, .ywd).
 TESSARIN_API bool InsideRasterStore(const wchar_t* path);
-// The values of "token" and "referer" in an address; false when it has neither.
+// The values of "token" and "referer" in a URL; false if it has neither.
 TESSARIN_API bool ParseToken(const wchar_t* url, BString& token, BString& referer);
-TESSARIN_API bool RemoveToken(String& url);  // takes "&referer=…" out; the token stays
+TESSARIN_API bool RemoveToken(String& url);  // removes "&referer=…", but not the token
 TESSARIN_API bool IsKestrelon();  // connects to the server that runs this process
-// "/store/folder/a.tif" is "store" and "/folder/a.tif".
+// Splits "/store/folder/a.tif" into "store" and "/folder/a.tif".
 TESSARIN_API HRESULT ParseObjectStore(const wchar_t* path, BSTR* store, BSTR* remainder = nullptr);
 
 }

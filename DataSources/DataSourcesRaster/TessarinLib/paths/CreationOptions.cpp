@@ -28,7 +28,7 @@ bool hasPyramids(IRasterDataset* dataset) {
     return pyramids && SUCCEEDED(pyramids->get_Present(&present)) && present;
 }
 
-// What GDAL shall do while the copy is written.
+// GDAL settings while the copy is written.
 struct CogSettings {
     ComPtr<IGdalConfiguration> scope = createObject<IGdalConfiguration>(CLSID_GdalConfigurationScope);
 
@@ -63,7 +63,7 @@ void RemoveOption(String& options, const wchar_t* name) {
     String lead, rest(L"");
     for (const String& item : DelimitedList(options, L";", true)) {
         const int32_t equals = item.Find(L'=');
-        if (equals < 0) lead = item;  // a word without "=" stays in front, and "=" follows it
+        if (equals < 0) lead = item;  // a word without "=" stays in front, followed by "="
         else if (const String known = item.Left(equals); known.CompareNoCase(removed) != 0 && !hasOption(rest, known))
             rest = rest.IsEmpty() ? item : rest + L";" + item;
     }
@@ -102,7 +102,7 @@ HRESULT GenerateCOGDataset(const wchar_t* output, IRasterDataset* source, IRaste
     if (width > 512 && height > 512 && !hasPyramids(source))
         return ChainError(E_FAIL, IRasterDataset::iid, L"", L"The file is greater than 512xH or Wx512, but has no overviews.", nullptr);
 
-    ComPtr<IRasterStorageDef> ownDefinition;  // the copy takes the source's overviews; the caller's definition stays as it is
+    ComPtr<IRasterStorageDef> ownDefinition;  // the copy uses the source's overviews; the caller's definition must not change
     RETURN_IF_FAILED(CloneAs(definition, &ownDefinition));
     if (ownDefinition) RETURN_IF_FAILED(ownDefinition->put_PyramidLevel(0));
     const auto formats = createObject<IRasterFormatFactory>(CLSID_RasterFormatFactory);

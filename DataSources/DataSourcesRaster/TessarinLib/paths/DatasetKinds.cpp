@@ -47,7 +47,7 @@ enum Marker : uint32_t {
     confXml = 8,
     rootJson = 16,
     itemInfo = 32,
-    whole = 64  // decides alone
+    whole = 64  // sufficient alone
 };
 
 constexpr std::pair<const wchar_t*, Marker> markers[]{{L"_alllayers", layers}, {L"conf.json", confJson}, {L"conf.cdi", confCdi},
@@ -58,7 +58,7 @@ constexpr std::pair<const wchar_t*, Marker> markers[]{{L"_alllayers", layers}, {
 RasterFolder::RasterFolder(const wchar_t* path) : products(productFiles(path)) {}
 
 void RasterFolder::see(const wchar_t* name, bool isFolder) {
-    const wchar_t start = LowerCase(*name);  // is enough to pass over nearly every name
+    const wchar_t start = LowerCase(*name);  // excludes nearly every name
     for (const auto& [marker, meaning] : markers)
         if (*marker == start && (meaning != layers || isFolder) && CompareNoCase(name, marker) == 0) found |= meaning;
     for (const String& product : products)
@@ -104,14 +104,14 @@ bool dataTypeIs(IUnknown* object, const wchar_t* type) {
            && value.Text().CompareNoCase(type) == 0;
 }
 
-bool endsIn(const wchar_t* path, std::initializer_list<const wchar_t*> endings) {  // behind at least one more character
+bool endsIn(const wchar_t* path, std::initializer_list<const wchar_t*> endings) {  // after at least one more character
     const size_t length = std::wcslen(path);
     for (const wchar_t* ending : endings)
         if (const size_t size = std::wcslen(ending); length > size && CompareNoCase(path + length - size, ending) == 0) return true;
     return false;
 }
 
-// The extension, when it is short enough to be one of a format: nearly every path is told by this alone.
+// The extension, if it is short enough for one of a format: nearly every path is decided by this alone.
 bool hasRasterExtension(const wchar_t* path) {
     const size_t length = std::wcslen(path);
     wchar_t extension[8]{};
@@ -154,7 +154,7 @@ bool ValidateExtension(const wchar_t* path, const wchar_t* extension) {
     if (CompareNoCase(extension, L"FST") == 0) return endsIn(path, {L"_HPN.FST", L"_HRF.FST", L"_HTM.FST"});
     if (CompareNoCase(extension, L"NC") == 0) return false;
     if (CompareNoCase(extension, L"DDF") == 0) return endsIn(path, {L"CATD.DDF"});
-    static constexpr const wchar_t* shared[]{L"ASC", L"DAT", L"OVR", L"Map", L"TLB", L"CPG"};  // with files that are no rasters
+    static constexpr const wchar_t* shared[]{L"ASC", L"DAT", L"OVR", L"Map", L"TLB", L"CPG"};  // also of files that are not rasters
     if (!isOne(extension, shared)) return true;
     const auto gdal = createObject<IGdalIdentification>(CLSID_GdalIdentification);
     if (!gdal) return true;

@@ -1,4 +1,4 @@
-// One cursor over local and cloud folders.
+// A cursor over local and cloud folders.
 #pragma once
 #include <functional>
 #include <memory>
@@ -7,8 +7,8 @@
 
 inline namespace tessarin {
 
-// Walks over a folder, local or in a cloud store. filter: for the names of files, as of a RegexFilter; null or empty takes all. Folders
-// always come. Texts are good until the next call.
+// Iterates over a folder, local or in a cloud store. filter: a pattern for file names, as for RegexFilter; null or empty accepts all.
+// Folders are always returned. Strings are valid until the next call.
 class TESSARIN_API VSIDirectoryCursor {
 public:
     VSIDirectoryCursor(const wchar_t* path, const wchar_t* filter);
@@ -30,13 +30,13 @@ private:
     struct State;
     std::unique_ptr<State> state;
 };
-// Calls visit for each entry; E_ABORT when it answers false. E_INVALIDARG for a folder that is in no store.
+// Calls visit for each entry; E_ABORT if visit returns false. E_INVALIDARG for a folder that is not in a cloud store.
 TESSARIN_API HRESULT CrawlCloudStorage(const wchar_t* folder, std::function<bool(const wchar_t* path, bool isFolder)> visit,
                                        const wchar_t* filter);
 
 namespace RasterUtil {
 
-// Adds the names of all rasters in the folder and those below it; with a filter an IFileObject for each file whose name matches.
+// Adds the names of all rasters in the folder and its subfolders; with a filter, an IFileObject for each file whose name matches.
 TESSARIN_API HRESULT QueryDatasets(const wchar_t* folder, const wchar_t* filter, IArray* datasets);
 
 }

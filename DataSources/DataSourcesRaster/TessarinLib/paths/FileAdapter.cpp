@@ -17,9 +17,9 @@ namespace {
 
 bool isVirtual(const wchar_t* path) { return path && std::wcsncmp(path, L"/vsi", 4) == 0; }
 
-ICloudFile* asFile(const ComPtr<IUnknown>& handle) { return static_cast<ICloudFile*>(handle.get()); }  // nothing else is ever held
+ICloudFile* asFile(const ComPtr<IUnknown>& handle) { return static_cast<ICloudFile*>(handle.get()); }  // it never contains anything else
 
-// "/vsisubfile/0_1000,/data/store.ywq/a.tif": the store behind the connection file serves it.
+// "/vsisubfile/0_1000,/data/store.ywq/a.tif": provided by the store of the connection file.
 bool openSubfile(const wchar_t* path, ComPtr<IRasterCloudStorage>& storage, BString& object) {
     const String text(path);
     if (text.Left(11) != L"/vsisubfile") return false;
@@ -62,7 +62,7 @@ HRESULT readStoredText(const wchar_t* path, uint32_t size, int32_t unit, std::st
     RETURN_IF_FAILED(storage->OpenStream(object, L"r"_bstr, &stream));
     const int64_t most = ((size ? int64_t(size) : largestText) - 1) * unit;
     constexpr size_t step = 1 << 20;
-    while (int64_t(bytes.size()) < most) {  // as much as there is, not as much as there may be
+    while (int64_t(bytes.size()) < most) {  // allocates as much as there is, not as much as is allowed
         const size_t before = bytes.size(), wanted = size_t(std::min<int64_t>(step, most - int64_t(before)));
         bytes.resize(before + wanted);
         uint32_t read = 0;
@@ -79,7 +79,7 @@ HRESULT readText(const wchar_t* path, uint32_t size, int32_t unit, std::string& 
                                                                : readLocalText(path, size, unit, bytes);
 }
 
-template <class Work> auto quietly(Work&& work) -> decltype(work()) {  // for callers that know no exceptions
+template <class Work> auto quietly(Work&& work) -> decltype(work()) {  // for callers that do not support exceptions
     try {
         return work();
     } catch (...) {
@@ -196,7 +196,7 @@ String FileAdapter::Sync(int32_t flag) {
     if (flag || !storage) return String();
     const String local = localCopyOf(connection, objectPath);
     if (local.IsEmpty() || FAILED(fetchCopy(storage.get(), objectPath, local))) return String();
-    std::error_code ignored;  // an old time: a change right after the download shows as well
+    std::error_code ignored;  // an old time, so that a change right after the download is detected
     std::filesystem::last_write_time(HostPath(local), std::filesystem::file_time_type::clock::now() - std::chrono::hours(1), ignored);
     localCopy = BString(local);
     syncedTime = FileSystemPath(local).GetLastWriteTime();

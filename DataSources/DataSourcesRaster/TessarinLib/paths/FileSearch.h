@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// For files that come with an image and are only read: "a_RPC.TXT" is found as "a_rpc.txt". The path as it is on disk; empty when there is
-// none.
+// Case-insensitive search for files that accompany an image and are only read: "a_RPC.TXT" finds "a_rpc.txt". Returns the path as it is on
+// disk; empty if there is none.
 TESSARIN_API String FindFileNoCase(const wchar_t* path);
 
 }

@@ -132,10 +132,10 @@ struct FolderIterator::State {
     bool isRunning = false, isDone = true;
     std::thread reader;
 
-    std::vector<String> taken;  // by the caller, who hands them out without the lock
+    std::vector<String> taken;  // by the caller; returned without the lock
     size_t nextTaken = 0;
 
-    ComPtr<IStringArray> sorted;  // the folder that is handed out, and how far
+    ComPtr<IStringArray> sorted;  // the folder that is being returned, and the position in it
     int32_t sortedCount = 0, sortedNext = 0;
 
     static constexpr size_t mostAhead = 10000;
@@ -155,7 +155,7 @@ struct FolderIterator::State {
         return description;
     }
 
-    // Entries on their way to the caller. They go in growing lots: the first at once, later ones with few turns of the lock.
+    // Entries to be returned. They are passed on in growing batches: the first at once, later ones with few locks.
     struct Lot {
         std::vector<std::pair<Entry, Found>> entries;
         size_t size = 1;
@@ -163,7 +163,7 @@ struct FolderIterator::State {
         bool isFull() const { return entries.size() >= size; }
     };
 
-    bool give(Lot& lot) {  // false when no more are wanted
+    bool give(Lot& lot) {  // false if no more are needed
         std::unique_lock guard(lock);
         for (auto& [entry, description] : lot.entries) {
             if (entry.isFolder && recursive) pending.push_back(entry.path);
@@ -205,7 +205,7 @@ struct FolderIterator::State {
             bool goesOn = true;
             for (auto entry = entries.begin(); goesOn && entry != entries.end(); ++entry) {
                 auto& [path, isBelow, isHidden] = *entry;
-                // Whether a folder is a raster shows when its turn comes: every folder is read once.
+                // Whether a folder is a raster is determined when it is listed: every folder is read once.
                 const bool waits = rastersOnly && recursive && isBelow && !isHidden;
                 goesOn = take(waits ? Entry{std::move(path), true, false} : look(std::move(path), isBelow, isHidden));
             }

@@ -1,4 +1,4 @@
-// Walks over folders for rasters, and filters for names.
+// Iterating over the rasters in folders, and filtering names.
 #pragma once
 #include <memory>
 #include "frame/api.h"
@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-// "*.tif;scene_??.img", or "REGEX:" and a regular expression, in any letter case. An empty pattern matches nothing.
+// "*.tif;scene_??.img", or "REGEX:" and a regular expression; case-insensitive. An empty pattern matches nothing.
 class TESSARIN_API RegexFilter {
 public:
     explicit RegexFilter(const wchar_t* pattern);
@@ -17,7 +17,7 @@ private:
     std::shared_ptr<const void> expression;
 };
 
-// Tells the paths of rasters in folders, one after the other.
+// Returns the paths of rasters in folders, one after the other.
 class TESSARIN_API FolderIterator {
 public:
     FolderIterator();
@@ -25,12 +25,12 @@ public:
     FolderIterator(const FolderIterator&) = delete;
     FolderIterator& operator=(const FolderIterator&) = delete;
 
-    // places: folders, and files themselves. With a sort all that lies there comes, in its order, whatever rastersOnly says.
+    // places: folders and single files. With `sort`, all entries of a folder are returned, in sorted order, even with rastersOnly.
     HRESULT Reset(IStringArray* places, IFolderSort* sort = nullptr, bool recursive = false, bool timeStamps = false,
                   bool rastersOnly = true);
     HRESULT Next(String& path);  // S_FALSE at the end
     bool IsFolder(const String& path);
-    double GetTimeStamp(const String& path);  // of a walk with timeStamps; -1.0 when unknown
+    double GetTimeStamp(const String& path);  // requires Reset with timeStamps; -1.0 if unknown
 
 protected:
     HRESULT TerminatePrefetchThread();

@@ -209,7 +209,7 @@ HRESULT ConvertFunctionArgument(IUnknown* value, int16_t forXml, IUnknown** conv
         object = makePoint(x, y);
         if (!object) return E_FAIL;
     }
-    if (const auto name = query<IFunctionRasterDatasetName>(object); name && IsCloningMD()) {  // the clone keeps a file of its own
+    if (const auto name = query<IFunctionRasterDatasetName>(object); name && IsCloningMD()) {  // the clone gets a file of its own
         BString path;
         name->get_Path(&path);
         if (FileSystemPath(static_cast<const wchar_t*>(path)).GetExtension().CompareNoCase(L".wvf") == 0)
@@ -234,7 +234,7 @@ HRESULT LoadRasterFunction(const wchar_t* text, IRasterFunction** function, IRas
     if (!function || !arguments) return E_POINTER;
     ComPtr<IRasterFunction> found;
     ComPtr<IRasterFunctionArguments> own;
-    if (FileSystemPath(text).IsFile()) {  // a folder may bear the name of a function
+    if (FileSystemPath(text).IsFile()) {  // a folder may have the name of a function
         if (const HRESULT hr = loadFile(text, found); FAILED(hr))
             return ChainError(hr, IRasterFunction::iid, L"LoadRasterFunction", L"The file holds no function template", text);
         own = newArguments();

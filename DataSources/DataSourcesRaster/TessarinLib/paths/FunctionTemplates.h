@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 TESSARIN_API HRESULT LoadFunctionTemplates(const wchar_t* json, IArray** functions);
 TESSARIN_API HRESULT SaveFunctionTemplates(IArray* functions, BSTR* json);
-// The form in which an argument is stored: datasets as their names. forXml wraps what XML cannot hold.
+// Converts an argument to the form in which it is stored: datasets become names. forXml wraps objects that XML cannot represent.
 TESSARIN_API HRESULT ConvertFunctionArgument(IUnknown* value, int16_t forXml, IUnknown** converted);
 
 namespace RasterUtil {

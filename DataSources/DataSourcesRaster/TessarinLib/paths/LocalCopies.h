@@ -3,11 +3,11 @@
 
 inline namespace tessarin {
 
-// Where a store's object is kept on this machine: below the temporary folder, in a folder for each place that objects come from. Empty for
-// a name that would lead out of it.
+// The path of the local copy of an object in a cloud store: in the temporary folder, in a subfolder for each origin. Empty for a name that
+// would lead outside that folder.
 String localCopyOf(const wchar_t* origin, const wchar_t* object);
 
-// Puts the object there in one step: who reads an earlier copy at the same time sees either of them whole.
+// Replaces the local copy atomically: concurrent readers see either the old or the new one, complete.
 HRESULT fetchCopy(IRasterCloudStorage* storage, const BString& object, const String& local);
 
 }

@@ -13,7 +13,7 @@ constexpr const wchar_t *functionsMark = L"[functions]", *typesMark = L"[types]"
 
 String withoutMark(const String& path, const wchar_t* mark) { return path.Mid(String(mark).Length()); }
 
-String canonical(const String& path) {  // without steps and links; empty when that cannot be told
+String canonical(const String& path) {  // without "..", "." and links; empty if it cannot be determined
     std::error_code error;
     const std::string host = HostPath(path);
     const auto real = std::filesystem::weakly_canonical(host, error);
@@ -25,7 +25,7 @@ bool isInside(const String& folder, const String& path) {
     return !root.IsEmpty() && !file.IsEmpty() && PathIsPrefixW(root, file);
 }
 
-String relativeIn(const String& folder, const wchar_t* path) {  // empty when it lies elsewhere
+String relativeIn(const String& folder, const wchar_t* path) {  // empty if it is in another folder
     String plain;
     if (folder.IsEmpty() || !PathCanonicalizeW(plain, path) || !PathIsPrefixW(folder, plain)) return String();
     const String relative = RasterUtil::GetRelativePath(plain, folder);

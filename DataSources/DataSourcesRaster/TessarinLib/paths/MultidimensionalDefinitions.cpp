@@ -32,7 +32,7 @@ ComPtr<IDimensionalDefinition> rangeOf(const wchar_t* variable, const wchar_t* d
     return range;
 }
 
-template <class Visit> void eachItem(IMultidimensionalDefinition* definition, Visit&& visit) {  // until the visitor answers true
+template <class Visit> void eachItem(IMultidimensionalDefinition* definition, Visit&& visit) {  // until the visitor returns true
     int32_t count = 0;
     definition->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
@@ -60,7 +60,7 @@ bool firstSlice(IMultidimensionalInfo* info, BSTR dimension, double& lower, doub
         if (uppers) uppers->get_Element(index, &upper);
     };
     read(0);
-    if (lower < 0) read(count - 1);  // depths below the surface begin at the far end
+    if (lower < 0) read(count - 1);  // negative depths begin with the deepest
     return true;
 }
 
@@ -134,7 +134,7 @@ HRESULT SplitByDimensionDefinition(IMultidimensionalDefinition* definition, cons
         item->get_VariableName(&variable);
         if (name.IsEmpty() || CompareNoCase(name, dimension) != 0) rest->Add(item);
         else if (variable.IsEmpty() || variable == L"*"_bstr) chosen->Add(item);
-        else {  // the choice of the variable stays behind
+        else {  // the selection of the variable belongs to the rest
             if (const auto onlyVariable = createObject<IDimensionalDefinition>(CLSID_DimensionalDefinition)) {
                 onlyVariable->put_VariableName(variable);
                 rest->Add(onlyVariable.get());
@@ -221,7 +221,7 @@ HRESULT CompareMdimDefns(IMultidimensionalDefinition* first, IMultidimensionalDe
     return S_OK;
 }
 
-// Set a breakpoint behind the text.
+// Set a breakpoint after the string has been created.
 void MDDef2Str(IMultidimensionalDefinition* definition) {
     ComPtr<IJSONObject> json;
     BString text;

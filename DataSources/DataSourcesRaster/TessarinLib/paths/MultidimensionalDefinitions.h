@@ -14,13 +14,13 @@ TESSARIN_API bool InDimensionRange(const wchar_t* dimension, double lower, doubl
 
 namespace RasterUtil {
 
-// The first slice of every dimension; the last of one that begins below 0, as depths and times before 1900 do. S_FALSE: there is no
-// dimension.
+// Selects the first slice of every dimension; the last one if the values begin below 0, as depths and times before 1900 do. S_FALSE: there
+// is no dimension.
 TESSARIN_API HRESULT ConstructDefaultDefinition(IMultidimensionalInfo* info, IMultidimensionalDefinition** definition);
-// What is chosen of one dimension, and all the rest. The choice of variables belongs to the rest.
+// Splits a definition into the selection in one dimension and the rest. The selection of variables belongs to the rest.
 TESSARIN_API HRESULT SplitByDimensionDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension,
                                                 IMultidimensionalDefinition** selected, IMultidimensionalDefinition** remaining);
-// Puts another range on the dimension, or adds it for this variable.
+// Changes the range of the dimension, or adds the dimension for this variable.
 TESSARIN_API HRESULT UpdateDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension, const wchar_t* variable,
                                       double lower, double upper);
 // Limits the first selection to the second in the dimensions that both contain; other dimensions of the second are ignored. The result
@@ -30,7 +30,7 @@ TESSARIN_API HRESULT IntersectDefinition(IMultidimensionalDefinition* first, IMu
 TESSARIN_API HRESULT GetDefinitionVariable(IMultidimensionalDefinition* definition, BSTR* variable);  // of its first element
 // S_FALSE: they differ.
 TESSARIN_API HRESULT CompareMdimDefns(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second);
-// MDDef2Str, MDInfo2Str and Slices2Str write a text for the debugger.
+// MDDef2Str, MDInfo2Str and Slices2Str create a string for the debugger.
 TESSARIN_API void MDDef2Str(IMultidimensionalDefinition* definition);
 TESSARIN_API void MDInfo2Str(IMultidimensionalInfo* info);
 TESSARIN_API void Slices2Str(IArray* slices);

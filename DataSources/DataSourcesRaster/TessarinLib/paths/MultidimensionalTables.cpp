@@ -184,7 +184,7 @@ bool IsMultidimensionalRaster(IUnknown* object) {
 HRESULT GetMultidimensionalInfo(IUnknown* object, IMultidimensionalInfo** info) {
     RETURN_IF_FAILED(answer(nullptr, info));
     if (!IsMultidimensionalRaster(object)) return E_INVALIDARG;
-    if (const auto raster = query<IMultidimensionalRaster2>(object)) {  // narrowed to what the raster shows
+    if (const auto raster = query<IMultidimensionalRaster2>(object)) {  // limited to the raster's selection
         ComPtr<IMultidimensionalDefinition> definition;
         raster->get_MultidimensionalDefinition(&definition);
         if (definition) return raster->get_MultidimensionalInfo(info);

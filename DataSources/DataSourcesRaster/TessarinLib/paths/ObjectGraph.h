@@ -1,4 +1,4 @@
-// For walks over objects that refer to datasets: what they hold, and what they have met.
+// For traversing objects that refer to datasets: access to their content, and a record of visited objects.
 #pragma once
 #include <cwchar>
 #include <map>
@@ -7,7 +7,8 @@
 
 inline namespace tessarin {
 
-// The objects that a walk has met. One that contains itself answers S_FALSE inside; one that comes again answers as it did before.
+// The objects that a traversal has visited. enter returns S_FALSE for an object inside itself, and the earlier result for any other visited
+// object.
 class OpenObjects {
 public:
     template <class Walk> HRESULT enter(IUnknown* object, Walk&& walk) {
@@ -59,19 +60,19 @@ template <class Visit> HRESULT eachObjectProperty(IPropertySet* properties, Visi
     return S_OK;
 }
 
-constexpr int32_t longestVariableChain = 100;  // of variables that hold variables
+constexpr int32_t longestVariableChain = 100;  // of variables that contain variables
 
-// Templates that name a stored dataset are variables, too: null for those.
+// Null for templates that name a stored dataset, although they are variables, too.
 inline ComPtr<IRasterFunctionVariable> plainVariable(IUnknown* object) {
     return query<IFunctionTemplate>(object) ? nullptr : query<IRasterFunctionVariable>(object);
 }
 
-inline ComPtr<IUnknown> valueOf(IRasterFunctionVariable* variable) {  // when it is an object
+inline ComPtr<IUnknown> valueOf(IRasterFunctionVariable* variable) {  // null unless it is an object
     Variant value;
     return variable && SUCCEEDED(variable->get_Value(&value)) ? value.Object() : nullptr;
 }
 
-// The file on disk that an image inside a file lies in, as its name has it: `NETCDF:"/a.nc":v`, "/vsizip//a.zip/b.tif". Empty for other
+// The file on disk that contains an image, according to the image's name: `NETCDF:"/a.nc":v`, "/vsizip//a.zip/b.tif". Empty for other
 // names.
 inline String outerFile(const String& name) {
     const String file = IsSubDataset(name) ? ExtractFileName(name) : name;
@@ -87,7 +88,7 @@ inline String outerFile(const String& name) {
     return file == name || IsDatasetURL(file) ? String(L"") : file;
 }
 
-// The dataset that a raster shows; empty for what is a dataset itself.
+// The dataset of a raster; null for objects that are datasets themselves.
 inline ComPtr<IRasterDataset> shownBy(IUnknown* object) {
     ComPtr<IRasterDataset> dataset;
     const auto raster = query<IRasterDataset>(object) || !query<IRaster>(object) ? nullptr : query<IRaster2>(object);

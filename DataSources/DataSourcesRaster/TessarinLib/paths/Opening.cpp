@@ -15,7 +15,7 @@ HRESULT openWith(const GUID& factoryClass, const wchar_t* path, IWorkspace** wor
     return factory ? factory->OpenFromFile(BString(path), 0, workspace) : E_INVALIDARG;
 }
 
-IWorkspaceFactory* nitfFactory() {  // lives as long as the process
+IWorkspaceFactory* nitfFactory() {  // exists as long as the process
     static IWorkspaceFactory* const factory = [] {
         ComPtr<IUnknown> object;
         HxCreateInstance(L"norvDataSourcesNITF.NITFWorkspaceFactory", IUnknown::iid, reinterpret_cast<void**>(&object));
@@ -25,8 +25,8 @@ IWorkspaceFactory* nitfFactory() {  // lives as long as the process
 }
 
 HRESULT openFromWorkspace(const String& file, const String& name, ComPtr<IRasterDataset>& dataset) {
-    String whole = RasterUtil::GetAbsolutePath(file, nullptr);  // a bare name lies in the current folder
-    RemoveTrailingSlash(whole);  // with which shells complete folders
+    String whole = RasterUtil::GetAbsolutePath(file, nullptr);  // a name without a folder is in the current one
+    RemoveTrailingSlash(whole);  // which shells add to folders
     const FileSystemPath path(whole);
     const String folder = path.GetPath(false);
     // "a.png/b.tif" is not the b.tif beside a.png
@@ -54,13 +54,13 @@ HRESULT openAddress(const wchar_t* path, ComPtr<IRasterDataset>& dataset) {
     return S_OK;
 }
 
-// A shapefile lies in several files. What the store lacks must not stay from an older copy.
+// A shapefile consists of several files. Those that the store lacks must not remain from an older copy.
 HRESULT fetchOtherParts(const wchar_t* path, const wchar_t* copy) {
     const String own = FileSystemPath(path).GetExtension();
     for (const wchar_t* known : {L".shp", L".dbf", L".shx", L".prj", L".cpg"}) {
         String extension(known);
         if (own.CompareNoCase(extension) == 0) continue;
-        if (own == String(own).MakeUpper()) extension.MakeUpper();  // stores know letter case
+        if (own == String(own).MakeUpper()) extension.MakeUpper();  // names in stores are case-sensitive
         FileSystemPath part(path), partCopy(copy);
         part.SetExtension(extension);
         partCopy.SetExtension(extension);
@@ -173,7 +173,7 @@ HRESULT GetCompleteName(IName* name, BSTR* text) {
 
 String ExtractDatasetName(BString format, BString path) {
     const String file = IsSubDataset(path) ? ExtractFileName(path) : String(path);
-    // the file describes what its folder holds
+    // the file describes the content of its folder
     const bool isFolderFormat = CompareNoCase(format, L"DIMAP") == 0 || CompareNoCase(format, L"RS2") == 0;
     return isFolderFormat && FileSystemPath(file).IsFile() ? FileSystemPath(file).GetPath(false) : file;
 }

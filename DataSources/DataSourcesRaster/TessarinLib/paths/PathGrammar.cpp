@@ -41,14 +41,14 @@ String behindChain(Text text, Text chain) {
     return String(std::wstring(inner));
 }
 
-// The kinds of images inside a file, by the word that their texts have. Stored paths rely on the differences between the columns.
+// The kinds of images inside a file, by the keyword in their names. Stored paths rely on the differences between the columns.
 enum class NameAt { None, BehindLastColon, BehindFirstColon };
 enum class VariableAt { None, LastField, ThirdField };
 struct SubDatasetKind {
     Text start;  // how a subdataset begins
-    Text file;  // what tells where its file stands; empty: the text is no name of a file
-    int fileAfter;  // behind how many colons
-    Text name;  // what tells where its own name stands
+    Text file;  // what precedes its file; empty: the string is not the name of a file
+    int fileAfter;  // after how many colons
+    Text name;  // what precedes its own name
     NameAt nameAt;
     VariableAt variableAt;
 };
@@ -95,7 +95,7 @@ private:
         const size_t field = count ? places[count - 1] + 1 : 0;
         const Text chain = chainOf(text.substr(field));
         if (!chain.empty() && colon == field + chain.size() + 1) return true;
-        return count ? colon == field + 1 : colon < 2 || !isWordPart(text[colon - 2]);  // the colon behind "NETCDF" ends a word
+        return count ? colon == field + 1 : colon < 2 || !isWordPart(text[colon - 2]);  // the colon after "NETCDF" ends a word
     }
     Text text;
 };

@@ -13,7 +13,7 @@ String folderBefore(const String& path, int32_t separator) {  // that of "/a.tif
     return separator < 0 ? String(L"") : path.Left(std::max(separator, 1));
 }
 
-// "x.jov/raster/band": where the workspace ends; -1 when the path leads into none.
+// "x.jov/raster/band": the end of the workspace; -1 if the path contains none.
 int32_t workspaceEnd(const String& path) {
     for (const workspaces::WorkspaceKind& kind : workspaces::kinds())
         for (const wchar_t* separator : {L"\\", L"/"})
@@ -100,11 +100,11 @@ String ReplaceString(String text, String search, String replacement, int16_t ign
     const auto fold = [&](wchar_t c) { return ignoreCase ? LowerCase(c) : c; };
     const std::wstring_view from(text, size_t(text.Length())), wanted(search, size_t(search.Length())),
         with(replacement, size_t(replacement.Length()));
-    // A replacement may form the search text anew together with what stands before it, and is then replaced again. Not where that could go
-    // on for ever: when the text grows, or when every replacement brings the search text back.
+    // A replacement may form the search string again together with what precedes it, and is then replaced again. Not if that might never
+    // end: if the text grows, or if every replacement contains the search string.
     const bool isFinal = with.size() > wanted.size() || find(replacement, 0) >= 0;
     std::wstring result, pending;
-    size_t start = 0;  // what stands before it is done with
+    size_t start = 0;  // everything before it is final
     result.reserve(from.size());
     for (size_t next = 0; next < from.size() || !pending.empty();) {
         if (pending.empty()) result += from[next++];
@@ -156,7 +156,7 @@ HRESULT ParseRasterDatasetPath(const wchar_t* path, BSTR* workspace, BSTR* datas
         SplitPath(text, folder, name);
         SplitPath(folder, parent, item);
         const bool isLayer = FileSystemPath(folder).GetExtension().CompareNoCase(L".gpkg") == 0;
-        if (!isLayer && !FileExists(text) && !item.IsEmpty()) {  // what is no file is a band of the item above it
+        if (!isLayer && !FileExists(text) && !item.IsEmpty()) {  // a name without a file is a band of the item above it
             bandName = name;
             folder = parent;
             name = item;
@@ -173,7 +173,7 @@ String GetRelativePath(const wchar_t* path, const wchar_t* base) {
     if (PathIsUNCW(path) || !base || !*base || !PathIsSameRootW(path, base)) return String(path);
     const FileSystemPath file(path);
     const DelimitedList folders(file.GetPath(true), L"\\/", true), baseFolders(base, L"\\/", true);
-    const bool hasDrive = path[1] == L':';  // drives know no letter case
+    const bool hasDrive = path[1] == L':';  // drives are case-insensitive
     const auto isSame = [hasDrive](const String& a, const String& b) { return hasDrive ? a.CompareNoCase(b) == 0 : a == b; };
     int32_t common = 0;
     while (common < std::min(folders.Count(), baseFolders.Count()) && isSame(folders.Item(common), baseFolders.Item(common))) ++common;

@@ -22,7 +22,7 @@ using Variables = std::map<String, Dimensions, StringLess>;
 
 enum class Kind { None, Number, Time, ObjectId };
 
-bool valuesOf(IDimensionalDefinition* item, std::vector<Entry>& entries) {  // false: as many upper values as values are wanted
+bool valuesOf(IDimensionalDefinition* item, std::vector<Entry>& entries) {  // false if the numbers of lower and upper values differ
     ComPtr<IDoubleArray> values, uppers;
     ComPtr<IPropertySet> properties;
     int32_t count = 0, upperCount = 0;
@@ -113,7 +113,7 @@ private:
         }
         return result;
     }
-    String fieldFor(const String& name) const {  // another field may hold the dimension
+    String fieldFor(const String& name) const {  // another field may contain the dimension
         Variant value;
         return options && options->GetProperty(BString(name), &value) == S_OK && value.IsText() ? value.Text() : name;
     }

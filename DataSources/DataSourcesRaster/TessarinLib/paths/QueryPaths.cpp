@@ -55,7 +55,7 @@ private:
         return wants(norvQueryNames) && !addFileObject(object) ? addName(object) : S_OK;
     }
 
-    template <class T> bool visitComputed(const ComPtr<T>& datasetOrName) {  // false for names that only tell a file
+    template <class T> bool visitComputed(const ComPtr<T>& datasetOrName) {  // false for names that only refer to a file
         ComPtr<IUnknown> arguments;
         ComPtr<IRasterFunction> function;
         if (!datasetOrName) return false;
@@ -69,17 +69,17 @@ private:
     bool wants(int32_t flag) const { return flags & flag; }
     template <class T> void visitIf(const ComPtr<T>& object) { if (object) visit(object.get()); }
     HRESULT add(const String& path) { return paths->Add(BString(path)); }
-    // it is there, and only missing ones are wanted
+    // it exists, and only missing ones are requested
     bool isHidden(const String& path, const String& folder, IUnknown* name) {
         return wants(norvQueryMissing) && (isFile(path) || opens(path, folder, name));
     }
 
-    static bool isFile(const String& path) {  // or lies in one
+    static bool isFile(const String& path) {  // or is in one
         if (outerFile(path).IsEmpty()) return RasterUtil::FileExistsHelper(path);
         RasterUtil::FileAdapter file(IsSubDataset(path) ? ExtractFileName(path) : path);
         return file.Open(1, 1);
     }
-    // What lies in a geodatabase or in memory is no file, nor is a raster that is a folder. Without a name the path itself is opened.
+    // Data in a geodatabase or in memory is not a file, nor is a raster that is a folder. Without a name, the path itself is opened.
     bool opens(const String& path, const String& folder, IUnknown* name) {
         const auto named = query<IName>(name);
         const auto opener = named ? nullptr : createObject<IDatasetOpener>(CLSID_DatasetOpener);
@@ -87,20 +87,20 @@ private:
         ComPtr<IUnknown> object;
         if (lacksArchive(path) || (workspaces::findKindOfPath(folder) && !keepOpen(folder))) return false;
         for (const BSTR limit : {L"GDAL_HTTP_CONNECTTIMEOUT"_bstr, L"GDAL_HTTP_LOW_SPEED_TIME"_bstr})
-            if (settings) settings->SetOption(limit, L"10"_bstr);  // seconds, where each image on a dead server would take minutes
+            if (settings) settings->SetOption(limit, L"10"_bstr);  // seconds; otherwise each image on a dead server would take minutes
         if (named) named->Open(&object);
         else if (opener) opener->OpenObject(BString(path), &object);
         return bool(object);
     }
-    // Deleted, say: a raster that is open goes on without it, and would open again. Far ones are not looked for.
+    // If it has been deleted, for example: an open raster continues without it, and would open again. Remote ones are not checked.
     static bool lacksArchive(const String& path) {
         const String archive = IsSubDataset(path) ? String() : outerFile(path);
         return !archive.IsEmpty() && !PathIsRelativeW(archive) && !IsDatasetURL(archive) && !FileExists(archive);
     }
-    // It takes long to open, and the next names often lie in it too.
+    // It takes long to open, and the next names are often in it, too.
     bool keepOpen(const String& geodatabase) {
         ComPtr<IWorkspace> workspace;
-        if (!FileExists(geodatabase)) return false;  // opening would make a ".gpkg"
+        if (!FileExists(geodatabase)) return false;  // opening would create a ".gpkg"
         if (FAILED(RasterUtil::OpenRasterWorkspace(geodatabase, &workspace))) return false;
         if (geodatabases) geodatabases->Add(Variant(geodatabase), workspace.get());
         return true;
@@ -184,11 +184,11 @@ private:
         if (dataset) dataset->get_Name(&name);
         String folder(folderText), path = name.IsEmpty() ? folder : AppendFile(folder, name);
         if (!name.IsEmpty() && (RasterUtil::IsMRFString(name) || IsSubDataset(name) || IsDatasetURL(name))) path = String(name);
-        else if (folder.IsEmpty()) path = String(name), folder = folderOf(path);  // an open raster whose file is gone
+        else if (folder.IsEmpty()) path = String(name), folder = folderOf(path);  // an open raster whose file has been deleted
         if (RasterUtil::IsMRFString(name))
             if (const String cache = ExtractCachePathFromMRF(name); !cache.IsEmpty()) {
                 folder = folderOf(cache);
-                if (wants(norvQueryMissing)) path = cache, object = nullptr;  // the image opens without it
+                if (wants(norvQueryMissing)) path = cache, object = nullptr;  // the image can be opened without it
             }
         if (const String file = outerFile(path); !file.IsEmpty()) folder = folderOf(file);
         return isHidden(path, folder, object) ? S_OK : add(wants(norvQueryFolders) ? folder : path);
@@ -197,7 +197,7 @@ private:
     IStringArray* paths;
     int32_t flags;
     OpenObjects open;
-    const ComPtr<IDataSourceCache> geodatabases = createObject<IDataSourceCache>(CLSID_DataSourceCache);  // the last ones
+    const ComPtr<IDataSourceCache> geodatabases = createObject<IDataSourceCache>(CLSID_DataSourceCache);  // the most recent ones
 };
 
 }

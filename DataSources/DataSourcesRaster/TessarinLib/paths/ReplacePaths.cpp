@@ -56,7 +56,7 @@ bool rewrite(const std::vector<PathPair>& pairs, const String& path, String& res
     return false;
 }
 
-// S_FALSE: no pair matched; `result` then holds the path, repaired when that was asked for.
+// S_FALSE: no pair matched; `result` is then the path, repaired if requested.
 HRESULT rewriteOrRepair(const std::vector<PathPair>& pairs, const String& path, bool repair, String& result) {
     result = path;
     if (rewrite(pairs, path, result)) return S_OK;
@@ -71,7 +71,7 @@ HRESULT rewriteOrRepair(const std::vector<PathPair>& pairs, const String& path, 
     return rewrite(pairs, String(repaired), result) ? S_OK : S_FALSE;
 }
 
-class ObjectSet {  // keeps its objects: a freed address could come back as another object
+class ObjectSet {  // keeps references: a freed address could be used for another object
 public:
     void add(IUnknown* object) {
         const ComPtr<IUnknown> identity = query<IUnknown>(object);
@@ -90,11 +90,11 @@ public:
 
     HRESULT begin() { return pairsOf(oldPaths, newPaths, pairs); }
 
-    // S_OK: something was rewritten; `replacement` then takes the object's place when it is set.
+    // S_OK: something was rewritten; `replacement` then replaces the object if it is set.
     HRESULT visit(IUnknown* object, IUnknown** replacement) {
         if (!object) return E_INVALIDARG;
         if (replacement) *replacement = nullptr;
-        if (made.contains(object)) return S_FALSE;  // stands in its new place already
+        if (made.contains(object)) return S_FALSE;  // has been replaced already
         const ComPtr<IUnknown> identity = query<IUnknown>(object);
         const HRESULT result = open.enter(object, [&] {
             ComPtr<IUnknown> made;
@@ -121,7 +121,7 @@ private:
         if (const auto own = query<ISelfRewritingPaths>(object); own && own->ReplacePaths(oldPaths, newPaths) == S_OK) ++count;
 
         if (const auto dataset = query<IFunctionRasterDataset>(object)) return visitComputed(dataset.get(), count, replacement);
-        // what stored arguments hold; without a function it tells a file
+        // stored arguments contain these; without a function, it refers to a file
         if (const auto name = query<IFunctionRasterDatasetName>(object)) {
             ComPtr<IRasterFunction> function;
             name->get_Function(&function);
@@ -203,14 +203,14 @@ private:
         dataset->get_Function(&function);
         const bool inArguments = arguments && visit(arguments.get(), &changed) == S_OK;
         const bool inTemplate = query<IFunctionTemplate>(function) && visit(function.get(), nullptr) == S_OK;
-        // binds again, or the old files are still read
+        // binds again, otherwise the old files would still be read
         if (inArguments || inTemplate) dataset->put_Arguments(changed ? changed.get() : arguments.get());
         count += inArguments + inTemplate;
         if (replacement) give(dataset, replacement);
         return answer(count);
     }
 
-    // A raster stays with the dataset that it was made for: another one takes its place, with its settings.
+    // A raster keeps the dataset for which it was created: it is replaced by another one with its settings.
     HRESULT visitShown(IUnknown* raster, IRasterDataset* dataset, int32_t count, IUnknown** replacement) {
         ComPtr<IUnknown> changed;
         const HRESULT visited = visit(dataset, &changed);
@@ -276,7 +276,7 @@ private:
         return query<IRasterSources>(raster)->put_Sources(members);
     }
 
-    // A dataset name in its new place. The workspace name inside it changes as long as the kind of workspace stays.
+    // Renames a dataset. The workspace name inside it changes as long as the kind of workspace remains the same.
     HRESULT rename(IUnknown* object, ComPtr<IUnknown>& result) {
         const auto name = query<IDatasetName>(object);
         ComPtr<IWorkspaceName> workspace;
@@ -304,7 +304,7 @@ private:
             String elsewhere;
             found = rewriteOrRepair(pairs, file, repair, elsewhere);
             const int32_t at = String(complete).Find(file);
-            if (found == S_OK && at >= 0 && !rewritten.contains(object)) {  // the text alone tells where the image is
+            if (found == S_OK && at >= 0 && !rewritten.contains(object)) {  // only the string contains the location of the image
                 rewritten.add(object);
                 name->put_Name(BString(String(complete).Left(at) + elsewhere + String(complete).Mid(at + file.Length())));
                 result = object;
@@ -353,7 +353,7 @@ private:
     bool cacheLocations, repair;
     std::vector<PathPair> pairs;
     ObjectSet rewritten;  // workspace names and arguments that were changed themselves
-    ObjectSet made;  // what took the place of something else
+    ObjectSet made;  // objects that have replaced others
     OpenObjects open;
     std::map<IUnknown*, ComPtr<IUnknown>> replacements;  // of objects that `open` keeps
 };

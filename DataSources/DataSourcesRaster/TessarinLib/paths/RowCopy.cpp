@@ -14,7 +14,7 @@ bool isEditable(IFields* fields, int32_t index) {
     return SUCCEEDED(fields->get_Field(index, &field)) && field && SUCCEEDED(field->get_Editable(&editable)) && editable;
 }
 
-// The grid of the raster that the shapes belong to; without one, a picture whose first pixel's centre is the origin.
+// The grid of the raster to which the shapes belong; without one, an image whose origin is the centre of its first pixel.
 struct PixelGrid {
     ComPtr<ISpatialReference> reference;
     double left = -0.5, top = 0.5, cellWidth = 1, cellHeight = 1;
@@ -78,7 +78,7 @@ struct Column {  // of the target
     int32_t source;
     bool wantsShape;  // as pixel positions
     Variant constant;
-    Variant missing;  // what a row without a value gets, or the last row's value would stay
+    Variant missing;  // for rows without a value, which would otherwise keep the previous row's
 };
 
 Variant missingValue(IField* field, IRowBuffer* row, int32_t index) {

@@ -11,7 +11,7 @@ inline namespace tessarin {
 
 namespace {
 
-String lastExtension(const String& name) {  // ".hdf" alone has none; what follows a colon is a stream of the file
+String lastExtension(const String& name) {  // ".hdf" alone has none; a colon is followed by a stream of the file
     const int32_t colon = name.Find(L':');
     const String file = colon < 0 ? name : name.Left(colon);
     const int32_t dot = file.ReverseFind(L'.');
@@ -42,7 +42,7 @@ bool isGridHeader(const std::string& header) {
     return false;
 }
 
-// Other formats use ".dat" as well; their first bytes tell.
+// Other formats use ".dat" as well; their first bytes identify them.
 bool isOtherData(const wchar_t* path) {
     std::string bytes(1024, '\0');
     File file(path);
@@ -106,7 +106,7 @@ bool IsZarr(const wchar_t* path, String* store) {
     if (store) *store = L"";
     if (!path || !*path) return false;
     const size_t length = std::wcslen(path);
-    size_t start = length;  // most paths end here, without a text of their own
+    size_t start = length;  // most paths are decided here, without allocating a string
     while (start > 0 && path[start - 1] != L'/' && path[start - 1] != L'\\') --start;
     const wchar_t* const name = path + start;
     const auto isZ = [](wchar_t character) { return character == L'z' || character == L'Z'; };

@@ -14,7 +14,7 @@ bool CanMemoize(IUnknown* object) {
 ScopedDataSourceMemoization::ScopedDataSourceMemoization() {
     const auto context = createObject<IDataSourceContext>(CLSID_DataSourceContext);
     ComPtr<IDataSourceCache> cache;
-    if (!context || FAILED(context->get_Cache(&cache)) || cache) return;  // an outer scope keeps one
+    if (!context || FAILED(context->get_Cache(&cache)) || cache) return;  // an outer scope has one
     cache = createObject<IDataSourceCache>(CLSID_DataSourceCache);
     if (!cache) return;
     cache->put_Limit(10);
@@ -93,7 +93,7 @@ ImageViewInstaller::ImageViewInstaller(IBasicImageView* view, IMosaicFunction* m
 
 ImageViewInstaller::~ImageViewInstaller() {
     if (!saved) return;
-    ComPtr<IErrorInfo> error;  // stays as it was: putting the rule back may change it
+    ComPtr<IErrorInfo> error;  // is restored, since restoring the rule may change it
     GetErrorInfo(0, &error);
     saved->putBack(mosaic.get());
     SetErrorInfo(0, error.get());

@@ -10,7 +10,7 @@ namespace RasterUtil {
 
 TESSARIN_API bool CanMemoize(IUnknown* object);  // unless its key property "Memoization" is 0
 
-class TESSARIN_API ScopedDataSourceMemoization {  // opened datasets are remembered for the thread
+class TESSARIN_API ScopedDataSourceMemoization {  // caches opened datasets for the thread
 public:
     ScopedDataSourceMemoization();
     ~ScopedDataSourceMemoization();
@@ -20,7 +20,7 @@ private:
     bool installed = false;
 };
 
-// The current folder of the whole process.
+// Changes the current folder of the whole process.
 class TESSARIN_API ScopedWorkingDirectory {
 public:
     explicit ScopedWorkingDirectory(const wchar_t* folder);
@@ -31,7 +31,7 @@ private:
     String previous;
 };
 
-class TESSARIN_API ImageViewInstaller {  // the mosaic function shows what the view has selected
+class TESSARIN_API ImageViewInstaller {  // the mosaic function shows the view's selection
 public:
     ImageViewInstaller(IBasicImageView* view, IMosaicFunction* mosaic);
     ~ImageViewInstaller();
@@ -44,7 +44,7 @@ private:
     std::unique_ptr<Rule> saved;
 };
 
-class TESSARIN_API ScratchFileHelper {  // its owner sets the path; the file or folder goes with the object
+class TESSARIN_API ScratchFileHelper {  // the owner sets the path; the file or folder is deleted with the object
 public:
     ScratchFileHelper() = default;
     ~ScratchFileHelper();
@@ -54,7 +54,7 @@ public:
     FileSystemPath path;
 };
 
-// Makes full rasters. With imageSpace the dataset stands in the coordinates of its image, if it has any, until this object goes.
+// Creates full rasters. With imageSpace, the dataset is in image space, if it has one, until this object is destroyed.
 class TESSARIN_API CreateRasterHelper {
 public:
     CreateRasterHelper() = default;

@@ -22,7 +22,7 @@ ComPtr<IDimensionalDefinition> itemOf(IMultidimensionalDefinition* definition, i
     return item;
 }
 
-// every wanted range holds one of the slice's values
+// every requested range contains one of the slice's values
 bool meets(IMultidimensionalDefinition* slice, IMultidimensionalDefinition* request) {
     int32_t wanted = 0, own = 0;
     request->get_Count(&wanted);

@@ -8,11 +8,11 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-TESSARIN_API HRESULT FilterSlices(IArray* slices, IMultidimensionalDefinition* definition, IArray** result);  // S_FALSE: none
-// The best match first. S_FALSE: there is none. Without slices or a definition: 0.
+TESSARIN_API HRESULT FilterSlices(IArray* slices, IMultidimensionalDefinition* definition, IArray** result);  // S_FALSE: no slice matches
+// Indexes of the matching slices, best match first; index 0 alone if `slices` or `definition` is null. S_FALSE: no slice matches.
 TESSARIN_API HRESULT FilterSliceIndexes(IArray* slices, IMultidimensionalDefinition* definition, std::vector<int>& indexes);
 TESSARIN_API HRESULT AssignSliceIndex(IArray* slices);  // from 0 on
-TESSARIN_API HRESULT UpdateRasterInfoXform(IRasterInfo* info, IGeodataXform* xform);  // with extent and cell size
+TESSARIN_API HRESULT UpdateRasterInfoXform(IRasterInfo* info, IGeodataXform* xform);  // changes extent and cell size, too
 
 }
 

@@ -10,7 +10,7 @@ namespace {
 
 constexpr HRESULT commandFailed = HRESULT(0x8004803C);
 
-template <class Visit> void eachText(IStringArray* array, Visit&& visit) {  // until the visitor answers true
+template <class Visit> void eachText(IStringArray* array, Visit&& visit) {  // until the visitor returns true
     int32_t count = 0;
     if (array) array->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
@@ -195,7 +195,7 @@ HRESULT JSONToRasterArray(IJSONArray* json, IArray** rasters) {
             RETURN_IF_FAILED(description->ToText(0, &text));
             RETURN_IF_FAILED(opener->OpenObject(text, &object));
         }
-        if (!object) return E_INVALIDARG;  // what opens nothing is no failure of the opener
+        if (!object) return E_INVALIDARG;  // the opener does not fail if there is nothing to open
         RETURN_IF_FAILED(result->Add(object.get()));
     }
     return result.copyTo(rasters);

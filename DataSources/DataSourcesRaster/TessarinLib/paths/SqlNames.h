@@ -3,8 +3,8 @@
 
 inline namespace tessarin {
 
-// Names that go into a statement as they are: letters, digits, "_" and ".", no digit first, or one delimited name. Anything else could
-// change what the statement does.
+// Names that can be inserted into a statement unchanged: letters, digits, "_" and ".", no digit first, or one delimited name. Anything else
+// could change what the statement does.
 inline bool isSqlName(const wchar_t* name) {
     const String text(name);
     const int32_t length = text.Length();

@@ -164,7 +164,7 @@ bool IsEmptyCatalog(IFeatureClass* catalog) {
     const int32_t kind = databaseKind(catalog);
     int64_t count = 0;
     if (kind != sqlServer && kind != postgreSql && SUCCEEDED(catalog->FeatureCount(nullptr, &count)) && count > 0) return false;
-    const auto filter = createObject<IQueryFilter>(CLSID_QueryFilter);  // counting is slow in these two: one row is enough
+    const auto filter = createObject<IQueryFilter>(CLSID_QueryFilter);  // counting is slow in these two databases: one row is enough
     BString identifier;
     catalog->get_OIDFieldName(&identifier);
     if (filter && kind == postgreSql) {

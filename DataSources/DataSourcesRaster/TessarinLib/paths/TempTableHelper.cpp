@@ -26,7 +26,7 @@ struct TablePlace {
 
 ComPtr<IRasterObjectCache> objectTable() { return createObject<IRasterObjectCache>(CLSID_RasterObjectCache); }
 
-// A text table's copy in a geodatabase of its own. It is deleted, and the process-wide table forgets it, when its last user goes.
+// The copy of a text table in its own geodatabase. When its last user is destroyed, it is deleted and removed from the process-wide table.
 struct TableCopy {
     ComPtr<IWorkspace> workspace;
     ComPtr<ITable> table;

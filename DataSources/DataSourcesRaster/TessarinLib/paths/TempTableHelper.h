@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-// As long as this lives, a crawler over a text table works on a temporary copy in a geodatabase.
+// During the lifetime of this object, a crawler over a text table uses a temporary copy in a geodatabase.
 class TESSARIN_API TempTableHelper {
 public:
     explicit TempTableHelper(ITableCrawler* crawler);
@@ -17,7 +17,7 @@ public:
     void Reset();
 private:
     void convert();
-    std::shared_ptr<void> geodatabase;  // of the copy; the last user deletes it
+    std::shared_ptr<void> geodatabase;  // contains the copy; deleted by its last user
     ComPtr<ITable> source;
     ComPtr<ITableCrawler> crawler;
 };

@@ -1,13 +1,13 @@
-// What saves leave in a folder when their process is killed.
+// Files that remain in a folder if a process is killed while saving.
 #pragma once
 #include <filesystem>
 #include "frame/api.h"
 
 inline namespace tessarin {
 
-// Whether unfinished files of a dataset lie beside it: of a save that was killed, or that goes on. To list a full folder takes longer than
-// to save a picture there: that is done every few seconds, and what came since then is found later.
+// Whether there are unfinished files next to a dataset: from a save that was killed, or that is in progress. Listing a large folder takes
+// longer than saving an image there: it is listed only every few seconds, and newer files are found later.
 TESSARIN_API bool HasUnfinishedFiles(const std::filesystem::path& path);
-TESSARIN_API void ForgetUnfinishedFiles(const std::filesystem::path& path);  // beside it: the next question lists the folder
+TESSARIN_API void ForgetUnfinishedFiles(const std::filesystem::path& path);  // the next query for the same folder lists it again
 
 }

@@ -35,7 +35,7 @@ ComPtr<IStringArray> list(const std::filesystem::path& folder) {
     return array;
 }
 
-// A cloud store whose objects lie in a local folder.
+// A cloud store whose objects are in a local folder.
 struct CloudFolder : testing::Test {
     TemporaryFolder folder;
     const char* temporary = std::getenv("TEMP");
@@ -69,7 +69,7 @@ TEST(FolderIterator, GivesEveryPathOnce) {
     FolderIterator stopped;
     ASSERT_EQ(stopped.Reset(list(folder.path()).get(), nullptr, true, false, false), S_OK);
     for (int i = 0; i < 5; ++i) ASSERT_EQ(stopped.Next(path), S_OK);
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // its thread then waits for room: the destructor must wake it
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // by then its thread waits for space: the destructor must wake it
 }
 
 TEST(FolderIterator, LinksInACircleEnd) {
@@ -253,7 +253,7 @@ TEST(FileAdapter, ReadsAndWritesLocalFiles) {
     EXPECT_EQ(RasterUtil::ReadTextFileContents(text(folder / "none.txt"), -1, &blob), S_FALSE);
 }
 
-// "old" begins "old2" as well: what stands in its new place already must not move on.
+// "old2" also begins with "old": what has been replaced already must not be replaced again.
 TEST(ReplacePaths, MovesEachDatasetOnce) {
     const TemporaryFolder folder;
     for (const char* name : {"old", "old2", "old22"}) {

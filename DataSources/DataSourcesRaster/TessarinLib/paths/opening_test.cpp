@@ -141,7 +141,7 @@ TEST(ReplacePaths, DatasetsThatAFunctionReads) {
     }
 }
 
-// No plain file tells whether these are there.
+// These are not plain files whose existence could be checked.
 TEST(QueryPaths, WhatOpensIsNotMissing) {
     const TemporaryFolder folder;
     auto geodatabase = makeGeodatabase(folder.path(), "data");

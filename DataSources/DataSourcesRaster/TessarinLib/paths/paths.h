@@ -1,4 +1,4 @@
-// Dataset paths: recognising, taking apart, rewriting and opening them, local or in cloud stores.
+// Dataset paths: recognising, parsing, rewriting and opening them, local or in cloud stores.
 #pragma once
 #include "paths/BulkEdits.h"
 #include "paths/CloudConnections.h"

@@ -1,4 +1,4 @@
-// One-dimensional arrays of numbers as C++ sees them.
+// One-dimensional arrays of numbers as C++ spans and vectors.
 #pragma once
 #include <cstring>
 #include <span>
@@ -12,7 +12,7 @@ template <class T> inline constexpr VARTYPE elementVariantType = std::is_same_v<
                                                                  : std::is_same_v<T, int32_t> ? VT_I4
                                                                                               : VT_UI1;
 
-// In place, as long as the array lives; empty when the value holds no array of T.
+// The elements in place, valid as long as the array exists; empty if the value is not an array of T.
 template <class T> std::span<T> elementsOf(const VARIANT& array) {
     void* data = nullptr;
     int32_t low = 0, high = -1;

@@ -11,7 +11,7 @@ using namespace ClassifyKernels;
 
 namespace {
 
-bool holds(rstPixelType type, double& value) {  // value as the pixel type holds it
+bool holds(rstPixelType type, double& value) {  // converts value to the pixel type; false if that cannot represent it
     double low = 0, high = 0;
     if (type < rstPixelU8 || type > rstPixelF64) return false;
     if (type == rstPixelF64 || std::isnan(value)) return type >= rstPixelF32;
@@ -61,7 +61,7 @@ int32_t ClassifyPixelRect::Init(uint16_t* table, int32_t count, rstPixelType typ
     const size_t size = tableSize(type);
     if (!size || !table) return -1;
     std::vector<uint16_t> entries(table, table + std::clamp<int64_t>(count, 0, size));
-    entries.resize(size, noDataEntry);  // values that the caller did not think of
+    entries.resize(size, noDataEntry);  // values that the caller's table lacks
     markEntries(entries, marks);
     kernel = valueTable(type, entries, false);
     return 0;
@@ -242,7 +242,7 @@ int32_t ClassifyPixelRect::IsNoDataPresent() const {
         || std::any_of(rangeClasses.begin(), rangeClasses.end(), [](int32_t value) { return value < 0; });
 }
 
-// Range 0 takes what lies below all others: for floating-point pixels -infinity and NaN, which are NoData, as is all from infinity up.
+// Range 0 contains all that is below the others: for floating-point pixels -infinity and NaN, which are NoData, as is all from infinity up.
 void ClassifyPixelRect::prepareRanges(double* bounds, int32_t boundCount, const int32_t* classes, rstPixelType type) {
     constexpr double infinity = std::numeric_limits<double>::infinity();
     for (int32_t i = boundCount - 2; i >= 1; --i) bounds[i] = NextSmallestNumber(bounds[i]);  // the bound itself belongs to the class below
@@ -258,7 +258,7 @@ void ClassifyPixelRect::prepareRanges(double* bounds, int32_t boundCount, const 
     rangeClasses.push_back(classes[0]);
     for (int32_t i = 0; i < boundCount && rangeStarts.back() < end; ++i) {
         const double start = isInteger ? std::ceil(bounds[i]) : type == rstPixelF32 ? double(roundUpToFloat(bounds[i])) : bounds[i];
-        if (rangeStarts.back() >= bounds[i]) rangeClasses.back() = classes[i + 1];  // does not rise above the range before
+        if (rangeStarts.back() >= bounds[i]) rangeClasses.back() = classes[i + 1];  // not above the start of the previous range
         else {
             rangeStarts.push_back(start);
             rangeClasses.push_back(classes[i + 1]);

@@ -80,10 +80,10 @@ TEST(ClassifyPixelRect, findsRanges) {
     EXPECT_EQ(bounds[1], 20.000000000000004);
     EXPECT_EQ(classifier.IsNoDataPresent(), 1);
     ASSERT_EQ(classifier.Init(0, 255, 0, 255, rstPixelU8, nullptr, nullptr), 0);
-    EXPECT_EQ(classifier.IsNoDataPresent(), 0);  // nothing stays of the ranges
+    EXPECT_EQ(classifier.IsNoDataPresent(), 0);  // the ranges are cleared
 }
 
-// Against a plain search among the bounds, for many classes close together and far apart.
+// Compared with a plain search among the bounds, for many classes close together and far apart.
 template <class T> void compareRanges(rstPixelType type) {
     std::mt19937 random(type);
     for (int round = 0; round < 40; ++round) {
@@ -184,7 +184,7 @@ TEST(ValueRanges, excludeClosedIntervals) {
     EXPECT_THAT(ranges.bounds, ElementsAre(0, std::nextafter(5, 0), 15, 20));
     EXPECT_THAT(ranges.classes, ElementsAre(100, 101, 2, 102, 103));
 
-    // Every value keeps its class but the excluded one, wherever it lies.
+    // Every value except the excluded one keeps its class, wherever that is.
     const auto classify = [](const Ranges& by, std::vector<double> values) {
         ClassifyPixelRect classifier;
         Ranges copy = by;

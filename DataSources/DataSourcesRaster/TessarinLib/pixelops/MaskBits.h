@@ -1,5 +1,5 @@
 // Runs of validity bits, up to 64 at a time. The first pixel is the highest bit of a byte and of a word, and rows follow each other without
-// padding, so a run may begin anywhere. No byte behind a run is read or written, and bits beside it keep their state.
+// padding, so a run may begin anywhere. No byte after a run is read or written, and bits next to it are unchanged.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -55,15 +55,15 @@ inline void fill(uint8_t* mask, size_t start, size_t count, bool valid) {
     if (tail) write(mask, start + count - tail, tail, valid ? all : 0);
 }
 
-// Copied, Intersected and United tell what becomes of the target's bits when those of a source meet them.
+// Copied, Intersected and United define how the target's bits are combined with those of a source.
 struct Copied { template <class T> static T combine(T, T source) { return source; } };
 struct Intersected { template <class T> static T combine(T target, T source) { return target & source; } };
 struct United { template <class T> static T combine(T target, T source) { return target | source; } };
 
-// Whole bytes of the target; the source begins `shift` bits inside its first byte. Plain loops, for the compiler to make wide.
+// Combines whole bytes of the target; the source begins `shift` bits inside its first byte. Plain loops, for the compiler to vectorize.
 template <class Operation> PIXEL_INLINE void combineBytes(uint8_t* target, const uint8_t* source, size_t shift, size_t count) {
     size_t i = 0;
-    if (shift != 0) {  // eight bytes at a time, and the bits that cross into a neighbour cut off
+    if (shift != 0) {  // eight bytes at a time, with the bits that cross into a neighbour masked out
         const uint64_t left = 0x0101010101010101u * (0xFF << shift & 0xFF), right = ~left;
         for (; i + 8 <= count; i += 8) {
             uint64_t here, next, old;
@@ -112,7 +112,7 @@ inline bool isUniform(const uint8_t* mask, size_t start, size_t count, bool vali
 inline bool any(const uint8_t* mask, size_t start, size_t count) { return !isUniform(mask, start, count, false); }
 inline bool isFull(const uint8_t* mask, size_t start, size_t count) { return isUniform(mask, start, count, true); }
 
-// Between bits and bytes of 0 or 1, 64 of them: all must be set.
+// Conversion between 64 bits and 64 bytes of 0 or 1, all of which must be initialized.
 inline uint64_t pack(const uint8_t* flags) {
     uint64_t bits = 0;
     for (int i = 0; i < 8; ++i) {

@@ -1,5 +1,5 @@
-// Marks a function that runs over many pixels: it also exists for wider vector units, and the processor decides at load which one serves.
-// The results are the same. What it calls in its loop must be inlined.
+// Marks a function that iterates over many pixels: it is also compiled for wider vector units, and the version for the processor is
+// selected at load time. The results are the same. Functions called in its loop must be inlined.
 #pragma once
 
 #if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)

@@ -92,7 +92,7 @@ HRESULT PolygonRasterizer::Init(double newCellWidth, double newCellHeight, IEnve
     if (yTop < yBottom) yTop = ymax, yBottom = ymin;
     stopY = yBottom;
     const auto isAbove = [](const Edge& a, const Edge& b) { return a.yTop != b.yTop ? a.yTop > b.yTop : a.xTop < b.xTop; };
-    // The order serves every further grid.
+    // The order is reused for further grids.
     if (!std::is_sorted(edges.begin(), edges.end(), isAbove)) std::sort(edges.begin(), edges.end(), isAbove);
     row = toColumn((gridTop - std::min(yTop, edges[0].yTop + cellHeight)) / cellHeight + 0.5);  // the top may lie on a centre line
     active.clear();
@@ -137,7 +137,7 @@ HRESULT PolygonRasterizer::Next(Run* run) {
     }
     const Edge &left = active[crossing], &right = active[crossing + 1];
     crossing += 2;
-    // The last column whose middle is not beyond x, rounded alike for the areas on both sides.
+    // The last column whose centre is not beyond x, rounded in the same way for the areas on both sides.
     const auto lastBefore = [this](double x) { return std::floor((x - originX) / cellWidth - 0.5); };
     run->Init(left.x, right.x, scanY, toColumn(lastBefore(left.x) + 1), toColumn(lastBefore(right.x)), row, left.id);
     return S_OK;

@@ -42,7 +42,7 @@ TEST(PolygonRasterizer, coversCellsWhoseCentresLieInside) {
     EXPECT_EQ(run.col0, 0);
 }
 
-// The border runs through the middles of a row, give or take how its place is rounded.
+// The border runs through the cell centres of a row, apart from rounding.
 TEST(PolygonRasterizer, sharesOutRowsBetweenNeighbours) {
     for (int32_t rows = 1; rows < 100; ++rows) {
         const double cell = 1.0 / rows;
@@ -91,7 +91,7 @@ TEST(PolygonRasterizer, takesPolygonsOfManyRingsInOneGo) {
     PolygonRasterizer rasterizer;
     const std::clock_t start = std::clock();
     ASSERT_EQ(PolygonRasterizer::RasterizeDomain(query<IGeometry>(polygon).get(), &rasterizer), S_OK);
-    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);  // a search from the first ring on takes longer
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);  // takes longer if each ring is searched from the first one on
     ASSERT_EQ(rasterizer.Init(1, 1, makeEnvelope(0, 0, 2 * size, 2 * size).get(), 0, 1), S_OK);
     int32_t cells = 0;
     for (::Run run; rasterizer.Next(&run) == S_OK;) cells += run.col1 - run.col0 + 1;

@@ -19,7 +19,7 @@ constexpr double curves[curveCount][4] = {
 
 double polynomial(const double* c, double t) { return c[0] + c[1] * t + c[2] * t * t + c[3] * t * t * t; }
 
-int32_t rounded(double value, double low, double high) {  // half up, limited
+int32_t rounded(double value, double low, double high) {  // half up, clamped
     value = std::trunc(value + 0.5);
     return int32_t(value > low ? std::min(value, high) : low);
 }
@@ -72,7 +72,7 @@ HRESULT ComputeSigmoidLUT1(rstPixelType type, double* coefficients, int32_t low,
         const int32_t size = tableSize(type);
         const double width = double(high) - low + 1, scale = size == 256 ? width : 255;
         const auto levelAt = [&](double value) { return std::trunc(polynomial(coefficients, value / width) * scale + 0.5); };
-        // Straight lines lead into the curve and out of it.
+        // Straight lines precede and follow the curve.
         const double stepIn = low > 1 ? levelAt(low - 1.0) / (low - 1) : 0;
         double in = 0, out = levelAt(high + 1.0);
         const double stepOut = (size - out) / (size - 1.0 - high);
@@ -94,7 +94,7 @@ HRESULT SigmoidStretch::ComputeSigmoidLUTFromHist(rstPixelType newType, int32_t 
     if (!statsHistograms) return E_POINTER;
     RETURN_IF_FAILED(statsHistograms->get_Count(&bandCount));
     if (bandCount < 1 || curve < 0 || curve >= curveCount) return E_INVALIDARG;
-    const int32_t margin = type == rstPixelU8 || type == rstPixelS8 ? 2 : 3;  // bins at either end that do not count
+    const int32_t margin = type == rstPixelU8 || type == rstPixelS8 ? 2 : 3;  // bins at either end that are ignored
     valueMinimum = histogramMinimum = std::numeric_limits<double>::max();
     valueMaximum = histogramMaximum = std::numeric_limits<double>::lowest();
 

@@ -1,12 +1,12 @@
-// Display tables along S-shaped curves (cubic polynomials) that spread the middle of a value range.
+// Display tables for S-shaped curves (cubic polynomials) that stretch the centre of a value range.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// full: an entry for every value of a type of 8 or 16 bits, 0 to 255; else one for each value from low to high, inside that range.
-// curve: 1 to 6; coefficients: four, the constant one first.
+// full: if not 0, the table has an entry from 0 to 255 for every value of an 8- or 16-bit type; otherwise an entry from low to high for
+// each value in that range. curve: 1 to 6. coefficients: four, the constant one first.
 TESSARIN_API HRESULT ComputeSigmoidLUT(rstPixelType type, int32_t curve, int32_t low, int32_t high, int32_t full, ILongArray** table);
 TESSARIN_API HRESULT ComputeSigmoidLUT1(rstPixelType type, double* coefficients, int32_t low, int32_t high, int32_t full,
                                         ILongArray** table);
@@ -15,8 +15,8 @@ TESSARIN_API HRESULT ComputeSigmoidLUT1(rstPixelType type, double* coefficients,
 class TESSARIN_API SigmoidStretch {
 public:
     HRESULT ComputeSigmoidLUTFromHist(rstPixelType type, int32_t bandCount, int32_t curve, IArray* statsHistograms);  // curve: 0 to 5
-    HRESULT GetValueMinMax(double* minimum, double* maximum);  // what the curve spreads
-    HRESULT GetHistMinMax(double* minimum, double* maximum);  // what the histograms cover
+    HRESULT GetValueMinMax(double* minimum, double* maximum);  // the range that the curve stretches
+    HRESULT GetHistMinMax(double* minimum, double* maximum);  // the range of the histograms
     HRESULT GetLUT(ILongArray** table);  // a copy
     HRESULT GetSigParam(int32_t curve, double* coefficients);  // curve: 0 to 5
 

@@ -1,10 +1,10 @@
-// What the writers of value attribute tables share.
+// Functions shared by the writers of value attribute tables.
 #pragma once
 #include "platform.h"
 
 inline namespace tessarin {
 
-// Counts of some tables are 32-bit integers. Their check is off while rows are written, and back on every way out.
+// For tables that store counts as 32-bit integers: disables the check of counts until the end of the scope.
 class CountWidthScope {
 public:
     explicit CountWidthScope(ITable* table) : counts(query<ITableCountWidth>(table)) {
@@ -22,7 +22,7 @@ private:
     VARIANT_BOOL saved = VARIANT_FALSE;
 };
 
-// Inserts rows in load-only mode. Leaving it writes what was held back: only then is it known whether the disk took all rows.
+// Inserts rows in load-only mode. Leaving this mode writes the buffered rows, and fails if they cannot be stored.
 template <class Work> HRESULT loadRows(ITable* table, const Work& insert) {
     const auto mode = query<ITableLoadMode>(table);
     if (mode) mode->put_LoadOnlyMode(VARIANT_TRUE);
@@ -52,7 +52,7 @@ template <class Fields> int32_t findCountField(Fields* fields) {
 
 ComPtr<IField> makeField(const wchar_t* name, norvFieldType type);  // precision and scale 0
 
-// What a field without a value holds: databases know null, files 0 and "". VT_NULL for types that have no such value.
+// The value of an empty field: null in databases, 0 and "" in files. VT_NULL for types that have no such value.
 Variant missingValue(norvWorkspaceType workspace, norvFieldType type);
 
 void deleteTable(ComPtr<ITable>& table);

@@ -30,7 +30,7 @@ template <class T> WIDE_INLINE Vector<T> repeat(T value) {
     for (size_t lane = 0; lane < lanes<T>; ++lane) vector[lane] = value;
     return vector;
 }
-// A comparison answers a bit a pixel. With the pixels in reverse order within each group of eight, these bits are the bytes of a mask.
+// A comparison returns one bit per pixel. With the pixels in reverse order within each group of eight, these bits are the bytes of a mask.
 template <class T, size_t... lane> WIDE_INLINE Vector<T> reverseInEights(Vector<T> pixels, std::index_sequence<lane...>) {
     return __builtin_shufflevector(pixels, pixels, lane ^ 7 ...);
 }
@@ -69,7 +69,7 @@ template <class T> WIDE size_t maskAll(uint8_t* mask, T* pixels, size_t count, T
         const Vector<T> here = load(pixels + start);
         valid &= Bits<T>(~equal<T>(here, value));
         if (hasSecond) valid &= Bits<T>(~equal<T>(here, second));
-        if constexpr (std::is_floating_point_v<T>) valid &= equal<T>(here, here);  // what is no number does not equal itself
+        if constexpr (std::is_floating_point_v<T>) valid &= equal<T>(here, here);  // NaN does not equal itself
         if (mask) std::memcpy(mask + start / 8, &valid, sizeof valid);
         store<T>(pixels + start, replace<T>(here, Bits<T>(~valid), value));
     }

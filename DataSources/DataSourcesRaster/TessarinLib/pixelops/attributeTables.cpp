@@ -14,10 +14,10 @@ norvFieldType typeOf(IField* field) {
     return type;
 }
 
-// Where each source field goes in the new table, and of which type and length it is there.
+// The position of each source field in the new table, and its type and length there.
 struct Target { int32_t index = -1; norvFieldType type = norvFieldText; int32_t length = 0; };
 
-// As much of a text as a field of so many UTF-8 bytes holds, in whole characters.
+// Truncates a string to whole characters that fit into so many UTF-8 bytes.
 Variant cutText(const Variant& value, int32_t bytes) {
     std::string text = String(value.Text()).ToUtf8();
     size_t end = std::min(text.size(), size_t(std::max(bytes, 0)));
@@ -85,7 +85,7 @@ HRESULT copyRows(RasterStatusHelper& status, ICursor* rows, ITable* table, norvW
     }
 }
 
-// For datasets that build no table themselves: the rows whose values occur in their cells, counted anew.
+// For datasets that build no table themselves: the rows whose values occur in their cells, with new counts.
 HRESULT storeMatchingRows(ITable* table, IRasterDataset2* target, IRasterDatasetEdit* edit) {
     ComPtr<IRaster> cells;
     ComPtr<IUniqueValuesBuilder> builder;
@@ -176,9 +176,9 @@ HRESULT CopyVAT(ICursor* rows, IRasterDataset* target) {
     RETURN_IF_FAILED(dataset->CreateAttributeTableName(&name, &workspace));
     RasterStatusHelper status;
     const HRESULT hr = CopyVAT(status, rows, name, L"DEFAULTS", workspace.get(), nullptr, false);
-    if (hr < 0) file.Discard();  // the store keeps what it has
+    if (hr < 0) file.Discard();  // the file in the store is unchanged
     if (hr < 0 || !file.Close()) return hr < 0 ? hr : STG_E_WRITEFAULT;
-    const auto blocks = query<IRasterDataset3>(target);  // looks anew at what lies beside it
+    const auto blocks = query<IRasterDataset3>(target);  // checks again which files are next to it
     return blocks ? blocks->RefreshRasterBlocks() : hr;
 }
 

@@ -23,7 +23,7 @@ bool anyCountTooLarge(IUniqueValues* values, int32_t valueCount) {
     return false;
 }
 
-// Brings the rows of an existing table up to date and marks the values that have one.
+// Updates the rows of an existing table and marks the values that have one.
 HRESULT updateRows(ITable* table, IUniqueValues* values, int32_t valueField, int32_t countField, bool narrow, std::vector<bool>& written) {
     RasterStatusHelper status;
     status.FireStart(table, nullptr);
@@ -87,7 +87,7 @@ HRESULT createFields(std::initializer_list<ComPtr<IField>> list, ComPtr<IFieldsE
     return S_OK;
 }
 
-int64_t recordLength(ITable* table) {  // in a dBase file: one byte marks deleted records, and the object ID is the record's place
+int64_t recordLength(ITable* table) {  // in a dBase file: one byte marks deleted records, and the object ID is the record's position
     ComPtr<IFields> fields;
     int32_t count = 0;
     int64_t bytes = 1;
@@ -102,7 +102,7 @@ int64_t recordLength(ITable* table) {  // in a dBase file: one byte marks delete
     return bytes;
 }
 
-// A new table for the values. dBase files end at 2 GB, which a table of very many values would pass.
+// Creates a table for the values. dBase files are limited to 2 GB, which a table of very many values would exceed.
 HRESULT createValueTable(IUniqueValues* values, int32_t valueCount, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace,
                          ITableWorkspace* tables, ComPtr<ITable>& table) {
     ComPtr<IFieldsEdit> fields;
@@ -217,7 +217,7 @@ HRESULT listValues(ITable* table, int32_t valueField, std::unordered_set<int32_t
     }
 }
 
-// Colours that a row already has stay. A clause names a few hundred values at most.
+// Existing colours of a row are kept. A clause contains a few hundred values at most.
 HRESULT updateColors(ITable* table, const Colors& colors, const std::vector<size_t>& entries, const ColorFields& fields) {
     std::unordered_map<int32_t, int32_t> colorOf;
     for (const size_t entry : entries) colorOf.emplace(colors.values[entry], colors.colors[entry]);

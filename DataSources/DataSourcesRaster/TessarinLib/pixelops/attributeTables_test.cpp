@@ -15,7 +15,7 @@ namespace {
 
 constexpr double tooMany = 3000000000;
 
-struct ManyValues final : ComObject<ManyValues, IUniqueValues> {  // tells how many, and none of them
+struct ManyValues final : ComObject<ManyValues, IUniqueValues> {  // returns only the number of values
     const int32_t count;
     explicit ManyValues(int32_t count) : count(count) {}
     HRESULT get_Count(int32_t* result) override { return answer(count, result); }
@@ -153,7 +153,7 @@ TEST_F(AttributeTables, areBuiltAndUpdatedFromValues) {
     cursor->UpdateRow(row.get());
     row.reset(), cursor.reset(), table.reset();
 
-    ASSERT_EQ(CopyVAT(values({{3, 8}, {5, 2}, {4, 1}}).get(), L"b", L"", tables.get(), nullptr), S_OK);  // 9 occurs no more
+    ASSERT_EQ(CopyVAT(values({{3, 8}, {5, 2}, {4, 1}}).get(), L"b", L"", tables.get(), nullptr), S_OK);  // 9 no longer occurs
     EXPECT_EQ(rows(open(L"b").get(), {L"Value", L"Count", L"Note"}), "3 8 kept / 4 1  / 5 2  / ");
     ASSERT_EQ(CopyVAT(values({{-1000000000, 1}}).get(), L"wide", L"", tables.get(), nullptr), S_OK);
     EXPECT_EQ(rows(open(L"wide").get(), {L"Value"}), "-1000000000 / ");

@@ -24,7 +24,7 @@ private:
     uint8_t* mask(uint8_t* start) const { return start ? start + size_t(index) * ((block.pitch + 31) / 32 * 4) : nullptr; }
 };
 
-// Sets the bits of the pixels for which test answers true; other bits stay.
+// Sets the bits of the pixels for which test returns true; other bits are unchanged.
 template <class Test> PIXEL_INLINE void setBits(uint8_t* mask, int32_t columns, Test test) {
     for (int32_t start = 0; start < columns; start += 64) {
         const int32_t n = std::min(64, columns - start);
@@ -36,7 +36,7 @@ template <class Test> PIXEL_INLINE void setBits(uint8_t* mask, int32_t columns, 
     }
 }
 
-// One byte a pixel, or with outStep 2 and more a class of 16 bits where the kernel is wide.
+// One byte per pixel, or a class of 16 bits if outStep is 2 or more and the kernel is wide.
 template <class Level> void writeBytes(const Row& row, Level level) {
     uint8_t* out = row.out();
     const int32_t columns = row.block.columns, step = row.block.outStep;
@@ -79,7 +79,7 @@ void orBits(uint8_t* mask, int32_t start, int32_t count, uint64_t bits) {
     if (bits) MaskBits::write(mask, start, count, bits | MaskBits::read(mask, start, count));
 }
 
-// Takes eight bytes of pixels at a time: loads are what a table look-up waits for.
+// Reads eight bytes of pixels at a time: the speed of a table look-up is limited by loads.
 template <class T, class Entry> PIXEL_INLINE void lookUp(const T* pixels, const Entry* table, int32_t count, Entry* out) {
     constexpr int32_t step = 8 / sizeof(T);
     int32_t i = 0;
@@ -91,7 +91,7 @@ template <class T, class Entry> PIXEL_INLINE void lookUp(const T* pixels, const 
     for (; i < count; ++i) out[i] = table[pixels[i]];
 }
 
-// Takes the entries of up to 64 pixels apart: levels to out, answers the bits of NoData and background pixels.
+// Decodes the entries of up to 64 pixels: writes levels to out, returns the bits of NoData and background pixels.
 struct EntryBits { uint64_t noData = 0, background = 0; };
 PIXEL_INLINE EntryBits takeApart(const uint16_t* found, uint8_t* out) {
     alignas(64) uint8_t flags[64];
@@ -132,7 +132,7 @@ template <class T> PIXEL_LOOP void lookUpWithMasks(const T* pixels, const uint16
 
 template <class T> struct ValueTable : RowKernel<ValueTable<T>> {
     std::vector<uint16_t> entries;
-    std::vector<uint8_t> levels;  // bytes of their own keep a table of 65,536 in the cache
+    std::vector<uint8_t> levels;  // as separate bytes, a table of 65,536 stays in the cache
     std::vector<T> noData, background;  // the values that are marked so
     bool wide;
 
@@ -188,7 +188,7 @@ template <class Bits> struct ValueList : RowKernel<ValueList<Bits>> {
     ValueList(const std::vector<std::pair<Bits, int32_t>>& classes, bool wide)
         : shift(64 - std::max<int>(4, std::bit_width(classes.size() * 2))), wide(wide) {
         slots.resize(size_t(1) << (64 - shift));
-        for (const auto& [bits, valueClass] : classes) slots[find(bits)] = {bits, valueClass, true};  // the last one of equal values counts
+        for (const auto& [bits, valueClass] : classes) slots[find(bits)] = {bits, valueClass, true};  // the last of equal values is used
     }
     size_t find(Bits bits) const {
         size_t at = (uint64_t(bits) * 0x9E3779B97F4A7C15) >> shift;
@@ -213,8 +213,8 @@ template <class T> auto orderedBits(T value) {
     else return Bits(bits & sign ? ~bits : bits | sign);
 }
 
-// The span between the lowest and the highest start is cut into equal cells, each of which knows the ranges that begin inside it: one look
-// nearly always finds the range, and a binary search among a cell's few starts finds it always.
+// The span between the lowest and the highest start is divided into equal cells, each of which stores the ranges that begin inside it: one
+// look-up nearly always finds the range, and a binary search among a cell's few starts always does.
 template <class T> struct ValueRanges : RowKernel<ValueRanges<T>> {
     using Bits = decltype(orderedBits(T()));
     static constexpr int cellBits = 12;
@@ -229,12 +229,12 @@ template <class T> struct ValueRanges : RowKernel<ValueRanges<T>> {
     ValueRanges(const std::vector<double>& from, const std::vector<int32_t>& rangeClasses, const Marks& marks) : marks(marks) {
         for (size_t i = 0; i < from.size(); ++i) {
             if constexpr (std::is_integral_v<T>) if (from[i] > double(std::numeric_limits<T>::max())) break;
-            const Bits start = i == 0 ? 0 : orderedBits(T(from[i]));  // the first range takes all that lies below
+            const Bits start = i == 0 ? 0 : orderedBits(T(from[i]));  // the first range contains all lower values
             if (i && start == starts.back()) starts.pop_back(), classes.pop_back();
             starts.push_back(start);
             classes.push_back(int16_t(rangeClasses[i]));
         }
-        // -infinity, infinity and what lies below the lowest bound would stretch the cells of floating-point pixels beyond use.
+        // -infinity, infinity and values below the lowest bound would make the cells of floating-point pixels uselessly large.
         const uint32_t last = uint32_t(starts.size()) - 1, margin = std::is_integral_v<T> ? 1 : 2;
         lowest = std::min(margin, last);
         highest = std::max(last + 1 - margin, lowest);
@@ -286,7 +286,7 @@ template <class T> struct ValueRanges : RowKernel<ValueRanges<T>> {
 template <class T> PIXEL_LOOP void stretchRun(const T* pixels, int32_t columns, double scale, double offset, uint8_t* out) {
     for (int32_t i = 0; i < columns; ++i) {
         double level = pixels[i] * scale - offset;
-        level = level > 0 ? level : 0;  // also what is not a number
+        level = level > 0 ? level : 0;  // also NaN
         out[i] = uint8_t(int32_t(level < 255 ? level : 255));
     }
 }

@@ -1,4 +1,4 @@
-// The mappings behind ClassifyPixelRect. Each is made once with all its tables and then only read, so copies and threads may share it.
+// The mappings of ClassifyPixelRect. Each is created once with all its tables and then only read, so copies and threads may share it.
 #pragma once
 #include <utility>
 #include "pixelops/ClassifyPixelRect.h"
@@ -6,7 +6,7 @@
 inline namespace tessarin {
 
 struct ClassifyPixelRect::Kernel {  // a mapping of pixels to classes or levels
-    struct Block {  // what is to be mapped, and where to
+    struct Block {  // the pixels to be mapped, and the outputs
         uint8_t *out, *noDataMask, *backgroundMask;
         const uint8_t* in;
         int32_t columns, rows, pitch, outStep;
@@ -22,13 +22,13 @@ using KernelPointer = std::shared_ptr<const ClassifyPixelRect::Kernel>;
 
 using Marks = ClassifyPixelRect::Marks;
 
-// Entries of value tables: a class or level, with this bit for the background value; 0xFFFF for NoData.
+// Entries of value tables: a class or level, plus backgroundBit for the background value; noDataEntry for NoData.
 inline constexpr uint16_t noDataEntry = 0xFFFF, backgroundBit = 0x4000;
 
 // valueTable has an entry for each bit pattern of 8 or 16 bits; valueList, valueRanges and stretch are for pixels of 32 and 64 bits.
-// wide: classes of 16 bits wherever output pixels lie 2 bytes or more apart.
+// wide: classes of 16 bits if output pixels are 2 bytes or more apart.
 KernelPointer valueTable(rstPixelType type, const std::vector<uint16_t>& entries, bool wide);
-KernelPointer shortTable(std::vector<uint16_t> entries, bool wide);  // 32-bit pixels; those past its end are NoData
+KernelPointer shortTable(std::vector<uint16_t> entries, bool wide);  // for 32-bit pixels; values past its end are NoData
 KernelPointer valueList(rstPixelType type, const std::vector<std::pair<double, int32_t>>& classes, bool wide);
 KernelPointer valueRanges(rstPixelType type, const std::vector<double>& starts, const std::vector<int32_t>& classes, const Marks& marks);
 KernelPointer stretch(rstPixelType type, const Marks& marks);

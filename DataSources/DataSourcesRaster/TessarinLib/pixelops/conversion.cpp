@@ -11,12 +11,12 @@ inline namespace tessarin {
 
 namespace {
 
-// floor(x + 0.5) of a number that Target holds, also where x + 0.5 would be rounded itself.
+// floor(x + 0.5) for values in the range of Target, even if x + 0.5 itself would be rounded.
 template <class Target, class F> PIXEL_INLINE Target roundHalfUp(F x) {
     if constexpr (std::is_unsigned_v<Target> && sizeof(Target) < 4) {
         constexpr F almostHalf = std::is_same_v<F, float> ? F(0.49999997f) : F(0.49999999999999994);  // the number below 0.5
         return Target(int32_t(x + almostHalf));
-    } else {  // the large number leaves room for halves only: x + 1/4 rounded to halves, whose count stands in the lowest bits
+    } else {  // the large number leaves room for halves only: x + 1/4 rounded to halves, whose count is in the lowest bits
         using Bits = std::conditional_t<std::is_same_v<F, float>, uint32_t, uint64_t>;
         constexpr F almostQuarter = std::is_same_v<F, float> ? F(0.24999999f) : F(0.24999999999999997);  // the number below 0.25
         constexpr F onlyHalves = std::is_same_v<F, float> ? F(6291456.0) : F(3377699720527872.0);
@@ -51,7 +51,7 @@ template <class Target, class Source> PIXEL_INLINE Target convertValue(Source x)
         constexpr F low = TargetLimits::min(), high = TargetLimits::max();
         F value = x;
         if constexpr (std::is_signed_v<Target>) value = value == value ? value : 0;
-        value = value > low ? value : low;  // also turns what is no number to 0 where low is 0
+        value = value > low ? value : low;  // also converts NaN to 0 if low is 0
         return roundHalfUp<Target>(value < high ? value : high);
     }
 }

@@ -42,7 +42,7 @@ void copyWindow(const PixelPlane& source, const PixelPlane& target, size_t pixel
     copyMask(source, target, window);
 }
 
-// Value by value, for blocks whose pixels pack different numbers of them.
+// Copies value by value, for blocks whose pixels pack different numbers of values.
 void copyValues(const PixelPlane& source, const PixelPlane& target, size_t valueSize, const Window& window,
                 const std::vector<int32_t>& values) {
     for (int32_t slot = 0; slot < target.values; ++slot) {

@@ -5,9 +5,9 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr double diagonal = 2.82842712474619;  // the distance that is stored as 3, and the farthest that counts
+constexpr double diagonal = 2.82842712474619;  // the distance that is stored as 3, and the largest one that is used
 constexpr double slopePerDrop = 0.02;
-constexpr double pi = 3.14159, quarter = 0.7853975;  // the precision that stored directions were made with
+constexpr double pi = 3.14159, quarter = 0.7853975;  // the precision with which stored directions were computed
 constexpr double weights[] = {0.5, 0.35355};  // cardinal, diagonal
 
 constexpr uint8_t directions[256] = {
@@ -37,7 +37,7 @@ bool hasDescent(const uint16_t* neighbourhood, bool replaceDiagonal) {
     return false;
 }
 
-// Slopes to shares of 200; false when no neighbour takes any.
+// Converts slopes to shares of 200; false if no neighbour gets any.
 bool share(const FlowPartitionHelper& helper, const double (&slopes)[8], uint8_t* shares) {
     double parts[8], sum = 0;
     for (int k = 0; k < 8; ++k) sum += parts[k] = std::pow(slopes[k], helper.Partition(slopes[k])) * weights[k % 2];
@@ -100,7 +100,7 @@ float ComputeDinfinity(const uint16_t* neighbourhood, norvFlowDirectionType type
             if (!(ratio >= 1e-6)) angle = 0, slope = along;
             else if (ratio <= quarter) angle = ratio, slope = std::sqrt(along * along + turn * turn);
         }
-        if (slope < bestSlope) continue;  // of equal ones the last
+        if (slope < bestSlope) continue;  // the last of equal ones is used
         bestSlope = slope;
         bestAngle = angle;
         bestFacet = facet;

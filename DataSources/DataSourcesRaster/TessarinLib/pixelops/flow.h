@@ -1,13 +1,13 @@
-// How water leaves a cell of an elevation grid. Neighbours count clockwise from the east: 0 east, 1 southeast, … 7 northeast; the code of
-// neighbour k is 1 << k. A neighbourhood is 17 numbers: drop and distance of each neighbour, then the code of the cell's own direction. The
-// slope to a neighbour is 0.02 * drop / distance.
+// Flow of water from a cell of an elevation grid. Neighbours are numbered clockwise from the east: 0 east, 1 southeast, … 7 northeast; the
+// code of neighbour k is 1 << k. A neighbourhood consists of 17 numbers: drop and distance of each neighbour, then the code of the cell's
+// own direction. The slope to a neighbour is 0.02 * drop / distance.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// Shares a cell's water out among its neighbours.
+// Distributes the flow from a cell among its neighbours.
 class TESSARIN_API FlowPartitionHelper {
 public:
     explicit FlowPartitionHelper(norvFlowPartitionType type = norvFlowSlopeExponent);
@@ -23,17 +23,17 @@ private:
     norvFlowPartitionType type;
 };
 
-// Of the steepest descent, else of the cell's own direction: the angle in degrees, counter-clockwise from the east, or the slope. -1 and 0
-// when there is neither.
+// D-infinity: the angle of the steepest descent in degrees counter-clockwise from the east, or the slope in that direction. Without a lower
+// neighbour, the cell's own direction is used; if it has none, the angle is -1 and the slope 0.
 TESSARIN_API float ComputeDinfinity(const uint16_t* neighbourhood, norvFlowDirectionType type);
-TESSARIN_API bool CanFlow(float angle, int32_t neighbour);  // whether water at this angle reaches the neighbour
-TESSARIN_API float FlowProportion(float angle, int32_t neighbour);  // how much of it, 0 to 1
+TESSARIN_API bool CanFlow(float angle, int32_t neighbour);  // whether flow at this angle reaches the neighbour
+TESSARIN_API float FlowProportion(float angle, int32_t neighbour);  // share of the flow that reaches the neighbour, 0 to 1
 
-TESSARIN_API double Drop(const uint16_t* values, int32_t r, int32_t c);   // of pair c + 9 × r: first divided by second
-TESSARIN_API double DropU(const uint16_t* values, int32_t r, int32_t c);  // second
-TESSARIN_API double DropV(const uint16_t* values, int32_t r, int32_t c);  // first
+TESSARIN_API double Drop(const uint16_t* values, int32_t r, int32_t c);   // first number of pair c + 9 × r, divided by the second
+TESSARIN_API double DropU(const uint16_t* values, int32_t r, int32_t c);  // second number of the pair
+TESSARIN_API double DropV(const uint16_t* values, int32_t r, int32_t c);  // first number of the pair
 
-TESSARIN_API int32_t FlowDirectionIndex(int32_t code);  // neighbour of a direction code, -1 when it is none
-TESSARIN_API const uint8_t* FlowDirectionLUT();  // 256 codes: the one to take out of a set of equally good directions
+TESSARIN_API int32_t FlowDirectionIndex(int32_t code);  // number of the neighbour; -1 if the code is invalid
+TESSARIN_API const uint8_t* FlowDirectionLUT();  // 256 entries: for a sum of the codes of equally good directions, the code to choose
 
 }

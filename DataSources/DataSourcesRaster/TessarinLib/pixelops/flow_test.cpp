@@ -33,7 +33,7 @@ TEST(Flow, isSharedAmongLowerNeighbours) {
     FlowPartitionHelper(norvFlowMinimumExponent).ComputePartitions(drops, shares);
     EXPECT_THAT(shares, ElementsAre(133, 44, 23, 0, 0, 0, 0, 0));
     FlowPartitionHelper(norvFlowMinimumExponent).ComputePartitions(level, shares);
-    EXPECT_THAT(shares, ElementsAre(133, 44, 23, 0, 0, 0, 0, 0));  // stay
+    EXPECT_THAT(shares, ElementsAre(133, 44, 23, 0, 0, 0, 0, 0));  // unchanged
     EXPECT_THAT(share(norvFlowMinimumExponent, Neighbourhood({}, 3)), ElementsAre(0, 0, 0, 0, 0, 0, 0, 0));
 }
 

@@ -10,7 +10,7 @@ namespace {
 
 constexpr double luminance[] = {0.299, 0.587, 0.114};
 
-// By experience: lifts dark images by up to 45 levels, and lowers bright ones by up to 17.
+// Empirical: brightens dark images by up to 45 levels, and darkens bright ones by up to 17.
 double gammaOf(double brightness) {
     if (brightness == 0) return 1;
     double lift = 0;
@@ -189,7 +189,7 @@ HRESULT GetHistDataFromHistogramObj(IRasterHistogram* histogram, int32_t size, d
         int32_t rangeCount = 0;
         ranges->get_Count(&rangeCount);
         if (rangeCount != count) return S_FALSE;
-        const auto valueOf = [&](int32_t bin) {  // the middle of the bin as a whole number
+        const auto valueOf = [&](int32_t bin) {  // the centre of the bin as an integer
             double start = 0, end = 0;
             ranges->GetRange(bin, &start, &end);
             return saturated<int32_t>((start + end) / 2 + 0.5);

@@ -1,4 +1,4 @@
-// Every kernel against the plain loop that says what it does, on random blocks of every pixel type: odd sizes, windows that begin
+// Every kernel is compared with a plain loop that defines its result, on random blocks of every pixel type: odd sizes, windows that begin
 // anywhere, random masks, pixels at the ends of their range.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -81,7 +81,7 @@ protected:
     ComPtr<IPixelBlock> block(int32_t width, int32_t height) { return block(1, width, height, GetParam()); }
 };
 
-class ByteKernels : public Kernels {};  // for what only bytes have
+class ByteKernels : public Kernels {};  // for functions that only support bytes
 
 IPixelBlock3* buffers(const ComPtr<IPixelBlock>& block) { return query<IPixelBlock3>(block).get(); }  // the block outlives the call
 
@@ -89,7 +89,7 @@ IPixelBlock3* buffers(const ComPtr<IPixelBlock>& block) { return query<IPixelBlo
 template <class Body> void rounds(int count, Body body) {
     for (int round = 0; round < count && !testing::Test::HasFailure(); ++round) {
         SCOPED_TRACE(round);
-        WidePixels::isUsed = round % 2 == 0;  // both roads, whatever the processor would take
+        WidePixels::isUsed = round % 2 == 0;  // both code paths, whatever the processor supports
         body();
     }
 }

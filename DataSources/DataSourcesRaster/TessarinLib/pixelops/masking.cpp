@@ -96,7 +96,7 @@ HRESULT maskBands(const VARIANT& noData, const VARIANT& other, const int32_t* ba
     return S_OK;
 }
 
-// All pixels, or those that the mask calls invalid. Complex and raw pixels repeat the lowest byte of the value.
+// Fills all pixels, or those that are invalid in the mask. Complex and raw pixels repeat the lowest byte of the value.
 void fillPlane(const PixelPlane& plane, const VARIANT& noData, const uint8_t* mask) {
     const size_t count = plane.count(), values = plane.values;
     const bool isNumber = visitElementType(plane.type, [&](auto zero) {

@@ -17,7 +17,7 @@ struct Overlay {
                && int64_t(y) + sourceHeight <= targetHeight;
     }
     // Calls merge(source pixel, target pixel, count, valid bits of the source, valid bits of the target) for up to 64 pixels of a row, and
-    // makes valid what the source has valid.
+    // makes those valid that are valid in the source.
     template <class Merge> void forEachRun(Merge merge) const {
         for (int32_t row = 0; row < sourceHeight; ++row)
             for (int32_t column = 0; column < sourceWidth; column += 64) {
@@ -124,7 +124,7 @@ HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, 
         })) return S_OK;
     if (pixelType < rstPixelC64 || pixelType > rstPixelC32) return E_FAIL;
 
-    const size_t size = bytesPerPixel(pixelType);  // complex pixels have no order: the last one counts
+    const size_t size = bytesPerPixel(pixelType);  // complex pixels have no order: the last one is used
     overlay.forEachRun([&](size_t from, size_t to, size_t, uint64_t valid, uint64_t) {
         for (; valid; valid &= valid - 1) {
             const size_t i = 63 - std::countr_zero(valid);

@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-template <class T> void put(VARIANT* value, VARTYPE type, T number) {  // the whole record: comparisons look at all of it
+template <class T> void put(VARIANT* value, VARTYPE type, T number) {  // sets the whole record: comparisons include all of it
     VARIANT record{};
     record.vt = type;
     std::memcpy(record.bytes, &number, sizeof number);
@@ -49,7 +49,7 @@ int32_t countOf(SAFEARRAY* array) {
     return high - low + 1;
 }
 
-// One that no pixel of the type has. With a much larger one, GDAL never ends averaging 32-bit integers.
+// A value that no pixel of the type has. With a much larger one, GDAL never ends averaging 32-bit integers.
 void getNone(rstPixelType type, VARIANT* value) {
     if (type == rstPixelU32 || type == rstPixelS32) put(value, VT_R8, 4294967296.0);
     else GetNoDataValue(type == rstPixelS16 ? rstPixelS32 : type, value);
@@ -234,7 +234,7 @@ bool IsSameNoData(VARIANT& a, VARIANT& b, rstPixelType type) {
 
 namespace {
 
-// Every element of an array, or the value itself; false, and no change, when one does not fit.
+// Converts every element of an array, or the value itself; false, without any change, if one does not fit.
 bool changeAll(Variant& noData, rstPixelType type) {
     if (!(noData.vt & VT_ARRAY)) return ChangeType(&noData, type) >= 0;
     BaseArray<VARIANT> elements;

@@ -1,31 +1,32 @@
-// NoData values: an empty VARIANT (there is none), a number for every band, or an array with an element a band, whose last one also
-// serves the bands behind it.
+// NoData values: an empty VARIANT (there is none), one number for all bands, or an array with one element per band, whose last element also
+// applies to any further bands.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// The type's default. Those of types up to U16 and S8 lie outside the type, so that no pixel equals them. Raw and packed types have
-// none: value keeps what it holds.
+// The default value of the type. For types up to U16 and S8, it is outside the range of the type, so that no pixel equals it. Raw and
+// packed types have none: value is unchanged.
 TESSARIN_API HRESULT GetNoDataValue(rstPixelType type, VARIANT* value);
 
-// The largest value of a type up to U16 (of 1 to 4 bits rather 0) if data between minimum and maximum leave it free; else value stays.
+// A value that the data do not contain: for 1 to 4 bits 0 if minimum is above 0, otherwise the type's largest value if maximum is below it.
+// If there is no such value, or the type is not one of U1 to U16 or S8, `value` is unchanged.
 TESSARIN_API HRESULT ComputeNoDataValue(rstPixelType type, double minimum, double maximum, VARIANT* value);
 
-// As it is put on rasters of the pixel type: in the smallest integer type that fits, or as floating point.
+// Converts a value to the form for rasters of the pixel type: the smallest integer type that fits, or floating point.
 TESSARIN_API HRESULT MakeNoData(double value, rstPixelType type, VARIANT& noData);
 
-// One array from the values of all bands, of a type that holds all of them when type is VT_EMPTY. Bands without a value then get one that
-// no pixel of the raster has, whose type is told by pixels. Of floating-point numbers it is the default.
+// Combines the values of all bands in one array. If type is VT_EMPTY, it receives a type that can represent all values, and bands without a
+// value get one that no pixel of the type `pixels` has (for floating-point types, the default value).
 TESSARIN_API HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData, rstPixelType pixels = rstPixelUnknown);
 
-// Converts value to what carries the pixel type. E_FAIL, and an unchanged value, when an integer type cannot hold it. For floating
-// types the answer is S_OK even then: to read value as the pixel type, ask NoDataAs instead.
+// Converts value to the VARIANT type of the pixel type. E_FAIL, with value unchanged, if an integer type cannot represent it.
+// Floating-point types give S_OK even if they cannot represent it: to read value as the pixel type, use NoDataAs instead.
 TESSARIN_API HRESULT ChangeType(VARIANT* value, rstPixelType type);
 
-// Writes a NoData value of one band as one element of the pixel type (U8: a byte, F32: a float). False, and nothing written, when the type
-// cannot hold it, and for complex and raw types.
+// Writes a NoData value of one band as one element of the pixel type (U8: a byte, F32: a float). Returns false, and writes nothing, if the
+// type cannot represent it, and for complex and raw types.
 TESSARIN_API bool NoDataAs(const VARIANT& noData, rstPixelType type, void* element);
 
 TESSARIN_API HRESULT GetSafeArrayElement(const VARIANT& array, int32_t index, VARIANT& element);
@@ -34,7 +35,7 @@ TESSARIN_API HRESULT CompareNoData(VARIANT& a, VARIANT& b);  // S_OK when equal,
 // Whether both mark the same pixels of the type as missing: for F32, 0.1 and 0.1f are the same value, and so is NaN as double or float.
 TESSARIN_API bool IsSameNoData(VARIANT& a, VARIANT& b, rstPixelType type);
 
-// Gives the raster this NoData value or, when it is empty, its own or a new one. Integer pixels that cannot have it get a wider type.
+// Sets noData on the raster; if it is empty, the raster's own value or a new one. Integer types that cannot represent it become wider.
 TESSARIN_API HRESULT FixNoData(IRaster* raster, VARIANT noData);
 
 }

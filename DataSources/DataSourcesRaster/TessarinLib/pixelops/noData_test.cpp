@@ -61,7 +61,7 @@ TEST(NoData, makesOneArrayForAllBands) {
         ASSERT_EQ(MakeNoData(list, type, made, pixels), S_OK);
         EXPECT_EQ(type, expectedType);
         EXPECT_EQ(made.vt, VT_ARRAY | expectedType);
-        for (size_t band = 0; band < expected.size() + 2; ++band) {  // the last element also serves the bands behind it
+        for (size_t band = 0; band < expected.size() + 2; ++band) {  // the last element also applies to further bands
             Variant element;
             EXPECT_EQ(GetNoDataElement(made, int32_t(band), element), S_OK);
             EXPECT_EQ(double(element), expected[std::min(band, expected.size() - 1)]);
@@ -95,7 +95,7 @@ TEST(NoData, convertsOnlyWhatFits) {
         EXPECT_EQ(changed.vt, carrier);
     }
     float element = 7;
-    EXPECT_FALSE(NoDataAs(Variant(1e300), rstPixelF32, &element));  // answers S_OK above, and yet is no float
+    EXPECT_FALSE(NoDataAs(Variant(1e300), rstPixelF32, &element));  // S_OK above, although it is not a float
     EXPECT_EQ(element, 7);
 }
 

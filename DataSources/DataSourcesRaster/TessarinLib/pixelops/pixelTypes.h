@@ -1,19 +1,19 @@
-// What every pixel type holds. Codes from 65 up pack several values into one pixel; elementType, valuesPerPixel and bytesPerPixel of
-// objects/pixels/PixelPlane.h take them apart.
+// Properties of pixel types. Codes from 65 up pack several values into one pixel; elementType, valuesPerPixel and bytesPerPixel of
+// objects/pixels/PixelPlane.h decode them.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// The VARIANT type that carries one value of the type; for complex and raw types a carrier of a like size, no number.
+// The VARIANT type that stores one value of the type; for complex and raw types only a container of similar size, not a number.
 TESSARIN_API VARTYPE VariantTypeOf(rstPixelType type);
 
-TESSARIN_API rstPixelType VTToPixelType(VARTYPE type);  // unknown (-1) when there is none
+TESSARIN_API rstPixelType VTToPixelType(VARTYPE type);  // rstPixelUnknown (-1) if there is none
 TESSARIN_API rstPixelType GetPixelType(const VARIANT& value, rstPixelType otherwise);
-TESSARIN_API rstPixelType GetGRIDPixelType(const VARIANT& value, rstPixelType otherwise);  // for a store without U32
+TESSARIN_API rstPixelType GetGRIDPixelType(const VARIANT& value, rstPixelType otherwise);  // for a format without U32
 
-TESSARIN_API rstPixelType MaxPixelType(rstPixelType a, rstPixelType b);  // holds the values of both
+TESSARIN_API rstPixelType MaxPixelType(rstPixelType a, rstPixelType b);  // can represent the values of both
 TESSARIN_API HRESULT QueryMinMax(rstPixelType type, double* minimum, double* maximum);  // E_FAIL for types without a range
 TESSARIN_API rstPixelType ConvertComplexPixelType(rstPixelType type);  // type of the magnitude; types that are not complex are unchanged
 TESSARIN_API rstPixelType ComplexPartType(rstPixelType type);  // type of the real and the imaginary part; other types are unchanged

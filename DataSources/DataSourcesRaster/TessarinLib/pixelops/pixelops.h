@@ -1,5 +1,5 @@
-// Everything that works on pixels: their types and NoData values, masks, conversion, copies, mosaics, classification, stretches,
-// statistics, polygons burned into cells, and the saving of rasters with their attribute tables.
+// Everything that operates on pixels: their types and NoData values, masks, conversion, copies, mosaics, classification, stretches,
+// statistics, rasterized polygons, and the saving of rasters with their attribute tables.
 #pragma once
 #include "pixelops/ClassifyPixelRect.h"
 #include "pixelops/PolygonRasterizer.h"

@@ -1,4 +1,4 @@
-// Pyramid levels and other small things that readers of pixels share.
+// Pyramid levels and other small functions for reading pixels.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -11,7 +11,7 @@ TESSARIN_API int32_t Log2(double a, double b);  // how often a can be halved bef
 TESSARIN_API int32_t ComputePyramidLevel(int32_t columns, int32_t rows);  // how often the shorter side can be halved
 TESSARIN_API double CubicKernel(double x, double a);  // weight of a sample at distance x; a: -0.5, -0.75, …
 TESSARIN_API double CurrentTimeMillis();  // since 1601-01-01, UTC
-TESSARIN_API int32_t RasterErrorMessage(int32_t status, BSTR* message);  // null for an unknown code; answers status
-TESSARIN_API HRESULT Reverse(IPixelBlock3* block);  // largest value minus value, of unsigned pixels up to 16 bits; 1 - value of F32
+TESSARIN_API int32_t RasterErrorMessage(int32_t status, BSTR* message);  // null for an unknown code; returns status
+TESSARIN_API HRESULT Reverse(IPixelBlock3* block);  // largest value minus value, for unsigned pixels up to 16 bits; 1 - value for F32
 
 }

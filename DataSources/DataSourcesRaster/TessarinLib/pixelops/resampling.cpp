@@ -12,7 +12,7 @@ std::vector<int32_t> sourcePositions(int32_t count, double origin, double scale,
     std::vector<int32_t> positions(count);
     for (int32_t i = 0; i < count; ++i) {
         const double position = i * scale + origin;
-        positions[i] = position >= length ? length - 1 : position > 0 ? int32_t(position) : 0;  // not a number: 0
+        positions[i] = position >= length ? length - 1 : position > 0 ? int32_t(position) : 0;  // NaN: 0
     }
     return positions;
 }
@@ -21,7 +21,7 @@ template <class T> void gatherPixels(const T* in, const std::vector<int32_t>& co
     const int32_t* positions = columns.data();  // outside of the loop: bytes that are written could be the vector's own
     const size_t count = columns.size();
     size_t i = 0;
-    for (; i + 4 <= count; i += 4) {  // two positions a load: loads are what this loop waits for
+    for (; i + 4 <= count; i += 4) {  // two positions per load: the speed of this loop is limited by loads
         uint64_t first, second;
         std::memcpy(&first, positions + i, sizeof first);
         std::memcpy(&second, positions + i + 2, sizeof second);
@@ -86,7 +86,7 @@ template <class T> void decimatePlane(const PixelPlane& source, const PixelPlane
     }
 }
 
-// Calls work(T{}) for pixels of one plain value; complex and packed ones are left alone.
+// Calls work(T{}) for pixels of one plain value; complex and packed ones are skipped.
 template <class Work> HRESULT forPlainPixels(const PixelPlane& source, const PixelPlane& target, Work&& work) {
     const HRESULT alike = CompareElements(source, target);
     if (alike == S_OK) visitElementType(source.type, work);

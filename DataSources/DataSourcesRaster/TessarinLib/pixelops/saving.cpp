@@ -51,8 +51,8 @@ bool isStoredInRows(IRaster* raster) {
     return blocks && blocks->get_BlockWidth(&columns) == S_OK && columns > widestBlock;
 }
 
-// Whole rows where a file holds rows: all of a row is unpacked or packed once more for each block beside the last one. They are many, since
-// functions that look around read those between two blocks for both.
+// Whole rows if a file is stored in rows: otherwise each further block in a row would unpack or pack all of the row again. Blocks have many
+// rows, since functions that use neighbouring pixels read the rows between two blocks for both.
 void layOutBlocks(IRaster* source, IRaster* target, Grid& grid) {
     constexpr double room = 32 << 20, fewest = 16, most = 512;
     grid.blockWidth = std::min(grid.width, widestBlock);
@@ -105,7 +105,7 @@ HRESULT copyBlocks(IRasterCursor* cursor, IRasterEdit* target, const Grid& grid,
                 return RasterUtil::ChainError(hr, IRasterEdit::iid, L"SaveAs", L"IRasterEdit::Write()");
         if (mask) RETURN_IF_FAILED(addToMask(*mask, grid, topLeft.get(), block.get()));
 
-        block.reset();  // the next one may have another size, and need room of its own
+        block.reset();  // the next one may have another size, and need memory of its own
         const HRESULT next = cursor->Next(0);
         if (next < 0) return RasterUtil::ChainError(next, IRasterCursor::iid, L"SaveAs", L"IRasterCursor::Next()");
         if (next != S_OK) return S_OK;
@@ -119,7 +119,7 @@ HRESULT putItemProperty(IMultidimensionalDatasetItems* items, BSTR name, const V
     return items->PutProperties(0, properties.get());
 }
 
-// Tells a transposed dataset where its pixels come from.
+// Stores in a transposed dataset where its pixels come from.
 void describeSource(IRaster* source, IRaster* target) {
     ComPtr<IRasterDataset> from, to;
     if (const auto raster = query<IRaster2>(source)) raster->get_RasterDataset(&from);
@@ -150,8 +150,9 @@ HRESULT selectVariable(const wchar_t* variable, IMultidimensionalRaster* source,
     return target->putref_MultidimensionalDefinition(selection.get());
 }
 
-// In any band. Beside such a band, a value that no pixel can have says that there is none. Alone, other programs take the nearest one that
-// pixels have in its place, and lose these. They keep 1 to 4 bits as bytes.
+// Whether the pixels of any band can have the NoData value. If so, a value that the pixels of another band cannot have means that there
+// is none for that band. If not, other programs would use the nearest value that pixels can have instead, and lose these pixels. They
+// store 1 to 4 bits as bytes.
 bool canPixelsHave(const Variant& noData, IRasterBandCollection& bands, int32_t count) {
     bool can = false;
     for (int32_t i = 0; i < count && !can; ++i) {

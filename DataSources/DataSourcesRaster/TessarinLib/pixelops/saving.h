@@ -1,23 +1,23 @@
-// Writes a raster into a dataset that was made for it, and completes the dataset.
+// Writes a raster to a dataset that was created for it, and completes the dataset.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// Pixels, NoData, colormap, attribute table, pyramids where buildPyramids is not 0, and statistics unless the option "ComputeStats" is
-// false, the format is GRID or there is a mask file. maskPath: file for the validity mask, empty for none. blockSize: of the blocks copied
-// at a time, null for a default. a to d change nothing. RASTER_E_CANCELLED when the user stops it, E_PENDING while another process writes
-// the dataset.
+// Saves pixels, NoData, colormap, attribute table, pyramids if buildPyramids is not 0, and statistics unless the option "ComputeStats" is
+// false, the format is GRID or there is a mask file. maskPath: file for the validity mask, empty for none. blockSize: size of the blocks
+// copied at a time, null for a default. a to d have no effect. RASTER_E_CANCELLED if the user cancels, E_PENDING while another process
+// writes the dataset.
 TESSARIN_API HRESULT SaveAs(IRaster* source, IRasterDataset* target, const wchar_t* message, IPropertySet* options, int32_t buildPyramids,
                             String maskPath, IPnt* blockSize, int32_t a, int32_t b, int32_t c, int32_t d);
 
-// Pixels alone, all variables and slices of multidimensional rasters included. copyOptions: "NOFILL=1" leaves out blocks without a valid
-// pixel. S_FALSE, with nothing copied, for a transposed target of a single slice.
+// Saves only the pixels, including all variables and slices of multidimensional rasters. copyOptions: "NOFILL=1" omits blocks without a
+// valid pixel. S_FALSE, with nothing copied, for a transposed target with a single slice.
 TESSARIN_API HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String maskPath, IPnt* blockSize,
                             int32_t a, int32_t b, int32_t c, int32_t d, String copyOptions);
 
-// Pixels of the raster as it stands. slices: how many slices each pixel of the target packs, 0 or 1 for plain pixels.
+// Saves the pixels of the raster in its current state. slices: how many slices each pixel of the target packs, 0 or 1 for plain pixels.
 TESSARIN_API HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String maskPath, IPnt* blockSize,
                             int32_t a, int32_t b, int32_t c, int32_t d, int32_t slices, String copyOptions);
 

@@ -15,7 +15,7 @@ using testing::ElementsAre;
 
 namespace {
 
-// Takes the place of the caller's progress display.
+// Replaces the caller's progress display.
 struct Watcher { std::vector<int32_t> positions; int32_t range = 0, cancelAt = -1; } watcher;
 
 class Status final : public ComObject<Status, IRasterStatus, IRasterStatusCancel, IRasterStatusOptions> {
@@ -196,7 +196,7 @@ TEST_F(Saving, goesThroughVariablesAndSlices) {
     const auto source = makeObject<Cube>(std::vector{std::pair{L"t", 2}, {L"w", 1}}, 1),
                target = makeObject<Cube>(std::vector{std::pair{L"t", 2}, {L"w", 1}}, 1);
     ASSERT_EQ(save(*source, *target), S_OK);
-    EXPECT_THAT(target->selections, ElementsAre("t", "t0", "t1", "t", "", "w", ""));  // each put back in the end
+    EXPECT_THAT(target->selections, ElementsAre("t", "t0", "t1", "t", "", "w", ""));  // each restored at the end
     EXPECT_EQ(source->selections, target->selections);
     EXPECT_EQ(watcher.positions.size(), 3u);
 

@@ -26,7 +26,7 @@ HRESULT nothingToMeasure(const wchar_t* source) {
     return RasterUtil::ChainError(E_FAIL, IRasterBand::iid, source, L"The raster has no valid pixel to compute statistics from", nullptr);
 }
 
-// Whether a band's statistics are complete enough to serve for all bands of its raster.
+// Whether a band's statistics are complete enough to be used.
 bool canTrust(IRasterBand* band, int32_t bandCount) {
     ComPtr<IRasterStatistics> statistics;
     double minimum = 0, maximum = 0, deviation = -1;
@@ -45,7 +45,7 @@ bool canTrust(IRasterBand* band, int32_t bandCount) {
 
 constexpr double shortSide = 1000, longSide = 10000;
 
-// The whole raster at a resolution that leaves pixels enough for an estimate.
+// The whole raster at a resolution with enough pixels for an estimate.
 HRESULT sampleWhole(IRasterProps* raster, int32_t width, int32_t height) {
     const double factor = std::max({std::min(width, height) / shortSide, std::max(width, height) / longSide, 1.0});
     RETURN_IF_FAILED(raster->put_Width(std::max(int32_t(width / factor + 0.5), 1)));
@@ -75,8 +75,8 @@ bool allHaveHistograms(IArray* results, int32_t count) {
     return true;
 }
 
-// One result a band from pixels enough for an estimate, whatever the raster's size: with pyramids the whole raster, resampled, else its
-// middle at full size, unless nothing is valid there. Leaves the raster on the part that was counted.
+// One result per band from enough pixels for an estimate, whatever the raster's size: with pyramids from the whole raster, resampled,
+// otherwise from its centre at full resolution, unless nothing is valid there. The raster keeps the extent and size that were used.
 HRESULT estimate(IRaster* raster, int32_t count, bool hasPyramids, double cellSize, ComPtr<IArray>& results) {
     const auto properties = query<IRasterProps>(raster);
     int32_t width = 0, height = 0;
@@ -136,7 +136,7 @@ HRESULT rasterOf(IUnknown* source, RasterUtil::CreateRasterHelper& helper, ComPt
     return raster ? S_OK : E_INVALIDARG;
 }
 
-// The estimates of bands that have all that is asked for, as long as they were made from enough pixels.
+// Collects the estimates of the bands if these have all that is requested, and if they were made from enough pixels.
 HRESULT collectExisting(IRasterBandCollection* bands, int32_t count, bool wantsStatistics, bool wantsHistograms, IArray* results,
                         bool& complete) {
     complete = false;

@@ -29,7 +29,7 @@ struct Descriptor : StatDescriptor {
     }
 };
 
-// A band of one row that brings its own histogram.
+// A band of one row with its own histogram.
 ComPtr<IRasterBand> bandWithHistogram(const ComPtr<IRasterDataset>& dataset, int32_t bins, double low, double high,
                                       std::initializer_list<std::pair<int, double>> counts) {
     std::vector<double> all(bins);
@@ -192,7 +192,7 @@ TEST(Statistics, leaveOutValuesThatFloatsOnlyComeNear) {
     }
 }
 
-// Nothing is valid in the middle of the first; of the second only the first band brings statistics.
+// The first has no valid pixels in its centre; in the second, only the first band has statistics.
 TEST(Statistics, areFoundWhereverPixelsLie) {
     const auto ring = makeDataset(
         {.columns = 1200, .rows = 1100, .noData = 0, .value = [](int32_t column, int32_t, int32_t) { return column < 90 ? 7 : 0; }});
@@ -306,10 +306,10 @@ TEST(Stretches, spreadTheirRange) {
     stretch.reset(CreateStretchNone(rstPixelU16, summary, band.get(), nullptr, nullptr, nullptr));
     EXPECT_TRUE(stretch && summary[2] == 65535);
     const auto floats = makeDataset({.type = rstPixelF32});
-    EXPECT_FALSE(CreateStretchNone(rstPixelF32, summary, bandOf(floats.get()).get(), nullptr, nullptr, nullptr));  // nothing to go by
+    EXPECT_FALSE(CreateStretchNone(rstPixelF32, summary, bandOf(floats.get()).get(), nullptr, nullptr, nullptr));  // no statistics
 }
 
-// The histogram is missing, holds nothing between its margins, or holds nothing at all.
+// The histogram is missing, is empty between its margins, or is completely empty.
 TEST(Stretches, goOnWithoutUsefulHistograms) {
     const auto heights = makeDataset({.columns = 100, .rows = 10, .type = rstPixelF32, .value = [](int32_t column, int32_t row, int32_t) {
                                           return row ? column : row;

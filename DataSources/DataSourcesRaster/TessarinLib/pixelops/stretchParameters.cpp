@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace {
 
-// What a band's histogram says about the curve.
+// Properties of a band's histogram that determine the curve.
 struct Band {
     bool valid = false;
     double mean = 0, deviation = 0, skew = 0, lowCut = 0, highCut = 0;
@@ -26,7 +26,7 @@ struct Bins {
     }
 };
 
-// How much more cells lie below the mean than above it, within 2.5 deviations: -1 to 1.
+// Relative difference between the numbers of cells below and above the mean, within 2.5 standard deviations: -1 to 1.
 double skewOf(const Band& band, const Bins& bins, IRasterHistogram* histogram, int32_t meanBin) {
     int32_t first = 0, last = 0;
     histogram->GetBin(std::max(band.mean - 2.5 * band.deviation, band.lowCut), &first);
@@ -113,7 +113,7 @@ void chooseCurve(const Band& band, rstPixelType type, bool anySkewed, double& ce
     centre = !isByte && anySkewed ? band.mean + band.deviation / 2 : band.mean;
 }
 
-// histogramOf(band) answers the statistics and histogram of each band.
+// histogramOf(band) returns the statistics and histogram of each band.
 template <class HistogramOf> HRESULT computeParameters(int32_t bandCount, rstPixelType type, bool needsAll, HistogramOf histogramOf,
                                                        IDoubleArray** centres, IDoubleArray** strengths) {
     if ((bandCount != 1 && bandCount != 3) || (type != rstPixelU8 && type != rstPixelU16 && type != rstPixelU32)) return E_INVALIDARG;

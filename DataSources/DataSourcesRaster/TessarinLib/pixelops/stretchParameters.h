@@ -1,4 +1,4 @@
-// Centre and strength of the display curve 255 / (1 + (centre / x) ^ strength) for each of 1 or 3 bands of 8, 16 or 32 bits without sign.
+// Centre and strength of the display curve 255 / (1 + (centre / x) ^ strength) for each of 1 or 3 unsigned bands of 8, 16 or 32 bits.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

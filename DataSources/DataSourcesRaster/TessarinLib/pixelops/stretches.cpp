@@ -19,7 +19,7 @@ std::vector<double> fold(std::span<const double> counts, int32_t bins) {
 }
 
 struct BandValues {
-    Span data;                 // what the pixel type, or for floating-point pixels the band, can hold
+    Span data;                 // range of the pixel type, or for floating-point pixels of the band
     bool isFloating = false;
     Span statistics;
     double mean = 0, deviation = 0;
@@ -71,7 +71,7 @@ void putCurve(StretchCurve* curve, const Span& data, const Span& stretch) {
 
 constexpr int levels = 256;
 
-// Values at which each output level begins, so that every level stands for as many cells.
+// Values at which each output level begins, so that all levels have the same number of cells.
 std::vector<double> equalizingBreaks(const std::vector<double>& counts, double total, const Span& range, size_t usedBins) {
     std::vector<double> breaks(levels + 1, range.low);
     double position = 0, value = range.low, sum = 0;
@@ -154,7 +154,7 @@ ClassifyPixelRect* CreateStretchNStdDev(rstPixelType type, double* summary, Stre
     if (!values.read(band)) return nullptr;
     if (values.isFloating) values.data = values.statistics;
     putSummary(summary, values.statistics);
-    // In this order a deviation that is not a number leaves the whole range.
+    // In this order, a standard deviation of NaN leaves the whole range.
     const Span stretch{std::max(values.statistics.low, values.mean - deviations * values.deviation),
                        std::min(values.statistics.high, values.mean + deviations * values.deviation)};
     putCurve(curve, values.data, stretch);

@@ -1,4 +1,4 @@
-// Display stretches: how the values of a band spread over the output levels 0 to 255.
+// Display stretches: mappings of a band's values to the output levels 0 to 255.
 #pragma once
 #include "frame/api.h"
 #include "pixelops/ClassifyPixelRect.h"
@@ -7,8 +7,8 @@
 inline namespace tessarin {
 
 #pragma pack(push, 2)
-struct StretchCurve {  // for drawing the stretch; no gaps between the fields
-    // Both 0 to 255.
+struct StretchCurve {  // for drawing the stretch; no padding between the fields
+    // Input and output level, 0 to 255.
     struct Point { int16_t input, output; };
     int32_t kind;      // 0: the points below; 2: the separate table of 256 output levels
     int16_t count;
@@ -16,14 +16,14 @@ struct StretchCurve {  // for drawing the stretch; no gaps between the fields
 };
 #pragma pack(pop)
 
-// The functions CreateStretch… make a classifier for blocks of the given type, which the caller deletes, or answer null when the band has
-// no statistics to go by.
+// The functions CreateStretch… create a classifier for blocks of the given type, which the caller deletes, or return null if the band has
+// no statistics to use.
 //
-//     summary      gets 3 numbers: minimum of the band, the value where level 128 begins (0 unless equalized), maximum. For integers
-//                  CreateStretchNone tells the range of the type
-//     range        2 numbers, may be null: the values to spread; of the percent stretch only for a band without a histogram
-//     curveTable   gets 256 levels
-//     breaks       gets 257 numbers, may be null: where each output level begins, then the upper end
+//     summary      receives 3 numbers: minimum of the band, the value where level 128 begins (0 unless equalized), maximum. For
+//                  integers, CreateStretchNone returns the range of the type
+//     range        2 numbers, may be null: the values to stretch; used by the percent stretch only for a band without a histogram
+//     curveTable   receives 256 levels
+//     breaks       receives 257 numbers, may be null: where each output level begins, then the upper end
 //     noData, background, curve of the default stretch: may be null
 extern "C" {
 TESSARIN_API ClassifyPixelRect* CreateStretchDefault(rstPixelType type, void* unused, StretchCurve* curve, void* unused2, void* unused3,
@@ -42,12 +42,12 @@ TESSARIN_API ClassifyPixelRect* CreateStretchHistogramEqualize(rstPixelType type
                                                                IRasterBand* band, double* noData, double* background, double* breaks);
 }
 
-// Clears a display mask, whose rows of rowPixels bits take whole 32-bit words, whatever `columns` says. Null is fine.
+// Clears a display mask whose rows of rowPixels bits occupy whole 32-bit words; `columns` is ignored. mask may be null.
 TESSARIN_API void ClearMask(uint8_t* mask, int32_t columns, int32_t rows, int32_t rowPixels);
-// Clears the first columns of two such masks, in whole words, and at most as many as a row has. Null is fine.
+// Clears the first `columns` bits of each row (in whole words, at most the row) in two such masks. Either mask may be null.
 TESSARIN_API void ClearMaskNoDataBkValue(uint8_t* noDataMask, uint8_t* backgroundMask, int32_t columns, int32_t rows, int32_t rowPixels);
 
-// The histogram in as many bins as the caller wants; with fewer bins of its own the last ones stay empty.
+// Converts the histogram to the given number of bins; if it has fewer bins, the last ones of the result stay empty.
 TESSARIN_API HRESULT GetHistogram(IRasterHistogram* histogram, double& minimum, double& maximum, int32_t bins, int32_t* counts);
 TESSARIN_API HRESULT GetHistogram(IStatsHistogram* histogram, double& minimum, double& maximum, int32_t bins, VARIANT* counts);
 

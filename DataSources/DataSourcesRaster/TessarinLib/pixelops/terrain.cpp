@@ -129,7 +129,7 @@ HRESULT DTMUtil::DSMToDTM(IUnknown* input, const wchar_t* output, IPropertySet* 
         query<IGeographicCoordinateSystem>(reference) && metres > 20)
         cellSize = metres;
 
-    RasterUtil::ScratchFileHelper points, index;  // both go with this call
+    RasterUtil::ScratchFileHelper points, index;  // both are deleted at the end of this call
     wchar_t folder[512] = L"";
     if (!GetUserTempDir(folder, 512)) return E_FAIL;
     points.path = FileSystemPath(folder);

@@ -10,7 +10,7 @@ using testing::ElementsAre;
 
 namespace {
 
-// Stands for the point cloud tools and remembers how they were called.
+// Replaces the point cloud tools and records how they were called.
 struct Calls {
     std::vector<int32_t> written;
     double first[3] = {}, distance = 0;

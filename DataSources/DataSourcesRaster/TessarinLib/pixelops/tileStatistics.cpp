@@ -33,7 +33,7 @@ void readNoData(IRasterProps* properties, rstPixelType type, StatDescriptor& des
     descriptor.hasNoData = 1;
     if (GetNoDataElement(value, 0, element) < 0 || VariantChangeTypeEx(&number, &element, LOCALE_USER_DEFAULT, 0, VT_R8) < 0) return;
     descriptor.noData = number.dblVal;
-    if (float rounded = 0; type == rstPixelF32 && NoDataAs(number, type, &rounded)) descriptor.noData = rounded;  // as the pixels hold it
+    if (float rounded = 0; type == rstPixelF32 && NoDataAs(number, type, &rounded)) descriptor.noData = rounded;  // as the pixels store it
 }
 
 template <class T, class Visit> void forEachPixel(const PixelPlane& plane, int32_t width, int32_t height, Visit visit) {

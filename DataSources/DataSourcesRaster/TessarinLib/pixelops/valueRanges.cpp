@@ -45,7 +45,7 @@ int32_t ExcludeFromDiapasones(double** bounds, int32_t** classes, int32_t boundC
         newClasses.push_back(depth ? boundCount - 1 : current);
     }
 
-    // The first and the last bound belong to the class above them, so a bound that changed its place there moves by the least step.
+    // The first and the last bound belong to the class above them, so a bound that became or was one of these moves by the smallest step.
     std::vector<double> newBounds;
     for (const Event& event : kept) {
         const bool isLast = &event == &kept.back(), isInner = !isLast && &event != &kept.front();

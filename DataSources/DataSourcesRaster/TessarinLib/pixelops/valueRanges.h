@@ -1,14 +1,14 @@
-// Lists of class bounds as ClassifyPixelRect takes them.
+// Lists of class bounds for ClassifyPixelRect.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-TESSARIN_API double NextSmallestNumber(double value);  // the smallest one above it
+TESSARIN_API double NextSmallestNumber(double value);  // the smallest number above value
 
-// Puts excluded values and closed intervals (pairs of excludedRanges, whose length counts numbers) into a class of their own, with the
-// number boundCount - 1. Both arrays come from malloc and are replaced; answers the new number of bounds.
+// Assigns excluded values and closed intervals to a class of their own, boundCount - 1. excludedRanges: excludedRangeValues numbers, two
+// per interval. bounds and classes must be allocated with malloc and are replaced; returns the new number of bounds.
 TESSARIN_API int32_t ExcludeFromDiapasones(double** bounds, int32_t** classes, int32_t boundCount, double* excludedRanges,
                                            int32_t excludedRangeValues, double* excludedValues, int32_t excludedValueCount);
 }

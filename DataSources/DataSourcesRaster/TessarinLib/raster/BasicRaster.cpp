@@ -35,7 +35,7 @@ HRESULT BasicRaster::MeanCellSize(double* cellX, double* cellY) {
     return S_OK;
 }
 
-// The dataset behind the bands
+// The dataset of the bands
 
 HRESULT BasicRaster::get_RasterDataset(IRasterDataset** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
@@ -84,7 +84,7 @@ HRESULT BasicRaster::CreateCursor(IRasterCursor** cursor) {
     ComPtr<IPnt> blockSize;
     ComPtr<IRasterDataset> dataset;
     get_RasterDataset(&dataset);
-    if (query<IMapCacheDataset>(dataset)) {  // walked tile by tile
+    if (query<IMapCacheDataset>(dataset)) {  // read tile by tile
         const auto blocks = query<IRasterDataset3>(dataset);
         if (!blocks) return E_NOINTERFACE;
         int32_t columns = 0, rows = 0;
@@ -161,7 +161,7 @@ HRESULT BasicRaster::get_RasterXFormerProps(IPropertySet** result) {
     return properties.copyTo(result);
 }
 
-// Asynchronous reading, switched at the one dataset of the bands
+// Asynchronous reading, controlled by the dataset if all bands belong to the same one
 
 HRESULT BasicRaster::Start() {
     FindRasterDatasets();

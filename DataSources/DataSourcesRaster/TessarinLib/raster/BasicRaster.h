@@ -1,4 +1,4 @@
-// The raster object: bands of one or several datasets on a grid of their own, read, edited and saved block by block.
+// The raster object: bands of one or more datasets on the raster's own grid, read, edited and saved block by block.
 #pragma once
 #include <vector>
 #include "raster/FilteredRaster.h"
@@ -6,8 +6,8 @@
 
 inline namespace tessarin {
 
-// Base of every raster. A derived class adds the identity (ComObject) and GetClassID, and may override the virtual operations.
-// An object serves one thread at a time, but several objects may stand over the same bands.
+// Base of all rasters. A derived class adds IUnknown (through ComObject) and GetClassID, and may override the virtual methods.
+// An object may be used by one thread at a time, but several objects may share the same bands.
 class TESSARIN_API BasicRaster
     : public Implements<FilteredRaster, RasterBandCollection, IRasterProps, IRasterEdit, IRasterDefaultProps, IRasterAnalysisProps,
                         IRawBlocks, IRasterPrivate, IRasterImpl, IRasterAsynchronousIO, IClone, IPersist, IRasterKeyProperties,
@@ -25,7 +25,7 @@ public:
     HRESULT putref_AttributeTable(ITable* table) override;
     HRESULT get_Colormap(IRasterColormap** colormap) override;
     HRESULT putref_Colormap(IRasterColormap* colormap) override;
-    HRESULT get_RasterDataset(IRasterDataset** dataset) override;  // IRasterAnalysisProps too
+    HRESULT get_RasterDataset(IRasterDataset** dataset) override;  // also belongs to IRasterAnalysisProps
     HRESULT CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) override;
     HRESULT get_Statistics(IRasterStatisticsArray** statistics) override;
     HRESULT get_Histograms(IRasterHistogramArray** histograms) override;
@@ -47,7 +47,7 @@ public:
     HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition, IPropertySet* options,
                                   IRasterDataset** dataset) override;
 
-    // IRasterProps; also the first operations of IRasterImpl and those of IGeoDataset
+    // IRasterProps; several of these methods also belong to IRasterImpl and IGeoDataset
     HRESULT get_Width(int32_t* columns) override;
     HRESULT put_Width(int32_t columns) override;
     HRESULT get_Height(int32_t* rows) override;
@@ -171,75 +171,75 @@ public:
     HRESULT Commit() override;
     HRESULT Discard() override;
 
-    // How the block at this corner is read: S_OK through the raster transformer, S_FALSE by the dataset itself.
+    // How a block with this upper left corner is read. S_OK: through the raster transformer; S_FALSE: directly by the dataset.
     HRESULT UseXF(IPnt* topLeft);
-    static bool IsEmptyExtent(IEnvelope* extent);  // null counts as empty
+    static bool IsEmptyExtent(IEnvelope* extent);  // null is treated as empty
 
 protected:
-    // What FilteredRaster asks for
+    // Called by FilteredRaster
     HRESULT ReadBasic(IPnt* topLeft, IPixelBlock* block) override;
     HRESULT MeanCellSize(double* width, double* height) override;
     HRESULT Columns(int32_t* columns) override;
     HRESULT Rows(int32_t* rows) override;
-    const VARIANT& GetNoData() override;  // get_NoDataValue answers the same: a raster with a value of its own making overrides this one
+    const VARIANT& GetNoData() override;  // get_NoDataValue returns a copy; rasters that compute their own value can override this
     HRESULT InitializeXformer() override;
 
-    // What derived rasters may supply
+    // For derived rasters to override
     virtual HRESULT get_BandIndex(IRasterBand* band, int32_t* index);
     virtual HRESULT CreateRaster(int32_t band, IRaster** raster);  // a raster over that one band, with this raster's settings
-    virtual HRESULT Error(HRESULT hr, const wchar_t* message);  // answers hr
-    virtual HRESULT Update();  // after a change of bands
+    virtual HRESULT Error(HRESULT hr, const wchar_t* message);  // returns hr
+    virtual HRESULT Update();  // called after bands were added or removed
     virtual HRESULT UpdateAnalysisProps();
     virtual HRESULT GetSpatialReference(ISpatialReference** reference);
     virtual HRESULT GetExtent(IEnvelope** extent);  // a copy
     virtual HRESULT GetAnalysisExtent(IEnvelope** extent);  // the live object
-    virtual HRESULT GetPixelSize(double* width, double* height);  // of the analysis cells; both may be null
+    virtual HRESULT GetPixelSize(double* width, double* height);  // cell size for analysis; either pointer may be null
     virtual HRESULT GetDefaultSpatialReference(ISpatialReference** reference);
-    virtual HRESULT GetDefaultPixelSize(double* width, double* height);  // both may be null
+    virtual HRESULT GetDefaultPixelSize(double* width, double* height);  // either pointer may be null
     virtual HRESULT GetDefaultUnionExtent(IEnvelope** extent);
     virtual HRESULT GetDefaultIntersectExtent(IEnvelope** extent);
 
     HRESULT Error(HRESULT hr);  // with the library's message for the code
 
     // Reading
-    HRESULT FindRasterDatasets();  // how many datasets the bands come from, or a failure
+    HRESULT FindRasterDatasets();  // returns the number of datasets that the bands belong to, or a failure
     HRESULT EmptyDatasets();
     bool HasForeignXform() const;
     HRESULT CommitDataset(int32_t index);
-    HRESULT Read(IPnt* topLeft, int32_t dataset, IPixelBlock* block);  // the planes of one dataset's bands
-    HRESULT Transpose(IPnt* topLeft, IPixelBlock* block);  // gathers packed pixels from the slices
+    HRESULT Read(IPnt* topLeft, int32_t dataset, IPixelBlock* block);  // reads the planes of the bands that belong to one dataset
+    HRESULT Transpose(IPnt* topLeft, IPixelBlock* block);  // fills packed pixels slice by slice
     HRESULT ReadExternal(IPnt* topLeft, IPixelBlock* block);
-    HRESULT ReadEdit(IPnt* topLeft, IPixelBlock* block);  // with the bands' pending edits; S_FALSE: the dataset must serve the block
+    HRESULT ReadEdit(IPnt* topLeft, IPixelBlock* block);  // with the bands' pending edits; S_FALSE: the block must be read from the dataset
     HRESULT WriteExternal(IPnt* topLeft, IPixelBlock* block);
 
-    // Where the raster's upper left corner lies on a band's pixels, and how many of them one of its cells covers.
+    // column, row: position of the raster's upper left corner in pixels of a band. scaleX, scaleY: band pixels per raster cell.
     struct BandGrid { double column = 0, row = 0, scaleX = 1, scaleY = 1; };
-    HRESULT FindOnBand(int32_t band, BandGrid& grid);  // S_FALSE: the band tells no place
-    // The same corner for the cells from (column, row) on, which must show the band pixel for pixel: E_INVALIDARG when they are resampled.
-    // There are two, where the cells cross the longitude at which the band begins.
+    HRESULT FindOnBand(int32_t band, BandGrid& grid);  // S_FALSE: cannot be determined
+    // corners: receives the position of the raster's upper left corner for a window of cells that must match the band's pixels one to one,
+    // or two positions if the window crosses the longitude at which the band begins. E_INVALIDARG if the pixels are resampled.
     HRESULT FindCornersOnBand(int32_t band, int32_t column, int32_t row, int32_t columns, int32_t rows, std::vector<WKSPoint>& corners);
     HRESULT CreatePixelBlock(int32_t width, int32_t height, rstPixelType type, IPixelBlock** block);  // a plane for each band
-    HRESULT PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane);  // the block itself unless it has more planes, else a new one
-    // Converts the pixels; E_INVALIDARG when the sizes differ.
+    HRESULT PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane);  // the block; if it has several planes, a new one with one
+    // Converts the pixels; E_INVALIDARG if the sizes differ.
     HRESULT CopyPixelBlock(IPixelBlock* from, int32_t fromPlane, IPixelBlock* to, int32_t toPlane);
 
     // Bands
-    HRESULT AddBasic(IRasterBand* band, int32_t index);  // without Update
+    HRESULT AddBasic(IRasterBand* band, int32_t index);  // does not call Update
     HRESULT InitializeVATandColormap();
     ComPtr<ITable> FindTable();
     HRESULT CopyVATandColormapandXform(IRaster* target);
     HRESULT CopyFirstBandExtent(IEnvelope** extent);
     using RasterBandCollection::ComputeNoDataValue;
 
-    // Grid. The put operations set no flag that keeps the value from being recomputed.
+    // Grid. Unlike the public setters, these Put methods do not prevent the value from being recomputed.
     HRESULT PutSpatialReference(ISpatialReference* reference);
     HRESULT PutExtent(IEnvelope* extent);
-    HRESULT IsProjection(IGeodataXform* xform);  // S_OK when the datasets can read through the transform by themselves
+    HRESULT IsProjection(IGeodataXform* xform);  // S_OK if the datasets can apply the transform themselves
     HRESULT PutPixelWidth(double width);
     HRESULT PutPixelHeight(double height);
     HRESULT PutAnalysisExtent(IEnvelope* extent);
-    HRESULT AdjustAnalysisExtent();  // rounds it to whole cells; S_FALSE when it has none yet
-    HRESULT AdjustExtent();  // to square cells
+    HRESULT AdjustAnalysisExtent();  // rounds the analysis extent to whole cells; S_FALSE if it or the cell size is not set yet
+    HRESULT AdjustExtent();  // makes the cells square
 
     // Saving
     HRESULT Contains(IWorkspace* workspace);  // S_OK if the workspace contains, or may contain, data of the raster
@@ -248,27 +248,27 @@ protected:
 
     ComPtr<IEnvelope> analysisExtent;
     double analysisCellWidth = 0, analysisCellHeight = 0;
-    bool xformSet = false, extentSet = false, sizeSet = false, analysisCellSizeSet = false, analysisExtentSet = false;  // put by the caller
+    bool xformSet = false, extentSet = false, sizeSet = false, analysisCellSizeSet = false, analysisExtentSet = false;  // set by the caller
     bool colormapSet = false, tableSet = false;
-    bool xformerBindPending = true;  // the transformer must be handed this raster again
-    VARIANT_BOOL update = VARIANT_TRUE;  // a change of bands recomputes the defaults
-    VARIANT_BOOL useAnalysisProps = VARIANT_FALSE;  // for derived rasters to put; nothing here does
-    VARIANT_BOOL resampling = VARIANT_TRUE;  // reads off the dataset's grid go through the transformer
-    VARIANT_BOOL xformFinerCells = VARIANT_FALSE;  // without resampling: those with cells finer than the native ones still do
+    bool xformerBindPending = true;  // the transformer must be bound to this raster again
+    VARIANT_BOOL update = VARIANT_TRUE;  // adding and removing bands recomputes the defaults
+    VARIANT_BOOL useAnalysisProps = VARIANT_FALSE;  // for derived rasters; not set in this library
+    VARIANT_BOOL resampling = VARIANT_TRUE;  // reads that are not aligned with the dataset's grid use the transformer
+    VARIANT_BOOL xformFinerCells = VARIANT_FALSE;  // if `resampling` is off, cells smaller than the native ones still use the transformer
     VARIANT_BOOL ignoreXform = VARIANT_FALSE;
     VARIANT_BOOL ignoreMultidimensionalRules = VARIANT_FALSE;
-    double nativeXMin = 0, nativeYMin = 0, nativeXMax = 0, nativeYMax = 0;  // of the first band, in its own space
+    double nativeXMin = 0, nativeYMin = 0, nativeXMax = 0, nativeYMax = 0;  // extent of the first band in native space
     double nativeCellWidth = 0, nativeCellHeight = 0;
     BaseArray<IRasterDataset*> datasets;  // distinct ones in band order; the bands keep them alive
-    BaseArray<ComPtr<IRaster>> subRasters;  // by dataset, for reads across several
-    Variant noData;  // VT_NULL: to be gathered from the bands
+    BaseArray<ComPtr<IRaster>> subRasters;  // one per dataset, if the bands belong to several
+    Variant noData;  // VT_NULL: must be computed from the values of the bands
     int32_t firstPyramidLevel = 1, maximumPyramidLevel = 30;
     ComPtr<IRasterLODInfos> lodInfos;
-    ComPtr<IRaster> externalIO;  // reads and writes blocks where the dataset does not
-    ComPtr<IRasterAsynchronousIO> datasetAsyncIO;  // of the one dataset
+    ComPtr<IRaster> externalIO;  // reads and writes blocks if the dataset cannot
+    ComPtr<IRasterAsynchronousIO> datasetAsyncIO;  // null if the bands belong to several datasets
     ComPtr<IMultidimensionalInfo> multidimensionalInfo;
     ComPtr<IMultidimensionalDefinition> multidimensionalDefinition;
-    bool areSlicesJoined = false;  // the definition came with bands, and goes with them
+    bool areSlicesJoined = false;  // multidimensionalDefinition was taken from added bands; Clear resets it
     ComPtr<IArray> slices;
     norvCellsizeType cellsizeType = norvCellsizeLargest;
     int32_t undoLevels = 0;  // 0: edits are not kept in transactions
@@ -288,7 +288,7 @@ private:
     HRESULT Complete(const SaveTarget& target, IGenerateRasterHelper* helper, IRasterDataset* dataset);
     void FitToGrid();
 
-    struct SubRasterState;  // what a sub-raster was given last
+    struct SubRasterState;  // properties that were last passed to a sub-raster
     HRESULT ReadDataset(IPnt* topLeft, int32_t layout, IPixelBlock* block, IPixelBlock3* pixels);
     HRESULT MakeSubRaster(int32_t dataset);
     HRESULT HandOn(int32_t dataset);
@@ -296,17 +296,17 @@ private:
     HRESULT JoinSlices(IRasterBandCollection* other);
     void BandsChanged(int32_t index);
     void DropVATandColormap();
-    void DropXform();  // unless the caller put it
+    void DropXform();  // does nothing if the caller set the transform
     HRESULT TakeXformFromBands();
     void UpdateNativeGrid();
     void UniteBandExtents(ISpatialReference* reference);
     void ChooseSize(ISpatialReference* reference);
     HRESULT FindBandProperties(int32_t band, ComPtr<IRasterKeyProperties>& properties, int32_t* index);
     HRESULT CombineBandExtents(HRESULT (IEnvelope::*combine)(IEnvelope*), IEnvelope** result);
-    bool datasetWritesAll = false;  // the one dataset writes every pixel and mask bit of a block
-    std::vector<std::vector<int32_t>> bandsOfDataset;  // one list for each of datasets
+    bool datasetWritesAll = false;  // there is one dataset, which writes every pixel and mask bit of a block
+    std::vector<std::vector<int32_t>> bandsOfDataset;  // one list of band indexes per dataset
     std::vector<SubRasterState> subRasterStates;
-    ComPtr<class BlockPlanes> ownPlanes;  // shows a sub-raster its planes of the caller's block
+    ComPtr<class BlockPlanes> ownPlanes;  // gives a sub-raster access to its planes of the caller's block
     ComPtr<IPixelBlock> transferBlock;  // between a sub-raster and the caller's block
     uint32_t noDataRevision = 0;  // counts changes of the NoData value
 };

@@ -1,4 +1,4 @@
-// The analysis grid that tools ask for, and the two corrections of the raster's own cells.
+// The analysis grid, which is used by tools, and the two corrections of the raster's own cells.
 #include <algorithm>
 #include <cmath>
 #include "raster/BasicRaster.h"

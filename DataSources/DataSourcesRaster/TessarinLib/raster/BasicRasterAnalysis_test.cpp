@@ -26,7 +26,7 @@ TEST(BasicRasterAnalysis, SnapsToWholeCells) {
     double cell = 0;
     ComPtr<IEnvelope> extent, again;
     analysis->get_PixelWidth(&cell);
-    EXPECT_EQ(cell, 3);  // the bands' own, as long as nobody says otherwise
+    EXPECT_EQ(cell, 3);  // that of the bands, unless one is set
 
     EXPECT_EQ(analysis->put_PixelWidth(0), E_INVALIDARG);
     EXPECT_EQ(analysis->put_PixelWidth(1), S_FALSE);

@@ -10,7 +10,7 @@ using namespace rasterobject;
 
 namespace {
 
-// What the dataset answers as I; the code for a missing one when it does not.
+// Calls the dataset through interface I; returns `missing` if it does not implement it.
 template <class I, class Question> HRESULT ask(IRasterDataset* dataset, HRESULT missing, Question question) {
     const auto answerer = query<I>(dataset);
     return answerer ? question(*answerer) : missing;
@@ -30,10 +30,10 @@ uint32_t BasicRasterBand::InternalRelease() {
     IRasterDataset* const owner = rasterDataset;
     const uint32_t left = refCount.drop();
     if (left == 0) {
-        refCount.add();  // a destructor may lend the band out again
+        refCount.add();  // releasing references that are taken during destruction must not delete it again
         delete this;
     } else if (owner) {
-        owner->Release();  // the band may go with it
+        owner->Release();  // may destroy the band, too
     }
     return left;
 }
@@ -115,7 +115,7 @@ HRESULT BasicRasterBand::put_NoDataValue(VARIANT value) {
 
 HRESULT BasicRasterBand::MeanCellSize(IPnt** size) {
     RETURN_IF_FAILED(answer(nullptr, size));
-    std::unique_lock guard(lock);  // these belong together, and the band may be growing
+    std::unique_lock guard(lock);  // read together, since the band may be growing
     const auto [columns, rows, box] = std::tuple(width, height, extent);
     guard.unlock();
     const WKSEnvelope corners = cornersOf(box.get());
@@ -212,7 +212,7 @@ HRESULT BasicRasterBand::Create() {
     return ask<IRasterPyramid>(rasterDataset, E_FAIL, [](IRasterPyramid& pyramid) { return pyramid.Create(); });
 }
 
-// IRasterBandImpl: what is not about statistics
+// IRasterBandImpl, except for statistics
 
 HRESULT BasicRasterBand::Refresh() { return S_OK; }
 

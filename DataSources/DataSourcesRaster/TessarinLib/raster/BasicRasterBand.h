@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-// What all bands of stored raster datasets share. A derived class fills the members when it opens its band, supplies identity (AddRef and
-// Release are InternalAddRef and InternalRelease), the four Basic operations that move pixels and whatever stays pure here.
+// Base of the bands of raster datasets. A derived class fills the members when it opens its band, and implements IUnknown (AddRef
+// and Release call InternalAddRef and InternalRelease), the four Basic methods that transfer pixels, and the pure virtual methods.
 class TESSARIN_API BasicRasterBand
     : public Implements<IDataset, IRasterBand, IRasterProps, IRasterDataset, IRawPixels, IRawBlocks, IGeoDataset2, INativeTypeInfo,
                         IRasterMaskPrivate, IRasterPyramid, IRasterBandImpl, IRasterBandColormap, IRasterTransaction2,
@@ -15,20 +15,20 @@ public:
     BasicRasterBand();
     virtual ~BasicRasterBand();
 
-    // The dataset owns the band with the first count; every further one also holds the dataset.
+    // The first reference belongs to the dataset; each further one also adds a reference to the dataset.
     virtual uint32_t InternalAddRef();
     virtual uint32_t InternalRelease();
 
     virtual HRESULT AlterStatistics(IRasterStatistics* newStatistics);
     virtual HRESULT AlterHistogram(IRasterHistogram* newHistogram);
 
-    // Pixels of the band's own type at native size; storage blocks by block column, block row and level.
+    // Pixels have the band's own type and native resolution. Storage blocks are addressed by block column, block row and level.
     virtual HRESULT ReadBasic(IPnt* topLeft, IPixelBlock* block);
     virtual HRESULT WriteBasic(IPnt* topLeft, IPixelBlock* block);
     virtual HRESULT ReadBlockBasic(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block);
     virtual HRESULT WriteBlockBasic(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block);
 
-    // Load the member once. An override takes `lock`, fills the member when it is still empty, then calls the base.
+    // Each loads its member once. An override locks `lock`, fills the member if it is still empty, then calls the base class.
     virtual HRESULT InitializeStats();
     virtual HRESULT InitializeHistogram();
     virtual HRESULT InitializeColormap();
@@ -137,7 +137,7 @@ public:
     HRESULT IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) override;
     HRESULT GetDirtyExtent(IEnvelope** result) override;
 
-    // IMultidimensionalDataset3, IMultidimensionalRasterDataset: the dataset answers, E_NOTIMPL without one
+    // IMultidimensionalDataset3, IMultidimensionalRasterDataset: forwarded to the dataset, E_NOTIMPL without one
     HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) override;
     HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) override;
     HRESULT get_IsMultidimensional(VARIANT_BOOL* is) override;
@@ -151,7 +151,7 @@ public:
     HRESULT ReplaceSlices(IMultidimensionalDataset2* source, IStringArray* variables) override;
     HRESULT AppendVariables(IMultidimensionalDataset2* source) override;
     HRESULT RemoveDimension() override;
-    HRESULT CreateRasters(IArray** rasters) override;  // the dataset's, each narrowed to this band
+    HRESULT CreateRasters(IArray** rasters) override;  // the dataset's rasters, each reduced to this band
 
     // IMultidimensionalRasterBandEdit
     HRESULT get_Statistics(BSTR variable, IRasterStatistics** result) override;
@@ -167,7 +167,7 @@ protected:
 
     static double Round(double value);  // half up
     void SetNoData(double value);
-    // A block of the band's own type: the given one when it fits, else a new one of its size.
+    // Returns the block itself if it has the band's pixel type, otherwise a new one of its size. type: receives the type of `block`.
     HRESULT PreparePixelBlock(IPixelBlock* block, rstPixelType* type, IPixelBlock** prepared);
     HRESULT GetVariableProperty(const wchar_t* variable, const wchar_t* property, IUnknown* fallback, IUnknown** object);
     HRESULT Dirty(uint32_t parts);  // discards parts that were loaded from a variable, and marks the dataset as changed
@@ -183,18 +183,18 @@ protected:
     rstPixelType pixelType = rstPixelUnknown;
     ComPtr<IGeodataXform> geodataXform;
     ComPtr<IEnvelope> extent, nativeExtent;  // in map and in image space
-    IRasterDataset* rasterDataset = nullptr;  // the owner: not counted
+    IRasterDataset* rasterDataset = nullptr;  // the owner; not reference-counted
     ReferenceCount refCount;
     ComPtr<IPolygon> domain, mask;
     VARIANT_BOOL directlyOpened = VARIANT_FALSE;
     int32_t cacheRefs = 0;
     int32_t undoLevels = 0;
-    ComPtr<IRasterTransaction2> transaction;  // there while undoLevels is above 0
+    ComPtr<IRasterTransaction2> transaction;  // set while undoLevels is above 0
     String displayName;
     ComPtr<IUniqueValues> uniqueValues;
     ComPtr<IStatsHistogram> statsHistogram, analysisStatsHistogram;
     uint32_t flags = 0;
-    mutable ObjectLock lock;  // around every member that can be replaced
+    mutable ObjectLock lock;  // protects every member that can be replaced
 
 private:
     template <class T> HRESULT loadOnce(uint32_t part, ComPtr<T>& member, HRESULT (BasicRasterBand::*ofVariable)(BSTR, T**));

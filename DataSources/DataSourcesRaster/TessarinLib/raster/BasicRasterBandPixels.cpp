@@ -1,4 +1,4 @@
-// Pixels of a band: blocks of its own or another type, and edits that are pending.
+// Pixels of a band: blocks of its own or another type, and pending edits.
 #include "pixelops/conversion.h"
 #include "raster/BasicRasterBand.h"
 #include "raster/BasicRasterHelpers.h"
@@ -44,7 +44,7 @@ HRESULT BasicRasterBand::PreparePixelBlock(IPixelBlock* block, rstPixelType* typ
     return CreatePixelBlock(size.get(), prepared);
 }
 
-// Converts what was read when the caller's block is of another type.
+// Converts the pixels if the caller's block is of another type.
 HRESULT BasicRasterBand::finishRead(HRESULT read, rstPixelType type, IPixelBlock* prepared, IPixelBlock* block) {
     if (FAILED(read) || type == pixelType) return read;
     return Convert(query<IPixelBlock3>(prepared).get(), query<IPixelBlock3>(block).get(), 0);
@@ -97,7 +97,7 @@ HRESULT BasicRasterBand::WriteBlock(int32_t blockColumn, int32_t blockRow, int32
 
 HRESULT BasicRasterBand::Flush() { return S_OK; }
 
-// The band itself stands for its cache.
+// The band itself represents its cache.
 
 HRESULT BasicRasterBand::AcquireCache(IUnknown** cache) {
     const std::lock_guard guard(lock);

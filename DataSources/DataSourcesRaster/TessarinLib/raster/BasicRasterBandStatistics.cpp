@@ -66,7 +66,7 @@ HRESULT BasicRasterBand::Dirty(uint32_t parts) {
     return owner->put_Changed(VARIANT_TRUE);
 }
 
-// Of the band
+// For the band
 
 HRESULT BasicRasterBand::HasStatistics(VARIANT_BOOL* has) {
     InitializeStats();
@@ -124,7 +124,7 @@ HRESULT BasicRasterBand::putref_AnalysisStatsHistogram(IUnknown* estimate) {
     return lock.replace(analysisStatsHistogram, query<IStatsHistogram>(estimate)), S_OK;
 }
 
-// Of a variable
+// For a variable
 
 HRESULT BasicRasterBand::variableProperties(const wchar_t* variable, bool toChange, ComPtr<IPropertySet>& properties) {
     const auto dataset = query<IMultidimensionalDataset>(rasterDataset);
@@ -168,7 +168,7 @@ HRESULT BasicRasterBand::findInVariable(const wchar_t* variable, const wchar_t* 
     return S_OK;
 }
 
-// The band's own object goes before that of a variable unless the variable was named.
+// The band's own object takes precedence over that of a variable unless the variable was named.
 template <class T> HRESULT BasicRasterBand::choose(uint32_t part, const wchar_t* variable, const ComPtr<T>& ofVariable,
                                                    HRESULT (BasicRasterBand::*get)(T**), T** result) {
     if (lock.copy(flags) & own(part) && (!ofVariable || isEveryVariable(variable))) return (this->*get)(result);

@@ -1,4 +1,4 @@
-// What one raster takes over from another.
+// Copying properties from one raster to another.
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 
@@ -115,8 +115,8 @@ HRESULT BasicRaster::CopyProperties(IRaster* other) {
     return Invalidate();
 }
 
-// Attribute table and colormap of a raster are those of its first band, as long as a second one at most stands beside it. The table is
-// asked for whenever it is needed: the band may have got another one.
+// The attribute table and colormap of a raster are those of its first band, if it has at most two bands. The table is queried whenever it
+// is needed, since that of the band may have been replaced.
 HRESULT BasicRaster::InitializeVATandColormap() {
     if (bands.Count() != 1 && bands.Count() != 2) {
         attributeTable.reset();

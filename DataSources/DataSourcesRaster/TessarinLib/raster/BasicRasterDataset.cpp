@@ -111,7 +111,7 @@ HRESULT BasicRasterDataset::CreateDefaultRaster(IRaster** raster) { return Creat
 
 HRESULT BasicRasterDataset::CreateFullRaster(IRaster** raster) {
     RETURN_IF_FAILED(CreateRaster(0, bandCount, raster));
-    std::unique_lock guard(lock);  // these belong together, and it may be growing
+    std::unique_lock guard(lock);  // read together, since the dataset may be growing
     const auto [columns, rows, box] = std::tuple(width, height, extent);
     guard.unlock();
     if (const auto properties = query<IRasterProps>(*raster)) {
@@ -210,7 +210,7 @@ HRESULT BasicRasterDataset::BuildPyramid(int32_t, rstResamplingTypes) { return E
 HRESULT BasicRasterDataset::BuildPyramid(IPropertySet*) { return E_NOTIMPL; }
 HRESULT BasicRasterDataset::DeletePyramid() { return E_NOTIMPL; }
 
-// Place
+// Georeferencing
 
 HRESULT BasicRasterDataset::get_SpatialReference(ISpatialReference** reference) {
     RETURN_IF_FAILED(answer(nullptr, reference));
@@ -321,7 +321,7 @@ HRESULT BasicRasterDataset::Flush() {
     return result;
 }
 
-// What only some datasets can
+// Only supported by some datasets
 
 HRESULT BasicRasterDataset::BuildAttributeTable(VARIANT_BOOL) { return E_NOTIMPL; }
 HRESULT BasicRasterDataset::BuildAttributeTableFromUVCM(IUnknown*) { return E_NOTIMPL; }

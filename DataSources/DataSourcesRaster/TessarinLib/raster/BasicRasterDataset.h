@@ -17,14 +17,14 @@ public:
     BasicRasterDataset();
     virtual ~BasicRasterDataset();
 
-    // Operations of its own, for derived classes to replace.
-    virtual HRESULT CreateRaster(int32_t first, int32_t count, IRaster** raster);  // count 0: without bands
+    // Methods of this class itself, for derived classes to override.
+    virtual HRESULT CreateRaster(int32_t first, int32_t count, IRaster** raster);  // with at most `count` bands, from index `first` on
     virtual HRESULT CreateRaster(int32_t band, IRaster** raster);
     virtual HRESULT get_PixelType(rstPixelType* type);
     virtual HRESULT Synchronize(IPropertySet* document, norvMetadataSyncAction action, int32_t interval);
     virtual HRESULT put_Workspace(IWorkspace* workspace);  // E_NOTIMPL
     virtual HRESULT GetVAT(ITable** table);
-    virtual HRESULT PopulateProperties(IXmlPropertySet* document);  // the end of a synchronisation
+    virtual HRESULT PopulateProperties(IXmlPropertySet* document);  // called at the end of Synchronize, to add to the document
     virtual HRESULT Delete(bool really);  // false: does nothing
 
     bool IsEmpty() const { return width < 2 && height < 2; }
@@ -116,7 +116,7 @@ public:
     HRESULT WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) override;
     HRESULT Flush() override;
 
-    // IRasterDatasetPrivate: E_NOTIMPL, all nine
+    // IRasterDatasetPrivate: all nine methods return E_NOTIMPL
     HRESULT Init(IRasterDataset* dataset, IWorkspace* datasetWorkspace) override;
     HRESULT Inner(IRasterDataset** dataset) override;
     HRESULT InnerItem(int32_t index, IRasterBand** band) override;
@@ -145,28 +145,28 @@ public:
                                   IRasterDataset** dataset) override;
 
 protected:
-    // The block itself when it is large enough, else a larger one with the same pixels at its top left.
+    // Returns the block itself if it is large enough, otherwise a larger one with the same pixels at its top left.
     HRESULT AdjustPixeBlock(IPixelBlock* block, int32_t columns, int32_t rows, IPixelBlock** adjusted);
-    HRESULT CreateRasters(IMultidimensionalInfo* info, IArray** rasters);  // a full raster a slice
-    HRESULT RemoveVariableProperty(const wchar_t* variable, const wchar_t* property);  // an empty variable: of all
+    HRESULT CreateRasters(IMultidimensionalInfo* info, IArray** rasters);  // one full raster per slice
+    HRESULT RemoveVariableProperty(const wchar_t* variable, const wchar_t* property);  // empty variable: removes it from all variables
     HRESULT PutFunctionTemplates(IArray* templates);
     HRESULT GetFunctionTemplates(IArray** templates);  // S_FALSE: there are none
-    HRESULT EstimateABPP(int32_t* bits);  // actual bits per pixel; S_FALSE and 0 when the statistics do not tell
+    HRESULT EstimateABPP(int32_t* bits);  // actual bits per pixel; S_FALSE and 0 if the statistics do not determine them
 
-    String GetDirectory(const FileSystemPath& path) const;  // without leading separators
-    String MakeDatasetName() const;  // a file name beside this dataset that is still free; empty when none was found
+    String GetDirectory(const FileSystemPath& path) const;  // without drive, server and leading separators
+    String MakeDatasetName() const;  // an unused file name in this dataset's folder; empty if none was found
 
-    // What a new dataset takes over besides the pixels. What the target cannot take is left out.
+    // Copying data other than pixels to a new dataset. What the target does not support is skipped.
     HRESULT CopyVAT(IRasterDataset* target);
     HRESULT CopyMetadata(IRasterDataset* target);
     HRESULT CopyStatistics(IRasterDataset* target);
     HRESULT CopyEstimatedStatsHistograms(IRasterDataset* target);
-    HRESULT SetupVAT();  // after attributeTable was filled
+    HRESULT SetupVAT();  // must be called after attributeTable was set
 
     // Parts of the metadata document.
     HRESULT UpdateBBoxInfo(IXmlPropertySet* document);
     HRESULT UpdateBandProps(IXmlPropertySet* document, int32_t bitsPerValue, String unit);
-    // "002" columns, "001" rows
+    // axis: "002" for columns, "001" for rows
     HRESULT UpdateAxisDimension(IXmlPropertySet* document, const wchar_t* axis, int32_t size, double resolution, const wchar_t* unit);
     String GetNoDataValueString();
     String GetSourceTypeString(rstRepresentationType type) const;
@@ -174,13 +174,13 @@ protected:
     String GetUOMSymbol() const;  // unit of the map coordinates
 
     ComPtr<IWorkspace> workspace;
-    ComPtr<IUnknown> ownerObject;  // the derived class's own
+    ComPtr<IUnknown> ownerObject;  // for derived classes
     BString completeName{L""}, name{L""}, browseName{L""};
-    ComPtr<IPnt> minimumSize;  // below it pyramids are not worth while
+    ComPtr<IPnt> minimumSize;  // smaller rasters need no pyramids
     rstResamplingTypes pyramidResamplingMethod = rstResampleUnknown;
     int32_t pyramidLevel = 0, maximumPyramidLevel = 30, firstPyramidLevel = 1;  // levels present, highest and first level
     int32_t bandCount = 0;
-    double spareFactorX = 1.0, spareFactorY = 1.0;  // the derived class's own
+    double spareFactorX = 1.0, spareFactorY = 1.0;  // for derived classes
     int32_t blockWidth = 0, blockHeight = 0;
     ComPtr<ISpatialReference> spatialReference;
     ComPtr<IGeodataXform> geodataXform;
@@ -189,14 +189,14 @@ protected:
     ComPtr<IRasterFormatRegistration> formatCatalogue;
     ComPtr<IAttributeTableRegistry> tableRegistry;
     ComPtr<IPixelConverter> pixelConverter;
-    ComPtr<IPropertySet> metadata;  // a clone of the document put last
-    ComPtr<IPropertySet> propertySet, itemDescription;  // made on first use
+    ComPtr<IPropertySet> metadata;  // a clone of the last document that was set
+    ComPtr<IPropertySet> propertySet, itemDescription;  // created on first use
     mutable ObjectLock lock;
 
 private:
     HRESULT createNativeRaster(IRaster** raster);  // all bands; in image space unless the transform is an identity
     HRESULT makePropertySet(ComPtr<IPropertySet>& made);
-    ComPtr<IRasterBand> bandAt(int32_t index) const;  // empty outside the list
+    ComPtr<IRasterBand> bandAt(int32_t index) const;  // null if the index is out of range
     template <class I> ComPtr<I> fullNameAs();
 };
 }

@@ -1,4 +1,4 @@
-// A dataset written out again: saved, copied into another dataset or a folder. What goes along with the pixels; deleting.
+// Saving a dataset, or copying it to another dataset or a folder, with the data that belong to its pixels. Also deletes datasets.
 #include <chrono>
 #include "paths/paths.h"
 #include "pixelops/attributeTables.h"
@@ -22,7 +22,7 @@ String asFileName(const wchar_t* name) {
 
 }
 
-// A dataset with a transform of its own is written as it is stored and gets the transform afterwards, so that it is warped like this one.
+// A dataset with a transform is written in native space, and its copy then gets the transform, so that it is warped like this one.
 HRESULT BasicRasterDataset::createNativeRaster(IRaster** raster) {
     ComPtr<IRaster> created;
     RETURN_IF_FAILED(CreateFullRaster(&created));
@@ -182,7 +182,7 @@ HRESULT BasicRasterDataset::CreateAttributeTableName(BSTR* tableName, IWorkspace
     BString format;
     RETURN_IF_FAILED(get_Format(&format));
     RETURN_IF_FAILED(OpenVATWorkspace(FileSystemPath(folder), format, tableWorkspace));
-    return answer(file, tableName);  // a lent text stays the caller's
+    return answer(file, tableName);  // does not free the caller's string
 }
 
 HRESULT BasicRasterDataset::SetupVAT() {
@@ -199,7 +199,7 @@ HRESULT BasicRasterDataset::SetupVAT() {
     return S_OK;
 }
 
-// What goes along
+// Data copied with the pixels
 
 HRESULT BasicRasterDataset::CopyVAT(IRasterDataset* target) {
     ComPtr<ITable> table;
@@ -214,7 +214,7 @@ HRESULT BasicRasterDataset::CopyMetadata(IRasterDataset* target) {
     VARIANT_BOOL keepsToItself = VARIANT_FALSE;
     if (const auto xml = query<IXmlPropertySet>(document)) RETURN_IF_FAILED(xml->get_KeepsToItself(&keepsToItself));
     int32_t items = 0;
-    if (document && document->get_Count(&items) == S_OK && items == 0) return S_OK;  // nothing to tell
+    if (document && document->get_Count(&items) == S_OK && items == 0) return S_OK;  // nothing to copy
     const auto receiver = query<IMetadata>(target);
     return document && !keepsToItself && receiver ? receiver->put_Metadata(document.get()) : S_OK;
 }

@@ -1,4 +1,4 @@
-// The metadata document of a dataset, and writing into it what the dataset knows of itself.
+// The metadata document of a dataset, and updating it with the dataset's properties.
 #include <iterator>
 #include "pixelops/noData.h"
 #include "raster/BasicRasterDataset.h"
@@ -99,7 +99,7 @@ HRESULT BasicRasterDataset::Synchronize(norvMetadataSyncAction action, int32_t i
 
 namespace {
 
-BString catalogPathOf(IFunctionRasterDataset* dataset) {  // where a catalogue shows a computed dataset; null for others
+BString catalogPathOf(IFunctionRasterDataset* dataset) {  // location of a computed dataset in a catalogue; null for others
     ComPtr<IPropertySet> properties;
     if (dataset) dataset->get_Properties(&properties);
     Variant path;
@@ -251,7 +251,7 @@ HRESULT BasicRasterDataset::UpdateBandProps(IXmlPropertySet* document, int32_t b
 
 String BasicRasterDataset::GetNoDataValueString() {
     Variant value, first;
-    noDataValues.Clear();  // the bands may have got other values since
+    noDataValues.Clear();  // those of the bands may have changed
     ComputeNoDataValue();
     GetNoDataValue(value.Out());
     if (value.IsArray() && SUCCEEDED(GetSafeArrayElement(value, 0, first))) value = first;

@@ -1,4 +1,4 @@
-// Key properties: named values beside the pixels. They live in the dataset's property set.
+// Key properties: named values in addition to the pixels. They are stored in the dataset's property set.
 #include <algorithm>
 #include <cmath>
 #include <cwchar>
@@ -66,7 +66,7 @@ HRESULT BasicRasterDataset::GetAllProperties(IStringArray** names, IVariantArray
     return RasterKeyPropertiesHelper::GetAllProperties(properties.get(), names, values);
 }
 
-// A band knows its own index; its other properties are the derived class's.
+// A band provides its own index; other properties are implemented by derived classes.
 
 HRESULT BasicRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* value) {
     if (!key || !*key || band < 0 || band >= bandCount) return E_INVALIDARG;
@@ -92,7 +92,7 @@ HRESULT BasicRasterDataset::GetFunctionTemplates(IArray** templates) {
     RETURN_IF_FAILED(answer(nullptr, templates));
     Variant json;
     GetProperty(L"FunctionTemplates"_bstr, json.Out());
-    // Empty when none were put.
+    // Empty if none were set.
     return json.IsText() && !json.Text().IsEmpty() ? LoadFunctionTemplates(json.Text(), templates) : S_FALSE;
 }
 

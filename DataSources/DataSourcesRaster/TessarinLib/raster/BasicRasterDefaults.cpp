@@ -1,4 +1,4 @@
-// Size, pixel type and NoData value, and what a raster makes of its bands when the caller did not say.
+// Size, pixel type and NoData value, and the defaults that a raster derives from its bands.
 #include <algorithm>
 #include "pixelops/pixelTypes.h"
 #include "raster/BasicRaster.h"
@@ -128,7 +128,7 @@ HRESULT BasicRaster::ComputeNoDataValue(VARIANT* value) {
     });
 }
 
-// The recomputation of everything that the caller did not put
+// Recomputation of everything that the caller did not set
 
 HRESULT BasicRaster::Update() {
     InitializeVATandColormap();
@@ -191,7 +191,7 @@ HRESULT BasicRaster::UpdateDefaultProperties(VARIANT_BOOL takeFirstBand, VARIANT
     return UpdateAnalysisProps();
 }
 
-// The first transform that places pixels on a map counts. Pictures without a place only tell their coordinate system.
+// The first transform to map coordinates is used. Images that are not georeferenced only provide their coordinate system.
 HRESULT BasicRaster::TakeXformFromBands() {
     ComPtr<IGeodataXform> taken;
     ComPtr<ISpatialReference> label;
@@ -249,7 +249,7 @@ void BasicRaster::UniteBandExtents(ISpatialReference* reference) {
         ComPtr<IEnvelope> own;
         if (auto place = query<IGeoDataset>(band)) place->get_Extent(&own);
         const ComPtr<IEnvelope> copy = copyOf(own.get());
-        if (!copy || Project(copy.get(), reference) != S_OK || IsEmptyExtent(copy.get())) continue;  // has no place there
+        if (!copy || Project(copy.get(), reference) != S_OK || IsEmptyExtent(copy.get())) continue;  // cannot be projected
         if (united) united->Union(copy.get());
         else united = copy;
     }
@@ -298,7 +298,7 @@ void BasicRaster::ChooseSize(ISpatialReference* reference) {
     height = cellsAcross(box.ymax - box.ymin, cellY);
 }
 
-// Defaults for those who ask
+// Defaults for callers
 
 HRESULT BasicRaster::GetDefaultPixelSize(double* cellX, double* cellY) {
     if (cellX) *cellX = 0;

@@ -126,7 +126,7 @@ TEST(BasicRasterDefaults, TakesNoDataForEachBand) {
     EXPECT_EQ(pixels(raster.get()), ". 1 2 | 0 . 2 | 0 . 2");
     EXPECT_EQ(properties->put_NoDataValue(arrayOf({})), E_INVALIDARG);
 
-    // A raster told to have none keeps its old bands without, whatever joins them.
+    // If the NoData value of a raster is removed, its bands stay without one, whatever bands are added.
     properties->put_NoDataValue(Variant(2.0));
     properties->put_NoDataValue(Variant());
     EXPECT_THAT(noDataOf(raster), testing::IsEmpty());

@@ -23,7 +23,7 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
     if (auto blocks = query<IRasterDataset3>(dataset)) {
         if (FAILED(blocks->get_IsEditable(can)) || *can != VARIANT_TRUE) return S_FALSE;
         VARIANT_BOOL empty = VARIANT_FALSE;
-        if (SUCCEEDED(blocks->get_IsEmpty(&empty)) && empty == VARIANT_TRUE) return S_OK;  // takes the raster as it is
+        if (SUCCEEDED(blocks->get_IsEmpty(&empty)) && empty == VARIANT_TRUE) return S_OK;  // accepts the raster unchanged
     }
     *can = VARIANT_FALSE;
 
@@ -88,7 +88,7 @@ HRESULT BasicRaster::Erase(IPnt* topLeft, IPixelBlock* block) {
     });
 }
 
-// Storage blocks. A block of one plane goes to the bands as it is, one after the other.
+// Storage blocks. A block with one plane is passed to the bands unchanged, one after the other.
 
 HRESULT BasicRaster::ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
@@ -131,11 +131,11 @@ HRESULT BasicRaster::Flush() {
     return result;
 }
 
-// Pixels of the raster on those of its bands
+// Position of the raster in pixels of its bands
 
 namespace {
 
-// A corner worked out from map units is a whole pixel when it lies within a twentieth of one.
+// Rounds a position that was computed from map units to a whole pixel if it is within a twentieth of one.
 double snapped(double position) {
     const double whole = std::round(position);
     return std::fabs(position - whole) <= 0.05 ? whole : position;
@@ -168,7 +168,7 @@ HRESULT BasicRaster::FindCornersOnBand(int32_t band, int32_t column, int32_t row
     RETURN_IF_FAILED(found);
     corners = {{0, 0}};
     if (found != S_OK) return S_OK;
-    // Projected or turned pictures are resampled, unless only the longitudes begin elsewhere.
+    // Projected or rotated images are resampled, unless only the range of longitudes differs.
     if (geodataXform && !isIdentity(geodataXform.get())) {
         RETURN_IF_FAILED(InitializeXformer());
         const auto finder = query<INativeCellFinder>(rasterXformer);
@@ -219,7 +219,7 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
         RETURN_IF_FAILED(numbersOf(value, count, numbers));
         ComPtr<IPixelBlock> work;
         RETURN_IF_FAILED(makeBlock(1, 1, 1, pixelType, work));
-        // Whatever lies beside the raster stays as it is.
+        // Positions outside the raster are ignored.
         if (extent && (column < 0 || row < 0 || column >= width || row >= height)) return S_OK;
         std::vector<ComPtr<IPnt>> corners(static_cast<size_t>(count));  // all of them before the first edit
         for (int32_t i = 0; i < count; ++i) {
@@ -238,17 +238,17 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
             if (!pixels || !plane) return E_NOINTERFACE;
             double number = numbers[i];
             const bool erase = std::isnan(number);
-            if (erase) {  // the stored value then tells that the pixel is invalid
+            if (erase) {  // the stored value then marks the pixel as invalid
                 Variant own;
                 GetNoDataElement(GetNoData(), i, own);
                 if (!own.IsNumeric()) own = fallback;
                 if (own.IsNumeric()) number = double(own);
             }
-            // Types that take no plain number keep their value.
+            // Types that cannot hold a plain number keep their value.
             RETURN_IF_FAILED(pixels->Read(corner.get(), work.get()));
             const bool written = visitElementType(plane.type, [&](auto element) {
                 using T = decltype(element);
-                if constexpr (std::is_integral_v<T>) *plane.as<T>() = T(saturated<int64_t>(number));  // low bits, as ever
+                if constexpr (std::is_integral_v<T>) *plane.as<T>() = T(saturated<int64_t>(number));  // keeps the low bits
                 else *plane.as<T>() = T(number);
             });
             if (plane.mask && erase) plane.mask[0] &= 0x7F;
@@ -263,7 +263,7 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
 
 namespace {
 
-// Every factor-th pixel of the tile, from the middle of its cell, to the block at (left, top).
+// Copies the centre pixel of each cell of factor × factor pixels from the tile to the block, where the first one is at (left, top).
 template <class T> void copyDecimated(const PixelPlane& tile, int32_t factor, int32_t left, int32_t top, const PixelPlane& block) {
     const int32_t columns = std::min(tile.width / factor, block.width - left), rows = std::min(tile.height / factor, block.height - top);
     const int32_t values = tile.values, middle = factor / 2;
@@ -307,7 +307,7 @@ HRESULT BasicRaster::ReadEdit(IPnt* topLeft, IPixelBlock* block) {
         BandGrid grid;
         if (!transaction || !pixels || FindOnBand(band, grid) != S_OK) return S_FALSE;
 
-        // Each pixel of the raster covers factor × factor pixels of the band and shows the middle one. Tiles hold whole pixels of the
+        // Each pixel of the raster covers factor × factor pixels of the band and shows the centre one. Tiles contain whole pixels of the
         // raster.
         const int32_t factor = saturated<int32_t>(grid.scaleX + 0.5);
         if (factor < 1 || factor > 4096) return S_FALSE;  // tiles would not fit into memory
@@ -315,7 +315,7 @@ HRESULT BasicRaster::ReadEdit(IPnt* topLeft, IPixelBlock* block) {
         // The grids may not drift apart by a pixel across the block.
         if (drift(grid.scaleX, shape.width) >= factor || drift(grid.scaleY, shape.height) >= factor) return S_FALSE;
         const int32_t tileSize = 511 - 511 % factor + factor;
-        // The middle of an odd number of pixels lies in a pixel, that of an even number between two.
+        // The centre of an odd number of pixels lies in a pixel, that of an even number between two.
         const auto first = [factor](double position) { return std::floor(snapped(position) + factor % 2 * 0.5); };
         const double firstColumn = first(grid.column + column * grid.scaleX), firstRow = first(grid.row + row * grid.scaleY);
         if (bands.Count() == 1) {

@@ -254,7 +254,7 @@ TEST(BasicRasterEdit, PastesFromAnotherReference) {
 
 TEST(BasicRasterEdit, PastesNothingRoundTheScene) {
     const auto seven = [](int32_t, int32_t, int32_t) { return 7; };
-    const auto half = [](int32_t, int32_t, int32_t) { return 0.5; };  // is none of the type that is pasted
+    const auto half = [](int32_t, int32_t, int32_t) { return 0.5; };  // not a value of the pasted type
     const auto turned = makeDataset({.columns = 20, .rows = 20, .value = seven});
     const auto turn = create<IPolynomialXform>(CLSID_PolynomialXform);
     const auto from = create<IPointCollection>(CLSID_Multipoint), to = create<IPointCollection>(CLSID_Multipoint);
@@ -299,7 +299,7 @@ TEST(BasicRasterEdit, PastesGapsAcrossThe180thMeridian) {
 
 namespace {
 
-// Corner and cell size are no round numbers, so that every position is worked out with an error.
+// Corner and cell size are not round numbers, so that every position is computed with a rounding error.
 const RasterSpec oddGrid{.columns = 60,
                          .rows = 40,
                          .bands = 2,
@@ -309,12 +309,12 @@ const RasterSpec oddGrid{.columns = 60,
                          .cellSize = 300.04,
                          .value = [](int32_t column, int32_t row, int32_t band) { return column + 100 * row + 10000 * band; }};
 
-struct Begun {  // edits through this raster
+struct Begun {  // edits are possible through this raster
     explicit Begun(IRaster* raster) : edit(query<ITransactionalRasterEdit>(raster)) { edit->Enable(5), edit->Begin(); }
     ComPtr<ITransactionalRasterEdit> edit;
 };
 
-// Shows some of the dataset's cells alone.
+// Limits a raster to some of the dataset's cells.
 void cut(IRaster* raster, int32_t left, int32_t top, int32_t columns, int32_t rows) {
     const auto properties = query<IRasterProps>(raster);
     const double cell = oddGrid.cellSize, x = oddGrid.left + left * cell, y = oddGrid.bottom + (oddGrid.rows - top) * cell;
@@ -340,7 +340,7 @@ TEST(BasicRasterEdit, EditsAndPastesWhereTheRasterStands) {
     cut(part.get(), 7, 5, 20, 10);
     const Begun begun(part.get());
     ASSERT_EQ(begun.edit->SetPixelValue(3, 2, Variant(-1)), S_OK);
-    ASSERT_EQ(begun.edit->SetPixelValue(-1, 0, Variant(-1)), S_OK);  // beside the raster
+    ASSERT_EQ(begun.edit->SetPixelValue(-1, 0, Variant(-1)), S_OK);  // outside the raster
     EXPECT_EQ(pixels(whole.get(), 9, 7, 3, 1), "709 -1 711 | 10709 -1 10711");
     EXPECT_EQ(pixels(whole.get(), 6, 5, 1, 1), "506 | 10506");
     VARIANT_BOOL dirty = VARIANT_FALSE;

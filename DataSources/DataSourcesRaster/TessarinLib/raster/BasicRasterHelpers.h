@@ -1,4 +1,4 @@
-// What the source files of the raster object share.
+// Functions shared by the source files of the raster object.
 #pragma once
 #include "frame/ErrorChain.h"
 #include "pixelops/noData.h"
@@ -15,7 +15,7 @@ inline WKSEnvelope cornersOf(IEnvelope* envelope) {
     return box;
 }
 
-// Answers the code, and leaves a message that says what was wrong with the call.
+// Returns the code, and adds an error message that describes what was wrong with the call.
 inline HRESULT refuse(HRESULT code, const wchar_t* why) { return RasterUtil::ChainError(code, IRaster::iid, L"BasicRaster", why, nullptr); }
 inline HRESULT refusePlanes(int32_t planes, int32_t bands) {
     return refuse(E_INVALIDARG, String().Format(L"The pixel block has %d planes, the raster %d bands.", planes, bands));
@@ -24,15 +24,15 @@ inline HRESULT refusePlanes(int32_t planes, int32_t bands) {
 inline bool isIdentity(IGeodataXform* xform) { return bool(query<IIdentityXform>(xform)); }
 inline bool isUnknown(ISpatialReference* reference) { return bool(query<IUnknownSpatialReference>(reference)); }
 
-// Three spellings of one format.
+// This format has three names.
 inline bool isConnectionFormat(const wchar_t* format) {
     return CompareText(format, L"QVR") == 0 || CompareText(format, L"VUR") == 0 || CompareText(format, L"QUR") == 0;
 }
 
-// How many cells cover a length. A remainder below a hundredth of a cell does not count.
+// Number of cells that cover a length. A remainder of less than a hundredth of a cell is ignored.
 inline int32_t cellsAcross(double length, double cell) { return saturated<int32_t>(length / cell + 0.99); }
 
-// A column or row as a whole number, cut toward zero. What is beyond every map, and thus no number, lies beside every raster.
+// Converts a position to a column or row, rounded towards zero. NaN (a position outside the map) becomes INT32_MIN, outside every raster.
 inline int32_t pixelAt(double position) { return std::isnan(position) ? INT32_MIN : saturated<int32_t>(position); }
 
 inline HRESULT makePnt(double x, double y, ComPtr<IPnt>& point) {
@@ -56,7 +56,7 @@ template <class Block> BlockShape shapeOf(Block* block) {  // IPixelBlock or IPi
     return shape;
 }
 
-// The block itself while it has the shape, else the same object initialised anew, or a new one.
+// Keeps the block if it has this shape, otherwise reinitialises it or creates a new one.
 inline HRESULT reuseBlock(const BlockShape& shape, ComPtr<IPixelBlock>& block) {
     if (block && shapeOf(block.get()) == shape) return S_OK;
     if (auto init = query<IPixelBlockInit>(block)) {
@@ -67,7 +67,7 @@ inline HRESULT reuseBlock(const BlockShape& shape, ComPtr<IPixelBlock>& block) {
     return makeBlock(shape.planes, shape.width, shape.height, shape.type, block);
 }
 
-inline ComPtr<IEnvelope> copyOf(IEnvelope* envelope) {  // empty when there is nothing to copy
+inline ComPtr<IEnvelope> copyOf(IEnvelope* envelope) {  // null if the envelope is null or cannot be cloned
     ComPtr<IEnvelope> copy;
     CloneAs<IEnvelope>(envelope, &copy);
     return copy;

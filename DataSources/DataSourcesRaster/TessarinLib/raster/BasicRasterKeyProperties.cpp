@@ -1,5 +1,5 @@
-// Key properties live with the dataset behind the raster, those of a band with the dataset that it comes from. A raster only tells whether
-// it worked.
+// Key properties are stored by the raster's dataset, those of a band by the dataset that it belongs to. A raster only returns whether the
+// call succeeded.
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 #include "util/RasterDB.h"
@@ -17,7 +17,7 @@ template <class Call> HRESULT askDataset(BasicRaster& raster, Call&& call) {
     return properties && call(*properties) == S_OK ? S_OK : S_FALSE;
 }
 
-// The properties of the dataset behind a band, and the band's index there. Anything but S_OK is the answer.
+// The properties of a band's dataset, and the band's index there. Any result except S_OK is returned to the caller.
 HRESULT findBand(IRasterBand* band, ComPtr<IRasterKeyProperties>& properties, int32_t* index) {
     const ComPtr<IRasterDataset> dataset = datasetOf(band);
     if (!dataset) return E_PENDING;
@@ -32,7 +32,7 @@ HRESULT findBand(IRasterBand* band, ComPtr<IRasterKeyProperties>& properties, in
     return S_FALSE;
 }
 
-// What the values of multidimensional data mean belongs to the variable that the band shows.
+// Scale, offset and unit of multidimensional data are properties of the variable that the band shows.
 HRESULT findInVariable(BasicRaster& raster, int32_t band, BSTR name, VARIANT* value) {
     ComPtr<IRaster> shown;
     ComPtr<IMultidimensionalInfo> info;
@@ -41,7 +41,7 @@ HRESULT findInVariable(BasicRaster& raster, int32_t band, BSTR name, VARIANT* va
     BString variable;
     const bool isMeaning = CompareNoCase(name, RasterDB::c_name_Scale) == 0 || CompareNoCase(name, RasterDB::c_name_Offset) == 0
                            || CompareNoCase(name, RasterDB::c_name_Units) == 0;
-    if (isMeaning) raster.GetRaster(band, &shown);  // all bands as one have no variables where they come from several datasets
+    if (isMeaning) raster.GetRaster(band, &shown);  // a raster over several datasets has no variables itself
     if (const auto cube = query<IMultidimensionalRaster2>(shown)) cube->get_MultidimensionalInfo(&info);
     return info && info->GetVariableNames(&variables) == S_OK && variables && variables->get_Element(0, &variable) == S_OK
                    && info->GetVariableInfo(variable, &properties) == S_OK && properties

@@ -21,7 +21,7 @@ TEST(BasicRasterKeyProperties, LiveWithTheDatasetOfEachBand) {
     EXPECT_EQ(value.Text(), L"good");
 
     ASSERT_EQ(properties->GetBandProperty(L"SourceBandIndex"_bstr, 0, value.Out()), S_OK);
-    EXPECT_EQ(int32_t(value), 1);  // its place in the dataset, not in the raster
+    EXPECT_EQ(int32_t(value), 1);  // its index in the dataset, not in the raster
     EXPECT_EQ(properties->GetBandProperty(L"SourceBandIndex"_bstr, 1, value.Out()), E_INVALIDARG);
 
     query<IRasterBandCollection>(raster)->AppendBands(query<IRasterBandCollection>(b).get());

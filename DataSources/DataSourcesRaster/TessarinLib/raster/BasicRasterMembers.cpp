@@ -1,4 +1,4 @@
-// The bands of a raster come and go.
+// Adding and removing the bands of a raster.
 #include "pixelops/pixelTypes.h"
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
@@ -13,7 +13,7 @@ HRESULT BasicRaster::AddBasic(IRasterBand* band, int32_t index) {
     const int32_t place = index < 0 ? bands.Count() : index;
     if (place > bands.Count()) return E_INVALIDARG;
     RETURN_IF_FAILED(guarded([&] {
-        while (noDataValues.Count() < bands.Count()) noDataValues.Append(Variant());  // those bands go without
+        while (noDataValues.Count() < bands.Count()) noDataValues.Append(Variant());  // those bands have none
         noDataValues.Insert(place, noDataOf(band));
         bands.Insert(place, band);
         return S_OK;
@@ -25,7 +25,7 @@ HRESULT BasicRaster::AddBasic(IRasterBand* band, int32_t index) {
     return S_OK;
 }
 
-// What was learnt from the bands is to be learnt again.
+// Discards everything that was derived from the bands.
 void BasicRaster::BandsChanged(int32_t index) {
     EmptyDatasets();
     noData.Clear();
@@ -68,7 +68,7 @@ HRESULT BasicRaster::Remove(int32_t index) {
     RETURN_IF_FAILED(EvaluateSelf());
     if (index < 0) index = bands.Count() - 1;
     if (index < 0 || index >= bands.Count()) return S_FALSE;
-    EmptyDatasets();  // before the band goes: it keeps its dataset alive
+    EmptyDatasets();  // before the band is removed, which keeps its dataset alive
     bands.Remove(index);
     if (index < noDataValues.Count()) noDataValues.Remove(index);
     BandsChanged(index);

@@ -39,7 +39,7 @@ ComPtr<IMultidimensionalInfo> infoOfBands(IRasterBandCollection* members) {
     return {};
 }
 
-// Null: the first slice of the dataset, which needs no definition. The first one of a variable or period may be another.
+// Null: the first slice of the dataset, which needs no definition. The first one of a variable or period may be a different one.
 IMultidimensionalDefinition* selectionOf(IMultidimensionalDefinition* definition, IRasterBandCollection* members) {
     if (!isSingleRaster(definition) || isSingleRaster(definition, 1)) return definition;
     HRESULT hr = S_OK;
@@ -67,7 +67,7 @@ HRESULT BasicRaster::putref_MultidimensionalDefinition(IMultidimensionalDefiniti
     return Invalidate();
 }
 
-// One definition goes for all bands, and for those that come without one.
+// All bands have the same definition, including those that are added without one.
 HRESULT BasicRaster::JoinSlices(IRasterBandCollection* other) {
     if (areSlicesJoined && !infoOfBands(this)) RETURN_IF_FAILED(putref_MultidimensionalDefinition(nullptr));
     ComPtr<IMultidimensionalDefinition> own, theirs;
@@ -228,7 +228,7 @@ HRESULT BasicRaster::CopyMultidimensionalInfo(int32_t layout, IRasterDataset* ta
     CloneAs<IMultidimensionalInfo>(info.get(), &copy);
     if (!copy) return S_OK;
     if (auto details = query<IMultidimensionalInfo3>(copy)) details->put_Layout(layout);
-    if (auto edit = query<IMultidimensionalInfoEdit>(copy)) edit->put_Changed(VARIANT_FALSE);  // what was measured is not of these pixels
+    if (auto edit = query<IMultidimensionalInfoEdit>(copy)) edit->put_Changed(VARIANT_FALSE);  // its statistics are not of these pixels
     multidimensional->putref_MultidimensionalInfo(copy.get());
     if (auto blocks = query<IRasterDataset3>(target)) blocks->RefreshRasterBlocks();  // later reads follow the new information
     return S_OK;

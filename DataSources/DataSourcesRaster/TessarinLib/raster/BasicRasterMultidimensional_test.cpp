@@ -139,7 +139,7 @@ TEST(BasicRasterMultidimensional, ShowsWhatItsDefinitionSelects) {
     const auto raster = makeObject<SlicedRaster>(dataset.get());
     EXPECT_EQ(countOf(raster), 3);
     EXPECT_EQ(countOf(raster), 3);
-    EXPECT_EQ(dataset->asked, 1);  // remembered
+    EXPECT_EQ(dataset->asked, 1);  // cached
 
     ComPtr<IMultidimensionalDefinition> slice;
     EXPECT_EQ(raster->get_Slice(2, &slice), S_OK);
@@ -230,7 +230,7 @@ TEST(BasicRasterMultidimensional, RefusesToSaveBandsThatShowNothing) {
     EXPECT_EQ(save(selected(joined({a, b}), L"snow"), folder, L"TIFF"), E_INVALIDARG);
     EXPECT_EQ(save(selected(joined({a, b}), L"wind"), folder, L"TIFF"), S_OK);
     EXPECT_EQ(save(nothing, folder, L"TIFF"), E_INVALIDARG);
-    // It only tells the cells.
+    // The constant function uses only its grid.
     const auto constant = fullRaster(computed(CLSID_ConstantFunction, Variant(nothing), L"Constant", Variant(7)).get());
     ASSERT_EQ(save(constant, folder, L"TIFF"), S_OK);
     EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), "7 7 7 7 / 7 7 7 7 / 7 7 7 7");

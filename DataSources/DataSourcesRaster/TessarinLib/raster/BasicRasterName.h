@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// Base of the names of raster datasets: the small objects from which a dataset is opened again. A derived class supplies identity, the
-// opening and the stream form.
+// Base of the names of raster datasets: small objects with which a dataset can be opened again. A derived class adds IUnknown (through
+// ComObject), Open, and reading and writing streams.
 class TESSARIN_API BasicRasterName
     : public Implements<IName, IDatasetName, IPersistStream, IXMLSerialize, IXMLVersionSupport, IJSONRasterSerialize> {
 public:
@@ -16,7 +16,7 @@ public:
     HRESULT get_NameString(BSTR* text) override;
 
     // IDatasetName
-    HRESULT get_Name(BSTR* text) override;  // a subdataset follows its workspace when that was moved
+    HRESULT get_Name(BSTR* text) override;  // if the workspace was moved, the path in the name of a subdataset is updated
     HRESULT put_Name(BSTR text) override;
     HRESULT get_Type(norvDatasetType* type) override;
     HRESULT get_Category(BSTR* text) override;
@@ -30,7 +30,7 @@ public:
     HRESULT GetSizeMax(ULARGE_INTEGER* size) override;
 
     // IXMLSerialize, IXMLVersionSupport
-    HRESULT Serialize(IXMLSerializeData* data) override;  // E_NOTIMPL: the derived class knows its type name
+    HRESULT Serialize(IXMLSerializeData* data) override;  // E_NOTIMPL: derived classes call the protected overload
     HRESULT Deserialize(IXMLSerializeData* data) override;
     HRESULT get_MinNamespaceSupported(BSTR* text) override;
 
@@ -41,7 +41,7 @@ public:
 
 protected:
     HRESULT Serialize(IXMLSerializeData* data, const wchar_t* typeName);
-    IRasterJSONConverter* Converter();  // lent; null when there is none
+    IRasterJSONConverter* Converter();  // borrowed; null if it cannot be created
 
     ComPtr<IWorkspaceName> workspaceName;
     String name, nameString, category;
@@ -50,6 +50,6 @@ protected:
     ComPtr<IRasterJSONConverter> jsonConverter;
 
 private:
-    ComPtr<IWorkspaceName> storableWorkspaceName() const;  // that of a remote database without its connection
+    ComPtr<IWorkspaceName> storableWorkspaceName() const;  // without the connection properties of remote databases
 };
 }

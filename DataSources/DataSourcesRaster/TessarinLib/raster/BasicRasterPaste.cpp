@@ -21,8 +21,9 @@ struct Cells {  // along one axis of the raster that is pasted into
     double start;  // where the source is read
 };
 
-// Those whose centres lie on a source from begin to end. A centre on the border of two sources is the first one's, whichever way the
-// coordinates are rounded. That source has its last pixel a hair before, or less where its first would slip out at the other end.
+// The cells whose centres are on a source that extends from `begin` to `end`. A centre on the border between two sources belongs to the
+// first one, however the coordinates are rounded. That source is read with its last centre slightly before its end, or closer to it if its
+// first centre would otherwise be outside.
 Cells cellsBetween(double begin, double end) {
     constexpr double hair = 1e-3;
     const double first = std::floor(begin + 0.5 + hair), count = std::floor(end + 0.5 + hair) - first;
@@ -30,7 +31,7 @@ Cells cellsBetween(double begin, double end) {
     return {saturated<int32_t>(first), saturated<int32_t>(count), std::min(first, end - (count - 0.5) - std::min(hair, room / 2))};
 }
 
-// Whether columns stay upright and rows level on the way from the map to the image, as between longitudes that begin elsewhere.
+// Whether the transformation from the map to the image keeps columns vertical and rows horizontal, as between different longitude ranges.
 bool keepsAxes(IGeodataXform* xform, const WKSEnvelope& map) {
     constexpr int side = 4, count = side * side;
     WKSPoint places[count];
@@ -44,7 +45,7 @@ bool keepsAxes(IGeodataXform* xform, const WKSEnvelope& map) {
     });
 }
 
-// Where the block misses pixels, the band keeps its own.
+// Where pixels are missing in the block, the band keeps its own.
 HRESULT writeOver(IRawPixels* band, IPnt* corner, IPixelBlock* block) {
     const BlockShape shape = shapeOf(block);
     ComPtr<IPnt> size;
@@ -62,12 +63,12 @@ HRESULT writeOver(IRawPixels* band, IPnt* corner, IPixelBlock* block) {
 struct Target {
     const BaseArray<ComPtr<IRasterBand>>& bands;
     const int32_t width, height;
-    std::vector<std::vector<WKSPoint>> corners;  // of the raster on each band
-    bool keepsGaps = false;  // the source lies aslant, or over the map's edge and so all across it: what it misses stays
+    std::vector<std::vector<WKSPoint>> corners;  // position of the raster on each band
+    bool keepsGaps = false;  // the source is rotated, or crosses the map's edge and thus spans it: its missing pixels are not pasted
     ComPtr<IPnt> corner{};
     ComPtr<IPixelBlock> work{};
 
-    // A block whose first pixel lies at column x and row y. What the raster does not show stays as it is.
+    // A block whose first pixel is at column x and row y. Pixels outside the raster are not written.
     HRESULT Write(IPixelBlock* block, double x, double y) {
         const BlockShape shape = shapeOf(block);
         const auto left = saturated<int32_t>(std::max(-x, 0.0)), top = saturated<int32_t>(std::max(-y, 0.0));
@@ -84,14 +85,14 @@ struct Target {
                 RETURN_IF_FAILED(::Copy(-left, -top, shape.width, shape.height, &i, block, work.get()));
                 plane = work;
             }
-            // The band's own NoData value counts, not the source's. It masks a copy, since it would take the place of the source's there.
+            // The band's own NoData value applies, not the source's. Masking also writes it to all invalid pixels: this is done in a copy.
             const Variant noDataValue = noDataOf(bands[i].get());
             const PixelPlane view = planeOf(plane.get(), 0);
             if (noDataValue.IsNumeric() && view) {
                 std::vector<uint8_t> values(view.as<uint8_t>(), view.as<uint8_t>() + view.count() * size_t(bytesPerPixel(shape.type)));
                 MaskStrict(view.mask, values.data(), shape.type, noDataValue, int32_t(view.count()));
             }
-            for (const WKSPoint& own : corners[size_t(i)]) {  // each cuts off what lies in the other
+            for (const WKSPoint& own : corners[size_t(i)]) {  // each position clips what belongs to the other
                 corner->PutCoords(x + left + own.x, y + top + own.y);
                 RETURN_IF_FAILED(keepsGaps ? writeOver(pixels.get(), corner.get(), plane.get())
                                            : pixels->Write(corner.get(), plane.get()));
@@ -120,7 +121,7 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     double cellX = 0, cellY = 0;
     RETURN_IF_FAILED(MeanCellSize(&cellX, &cellY));
     if (!sourceExtent || !(cellX > 0) || !(cellY > 0)) return E_INVALIDARG;
-    double widthBefore = 0, widthAfter = 0;  // on the source's own map
+    double widthBefore = 0, widthAfter = 0;  // in the source's own spatial reference
     sourceExtent->get_Width(&widthBefore);
     // Between two known coordinate systems the source is projected.
     ComPtr<ISpatialReference> reference, sourceReference;
@@ -158,7 +159,7 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     const auto cursor = query<IRasterCursor>(init);
     if (!cursor) return E_NOINTERFACE;
 
-    // What lies across the longitude at which this raster begins goes to both of its ends.
+    // A source that crosses the longitude at which this raster begins is written at both of its ends.
     std::vector<double> starts{double(columns.first)};
     if (const double turn = std::round(GetFullTurn(reference.get()) / cellX); turn > 0) {
         starts.push_back(columns.first - turn);

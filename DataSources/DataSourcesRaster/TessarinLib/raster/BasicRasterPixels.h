@@ -1,4 +1,4 @@
-// Copies between planes whose pixels pack different numbers of values.
+// Copying between planes with different numbers of values per pixel.
 #pragma once
 #include "platform.h"
 
@@ -10,10 +10,10 @@ namespace rasterobject {
 // `to` are unchanged. False if the types of the values differ, and for complex and raw types.
 bool copyStrided(const PixelPlane& from, int32_t slot, const PixelPlane& to);
 
-// Makes the target valid where the source is; where it is not, the target turns invalid when replacing and keeps its state otherwise.
+// Makes the target valid where the source is. Elsewhere the target becomes invalid if `replace` is set, otherwise it is unchanged.
 void uniteMasks(const PixelPlane& from, const PixelPlane& to, bool replace);
 
-// Copies source element i, where its bit in the mask is set, to target element offset + i * stride. A null mask: all are set.
+// Copies source element i to target element offset + i * stride if bit i of the mask is set. mask null: copies all elements.
 template <class T> void MaskedStridedCopy(const T* source, T* target, int32_t offset, int32_t stride, size_t count, const uint8_t* mask) {
     target += offset;
     const auto copyRange = [&](size_t begin, size_t end) {

@@ -1,5 +1,5 @@
-// Where the pixels lie on the map: transform, spatial reference and extent. Bands, datasets and clones share a raster's transform, so every
-// change is made on a copy.
+// Georeferencing: transform, spatial reference and extent. Bands, datasets and clones share a raster's transform, so every change is made
+// on a copy.
 #include <algorithm>
 #include <cmath>
 #include "raster/BasicRaster.h"
@@ -57,7 +57,7 @@ HRESULT BasicRaster::put_IgnoreXform(VARIANT_BOOL ignore) {
         if (comparable && first) comparable->IsEqual(first.get(), &equal);
         if (equal != VARIANT_TRUE) return S_FALSE;
     }
-    if (ignore != ignoreXform) EmptyDatasets();  // sub-rasters were made by the old setting
+    if (ignore != ignoreXform) EmptyDatasets();  // sub-rasters were created with the old setting
     ignoreXform = ignore;
     return S_OK;
 }
@@ -88,12 +88,12 @@ HRESULT BasicRaster::IsProjection(IGeodataXform* xform) {
 HRESULT BasicRaster::RemoveGeodataXform() {
     if (!geodataXform || isIdentity(geodataXform.get())) return S_FALSE;
     ComPtr<IEnvelope> image = copyOf(nativeExtent.get());
-    ComPtr<ISpatialReference> reference;  // the image's own, if it has one: on the map its pixels would pass for metres or degrees
+    ComPtr<ISpatialReference> reference;  // the image's own, if it has one: with the map's, pixels would be taken for metres or degrees
     if (image) image->get_SpatialReference(&reference);
     if (!reference) RETURN_IF_FAILED(HxCreateInstance(CLSID_UnknownCoordinateSystem, reference));
 
-    // A raster that shows a part of the image, or all of it at a lower resolution, goes on doing so. Any other gets the image's own cells,
-    // whose number is another than on the map.
+    // A raster that shows a part of the image, or all of it at a lower resolution, continues to do so. Any other gets the image's own
+    // cells, whose number differs from that on the map.
     const bool isPlaced = nativeXMin < nativeXMax && nativeYMin < nativeYMax && nativeCellWidth > 0 && nativeCellHeight > 0;
     const int32_t columns = isPlaced ? saturated<int32_t>((nativeXMax - nativeXMin) / nativeCellWidth + 0.5) : width;
     const int32_t rows = isPlaced ? saturated<int32_t>((nativeYMax - nativeYMin) / nativeCellHeight + 0.5) : height;
@@ -151,7 +151,7 @@ ComPtr<IGeodataXform> copyOfXform(IGeodataXform* xform) {  // the transform itse
     return copy ? copy : ComPtr<IGeodataXform>(xform);
 }
 
-// A copy of the transform that ends in the reference: its last step is a projection, the one that it has or a new one.
+// A copy of the transform whose result is in `reference`: its last step is a projection, either the existing one or a new one.
 HRESULT projectedTo(ISpatialReference* reference, IGeodataXform* xform, ComPtr<IGeodataXform>& result) {
     ComPtr<IGeodataXform> inner = xform;
     if (auto wrapper = query<IXformWrapper>(xform)) {
@@ -179,8 +179,8 @@ HRESULT projectedTo(ISpatialReference* reference, IGeodataXform* xform, ComPtr<I
     return S_OK;
 }
 
-// A copy of the transform under another label. Pixels that lie from 0 to 360 degrees stay there when the reference counts from -180 on, but
-// are found in the west, too.
+// A copy of the transform with another reference, but the same coordinates. Pixels from 0 to 360 degrees stay there if the reference begins
+// at -180 degrees, but are also found at western longitudes.
 HRESULT labelled(ISpatialReference* reference, const WKSEnvelope& box, double cellWidth, IGeodataXform* xform,
                  ComPtr<IGeodataXform>& result) {
     result = copyOfXform(xform);
@@ -191,8 +191,8 @@ HRESULT labelled(ISpatialReference* reference, const WKSEnvelope& box, double ce
     return fitted == S_OK ? projectedTo(reference, result.get(), result) : S_OK;
 }
 
-// Between maps that count degrees a grid keeps its cells. Round the world another one comes first, the nearest to the first longitude; any
-// other grid moves by whole turns, and only when its middle lies beyond the map.
+// Between maps in degrees a grid keeps its cells. If it spans the whole world, it begins with the cell nearest to the map's first
+// longitude; any other grid is moved by full turns, and only if its centre is outside the map.
 void moveByCells(const WKSEnvelope& box, int32_t columns, ISpatialReference* reference, IEnvelope* area) {
     WKSEnvelope moved = cornersOf(area), world;
     query<IGeographicHorizon>(reference)->QueryHorizon(&world);
@@ -200,11 +200,11 @@ void moveByCells(const WKSEnvelope& box, int32_t columns, ISpatialReference* ref
     const double middle = (box.xmin + box.xmax) / 2;
     const bool isRoundTheWorld = box.xmax - box.xmin >= turn - cellWidth / 2 && std::fabs(std::remainder(turn / cellWidth, 1)) <= 0.05;
     if (isRoundTheWorld) {
-        moved.xmin = box.xmin + cellWidth * std::ceil((world.xmin - box.xmin) / cellWidth - 0.51);  // half a cell is no reason to move
+        moved.xmin = box.xmin + cellWidth * std::ceil((world.xmin - box.xmin) / cellWidth - 0.51);  // not moved for half a cell
         moved.xmax = moved.xmin + box.xmax - box.xmin;
     } else if (middle >= world.xmin && middle < world.xmax) {
         const double away = middle - (moved.xmin + moved.xmax) / 2, back = turn * std::round(away / turn);
-        if (std::fabs(away - back) > turn / 10) return;  // one of them has another pole
+        if (std::fabs(away - back) > turn / 10) return;  // the references have different poles
         moved.xmin += back;
         moved.xmax += back;
     }
@@ -219,7 +219,7 @@ HRESULT BasicRaster::PutSpatialReference(ISpatialReference* reference) {
     get_SpatialReference(&current);
     if (HasSameCoordinates(current.get(), reference) && RasterUtil::IsVCSSame(current.get(), reference)) return S_OK;
 
-    // Between two known systems the pixels move; otherwise they stay where they are under a new label.
+    // Between two known systems the pixels are projected; otherwise they keep their coordinates and get the new reference.
     const bool relabel = !current || isUnknown(current.get()) || isUnknown(reference);
     ComPtr<IGeodataXform> xform = geodataXform ? geodataXform : makeIdentityXform();
     ComPtr<IEnvelope> area = copyOf(extent.get());
@@ -231,7 +231,7 @@ HRESULT BasicRaster::PutSpatialReference(ISpatialReference* reference) {
         if (area) {
             const HRESULT hr = Project(area.get(), reference);
             if (hr != S_OK) return FAILED(hr) ? hr : E_FAIL;
-            if (IsEmptyExtent(area.get())) return E_INVALIDARG;  // the raster lies beyond what the reference can show
+            if (IsEmptyExtent(area.get())) return E_INVALIDARG;  // the raster is outside the range of the reference
             if (const double turn = GetFullTurn(reference); turn > 0 && turn == GetFullTurn(current.get()))
                 moveByCells(cornersOf(extent.get()), width, reference, area.get());
         }
@@ -246,7 +246,7 @@ HRESULT BasicRaster::PutSpatialReference(ISpatialReference* reference) {
 
 // Extent
 
-// The raster's reference with its longitudes counted as an extent beyond them does. Empty: they can stay.
+// The raster's reference with the range of longitudes in which `area` is given, if that exceeds its own range. Empty: no change is needed.
 static ComPtr<ISpatialReference> countedAs(IEnvelope* area, ISpatialReference* reference) {
     ComPtr<ISpatialReference> given, result;
     area->get_SpatialReference(&given);
@@ -287,7 +287,7 @@ HRESULT BasicRaster::PutExtent(IEnvelope* envelope) {
     if (!copy) return E_INVALIDARG;
     ComPtr<ISpatialReference> reference;
     get_SpatialReference(&reference);
-    // Whoever asks for a map from -180 to 180 degrees of a grid from 0 to 360 gets that map, and not the same one turned.
+    // If an extent from -180 to 180 degrees is set on a grid from 0 to 360, the raster gets these longitudes, too.
     if (const auto counted = countedAs(copy.get(), reference.get())) {
         RETURN_IF_FAILED(put_SpatialReference(counted.get()));
         reference = counted;

@@ -110,7 +110,7 @@ TEST(BasicRasterPlacement, ReturnsToImageSpace) {
     EXPECT_EQ(pixels(raster.get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
     ComPtr<ISpatialReference> reference;
     query<IRasterProps>(raster)->get_SpatialReference(&reference);
-    EXPECT_TRUE(query<IUnknownSpatialReference>(reference));  // pixels are no metres
+    EXPECT_TRUE(query<IUnknownSpatialReference>(reference));  // pixels are not metres
     EXPECT_EQ(settings->RemoveGeodataXform(), S_FALSE);
 
     // Cells are square on the map, and twelve of them lie where the image has four.

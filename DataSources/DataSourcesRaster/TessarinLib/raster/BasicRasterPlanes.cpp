@@ -15,7 +15,7 @@ HRESULT BlockPlanes::get_Width(int32_t* columns) { return buffers ? buffers->get
 HRESULT BlockPlanes::get_Height(int32_t* rows) { return buffers ? buffers->get_Height(rows) : E_PENDING; }
 HRESULT BlockPlanes::get_BytesPerPixel(int32_t* bytes) { return buffers ? buffers->get_BytesPerPixel(bytes) : E_PENDING; }
 
-// The block behind refuses the plane -1.
+// The original block rejects plane -1.
 HRESULT BlockPlanes::get_PixelType(int32_t plane, rstPixelType* type) {
     return buffers ? buffers->get_PixelType(Behind(plane), type) : E_PENDING;
 }

@@ -4,10 +4,10 @@
 
 inline namespace tessarin {
 
-// Some planes of a pixel block as a block of their own: who reads into it fills the block behind it.
+// Presents some planes of a pixel block as a block of their own: reading into it fills the original block.
 class BlockPlanes : public ComObject<BlockPlanes, IPixelBlock, IPixelBlock3, IPixelBlockState> {
 public:
-    void Show(IPixelBlock* block, std::span<const int32_t> planes);  // the list must outlive the view; null: nothing
+    void Show(IPixelBlock* block, std::span<const int32_t> planes);  // `planes` must stay valid until the next call; block null: no planes
 
     // IPixelBlock, IPixelBlock3
     HRESULT get_Planes(int32_t* count) override;
@@ -22,7 +22,7 @@ public:
     HRESULT get_PixelData(int32_t plane, VARIANT* pixels) override;
     HRESULT put_PixelData(int32_t plane, VARIANT pixels) override;
 
-    // IPixelBlockState: readers only reset a block
+    // IPixelBlockState: only Reset is implemented, since readers use no other method.
     HRESULT Reset() override;
     HRESULT get_HasData(VARIANT_BOOL* has) override;
     HRESULT get_HasInvalidPixels(VARIANT_BOOL* has) override;

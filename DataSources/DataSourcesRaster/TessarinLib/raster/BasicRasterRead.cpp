@@ -45,8 +45,8 @@ double distanceToWhole(double value) { return std::fabs(value - std::round(value
 
 }
 
-// Datasets that do not write every pixel find the block filled with NoData. Stored datasets do write all, and filling the block for them
-// would be half of the work of a small read.
+// For datasets that do not write every pixel, the block is first filled with NoData. Stored datasets write all of them, and filling the
+// block would be half of the work of a small read.
 HRESULT BasicRaster::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
     const auto pixels = query<IPixelBlock3>(block);
     const BlockShape shape = shapeOf(pixels.get());
@@ -80,7 +80,7 @@ HRESULT BasicRaster::ReadDataset(IPnt* topLeft, int32_t layout, IPixelBlock* blo
         ::Clear(GetNoData(), pixels);
         return ReadExternal(topLeft, block);
     }
-    std::wstring title;  // told before the raster and the block may be gone
+    std::wstring title;  // composed now, since the raster and the block may be destroyed before it is needed
     if (RasterProfileManager::isProfiling()) title = describeRead(datasets[0], topLeft, shapeOf(pixels));
     const RasterProfile profile(RasterProfile::Node, L"BasicRaster::ReadBasic", __LINE__, [title = std::move(title)] { return title; });
     const auto self = query<IRaster>(this);
@@ -95,7 +95,7 @@ HRESULT BasicRaster::ReadDataset(IPnt* topLeft, int32_t layout, IPixelBlock* blo
         }
         return rasterXformer->Read(topLeft, block);
     }
-    const bool editing = !datasetWritesAll && IsEditing();  // a stored dataset shows pending edits itself
+    const bool editing = !datasetWritesAll && IsEditing();  // a stored dataset applies pending edits itself
     if (!datasetWritesAll) ::Clear(GetNoData(), pixels);
     if (editing && ReadEdit(topLeft, block) == S_OK) return S_OK;
     const HRESULT hr = dataset->ReadRasterBlock(topLeft, self.get(), block);
@@ -122,8 +122,8 @@ HRESULT BasicRaster::UseXF(IPnt* topLeft) {
     const double ratioX = cellX / nativeCellWidth, ratioY = cellY / nativeCellHeight;
     if (!resampling) return finer && ratioX < 0.995 && ratioY < 0.995 ? S_OK : S_FALSE;
 
-    // The dataset serves blocks on its own grid and on that of its pyramid levels. What differs by less than a cell over the whole raster,
-    // or by a twentieth of a cell at the corner, counts as lying on the grid.
+    // The dataset reads blocks on its own grid and on those of its pyramid levels. Differences of less than a cell over the whole raster,
+    // or of up to a twentieth of a cell at the corner, are ignored.
     if (distanceToWhole((box.xmin - nativeXMin) / cellX + column) > 0.05 || distanceToWhole((nativeYMax - box.ymax) / cellY + row) > 0.05)
         return S_OK;
     const auto differ = [this](double x, double y) { return std::fabs(1 - x) * width >= 1 || std::fabs(1 - y) * height >= 1; };
@@ -152,8 +152,8 @@ HRESULT BasicRaster::InitializeXformer() {
     return S_OK;
 }
 
-// A dataset that hands out no blocks is read and written through a general raster over the same bands. It is told this raster's grid before
-// every block, since changes of it come without notice.
+// A dataset that cannot read blocks is read and written through a general raster over the same bands. This raster's grid is copied to it
+// before every block, since it is not notified of changes.
 HRESULT BasicRaster::MakeExternalIO() {
     if (!externalIO) {
         ComPtr<IRaster> made;

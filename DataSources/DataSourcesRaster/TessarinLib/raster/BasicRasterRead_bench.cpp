@@ -1,4 +1,4 @@
-// What the raster object adds to the dataset's own work, and what another raster over the same bands costs.
+// The overhead of the raster object over the dataset's own work, and the cost of another raster over the same bands.
 #include <benchmark/benchmark.h>
 #include <atomic>
 #include <cstdlib>
@@ -50,7 +50,7 @@ void ReadFromDataset(benchmark::State& state) {
     measure(state, [&] { return blocks->ReadRasterBlock(corner.get(), raster.get(), block.get()); });
 }
 
-void CloneRaster(benchmark::State& state) {  // made for every slice and every thread
+void CloneRaster(benchmark::State& state) {  // done for every slice and every thread
     const auto source = query<IClone>(makeRaster({.bands = 3}));
     ComPtr<IClone> copy;
     measure(state, [&] { return source->Clone(&copy); });

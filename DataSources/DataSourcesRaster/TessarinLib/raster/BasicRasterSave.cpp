@@ -1,4 +1,4 @@
-// A raster becomes a new dataset: in a geodatabase, in a file of a named format, or in memory.
+// Saving a raster as a new dataset: in a geodatabase, in a file of a given format, or in memory.
 #include <atomic>
 #include <cerrno>
 #include <filesystem>
@@ -27,7 +27,7 @@ inline namespace tessarin {
 
 using namespace rasterobject;
 
-// Formats may want other properties than the raster has; it gets its own back, to the last flag.
+// Some formats require changes to the raster's properties; these are restored afterwards, including all flags.
 struct BasicRaster::SavedProperties {
     explicit SavedProperties(BasicRaster& raster)
         : raster(raster),
@@ -81,7 +81,7 @@ struct BasicRaster::SavedProperties {
     bool xformSet, extentSet, sizeSet;
 };
 
-// One save on its way into a folder, a memory workspace or the like.
+// Parameters of a save to a folder, a memory workspace or the like.
 struct BasicRaster::SaveTarget {
     String name;  // of the dataset, without its folder
     String format;
@@ -90,7 +90,7 @@ struct BasicRaster::SaveTarget {
     IPropertySet* options = nullptr;
     String message, maskPath;
     bool multidimensional = false;
-    int32_t layout = 1;  // of several slices: one after the other; 2: transposed, all values of a pixel together
+    int32_t layout = 1;  // of several slices, 1: one after the other; 2: transposed, all values of a pixel together
 
     bool isFormat(const wchar_t* other) const { return CompareNoCase(format, other) == 0; }
     bool isTemporary() const { return isFormat(L"Temporary Image"); }
@@ -102,13 +102,13 @@ struct BasicRaster::SaveTarget {
 
 namespace {
 
-// What a dataset is called while it is written: another name at each call, which no other save uses, in this process or another.
+// Name of a dataset while it is written: a new one for each call, which no other save uses, in this process or another.
 String unfinishedName(const String& name) {
     static std::atomic<uint32_t> counter;
     return String().Format(L"%s%S%x-%x%s", name, unfinishedMark, uint32_t(getpid()), ++counter, FileSystemPath(name).GetExtension());
 }
 
-// A dataset of a name that is taken: whoever uses it must not lose it, and nobody loses it before the new one is whole.
+// Replaces an existing dataset of the same name: not while it is in use, and not before the new one is complete.
 class Replacement {
 public:
     Replacement(IWorkspace* workspace, const String& name) : workspace(workspace), name(name) {
@@ -120,10 +120,10 @@ public:
 
     HRESULT prepare() {
         if (path.IsEmpty()) return S_OK;
-        if (FileExists(path + L".autolock")) ForgetUnfinishedFiles(ExactHostPath(path));  // a killed save leaves it
+        if (FileExists(path + L".autolock")) ForgetUnfinishedFiles(ExactHostPath(path));  // left by a save that was killed
         if (lock.IsRefused(path))
             return RasterUtil::ChainError(E_PENDING, IRaster::iid, L"BasicRaster", RasterUtil::AutoLock::Error(L"WRITE", path), nullptr);
-        // A rename would not ask. It replaces links, and not what they lead to.
+        // A rename would not check the file's permissions. It replaces links, not their targets.
         if (faccessat(AT_FDCWD, ExactHostPath(path).c_str(), W_OK, AT_SYMLINK_NOFOLLOW) != 0 && errno == EACCES) return STG_E_ACCESSDENIED;
         VARIANT_BOOL can = VARIANT_TRUE;
         if (auto old = existing()) old->CanDelete(&can);
@@ -151,7 +151,7 @@ private:
             removeLeftovers();
             return S_OK;
         }
-        // The old dataset steps aside first, so that it can come back.
+        // The old dataset is renamed first, so that it can be restored.
         const String aside = workingName();
         if (old) RETURN_IF_FAILED(old->Rename(BString(aside)));
         else if (isTaken() && FileSystemPath(path).IsFile() && !RasterUtil::DeleteFileHelper(path)) return STG_E_ACCESSDENIED;
@@ -163,7 +163,7 @@ private:
         if (SUCCEEDED(hr)) removeLeftovers();
         return hr;
     }
-    // Of saves that were killed: nobody else saves under this name while its lock is held.
+    // Files of saves that were killed: nobody else saves under this name while its lock is held.
     void removeLeftovers() const {
         std::error_code ignored;
         const std::filesystem::path target = ExactHostPath(path);
@@ -174,7 +174,7 @@ private:
             if (file->path().filename().string().starts_with(start)) leftovers.push_back(file->path());
         for (const auto& file : leftovers) std::filesystem::remove_all(file, ignored);
     }
-    bool isTaken() const {  // by this very name: "a.TIF" lies beside "a.tif"
+    bool isTaken() const {  // by exactly this name: "a.TIF" may exist next to "a.tif"
         std::error_code ignored;
         return std::filesystem::exists(std::filesystem::symlink_status(ExactHostPath(path), ignored));
     }
@@ -186,11 +186,12 @@ private:
     }
 
     ComPtr<IWorkspace> workspace;
-    String name, path;  // path: empty when the workspace is no folder on this machine
+    String name, path;  // path: empty if the workspace is not a folder on this machine
     RasterUtil::AutoLock lock;
 };
 
-// Where a workspace is given, a name's own folder does not count: what lies in that one under the rest of the name was not meant.
+// If a workspace is given, a different folder in the name is ignored. This then fails if the workspace already contains a dataset with the
+// same file name, since that was not meant.
 HRESULT refuseOthers(IWorkspace* workspace, const String& file, String name) {
     BString folder;
     if (FAILED(workspace->get_PathName(&folder)) || folder.IsEmpty()) return S_OK;
@@ -205,7 +206,7 @@ HRESULT refuseOthers(IWorkspace* workspace, const String& file, String name) {
                                   L"The folder in the name does not count, and there is a dataset already", target);
 }
 
-// What the rasters below a function select. Those without a selection show what lies below them in turn.
+// What the rasters in a function tree select. For those without a selection, the rasters below them are used.
 class Selections final : public ForeachOperator {
 public:
     HRESULT Operate(IUnknown* node) override {
@@ -264,7 +265,7 @@ HRESULT refuseNothing(BasicRaster& raster) {
     return refuse(E_INVALIDARG, L"No slice matches the selection" + selections.unmatched);
 }
 
-// All slices are wanted, where only one would arrive.
+// Fails if there are several slices, since only one would be saved.
 HRESULT refuseSlices(BasicRaster& raster) {
     int32_t count = 0;
     ComPtr<IRaster> first;  // of the bands, where they come from several datasets
@@ -274,7 +275,7 @@ HRESULT refuseSlices(BasicRaster& raster) {
     return refuse(E_NOTIMPL, L"Only netCDF and Zarr files hold several slices: save it as one of these, or each slice by itself");
 }
 
-// The steps tell what failed; this adds where the raster was to go.
+// The failed step describes the error; this adds the target path.
 HRESULT addTarget(HRESULT hr, IWorkspace* workspace, BSTR name) {
     ERRORINFO entry{};
     BString reason, folder;
@@ -288,7 +289,7 @@ HRESULT addTarget(HRESULT hr, IWorkspace* workspace, BSTR name) {
     return String(reason).Find(path) >= 0 ? hr : RasterUtil::ChainError(hr, IRaster::iid, L"BasicRaster", reason, path);
 }
 
-ComPtr<IGenerateRasterHelper> takeHelper() {  // one that a caller prepared, else a new one; none when there is no such class
+ComPtr<IGenerateRasterHelper> takeHelper() {  // one that a caller prepared, otherwise a new one; null if there is no such class
     ComPtr<IRasterObjectCache> cache;
     ComPtr<IUnknown> prepared;
     const Variant key(L"_GenerateRasterHelper");
@@ -331,7 +332,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
                                            IPropertySet* options, IRasterDataset** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
     if (!definition) return E_INVALIDARG;
-    RasterUtil::ClearErrors();  // else an older one may pass for the reason of a failure
+    RasterUtil::ClearErrors();  // otherwise an older one may be reported as the reason of a failure
     RETURN_IF_FAILED(EvaluateSelf());
     return guarded([&]() -> HRESULT {
         const auto self = query<IRaster>(this);
@@ -390,7 +391,7 @@ HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDat
     } else {
         RETURN_IF_FAILED(
             geodatabase->SaveRasterDataset(name, self.get(), target.definition.get(), keyword, rasterDefinition.get(), nullptr, &dataset));
-        if (!showsWholeBands(self.get())) CopyVAT(FindTable().get(), self.get(), dataset.get());  // else it has gone along
+        if (!showsWholeBands(self.get())) CopyVAT(FindTable().get(), self.get(), dataset.get());  // otherwise it was copied already
     }
     CopyKeyProperties(this, dataset.get());
     if (const auto blocks = query<IRasterDataset3>(dataset)) RETURN_IF_FAILED(blocks->RefreshRasterBlocks());
@@ -443,7 +444,7 @@ HRESULT BasicRaster::SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRas
     return target.isFormat(L"COG") ? SaveCloudOptimized(target, result) : SaveByCopy(target, withMask && !mapping, result);
 }
 
-// Grids have square cells, a NoData value always, and no unsigned 32-bit cells.
+// Grids always have square cells and a NoData value, and no unsigned 32-bit cells.
 void BasicRaster::FitToGrid() {
     AdjustExtent();
     if (GetNoData().vt == VT_EMPTY) {
@@ -488,8 +489,9 @@ HRESULT BasicRaster::SaveByWriter(const SaveTarget& target, IRasterFormatFactory
     RETURN_IF_FAILED(RadarUtil::CopySupportData(self.get(), dataset.get()));
     if (!replacement) return dataset.copyTo(result);
     RETURN_IF_FAILED(replacement->finish(dataset.get(), false));
-    if (target.isTemporary()) return dataset.copyTo(result);  // its files go with the object
-    // What is put on it later goes into the file, as long as its maker holds it. A picture would be written once more for that.
+    if (target.isTemporary()) return dataset.copyTo(result);  // its files are deleted with the object
+    // If the file is reopened while the dataset that created it still exists, properties set later are stored in the file. A format that is
+    // only copied would have to be written again for that.
     VARIANT_BOOL isEditable = VARIANT_FALSE;
     if (const auto blocks = query<IRasterDataset3>(dataset)) blocks->get_IsEditable(&isEditable);
     if (isEditable != VARIANT_TRUE) dataset.reset();
@@ -567,13 +569,13 @@ HRESULT BasicRaster::SaveCloudOptimized(SaveTarget& target, IRasterDataset** res
         norvRasterCompressionType compression = norvCompressionNone;
         int32_t level = 0;
     } keeper(target.definition.get());
-    target.definition->put_CompressionType(norvCompressionNone);  // packing the image in between takes longer than writing it
-    // For COGs it is YES or the like, which plain files do not know: they take numbers.
+    target.definition->put_CompressionType(norvCompressionNone);  // compressing the intermediate image takes longer than writing it
+    // For COGs, the predictor is YES or the like, which plain files do not support: they take numbers.
     target.definition->put_CreationOptions(BString(String(keeper.options) + L";PREDICTOR=1"));
     target.definition->put_Tiled(VARIANT_TRUE);
-    if (keeper.level == 0) target.definition->put_PyramidLevel(-1);  // such a file cannot do without them
+    if (keeper.level == 0) target.definition->put_PyramidLevel(-1);  // such a file requires them
 
-    // The plain image in between goes with its last object.
+    // The intermediate image is deleted with the last object that uses it.
     const auto self = query<IRaster>(this);
     ComPtr<IRasterDataset> plain, dataset;
     Replacement replacement(target.workspace.get(), target.name);
@@ -607,7 +609,7 @@ HRESULT BasicRaster::Complete(const SaveTarget& target, IGenerateRasterHelper* h
     return RadarUtil::CopySupportData(query<IRaster>(this).get(), dataset);
 }
 
-// Whether the data already live in the workspace
+// Whether the data are already stored in the workspace
 
 HRESULT BasicRaster::Contains(IWorkspace* workspace) {
     if (query<IFormatMappingWorkspace>(workspace)) return S_FALSE;
@@ -622,7 +624,7 @@ HRESULT BasicRaster::Contains(IWorkspace* workspace) {
         if (auto computed = query<IFunctionRasterDataset>(dataset)) return Contains(workspace, computed.get());
         return livesThere(dataset.get()) ? S_OK : S_FALSE;
     }
-    if (int64_t(bands.Count()) * width > 65536) return S_OK;  // not worth asking them all
+    if (int64_t(bands.Count()) * width > 65536) return S_OK;  // not worth checking all of them
     return std::any_of(bands.begin(), bands.end(), [&](const ComPtr<IRasterBand>& band) { return livesThere(band.get()); }) ? S_OK
                                                                                                                             : S_FALSE;
 }

@@ -37,14 +37,14 @@ protected:
     TemporaryFolder folder;
 };
 
-// Breaks off in the middle of a save.
+// Makes a save fail halfway.
 class FailingFilter : public ComObject<FailingFilter, IPixelFilter> {
     HRESULT GetSize(int32_t* columns, int32_t* rows) override { *columns = *rows = 1; return S_OK; }
     HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { *column = *row = 0; return S_OK; }
     HRESULT Filter(IPixelBlock*) override { return E_ABORT; }
 };
 
-// Is killed in the middle of a save.
+// Waits to be killed in the middle of a save.
 class LastFilter : public ComObject<LastFilter, IPixelFilter> {
 public:
     explicit LastFilter(OtherProcess& killer) : killer(killer) {}
@@ -55,7 +55,7 @@ private:
     OtherProcess& killer;
 };
 
-// Radar data with a value that cannot be copied: it speaks of more bytes than there are.
+// Radar data with a value that cannot be copied: its stated size exceeds the actual data.
 class BoastfulRadar : public ComObject<BoastfulRadar, PartialDataset, IRadarDataset, IRadarSupportData> {
     HRESULT get_SupportData(IRadarSupportData** data) override { return ComPtr<IRadarSupportData>(this).copyTo(data); }
     HRESULT CreateSupportData(IRadarSupportData**) override { return E_NOTIMPL; }
@@ -140,7 +140,7 @@ TEST_F(BasicRasterSave, KeepsTheOldFileUntilTheNewOneIsWhole) {
         EXPECT_THAT(files(), testing::UnorderedElementsAreArray(before));
         EXPECT_EQ(pixels(openDataset(path).get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
 
-        std::ofstream(path.string() + ".unfinished-1-1" + path.extension().string());  // of a save that was killed
+        std::ofstream(path.string() + ".unfinished-1-1" + path.extension().string());  // left by a save that was killed
         ASSERT_EQ(save(makeRaster({.columns = 2, .rows = 1}), name, format), S_OK);
         EXPECT_THAT(files(), testing::UnorderedElementsAreArray(before));
         EXPECT_EQ(pixels(openDataset(path).get()), "0 1");
@@ -169,7 +169,7 @@ TEST_F(BasicRasterSave, RemovesWhatAKilledOneLeftInAFullFolder) {
     EXPECT_THAT(files(), testing::Not(testing::Contains(testing::HasSubstr("unfinished"))));
 }
 
-// The folder in a name does not count where a workspace is given.
+// The folder in a name is ignored if a workspace is given.
 TEST_F(BasicRasterSave, ReplacesOnlyWhatTheNameMeans) {
     const String here = String(folder.path().c_str()) + L"/";
     for (const auto& [name, format] : {std::pair{L"a.tif", L"TIFF"}, {L"a.png", L"PNG"}, {L"a.tif", L"COG"}})
@@ -185,7 +185,7 @@ TEST_F(BasicRasterSave, MakesCloudOptimizedFilesOfAnySize) {
     ComPtr<IDataset> dataset;
     const auto raster = makeRaster(
         {.columns = 1500, .rows = 1100, .value = [](int32_t column, int32_t row, int32_t) { return (column + row) % 200; }});
-    // Plain saves ask for no pyramids, which these files need.
+    // Plain saves request no pyramids, which these files need.
     ASSERT_EQ(query<ISaveAs>(raster)->SaveAs(L"big.tif"_bstr, workspace().get(), L"COG"_bstr, &dataset), S_OK);
     EXPECT_EQ(pixels(fullRaster(dataset.get()).get(), 1000, 700, 2, 1), "100 101");
     dataset.reset();
@@ -213,7 +213,7 @@ TEST_F(BasicRasterSave, KeepsRadarDataOrFails) {
     }
 }
 
-// A plain copy keeps the table as it is, with all that its owner put into it. Any other has the counts of its own pixels.
+// A plain copy keeps the table unchanged, with everything that its owner added. Any other has the counts of its own pixels.
 TEST_F(BasicRasterSave, CountsTheClassesThatItSaves) {
     const auto geodatabase = makeGeodatabase(folder.path());
     const auto table = makeTable(geodatabase.get(), L"classes",
@@ -267,7 +267,7 @@ TEST_F(BasicRasterSave, CountsTheClassesThatItSaves) {
         }
 }
 
-// They tell where on the image a value holds. On the map they hold everywhere.
+// Radar data refer to positions in the image; those of geocoded products (GCD) apply to any part of the map.
 TEST_F(BasicRasterSave, LeavesRadarDataOfOtherCellsBehind) {
     const auto source = makeFile(folder / "source.tif");
     ComPtr<IRadarSupportData> data;

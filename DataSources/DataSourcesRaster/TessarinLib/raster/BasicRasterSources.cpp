@@ -72,7 +72,7 @@ std::vector<ComPtr<IGeodataXform>> stepsOf(IGeodataXform* xform) {
     return steps;
 }
 
-// Whether a raster's transform is a band's own, perhaps with a projection behind it or under another label.
+// Whether a raster's transform is that of a band, possibly followed by a projection or with another reference.
 bool stemsFrom(IGeodataXform* xform, IGeodataXform* own) {
     auto steps = stepsOf(xform), ownSteps = stepsOf(own);
     const auto dropProjection = [](auto& list) { if (!list.empty() && query<IProjectionXform>(list.back())) list.pop_back(); };
@@ -88,7 +88,7 @@ bool stemsFrom(IGeodataXform* xform, IGeodataXform* own) {
 
 }
 
-// Each dataset has its own transform, until the caller puts one for all.
+// Each dataset has its own transform unless the caller sets a common one.
 bool BasicRaster::HasForeignXform() const {
     if (!xformSet || !geodataXform) return false;
     return std::none_of(bands.begin(), bands.end(), [this](const ComPtr<IRasterBand>& band) {
@@ -126,8 +126,8 @@ HRESULT BasicRaster::MakeSubRaster(int32_t dataset) {
     });
 }
 
-// Gives a sub-raster this raster's grid and settings, once for each change of them. S_FALSE: its dataset lies beyond what the raster's
-// coordinate system can show.
+// Passes this raster's grid and settings to a sub-raster, once after each change. S_FALSE: its dataset is outside the range of the raster's
+// coordinate system.
 HRESULT BasicRaster::HandOn(int32_t dataset) {
     SubRasterState wanted;
     wanted.width = width;
@@ -192,7 +192,7 @@ HRESULT BasicRaster::Read(IPnt* topLeft, int32_t dataset, IPixelBlock* block) {
         return S_OK;
     }
 
-    // Stored datasets write straight into the caller's planes. Others may want a block that can do more.
+    // Stored datasets write directly to the caller's planes. Others may need a block with more interfaces.
     if (query<INativeRasterDataset>(datasets[dataset])) {
         ownPlanes->Show(block, planes);
         const HRESULT hr = subRasters[dataset]->Read(topLeft, ownPlanes.get());
@@ -208,7 +208,7 @@ HRESULT BasicRaster::Read(IPnt* topLeft, int32_t dataset, IPixelBlock* block) {
 }
 
 HRESULT BasicRaster::Transpose(IPnt* topLeft, IPixelBlock* block) {
-    // The filter works on the gathered pixels, not on each slice.
+    // The filter is applied to the gathered pixels, not to each slice.
     struct WithoutFilter {
         explicit WithoutFilter(BasicRaster& raster) : raster(raster), filter(std::move(raster.pixelFilter)) {}
         ~WithoutFilter() { raster.pixelFilter = filter; }

@@ -29,7 +29,7 @@ TEST(BasicRaster, ReadsBandsOfSeveralDatasets) {
     EXPECT_EQ(query<IRaster2>(raster)->get_RasterDataset(&common), S_OK);
     EXPECT_FALSE(common);
 
-    // What is put on the raster reaches every dataset, also after the first read.
+    // What is set on the raster is passed to every dataset, also after the first read.
     const auto properties = query<IRasterProps>(raster);
     properties->put_Extent(makeEnvelope(1, 0, 3, 1).get());
     properties->put_Width(2);
@@ -113,7 +113,7 @@ TEST(BasicRaster, GathersPackedPixelsFromSlices) {
     const auto raster = makeObject<SlicedRaster>();
     raster->AppendBand(bandOf(makeDataset({.columns = 2, .rows = 1, .type = rstPixelU16}).get(), 0).get());
 
-    // One row more than is looked at: the fourth slice has no place in three values and must not go anywhere.
+    // One row more than is checked: the fourth slice does not fit into three values and must not be written anywhere.
     const auto block = makeBlock(1, 2, 1, rstPixelType(0x305));
     ASSERT_EQ(raster->Read(makePnt(0, 0).get(), block.get()), S_OK);
     const PixelPlane plane = planeOf(block.get(), 0);

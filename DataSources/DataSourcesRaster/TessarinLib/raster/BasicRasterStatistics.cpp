@@ -1,4 +1,4 @@
-// Statistics, histograms and colormaps, which live with the bands: for multidimensional data one for each variable.
+// Statistics, histograms and colormaps, which are stored with the bands; for multidimensional data, one for each variable.
 #include <algorithm>
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
@@ -30,7 +30,7 @@ HRESULT BasicRaster::get_Colormap(IRasterColormap** result) {
     return band ? band->get_Colormap(variableOf(multidimensionalDefinition.get()), result) : colormap.copyTo(result);
 }
 
-// Colours put on the raster count before those of its bands.
+// A colormap set on the raster takes precedence over those of its bands.
 HRESULT BasicRaster::putref_Colormap(IRasterColormap* map) {
     colormapSet = map != nullptr;
     return FilteredRaster::putref_Colormap(map);

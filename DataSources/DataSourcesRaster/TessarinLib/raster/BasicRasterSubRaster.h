@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// What a sub-raster was given of the raster that reads through it.
+// The properties of a raster that were last passed to one of the sub-rasters through which it reads.
 struct BasicRaster::SubRasterState {
     int32_t width = -1, height = -1;
     rstPixelType pixelType = rstPixelUnknown;

@@ -1,4 +1,4 @@
-// Edits that can be undone. The bands hold them: a raster asks all of its bands and makes one answer of theirs.
+// Edits that can be undone. They are stored by the bands: a raster calls all of them and combines their results.
 #include <algorithm>
 #include <cmath>
 #include "raster/BasicRaster.h"
@@ -11,7 +11,7 @@ using namespace rasterobject;
 
 namespace {
 
-// Ends at the first band that fails. What the others did before stays done.
+// Stops at the first band that fails. Changes to the previous ones are not undone.
 template <class Transaction, class Call> HRESULT forEachBand(const BaseArray<ComPtr<IRasterBand>>& bands, Call&& call) {
     for (const ComPtr<IRasterBand>& band : bands) {
         const auto transaction = query<Transaction>(band);
@@ -21,7 +21,7 @@ template <class Transaction, class Call> HRESULT forEachBand(const BaseArray<Com
     return S_OK;
 }
 
-// The answers of all bands to one question.
+// The results of the same call for all bands.
 template <class T> struct Answers {
     T common{};
     int32_t count = 0;
@@ -152,7 +152,7 @@ HRESULT BasicRaster::Discard() {
     const PixelChange change;
     editBandCount = 0;
     return forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
-        band.put_UndoLevels(0);  // drops what is pending
+        band.put_UndoLevels(0);  // discards pending edits
         return band.put_UndoLevels(undoLevels);
     });
 }
@@ -186,7 +186,7 @@ HRESULT BasicRaster::CommitDataset(int32_t index) {
     RETURN_IF_FAILED(forEachBand<IRasterTransaction>(own, [](IRasterTransaction& band) { return band.Commit(); }));
     if (format == L"ZIREZ" || isConnectionFormat(format)) return S_OK;
 
-    // Derived data follow the pixels.
+    // Update data that are derived from the pixels.
     if (auto extentUpdate = query<IRasterDatasetExtentUpdate>(dataset)) {
         extentUpdate->Update(dirtyExtent.get(), 0);
         return S_OK;

@@ -58,7 +58,7 @@ HRESULT BasicXform::ComputeFootprint(norvTransformDirection direction, IGeometry
 
 HRESULT BasicXform::Simplify(IGeodataXform** simpler) { return answer(ComPtr<IGeodataXform>(this), simpler); }
 
-// IRasterXform3: the rest stands with the elevations
+// IRasterXform3: the rest is in BasicXformElevation.cpp
 
 HRESULT BasicXform::get_FullExtent(IEnvelope**) { return S_OK; }
 HRESULT BasicXform::put_FullExtent(IEnvelope*) { return S_OK; }

@@ -91,7 +91,7 @@ public:
     HRESULT TransformPointsII(norvTransformDirection direction, int32_t count, int32_t* in, int32_t* out) override;
 
     // IClone, IPersistStream
-    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override;  // by spatial reference; models add their own parameters
+    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override;  // compares spatial references; models add their own parameters
     HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override;
     HRESULT IsDirty() override;
     HRESULT GetSizeMax(ULARGE_INTEGER* size) override;
@@ -105,15 +105,15 @@ protected:
     virtual double get_Z();  // the constant Z: used if no elevation model is applied, or if a search finds no height in it
     // True if the model requires an elevation model but has none: the transform is then skipped.
     VARIANT_BOOL IsIdentity() const { return requireDEM && !dem ? VARIANT_TRUE : VARIANT_FALSE; }
-    HRESULT Equals(IClone* other, VARIANT_BOOL* equal, bool store);  // store false: only the object itself is equal
-    HRESULT TransformCellsize(norvTransformDirection direction, double x, double y, double& cellWidth, double& cellHeight);  // at one place
-    // With another transform, which changes heights, too, where it can.
+    HRESULT Equals(IClone* other, VARIANT_BOOL* equal, bool store);  // store false: equal only if `other` is this object
+    HRESULT TransformCellsize(norvTransformDirection direction, double x, double y, double& cellWidth, double& cellHeight);  // at a point
+    // Transforms the points with `xform`, including their heights if it supports that.
     HRESULT Transform3D(IGeodataXform* xform, norvTransformDirection direction, int32_t count, WKSPointZ* points);
 
-    // Heights at map positions. search: the nearest cell with a value, where there is none at the position itself.
-    HRESULT GetZ(double x, double y, bool search, double* z);  // S_FALSE without a height
-    double GetZ(double x, double y, bool search);  // in the prepared grid, as stored; -9999.0 when there is none
-    // The next valid height around a cell, up to 80 cells away, else that of get_Z; without a raster in the prepared grid.
+    // Heights at map positions. search: if there is none at the position itself, use a valid cell nearby.
+    HRESULT GetZ(double x, double y, bool search, double* z);  // S_FALSE if there is no height
+    double GetZ(double x, double y, bool search);  // from the prepared grid, without ZFactor, ZOffset and geoid; -9999.0: none
+    // A valid height up to 80 columns and rows away from the cell, otherwise get_Z(). raster null: searches the prepared grid.
     double FindValidElevation(IRaster2* raster, int32_t column, int32_t row, int32_t columns, int32_t rows);
     void InitGeoid();
 
@@ -136,7 +136,7 @@ protected:
 
     String name;
     double minimumZ = -9999.0, maximumZ = -9999.0;
-    ComPtr<IXform3D> transformer3D;  // made on first use
+    ComPtr<IXform3D> transformer3D;  // created on first use
     double tolerance = 0.0;
     int32_t gridSize = 32;
     VARIANT_BOOL approximation = VARIANT_TRUE, recalculateTolerance = VARIANT_TRUE;
@@ -153,13 +153,13 @@ private:
     HRESULT cellSizeOfDEM(IEnvelope* area, double& cellWidth, double& cellHeight);
     HRESULT readGrid(double cellWidth, double cellHeight, IEnvelope* area);
 
-    std::mutex geoidLock;  // around the three below
+    std::mutex geoidLock;  // protects the next three members
     rq_object* geoidTransformation = nullptr;
     ComPtr<ISpatialReference> geoidSpatialReference;
     bool geoidMissing = false;
 };
 
-// Puts ApplyDEM and the constant Z back at the end of the scope.
+// Restores ApplyDEM and the constant Z at the end of the scope.
 class TESSARIN_API BasicXformHelper {
 public:
     BasicXformHelper(VARIANT_BOOL* flag, double* height) : flag(flag), height(height), savedFlag(*flag), savedHeight(*height) {}

@@ -1,4 +1,4 @@
-// Points with heights: each one is moved at its own height, or at that of the ground below it.
+// Points with heights: each one is transformed at its own height or, if that is missing, at that of the ground.
 #include <cmath>
 #include <vector>
 #include "raster/BasicRasterHelpers.h"
@@ -71,7 +71,7 @@ HRESULT BasicXform::ImageToMap(int32_t count, WKSPointZ* points) {
             constantZ = place->z;
         }
         place->z = 0.0;
-        if (FAILED(transformer3D->Transform(this, 0, 1, place))) *place = {NAN, NAN, NAN};  // lost
+        if (FAILED(transformer3D->Transform(this, 0, 1, place))) *place = {NAN, NAN, NAN};  // cannot be transformed
     }
     return S_OK;
 }

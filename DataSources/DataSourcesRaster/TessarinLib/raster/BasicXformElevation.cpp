@@ -1,4 +1,4 @@
-// Heights of the ground: from the elevation model, point by point or through a grid that was read for an area, with geoid correction.
+// Ground heights: from the elevation model, point by point or from a grid that was read for an area, with geoid correction.
 #include <algorithm>
 #include <cmath>
 #include "raster/BasicRasterHelpers.h"
@@ -16,7 +16,7 @@ constexpr double largestGrid = 1 << 24;  // cells that are read at a time
 
 bool isElevation(double z) { return z > noElevation; }  // false for NaN too
 
-struct Cell {  // the cell whose centre lies at or before a position, and how far on the position is
+struct Cell {  // the last cell whose centre is at or before a position, and the distance from there in cells
     int32_t index;
     double fraction;
     explicit Cell(double position) : index(saturated<int32_t>(std::floor(position - 0.5))), fraction(position - 0.5 - index) {}
@@ -35,7 +35,7 @@ ComPtr<ISpatialReference> referenceOf(IRasterProps* raster) {
 
 }
 
-// A copy of an area in map space, which callers often leave without a reference.
+// A copy of an area in map space. If its spatial reference is missing, as in many calls, it gets that of the map.
 HRESULT BasicXform::placeArea(IEnvelope* area, ComPtr<IEnvelope>& placed) {
     RETURN_IF_FAILED(CloneAs(area, &placed));
     ComPtr<ISpatialReference> reference;
@@ -69,7 +69,7 @@ HRESULT BasicXform::GetZ(double x, double y, bool search, double* z) {
     return S_OK;
 }
 
-// In the elevation model itself. z keeps its value where the model has none.
+// Reads the elevation model itself. z is unchanged where the model has no height.
 HRESULT BasicXform::lookUp(double x, double y, bool search, double* z) {
     const auto properties = query<IRasterProps>(dem);
     if (!properties) return E_NOINTERFACE;
@@ -129,7 +129,7 @@ double BasicXform::GetZ(double x, double y, bool search) {
     } else if (search) {
         left.index = within(column, grid.columns);
         top.index = within(row, grid.rows);
-    } else {  // the model knows more than the grid
+    } else {  // the elevation model may extend beyond the grid
         double z = noElevation;
         placePoint(x, y);
         return ::GetZ(dem.get(), point.get(), false, &z) == S_OK ? z : noElevation;
@@ -175,7 +175,7 @@ void BasicXform::InitGeoid() {
     }
 }
 
-// A height above the geoid at a map position as one above the ellipsoid; unchanged where the geoid's is not known.
+// Converts a height above the geoid to an ellipsoidal height; unchanged if the geoid height at this map position is unknown.
 double BasicXform::aboveEllipsoid(double x, double y, double z) {
     if (!IsValidSpatialReference(spatialReference.get())) return z;
     InitGeoid();
@@ -195,7 +195,7 @@ HRESULT BasicXform::Finish() {
     return S_OK;
 }
 
-// The area lies in the grid, this many cells from its edges at least, and the grid's cells are as fine as the wanted ones.
+// Whether the area is inside the grid, at least `margin` cells from its edges, and the grid's cells are as fine as the requested ones.
 bool BasicXform::isPreparedFor(double cellWidth, double cellHeight, const WKSEnvelope& area, double margin) const {
     const double dx = margin * grid.cellWidth, dy = margin * grid.cellHeight;
     return grid.values && area.xmin >= grid.xmin + dx && area.xmax <= grid.xmax - dx && area.ymin >= grid.ymin + dy
@@ -223,7 +223,7 @@ HRESULT BasicXform::Prepare(int32_t, double cellWidth, double cellHeight, IEnvel
     return hr;
 }
 
-// The elevation model's own cells, in units of the map, as they are at the area.
+// The cell size of the elevation model, converted to map units at the area.
 HRESULT BasicXform::cellSizeOfDEM(IEnvelope* area, double& cellWidth, double& cellHeight) {
     const auto properties = query<IRasterProps>(dem);
     if (!properties) return E_NOINTERFACE;
@@ -244,7 +244,7 @@ HRESULT BasicXform::readGrid(double cellWidth, double cellHeight, IEnvelope* are
     if (!properties) return E_NOINTERFACE;
     WKSEnvelope box = cornersOf(area);
     if (box.IsEmpty()) return E_INVALIDARG;
-    // An area narrower than a cell is widened, and two cells more on each side serve the areas beside this one.
+    // An area narrower than a cell is widened, and two more cells on each side serve adjacent areas.
     const auto widen = [](double& low, double& high, double cell) {
         const double more = (high - low < cell ? 0.5 : 0.0) * cell + 2 * cell;
         low -= more;

@@ -11,10 +11,10 @@ using testing::ElementsAre;
 
 namespace {
 
-// Image to map doubles the coordinates. No way leads through x = unreachable.
+// Image to map doubles the coordinates. Points at x = unreachable cannot be transformed.
 struct DoublingXform : ComObject<DoublingXform, BasicXform> {
     double unreachable = NAN;
-    std::vector<double> heights;  // that the model was asked to work at
+    std::vector<double> heights;  // at which Transform was called
 
     using BasicXform::grid;
     using BasicXform::InitGeoid;
@@ -35,7 +35,7 @@ struct DoublingXform : ComObject<DoublingXform, BasicXform> {
     HRESULT Save(IStream*, BOOL) override { return E_NOTIMPL; }
 };
 
-// Over (95, 95) to (115, 115) with cells of 1: the height rises by 1 a cell to the east and by 10 to the south.
+// From (95, 95) to (115, 115) with cells of 1: the height rises by 1 per cell to the east and by 10 to the south.
 double slope(double x, double y) { return (x - 95.5) + 10 * (114.5 - y); }
 
 ComPtr<IRaster> slopingDEM(std::function<bool(int32_t column, int32_t row)> isMissing = {}) {
@@ -237,7 +237,7 @@ TEST(BasicXform, ConvertsTheCellSizeOfTheElevationModel) {
                                                   .bottom = c.bottom,
                                                   .cellSize = c.cellSize,
                                                   .wkid = c.model}));
-        const auto area = makeEnvelope(c.xmin, c.ymin, c.xmax, c.ymax);  // in map space without saying so
+        const auto area = makeEnvelope(c.xmin, c.ymin, c.xmax, c.ymax);  // in map space, but without a reference
         ASSERT_EQ(xform->Prepare(0, 0, 0, area.get()), S_OK);
         EXPECT_GT(xform->grid.cellWidth, c.cellLow) << c.map;
         EXPECT_LT(xform->grid.cellWidth, c.cellHigh) << c.map;

@@ -15,7 +15,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Four sums at a time keep the processor busy.
+// Four independent sums, which the processor can compute in parallel.
 [[gnu::always_inline]] inline int64_t countBits(const uint8_t* bytes, int64_t size) {
     int64_t sums[4] = {};
     int64_t i = 0;
@@ -34,13 +34,13 @@ namespace {
 
 int32_t asLong(int64_t value) { return value <= INT32_MAX ? int32_t(value) : -1; }
 
-// A mask file begins with four words: tag and version, columns, rows, bytes of the run-length stream behind them.
+// A mask file begins with four words: tag and version, columns, rows, size in bytes of the run-length stream that follows.
 using FileHeader = std::array<uint32_t, 4>;
 constexpr uint32_t fileTag = 16, fileVersion = 1;
 
 bool readHeader(RasterUtil::FileAdapter& file, FileHeader& header) {
     if (file.Read(header.data(), sizeof header) != sizeof header) return false;
-    if ((header[0] & 0xFFFF) != fileTag) {  // written on a big-endian machine; the stream is as usual
+    if ((header[0] & 0xFFFF) != fileTag) {  // written on a big-endian machine; only the header differs
         for (uint32_t& word : header) word = __builtin_bswap32(word);
         header[0] = header[0] << 16 | header[0] >> 16;
     }
@@ -199,7 +199,7 @@ bool BitMask::SaveTo(const wchar_t* path) const {
     const FileHeader header{fileVersion << 16 | fileTag, uint32_t(columns), uint32_t(rows), uint32_t(size)};
     bool written = file.Write(header.data(), sizeof header) == sizeof header && file.Write(stream, int32_t(size)) == int32_t(size);
     written = file.Close() && written;
-    _stat64 status;  // what a full disk refused shows only now
+    _stat64 status;  // a full disk may be noticed only now
     if (written && file.Stat(status) && status.st_size == int64_t(sizeof header + size)) return true;
     file.Delete();
     return false;
@@ -212,7 +212,7 @@ bool BitMask::Load(const wchar_t* path) {
     if (!file.Open(1) || !readHeader(file, header)) return false;
     const int32_t size = int32_t(header[3]);
     if (size < 0 || size > file.GetLength() - int64_t(sizeof header)) return false;
-    // Three bytes of the stream stand for 32767 of the mask at most: a small file must not ask for all the memory there is.
+    // Three bytes of the stream represent at most 32767 bytes of the mask: a small file must not allocate all the memory there is.
     const int64_t mostBytes = (size / 3 + 1) * int64_t(INT16_MAX);
     if (uint64_t(header[1]) * header[2] / 8 > uint64_t(mostBytes)) return false;
 

@@ -5,18 +5,18 @@
 
 inline namespace tessarin {
 
-// Validity mask, one bit a pixel, row after row without padding between rows; the first pixel of a byte is its highest bit. A mask owns its
-// bytes or looks at those of a pixel block. Single bits are neither checked against the size nor against a missing buffer. Windows are cut
-// at the right and lower edges; a negative column or row counts as 0, and the size stays.
+// Validity mask with one bit per pixel, row after row without padding between rows; the first pixel of a byte is its highest bit. A mask
+// owns its buffer or refers to that of a pixel block. Methods for single pixels check neither the size nor whether there is a buffer.
+// Windows are clipped at the right and lower edges; a negative column or row is treated as 0, without reducing the size.
 class TESSARIN_API BitMask {
 public:
     BitMask() = default;
     BitMask(int32_t columns, int32_t rows);  // all invalid
-    // owned: the mask frees the bits, which come from malloc.
+    // owned: the mask frees the bits, which must come from malloc.
     BitMask(int32_t columns, int32_t rows, uint8_t* bits, bool owned) : bits(bits), columns(columns), rows(rows), owned(owned) {}
     BitMask(const BitMask& other);
-    BitMask(IPixelBlock* block, int32_t plane);  // looks at the plane's mask; empty when it has none
-    explicit BitMask(const wchar_t* path);  // a mask file; empty when it cannot be read whole
+    BitMask(IPixelBlock* block, int32_t plane);  // refers to the plane's mask; empty if the plane has none
+    explicit BitMask(const wchar_t* path);  // reads a mask file; empty if that fails
     virtual ~BitMask() { Clear(); }
     BitMask& operator=(const BitMask&) = delete;
 
@@ -31,14 +31,14 @@ public:
     void SetAllInvalid() const;
     void FlipBits();
 
-    // Of inner rows only; in the first and last column the neighbour is the pixel before or after in memory.
+    // For inner rows only. In the first and last column, the outer neighbour is the previous or next pixel in memory.
     uint8_t IsValid3(int64_t pixel) const { return IsValid(pixel - 1) && IsValid(pixel) && IsValid(pixel + 1); }
     uint8_t IsValid3x3(int64_t pixel) const { return IsValid3(pixel - columns) && IsValid3(pixel) && IsValid3(pixel + columns); }
     uint8_t IsValid3x3(int32_t row, int32_t column) const { return IsValid3x3(Index(row, column)); }
     uint8_t CountValidAroundValidPixel(int64_t pixel) const;  // 0 to 8 neighbours
 
-    int64_t NextValidPixel64(int64_t pixel) const;  // at or after; -1 when there is none
-    int32_t NextValidPixel(int64_t pixel) const;  // -1 also when the index needs more than 31 bits
+    int64_t NextValidPixel64(int64_t pixel) const;  // the first one at or after `pixel`; -1 if there is none
+    int32_t NextValidPixel(int64_t pixel) const;  // -1 also if the index needs more than 31 bits
     int64_t CountValidBits64() const;  // -1 without a buffer
     int32_t CountValidBits() const;
 
@@ -50,13 +50,13 @@ public:
     const uint8_t* Bits() const { return bits; }
     static uint8_t Bit(int64_t pixel) { return uint8_t(0x80 >> (pixel & 7)); }
 
-    // Answers 1, or 0 and an empty mask. A buffer of its own that has this size keeps its bits; a new one is all invalid.
+    // Returns 1; on failure 0, and the mask is empty. If the size is unchanged, an owned buffer keeps its bits; a new one is all invalid.
     int32_t SetSize(int32_t columns, int32_t rows);
     void Clear();
     bool IsEqual(const BitMask& other) const;
 
     void ClipFrameToMask(int32_t& column, int32_t& row, int32_t& width, int32_t& height) const;
-    // Puts a window of the source in the place of one of this mask; Intersect and Union combine them. Width or height 0: all of the source.
+    // Copies a window of the source into this mask; Intersect and Union combine the two. Width or height 0: that of the source.
     void Copy(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height);
     void Intersect(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width,
                    int32_t height);

@@ -23,7 +23,7 @@ BitMask lake(int32_t size) {
 
 void report(benchmark::State& state, int64_t bytes) { state.SetBytesProcessed(state.iterations() * bytes); }
 
-void copyMemory(benchmark::State& state) {  // what the others are measured by
+void copyMemory(benchmark::State& state) {  // the baseline for the others
     const BitMask source = lake(int32_t(state.range(0)));
     BitMask target = source;
     for (auto _ : state) {

@@ -95,7 +95,7 @@ TEST(BitMask, SeesNeighbours) {
     EXPECT_EQ(mask.CountValidAroundValidPixel(0), 0);
 }
 
-// Against the same thing done pixel by pixel, over sizes and places of every alignment.
+// Compared with the same operation pixel by pixel, for sizes and positions of every alignment.
 TEST(BitMask, CombinesWindows) {
     std::mt19937 random(7);
     const auto below = [&](int32_t limit) { return int32_t(random() % limit); };

@@ -1,4 +1,4 @@
-// The smallest dataset and band on the bases, for their tests. Pixels are column + 10 * row.
+// Minimal dataset and band derived from the base classes, for their tests. Pixels are column + 10 * row.
 #pragma once
 #include "Modules/testing/testing.h"
 #include "raster/BasicRasterBand.h"
@@ -12,8 +12,8 @@ struct TestBand : ComObject<TestBand, BasicRasterBand, IRasterBandEdit> {
         BasicRasterBand::representationType, BasicRasterBand::width;
     using BasicRasterBand::AlterHistogram, BasicRasterBand::AlterStatistics;
     ComPtr<ITable> table;
-    std::vector<std::string> written;  // blocks that came through
-    double offset = 0;  // of all pixels
+    std::vector<std::string> written;  // pixels of the blocks that were written
+    double offset = 0;  // added to all pixels
     static inline int alive = 0;
 
     TestBand() { ++alive; }
@@ -53,7 +53,7 @@ struct TestBand : ComObject<TestBand, BasicRasterBand, IRasterBandEdit> {
     HRESULT get_CompleteName(BSTR*) override { return E_NOTIMPL; }
 };
 
-// Keeps the metadata document, as the name of a dataset does.
+// The dataset's name, which stores the metadata document.
 struct TestName : ComObject<TestName, IName, IMetadata> {
     ComPtr<IPropertySet> document;
 
@@ -82,7 +82,7 @@ struct TestDataset : ComObject<TestDataset, BasicRasterDataset, IMultidimensiona
     ComPtr<TestName> fullName = makeObject<TestName>();
     ComPtr<IMultidimensionalInfo> info;
     String format, compression = L"Unknown";
-    int32_t pyramidMethod = -1;  // that of the last BuildPyramid
+    int32_t pyramidMethod = -1;  // resampling method of the last BuildPyramid call
     int32_t refreshes = 0;
     bool changed = false;
 
@@ -106,7 +106,7 @@ struct TestDataset : ComObject<TestDataset, BasicRasterDataset, IMultidimensiona
             last.extent = extent;
             last.nativeExtent = nativeExtent;
         }
-        for (TestBand* band : own) band->rasterDataset = this;  // from now on they hold it
+        for (TestBand* band : own) band->rasterDataset = this;  // from now on, references to them also count for the dataset
     }
 
     HRESULT get_FullName(IName** result) override { return answer(ComPtr<IName>(fullName), result); }

@@ -1,4 +1,4 @@
-// What datasets, bands and rasters answer alike.
+// Functions shared by datasets, bands and rasters.
 #pragma once
 #include "raster/BasicRasterHelpers.h"
 
@@ -10,14 +10,14 @@ inline HRESULT makeUnknownReference(ISpatialReference** reference) {
     return HxCreateInstance(CLSID_UnknownCoordinateSystem, ISpatialReference::iid, reinterpret_cast<void**>(reference));
 }
 
-// The spatial reference of pixels before their transform; S_FALSE when the transform does not know it.
+// The spatial reference of native space, before the transform; S_FALSE if the transform does not provide it.
 inline HRESULT nativeSpatialReference(IGeodataXform* xform, ISpatialReference** reference) {
     if (isIdentity(xform)) return xform->get_SpatialReference(reference);
     const auto settings = query<IProjectionXform>(xform) ? query<IProjectionXformSettings>(xform) : nullptr;
     return settings ? settings->get_NativeSpatialReference(reference) : S_FALSE;
 }
 
-// To a copy of the pixels as they are stored.
+// Sets the transform on a target that contains an untransformed copy of the pixels. Does nothing for an identity.
 inline void copyXform(IGeodataXform* xform, IUnknown* target) {
     if (isIdentity(xform)) return;
     if (const auto edit = query<IGeoDatasetSchemaEdit2>(target); edit && xform) edit->AlterGeodataXform(xform);

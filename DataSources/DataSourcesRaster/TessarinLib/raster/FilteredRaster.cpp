@@ -42,7 +42,7 @@ HRESULT FilteredRaster::ReadFiltered(IPnt* topLeft, IPixelBlock* block) {
         filterDirty = false;
     }
 
-    // A filter that looks at neighbours gets them: the block grows by the kernel and is cut back afterwards.
+    // For filters that use neighbouring pixels, the block is enlarged by the kernel and cropped afterwards.
     BlockShape shape = shapeOf(block);
     int32_t originColumn = 0, originRow = 0, kernelColumns = 1, kernelRows = 1;
     filter->GetCenterPosition(&originColumn, &originRow);
@@ -120,7 +120,7 @@ HRESULT FilteredRaster::UpdatePixelMapXform() {
 HRESULT FilteredRaster::MapToPixel(double x, double y, int32_t* column, int32_t* row) {
     if (!column || !row) return E_POINTER;
     if (cellWidth <= 0 || cellHeight <= 0) RETURN_IF_FAILED(UpdatePixelMapXform());
-    // A point between two cells is in the one towards the origin.
+    // A point on the border between two cells belongs to the one towards the origin.
     const auto containing = [](double position) { return pixelAt(std::floor(position < 1e-10 ? position + 1e-10 : position - 1e-10)); };
     *column = containing((x - originX) / cellWidth);
     *row = containing((originY - y) / cellHeight);
@@ -160,9 +160,9 @@ HRESULT FilteredRaster::ToMapY(int32_t row, double* y) {
     return S_OK;
 }
 
-// Single values come from a small block that is kept, and not from one whose read failed.
+// Single values are read from a small cached block. A block whose read failed is not kept.
 
-static std::atomic<uint32_t> pixelRevision = 0;  // any number of rasters may show the bands that one of them edits
+static std::atomic<uint32_t> pixelRevision = 0;  // any number of rasters may share the bands that one of them edits
 
 FilteredRaster::PixelChange::~PixelChange() { ++pixelRevision; }
 
@@ -198,7 +198,7 @@ HRESULT FilteredRaster::GetPixelValue(int32_t band, int32_t column, int32_t row,
     if (!value) return E_POINTER;
     RETURN_IF_FAILED(EvaluateSelf());
     if (!IsCached(column, row)) {
-        // A caller that goes on to the right is likely to walk the whole line, and the next one.
+        // A caller that continues to the right will probably read the whole row, and the next one.
         constexpr int32_t ahead = 64;
         const bool scanning = (row == cacheRow && column == int64_t(cacheColumn) + cachedColumns)
                               || (row == int64_t(cacheRow) + 1 && cachedColumns == ahead);
@@ -250,7 +250,7 @@ HRESULT FilteredRaster::GetZ(IPoint* point, double* z) {
     return S_OK;
 }
 
-// Place
+// Georeferencing
 
 HRESULT FilteredRaster::get_GeodataXform(IGeodataXform** xform) {
     if (!xform) return E_POINTER;
@@ -305,7 +305,7 @@ HRESULT FilteredRaster::Project(IEnvelope* envelope, ISpatialReference* target) 
         ComPtr<IGeoTransformation> transformation;
         norvTransformDirection direction = norvTransformForward;
         if (from && to) geoTransformations->Get(from.get(), to.get(), &direction, &transformation);
-        // The transformation itself is applied the way round that fits the two references.
+        // ProjectWith applies the transformation in the direction that matches the two references.
         if (auto projection = query<IDatumProjection>(envelope); projection && transformation)
             return projection->ProjectWith(target, norvTransformForward, transformation.get(), VARIANT_FALSE, 0, 0);
     }
@@ -368,7 +368,7 @@ HRESULT FilteredRaster::get_RasterXformer(IRasterXformer** xformer) {
     return rasterXformer.copyTo(xformer);
 }
 
-// What only a raster with bands can do
+// Only supported by rasters with bands
 
 HRESULT FilteredRaster::get_RasterDataset(IRasterDataset** dataset) { return answer(nullptr, dataset); }
 

@@ -1,4 +1,4 @@
-// Where the pixels of a raster lie, and how they pass its filter when they are read.
+// Georeferencing of a raster, and its pixel filter, which is applied when pixels are read.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -62,25 +62,25 @@ public:
     HRESULT put_ResamplingHint(norvRasterResamplingHint hint) override;
     HRESULT GetZ(IPoint* point, double* z) override;
 
-    struct PixelChange { ~PixelChange(); };  // once it is over, no raster over any band answers from what it kept of the old pixels
+    struct PixelChange { ~PixelChange(); };  // at the end of its scope, all rasters discard their cached pixel values
 
 protected:
-    // Called before pixels are read and before a property is answered or changed: a derived raster brings itself up to date here.
+    // Called before pixels are read and before a property is returned or changed, so that a derived raster can update itself.
     virtual HRESULT EvaluateSelf();
     virtual HRESULT ReadBasic(IPnt* topLeft, IPixelBlock* block) = 0;  // without the pixel filter
     virtual HRESULT MeanCellSize(double* width, double* height) = 0;
     virtual HRESULT Columns(int32_t* columns) = 0;
     virtual HRESULT Rows(int32_t* rows) = 0;
-    // The NoData value where it lies: a number, an array with an element a band, or VT_EMPTY. Every read asks, so nothing is copied.
+    // The NoData value by reference: a number, an array with one element per band, or VT_EMPTY. Not copied, as every read calls this.
     virtual const VARIANT& GetNoData() = 0;
     virtual HRESULT InitializeXformer();
 
-    HRESULT Invalidate();  // to be called when the grid, the pixel type or the NoData value has changed
+    HRESULT Invalidate();  // to be called after changes of the grid, the pixel type or the NoData value
     void DropPixelCache();
     HRESULT UpdatePixelMapXform();
-    // With the raster's datum transformations. Between equal references only the label changes.
+    // Uses the raster's datum transformations. If both references have the same coordinates, only the envelope's reference is replaced.
     HRESULT Project(IEnvelope* envelope, ISpatialReference* target);
-    HRESULT GetFilter(int32_t index, IPixelFilter** filter);  // of a band, when the filter is a collection
+    HRESULT GetFilter(int32_t index, IPixelFilter** filter);  // the pixel filter; if it is a collection, its filter at `index`
 
     ComPtr<ISpatialReference> spatialReference;
     ComPtr<IEnvelope> extent;
@@ -95,11 +95,11 @@ protected:
     ComPtr<IRasterXformer> rasterXformer;
     bool xformerDirty = true;  // the transformer must be reset
     ComPtr<IPnt> scratchPnt;
-    ComPtr<IPixelBlock> pixelCache;  // around the single value that was asked for last
+    ComPtr<IPixelBlock> pixelCache;  // pixels around the last single value that was read
     double originX = 0, originY = 0;
-    double cellWidth = -1, cellHeight = -1;  // not above 0: origin and cell size are to be computed again
+    double cellWidth = -1, cellHeight = -1;  // 0 or less: origin and cell size must be recomputed
     int32_t cacheColumn = -1, cacheRow = -1;
-    ComPtr<IRasterFormatRegistration> formatCatalogue;  // made when it is first asked
+    ComPtr<IRasterFormatRegistration> formatCatalogue;  // created on first use
     norvRasterResamplingHint resamplingHint = norvResamplingHintDefault;
 
 private:
@@ -109,6 +109,6 @@ private:
 
     int32_t cachedColumns = 0, cachedRows = 0;  // size of pixelCache
     uint32_t cacheRevision = 0;
-    ComPtr<IPixelBlock> filterBlock;  // what the filter worked on last, kept for the next block of that size
+    ComPtr<IPixelBlock> filterBlock;  // last input of the filter, kept for the next block of that size
 };
 }

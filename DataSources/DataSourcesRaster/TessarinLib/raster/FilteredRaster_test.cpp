@@ -8,7 +8,7 @@ using namespace testing_support;
 
 namespace {
 
-// Notes what is asked of the bands, and refuses it on demand.
+// Records the reads of its bands, and makes them fail on request.
 class WatchedRaster : public ComObject<WatchedRaster, BasicRaster> {
 public:
     explicit WatchedRaster(const RasterSpec& spec) { AppendBands(query<IRasterBandCollection>(makeDataset(spec)).get()); }
@@ -26,7 +26,7 @@ public:
     HRESULT failure = S_OK;
 };
 
-// Mean over a 3 × 3 kernel. Pixels at the border of the block stay as they are.
+// Mean over a 3 × 3 kernel. Pixels at the border of the block are unchanged.
 class MeanFilter : public ComObject<MeanFilter, IPixelFilter, IPixelFilterBypass> {
 public:
     HRESULT GetSize(int32_t* columns, int32_t* rows) override { *columns = *rows = 3; return S_OK; }
@@ -57,7 +57,7 @@ TEST(FilteredRaster, ConvertsBetweenMapAndPixels) {
         {0, 50, 0, 0, 0, 0},       // unless there is none
         {-5, 55, -1, -1, 0, 0},    // the single-axis forms truncate
         {99.5, 0.5, 9, 4, 9, 4},
-        {NAN, NAN, INT32_MIN, INT32_MIN, INT32_MIN, INT32_MIN},  // beyond every map: beside the raster, too
+        {NAN, NAN, INT32_MIN, INT32_MIN, INT32_MIN, INT32_MIN},  // beyond every map: outside the raster, too
     };
     for (const auto& c : cases) {
         int32_t column = 99, row = 99, toColumn = 99, toRow = 99;

@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// Guards the members of an object that may be replaced while other threads read it. A copied object gets a lock of its own.
-// Order: a band's lock, then its dataset's, then that of a file. With a dataset's lock held, its bands must not be called.
+// Protects members of an object that may be replaced while other threads read them. A copy of the object has its own lock.
+// Lock order: first the band's lock, then the dataset's, then the file's. Do not call a dataset's bands while holding its lock.
 class ObjectLock : public std::recursive_mutex {
 public:
     ObjectLock() = default;
@@ -16,7 +16,7 @@ public:
         const std::lock_guard guard(*this);
         return member;
     }
-    template <class T> void replace(T& member, std::type_identity_t<T> value) {  // the old value goes after the lock
+    template <class T> void replace(T& member, std::type_identity_t<T> value) {  // the old value is destroyed after unlocking
         const std::lock_guard guard(*this);
         std::swap(member, value);
     }

@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Walks a raster, or the raw pixels of a band, block by block through one pixel block. Each object walks once.
+// Iterates once over a raster, or the raw pixels of a band, block by block, reusing a single pixel block.
 class TESSARIN_API PixelBlockCursorImpl {
 public:
     PixelBlockCursorImpl() { scan.SetMode(norvScanRows); }
@@ -16,14 +16,14 @@ public:
     void SetScanMode(norvRasterScanModeEnum mode) { scan.SetMode(mode); }
     RasterScan* Scan() { return &scan; }
     SIZE* GetBlockSize() { return scan.GetBlockSize(); }
-    // The block gets the region, and tells a value after each read; largestValue grows to the highest of them.
+    // Attaches the region to the block. After each read, largestValue is raised to the largest value of the block.
     void SetDraftRgn(IBGLPath* region, double* largestValue);
-    void SetHorizonClipping(int16_t clip) { horizonClipping = clip; }  // kept by the block for those who read into it
+    void SetHorizonClipping(int16_t clip) { horizonClipping = clip; }  // stored in the block, but not used by this library
 
     HRESULT Create(IRawPixels* pixels, SIZE blockSize);
-    HRESULT Create(IRaster* source, const SIZE* blockSize = nullptr);  // without a size: one that suits the raster
-    HRESULT UpdateBlockSize(const SIZE* blockSize);  // S_FALSE once the walk has begun
-    // The same block every time, read; extent is its valid part. S_FALSE and null at the end.
+    HRESULT Create(IRaster* source, const SIZE* blockSize = nullptr);  // null: a block size that suits the raster
+    HRESULT UpdateBlockSize(const SIZE* blockSize);  // S_FALSE once the iteration has begun
+    // Reads the next block, always into the same object. extent: size of its part inside the raster. S_FALSE and null at the end.
     HRESULT GetNext(IPixelBlock** result, POINT& topLeft, SIZE& extent);
 
 protected:

@@ -48,7 +48,7 @@ TEST(PixelBlockCursor, ReadsBlockAfterBlock) {
 
 // Run in a process of its own by the test below, since the configuration is read once.
 TEST(PixelBlockCursor, DISABLED_Profiled) {
-    // Asks for the titles when all calls are over.
+    // Requests the titles after all calls.
     const RasterProfile whole(RasterProfile::Node, L"", 0, [] { return std::wstring(L"walk"); });
     PixelBlockCursorImpl cursor;
     POINT corner{};

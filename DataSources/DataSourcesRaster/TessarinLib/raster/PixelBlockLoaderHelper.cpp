@@ -10,7 +10,7 @@ namespace {
 
 int32_t packedBits(rstPixelType type) { return type >= rstPixelU1 && type <= rstPixelU4 ? 1 << type : 8 * bytesPerPixel(type); }
 
-// Pixels of 1, 2 or 4 bits, a byte each, into whole bytes; the first pixel comes highest. Every value but 0 sets the pixel of one bit.
+// Packs pixels of 1, 2 or 4 bits, which take a byte each; the first pixel gets the highest bits. With 1 bit, all values except 0 become 1.
 void packRow(const uint8_t* pixels, int32_t count, int32_t bits, uint8_t* packed) {
     const uint8_t low = uint8_t((1 << bits) - 1);
     std::memset(packed, 0, (int64_t(count) * bits + 7) / 8);
@@ -97,7 +97,7 @@ HRESULT PixelBlockLoaderHelper::CopyWindow(int32_t sourceColumn, int32_t sourceR
     if (fillMode == 2) targetMask.SetAllValid();
     else targetMask.SetAllInvalid();
 
-    // What begins outside the source or the window begins later in both.
+    // A window that begins outside the source or the target is clipped in both.
     const auto clip = [](int32_t& first, int32_t& second) { if (first < 0) { second -= first; first = 0; } };
     clip(sourceColumn, column);
     clip(column, sourceColumn);

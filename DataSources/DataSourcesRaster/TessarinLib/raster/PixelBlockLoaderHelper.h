@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-// Hands out the pixels of a block in chunks of rows, plane after plane, as storage wants them: 1-, 2- and 4-bit pixels packed, masks from
-// their first bit on. Also cuts windows out of single planes.
+// Returns the pixels of a block plane by plane in chunks of rows, in the layout for storage: 1-, 2- and 4-bit pixels are packed, and each
+// chunk's mask starts at a byte boundary. Also copies windows of single planes.
 class TESSARIN_API PixelBlockLoaderHelper {
 public:
     PixelBlockLoaderHelper() = default;
@@ -14,8 +14,8 @@ public:
     PixelBlockLoaderHelper(const PixelBlockLoaderHelper&) = delete;
     PixelBlockLoaderHelper& operator=(const PixelBlockLoaderHelper&) = delete;
 
-    HRESULT Init(IPixelBlock* source, int32_t fillMode);  // fillMode 2: what a window has beyond the source is valid
-    void SetRowsPerChunk(int32_t rows) { rowsPerChunk = rows; }  // all rows of a plane unless put
+    HRESULT Init(IPixelBlock* source, int32_t fillMode);  // fillMode 2: CopyWindow marks pixels outside the source as valid
+    void SetRowsPerChunk(int32_t rows) { rowsPerChunk = rows; }  // by default all rows of a plane
 
     // The pointers are valid until the next call. After the last plane, they are null and the sizes 0.
     virtual HRESULT NextRows(int32_t* pixelBytes, const uint8_t** pixels, int32_t* maskBytes, const uint8_t** mask);

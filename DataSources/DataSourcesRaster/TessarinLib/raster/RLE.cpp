@@ -13,7 +13,7 @@ static_assert(std::endian::native == std::endian::little, "counts and words are 
 
 constexpr int16_t endMarker = -32768;
 constexpr uint64_t longestRun = 32767;
-constexpr uint64_t minimumRepeat = 5;  // below it a run of its own does not pay
+constexpr uint64_t minimumRepeat = 5;  // shorter ones are not worth a run of their own
 
 uint64_t loadWord(const uint8_t* bytes) {
     uint64_t word;
@@ -21,7 +21,7 @@ uint64_t loadWord(const uint8_t* bytes) {
     return word;
 }
 
-// Where the next repeat run starts: minimumRepeat equal bytes with at least one more byte behind them. size when there is none.
+// Start of the next repeat run: minimumRepeat equal bytes with at least one more byte after them. `size` if there is none.
 uint64_t findRepeat(const uint8_t* input, uint64_t position, uint64_t size) {
     if (size <= minimumRepeat) return size;
     const uint64_t limit = size - minimumRepeat;
@@ -50,7 +50,7 @@ uint64_t endOfRepeat(const uint8_t* input, uint64_t position, uint64_t size) {
     return position;
 }
 
-// Cuts the input into runs: literal(first byte, count) and repeat(first byte, count).
+// Splits the input into runs: literal(first byte, count) and repeat(first byte, count).
 template <class Literal, class Repeat> void forEachRun(const uint8_t* input, uint64_t size, Literal&& literal, Repeat&& repeat) {
     const auto inPieces = [&](uint64_t position, uint64_t end, auto& run) {
         for (uint64_t count; position < end; position += count) {
@@ -123,7 +123,7 @@ bool RLE::compress(const uint8_t* input, uint64_t size, uint8_t** encoded, uint6
     return same;
 }
 
-// Hands over run after run, (count, data), until one is refused. False also for a stream that ends before its end marker.
+// Calls run(count, data) for each run until it returns false. Returns false then, and for a stream that ends before its end marker.
 template <class Run>
 static bool forEachEncodedRun(const uint8_t* encoded, uint64_t size, int16_t (*readCount)(const uint8_t**), Run&& run) {
     if (!encoded || size < 2) return false;

@@ -55,7 +55,7 @@ HRESULT RasterBandCollection::get_Bands(IEnumRasterBand** result) {
 HRESULT RasterBandCollection::SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) {
     RETURN_IF_FAILED(answer(nullptr, dataset));
 
-    // The copy gets pyramids when the original has them and is large enough for them.
+    // The copy gets pyramids if the original has them and is large enough for them.
     bool buildPyramids = false;
     VARIANT_BOOL present = VARIANT_FALSE;
     if (auto pyramid = bands.Count() > 0 ? query<IRasterPyramid>(bands[0]) : nullptr;
@@ -79,7 +79,7 @@ HRESULT RasterBandCollection::GetNoDataValue(VARIANT* value) {
     VariantInit(value);
     if (noDataValues.Count() == 0) return S_OK;
     if (noDataValues.Count() < bands.Count()) RETURN_IF_FAILED(ComputeNoDataValue());
-    BaseArray<VARIANT> values(noDataValues.Data(), noDataValues.Count(), noDataValues.Count());  // the same values, lent
+    BaseArray<VARIANT> values(noDataValues.Data(), noDataValues.Count(), noDataValues.Count());  // the same values, borrowed
     VARTYPE type = VT_EMPTY;
     return MakeNoData(values, type, *value, pixelType);
 }

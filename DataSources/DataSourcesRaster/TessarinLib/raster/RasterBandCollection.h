@@ -1,11 +1,11 @@
-// An ordered list of bands with the size, pixel type and NoData values of what they make up.
+// An ordered list of bands, with the size, pixel type and NoData values of the raster or dataset that they form.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// Base of rasters and datasets. It answers about its bands and refuses to change them, unless a derived class can.
+// Base of rasters and datasets. It gives access to the bands; changing the list fails unless a derived class supports it.
 class TESSARIN_API RasterBandCollection : public Implements<IRasterBandCollection, ISaveAsImpl, ISaveAs2> {
 public:
     RasterBandCollection();
@@ -27,16 +27,16 @@ public:
     HRESULT AppendBands(IRasterBandCollection* other) override;
 
 protected:
-    HRESULT GetNoDataValue(VARIANT* value);  // an array with an element a band, or VT_EMPTY
-    HRESULT PutNoDataValue(VARIANT value);  // one for all or an array; reaches the bands
-    HRESULT ComputeNoDataValue();  // asks the bands that have no value in the list yet
+    HRESULT GetNoDataValue(VARIANT* value);  // an array with one element per band, or VT_EMPTY
+    HRESULT PutNoDataValue(VARIANT value);  // one value for all bands or an array; also sets it on the bands
+    HRESULT ComputeNoDataValue();  // appends the values of the bands that noDataValues does not include yet
     HRESULT ReleaseBands();
-    bool IsEditing();  // some band holds pending edits
+    bool IsEditing();  // whether any band has pending edits
 
     BaseArray<ComPtr<IRasterBand>> bands;
     int32_t width = 0, height = 0;
     rstPixelType pixelType = rstPixelUnknown;
-    BaseArray<Variant> noDataValues;  // by band; empty: there is no NoData value
+    BaseArray<Variant> noDataValues;  // one per band; empty: there is no NoData value
 };
 
 }

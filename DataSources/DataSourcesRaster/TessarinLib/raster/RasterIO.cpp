@@ -9,7 +9,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr int32_t endRecord = -1;
-constexpr int32_t objectLength = -1;  // an object tells its own end
+constexpr int32_t objectLength = -1;  // only the object knows its length
 
 }
 

@@ -4,17 +4,17 @@
 
 inline namespace tessarin {
 
-// Tagged records on a stream, in increasing order of their ids (above 0). A reader asks for the ids that it knows and passes over all
-// others. Every operation answers 1 on success, 0 on failure; GetLastResult tells why.
+// Reads and writes tagged records on a stream, in increasing order of their IDs (above 0). A reader requests the IDs that it knows, and
+// skips all others. Every method returns 1 on success, 0 on failure; GetLastResult returns the reason.
 class TESSARIN_API RasterIO {
 public:
-    RasterIO(IStream* stream, int32_t writing) : stream(stream), writing(writing) {}  // the stream is the caller's
+    RasterIO(IStream* stream, int32_t writing) : stream(stream), writing(writing) {}  // borrows the stream
     ~RasterIO() { End(); }
     RasterIO(const RasterIO&) = delete;
     RasterIO& operator=(const RasterIO&) = delete;
 
-    int32_t InitCheck(int32_t magic);  // reading: 0 leaves the stream where it was
-    int32_t End();  // reading: passes over what is left, the end record included
+    int32_t InitCheck(int32_t magic);  // writes the magic number, or checks it: on failure, the stream keeps its position
+    int32_t End();  // writes the end record, or skips all remaining records including that one
     HRESULT GetLastResult() const { return lastResult; }
 
     int32_t Write(int32_t id, double value);
@@ -33,7 +33,7 @@ public:
     int32_t Read(int32_t id, double* values, int32_t count);
     int32_t Read(int32_t id, int16_t* value);
     int32_t Read(int32_t id, uint8_t* value);
-    int32_t Read(int32_t id, wchar_t* text, int32_t capacity);  // in characters, the terminating one included
+    int32_t Read(int32_t id, wchar_t* text, int32_t capacity);  // capacity: in characters, including the terminating null
     int32_t ReadObj(int32_t id, IUnknown** object);
 
 protected:
@@ -41,15 +41,15 @@ protected:
     int32_t ReadBase(int32_t id, int32_t size, void* buffer);
     int32_t write_tag(int32_t id, int32_t length);
     int32_t read_tag(int32_t* id, int32_t* length);
-    int32_t seek_tag(int32_t id);  // to the record's data, which the caller then reads to its end
-    int32_t skip();  // the data of the pending record
+    int32_t seek_tag(int32_t id);  // moves to the record's data, which the caller must read to its end
+    int32_t skip();  // skips the data of the pending record
     int32_t get_obj(IUnknown** object);
     int32_t get_ptr(void* buffer, int32_t count);
 
 private:
     bool succeeded(HRESULT result) { lastResult = result; return result >= 0; }
-    bool advance();  // to the next header
-    bool find(int32_t id);  // its header is then pending; an absent record leaves the one behind it pending
+    bool advance();  // reads the next header
+    bool find(int32_t id);  // false if the record is absent: the header of the next one is then pending
 
     int32_t pendingId = 0, pendingLength = 0;  // a header that was read, but not its data; 0: none, -1: the end
     bool open = false;

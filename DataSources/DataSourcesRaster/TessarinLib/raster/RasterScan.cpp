@@ -34,7 +34,7 @@ int32_t RasterScan::ScanBlock(POINT& topLeft, SIZE& extent) {
         x = row % 2 == 0 ? column : blocksAcross - 1 - column;
         y = row;
         break;
-    case norvScanRowPairs: {  // a path through two rows at a time that always goes to a neighbour
+    case norvScanRowPairs: {  // a path through two rows at a time in which successive blocks are adjacent
         const int32_t step = column + (row & 1 ? blocksAcross : 0);
         x = step / 2;
         y = (row & ~1) | ((step ^ step / 2) & 1);

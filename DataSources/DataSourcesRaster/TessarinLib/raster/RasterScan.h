@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// Visits the blocks of a raster in one of several orders: set mode, size and block size, then ask for block after block.
+// Iterates over the blocks of a raster in one of several orders: set mode, size and block size, then call ScanBlock for each block.
 class TESSARIN_API RasterScan {
 public:
     int32_t HasSize() const { return size.cx >= 1 && size.cy >= 1; }
@@ -13,9 +13,9 @@ public:
     SIZE* GetBlockSize() { return &blockSize; }
 
     void SetMode(norvRasterScanModeEnum newMode);
-    void SetSize(SIZE newSize);  // and back to the first block; a scan that was over needs its mode again
-    int32_t SetBlockSize(SIZE newSize);  // 1 when there are blocks to visit
-    int32_t ScanBlock(POINT& topLeft, SIZE& extent);  // 0 when the scan is over; blocks at the edges are cut
+    void SetSize(SIZE newSize);  // also returns to the first block; after a finished scan, the mode must be set again, too
+    int32_t SetBlockSize(SIZE newSize);  // returns 1 if there are blocks
+    int32_t ScanBlock(POINT& topLeft, SIZE& extent);  // returns 0 at the end of the scan; blocks are clipped at the edges
 
 private:
     SIZE size{0, 0}, blockSize{0, 0};

@@ -1,5 +1,5 @@
-// Random edits through several rasters over the same bands, beside arrays in memory that take the same edits. After each step every raster
-// shows what the arrays hold. TESSARIN_EDIT_SEEDS=from,to runs others than the usual few.
+// Random edits through several rasters over the same bands, compared with arrays in memory that receive the same edits: after each step,
+// every raster shows the contents of the arrays. TESSARIN_EDIT_SEEDS=from,to runs other seeds than the few default ones.
 #include <cstdlib>
 #include <deque>
 #include <random>
@@ -13,7 +13,7 @@ using namespace testing_support;
 
 namespace {
 
-// No round numbers, so that every position is worked out with an error.
+// Not round numbers, so that every position is computed with a rounding error.
 constexpr double gridLeft = 1234567.89, gridTop = 765432.1, cell = 300.04;
 
 struct Layer {  // a band as it should be
@@ -117,7 +117,7 @@ private:
             check(query<IRasterBandCollection>(view.raster)->AppendBands(query<IRasterBandCollection>(datasets[i]).get()));
         check(query<IRasterDefaultProps>(view.raster)->ResetToDefault());
         const auto properties = query<IRasterProps>(view.raster);
-        if (!views.empty()) {  // the first one stays as it is
+        if (!views.empty()) {  // the first one keeps the default grid
             const double x = gridLeft + view.left * cell, y = gridTop - view.top * cell;
             check(properties->put_Width(view.columns));
             check(properties->put_Height(view.rows));

@@ -1,5 +1,5 @@
-// The raster object model: what the rasters, bands, datasets, names and geodata transforms of the modules derive from, and the masks, block
-// walks and record streams that go with them.
+// The raster object model: base classes of the rasters, bands, datasets, names and geodata transforms in the modules, with masks, block
+// cursors and record streams.
 #pragma once
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterBand.h"

@@ -18,7 +18,7 @@ struct SafeArrayOwner {
     ~SafeArrayOwner() { if (array) SafeArrayDestroy(array); }
 };
 
-constexpr int32_t spareBytes = 3;  // the converter may look that far behind its input
+constexpr int32_t spareBytes = 3;  // the converter may read that far beyond its input
 
 }
 
@@ -84,7 +84,7 @@ HRESULT WrensTempRasterDs::writeTile(int32_t row, int32_t column, IPixelBlock* t
         DeleteFileW(fresh);
         return E_FAIL;
     }
-    // A file that replaces another one, or is emptied first, is sent to the disk at once: scratch data need not wait for that.
+    // A file that replaces another one, or is truncated first, is flushed to disk at once: scratch data need not wait for that.
     DeleteFileW(path);
     return MoveFileW(fresh, path) ? S_OK : E_FAIL;
 }
@@ -114,7 +114,7 @@ HRESULT WrensTempRasterDs::Write(IPnt* origin, IPixelBlock* block) {
             const HRESULT hr = readTile(row, column, tile);
             RETURN_IF_FAILED(hr);
             if (hr == S_FALSE) clearBlock(tile);
-            // Up to the edge.
+            // Clipped at the edge of the raster.
             const int64_t columns = width - int64_t(column) * tileSize - std::max(x, 0),
                           rows = height - int64_t(row) * tileSize - std::max(y, 0);
             RETURN_IF_FAILED(Copy(x, y, int32_t(columns), int32_t(rows), nullptr, block, tile));

@@ -4,8 +4,9 @@
 
 inline namespace tessarin {
 
-// A raster on disk for the time of one operation, in a folder of its own below the temporary folder. Blocks are written and read at any
-// pixel; what was never written is 0 and invalid. All blocks of a store have the same planes and pixel type. One thread at a time.
+// A temporary raster on disk for a single operation, in its own folder inside the temporary folder. Blocks are written and read at any
+// pixel; pixels that were never written are 0 and invalid. All blocks of a store must have the same number of planes and the same pixel
+// type. Not thread-safe.
 class TESSARIN_API WrensTempRasterDs {
 public:
     WrensTempRasterDs() = default;
@@ -13,7 +14,7 @@ public:
     WrensTempRasterDs(const WrensTempRasterDs&) = delete;  // two owners would delete each other's tiles
     WrensTempRasterDs& operator=(const WrensTempRasterDs&) = delete;
 
-    // Tiles from 2 pixels a side; drops what the store held. The folder's name begins with the prefix, which must not be empty.
+    // Discards the previous content. prefix: start of the folder's name; not empty. tileSize: pixels per side, at least 2.
     HRESULT Init(const String& prefix, int32_t width, int32_t height, int32_t tileSize);
     HRESULT Write(IPnt* origin, IPixelBlock* block);
     HRESULT Read(IPnt* origin, IPixelBlock* block);
@@ -21,7 +22,7 @@ public:
 
 private:
     template <class Use> HRESULT forEachTile(IPnt* origin, IPixelBlock* block, const Use& use);
-    HRESULT readTile(int32_t row, int32_t column, IPixelBlock* tile);  // S_FALSE: there is none
+    HRESULT readTile(int32_t row, int32_t column, IPixelBlock* tile);  // S_FALSE if the tile was never written
     HRESULT writeTile(int32_t row, int32_t column, IPixelBlock* tile);
     String rowFolder(int32_t row) const { return String().Format(L"%sdir%d/", folder, row); }
 

@@ -33,7 +33,7 @@ struct ScratchTileStore : testing::Test {
 TEST_F(ScratchTileStore, KeepsBlocksWherever) {
     ASSERT_EQ(store.Init(L"test", 7, 5, 3), S_OK);
     ASSERT_EQ(store.Write(makePnt(1, 1).get(), makeBlock(1, 3, 3, rstPixelS32, {1, 2, 3, 4, NAN, 6, 7, 8, 9}).get()), S_OK);
-    ASSERT_EQ(store.Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelS32, {5}).get()), S_OK);  // into a tile that is there
+    ASSERT_EQ(store.Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelS32, {5}).get()), S_OK);  // into an existing tile
     ASSERT_EQ(store.Write(makePnt(6, 4).get(), makeBlock(1, 2, 2, rstPixelS32, {10, 11, 12, 13}).get()), S_OK);  // over the edge
     ASSERT_EQ(store.Write(makePnt(-9, 9).get(), makeBlock(1, 2, 2, rstPixelS32, {1, 1, 1, 1}).get()), S_OK);  // outside
     EXPECT_EQ(read(-1, 0, 9, 6),
@@ -64,7 +64,7 @@ TEST_F(ScratchTileStore, LeavesNothingBehind) {
     EXPECT_EQ(folders(), 0u);
 }
 
-// A tile that cannot be written whole is no success, and the old one stays.
+// A tile that cannot be written completely is a failure, and the old one stays.
 TEST_F(ScratchTileStore, FullDisk) {
     ASSERT_EQ(store.Init(L"test", 64, 64, 64), S_OK);
     ASSERT_EQ(store.Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelS32, {5}).get()), S_OK);

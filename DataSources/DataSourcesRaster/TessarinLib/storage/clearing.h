@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 inline bool isStorable(rstPixelType type) { return type >= rstPixelU1 && type <= rstPixelF64; }
 
-// All planes 0 and invalid.
+// Sets all planes to 0 and invalid.
 inline void clearBlock(IPixelBlock* block) {
     for (int32_t i = 0; i < rasterobject::shapeOf(block).planes; ++i) {
         const PixelPlane plane = planeOf(block, i);

@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// An address without what lets others in: user and password, signatures, keys and tokens. Other texts stay as they are.
+// An address without credentials: user and password, signatures, keys and tokens are removed. Other strings are returned unchanged.
 TESSARIN_API String WithoutSecrets(const String& address);
 
 }

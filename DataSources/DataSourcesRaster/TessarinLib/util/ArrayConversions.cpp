@@ -49,7 +49,7 @@ HRESULT convert(Source* source, const GUID& clsid, Target** result, Convert&& el
     return target.copyTo(result);
 }
 
-template <class Visit> bool visitNumbers(SAFEARRAY* array, Visit&& visit) {  // false for an element type that is no number
+template <class Visit> bool visitNumbers(SAFEARRAY* array, Visit&& visit) {  // false for element types that are not numbers
     VARTYPE type = VT_EMPTY;
     void* data = nullptr;
     if (FAILED(SafeArrayGetVartype(array, &type)) || FAILED(SafeArrayAccessData(array, &data))) return false;
@@ -89,7 +89,7 @@ bool VariantArrayToDouble(const VARIANT& array, int32_t index, double* value) {
 
 void VariantFromPixelType(double value, rstPixelType type, VARIANT* result) {
     if (!result) return;
-    const auto low = [value] { return saturated<int64_t>(value); };  // its low bits are the answer
+    const auto low = [value] { return saturated<int64_t>(value); };  // its low bits are the result
     switch (type) {
         case rstPixelU8: result->vt = VT_UI1; result->bVal = uint8_t(low()); break;
         case rstPixelS8: result->vt = VT_I1; result->cVal = int8_t(low()); break;

@@ -16,7 +16,7 @@ ComPtr<IArray> bandsOf(IPropertySet* type) {
     return type && type->GetProperty(BString(RasterDB::c_name_BandProperties), &value) == S_OK ? query<IArray>(value.Object()) : nullptr;
 }
 
-template <class Visit> void eachBand(IArray* bands, Visit&& visit) {  // until the visitor answers true
+template <class Visit> void eachBand(IArray* bands, Visit&& visit) {  // until the visitor returns true
     int32_t count = 0;
     bands->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
@@ -32,7 +32,7 @@ bool isMultispectral(IPropertySet* band) {  // "MS", "MS-1", ...
     return textProperty(band, L"DatasetTag", tag) && (tag.CompareNoCase(L"MS") == 0 || tag.BeginsWithNoCase(L"MS-"));
 }
 
-// Types that define multispectral bands, and the keywords under which they offer these. False without raster types.
+// Visits raster types that define multispectral bands, with the keywords of these definitions. False if no raster types are available.
 template <class Visit> bool eachOffer(Visit&& visit) {
     return eachRasterType([&](const String&, IPropertySet* type) {
         const auto bands = bandsOf(type);

@@ -1,4 +1,4 @@
-// The bands that a sensor or a well-known combination has.
+// Band definitions of sensors and of well-known band combinations.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -6,8 +6,8 @@
 inline namespace tessarin {
 
 TESSARIN_API HRESULT GetBandDefinitionKeywords(IStringArray** keywords, IStringArray** displayNames);
-TESSARIN_API HRESULT GetBandDefinition(const wchar_t* keyword, IArray** bands);  // a property set a band: name and wavelengths
-// Of a raster's bands or a raster type; null: all well-known ones.
+TESSARIN_API HRESULT GetBandDefinition(const wchar_t* keyword, IArray** bands);  // one property set per band: name and wavelengths
+// source: the bands of a raster, or a raster type; null: returns all well-known band names.
 TESSARIN_API HRESULT GetBandNames(IUnknown* source, IStringArray** names);
 
 }

@@ -11,9 +11,9 @@ inline namespace tessarin {
 TESSARIN_API HRESULT ComputeBandIndexes(IRasterBandCollection* bands, IStringArray* names, IDoubleArray* wavelengths,
                                         const wchar_t* combination, double tolerance, norvMissingBandAction action, const wchar_t* reserved,
                                         ILongArray** indexes);
-// By their wavelengths; 0, 1, 2 and E_FAIL when these tell none.
+// Identifies the bands by their wavelengths; 0, 1, 2 and E_FAIL if that is not possible.
 TESSARIN_API HRESULT ComputeRGBBandIndices(IRasterBandCollection* bands, int32_t* red, int32_t* green, int32_t* blue);
-// S_OK for an empty extent and for one that only stands for "none" (IPlaceholderTest), else S_FALSE. *empty is true for the latter alone.
+// S_OK for an empty extent and for a placeholder for "none" (IPlaceholderTest), otherwise S_FALSE. *empty is true only for the placeholder.
 TESSARIN_API HRESULT IsEmptyExtent(IEnvelope* extent, int16_t* empty);
 
 }

@@ -71,7 +71,7 @@ HRESULT meanNeighbourDistance(IEnvelope* area, ISpatialReference* from, ISpatial
     RETURN_IF_FAILED(projector->Project(5, points, from, to, &projected, norvTransformForward, nullptr, 4, VARIANT_FALSE));
     if (projected < 5) return E_FAIL;
     double sum = 0;
-    for (int i = 1; i < 5; i += 2) {  // a neighbour at the other edge of the map counts like the one across
+    for (int i = 1; i < 5; i += 2) {  // a neighbour at the other edge of the map is assumed to be as near as the opposite one
         const double before = points[i].Distance(points[0]), after = points[i + 1].Distance(points[0]);
         const double nearer = std::min(before, after);
         sum += std::max(before, after) > 100 * nearer ? 2 * nearer : before + after;
@@ -82,7 +82,7 @@ HRESULT meanNeighbourDistance(IEnvelope* area, ISpatialReference* from, ISpatial
 
 constexpr int32_t squares = 100;  // along each side of an area
 
-// Their corners on the target, no farther than its horizon.
+// Their corners in the target, clamped to its horizon.
 HRESULT projectCorners(const WKSEnvelope& box, ISpatialReference* from, ISpatialReference* to, std::vector<WKSPoint>& corners) {
     const auto projector = createObject<IPointProjector>(CLSID_PointProjector);
     ComPtr<IEnvelope> horizon;
@@ -100,8 +100,8 @@ HRESULT projectCorners(const WKSEnvelope& box, ISpatialReference* from, ISpatial
     return S_OK;
 }
 
-// An outline would lose parts where the edge of the world cuts it. Squares that the target tears apart lie the other way round, and tell
-// nothing; those that it does not show have no area.
+// An outline would lose parts where the edge of the world cuts it. Squares that the target tears apart have the opposite orientation and
+// are ignored; those that it does not show have no area.
 HRESULT scaleBySquares(IEnvelope* area, ISpatialReference* from, ISpatialReference* to, double& cellX, double& cellY) {
     WKSEnvelope box;
     std::vector<WKSPoint> corners;
@@ -117,7 +117,7 @@ HRESULT scaleBySquares(IEnvelope* area, ISpatialReference* from, ISpatialReferen
         way.area += std::fabs(twice) / 2;
         ++way.count;
     }
-    if (torn.count > whole.count) std::swap(whole, torn);  // the target counts southwards or westwards
+    if (torn.count > whole.count) std::swap(whole, torn);  // the target's coordinates increase southwards or westwards
     const double original = areaOf(area) * (1 - double(torn.count) / (squares * squares));
     if (!(whole.area > 0) || !(original > 0)) return E_FAIL;
     cellX = cellY = std::sqrt(whole.area / original) * cellX;

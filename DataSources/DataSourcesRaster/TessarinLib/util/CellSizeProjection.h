@@ -1,16 +1,16 @@
-// Cell sizes in another spatial reference. They change in place.
+// Converts cell sizes to another spatial reference, in place.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// Between two maps, and between two systems in degrees, only the units count, wherever the extent lies: ProjectCellSize2 with
-// norvCellSizeByArea looks at the place. Between a map and degrees the extent counts, or the equator where it is null. S_FALSE: the extent
-// tells no size, and the old one stays.
+// Between two projected or two geographic systems, only the units are converted, whatever the extent; ProjectCellSize2 with
+// norvCellSizeByArea also takes the position of the extent into account. Between a projected and a geographic system, the scale is that of
+// the extent, or of the equator if the extent is null. S_FALSE, with the cell size unchanged, if no scale can be derived from the extent.
 TESSARIN_API HRESULT ProjectCellSize(double& cellX, double& cellY, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent);
 TESSARIN_API HRESULT ProjectCellSize(IEnvelope* extent, ISpatialReference* to, double& cellX, double& cellY);
-// norvCellSizeByCoordinateSystem does the same.
+// norvCellSizeByCoordinateSystem: the same as ProjectCellSize.
 TESSARIN_API HRESULT ProjectCellSize2(norvRasterCellSizeProjectionEnum method, IEnvelope* extent, ISpatialReference* to, double& cellX,
                                       double& cellY);
 }

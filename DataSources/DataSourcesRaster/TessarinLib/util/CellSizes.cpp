@@ -39,7 +39,7 @@ HRESULT RoundCellSize(IPnt* cellSize) {
     double x = 0, y = 0, scale = 1.0;
     cellSize->QueryCoords(&x, &y);
     if (!(x > 0) || !(y > 0)) return E_FAIL;
-    while (scale * x < 1.0) scale *= 10;  // its first digit stands before the point
+    while (scale * x < 1.0) scale *= 10;  // until its first digit is before the decimal point
     scale *= 100000000.0;
     return cellSize->PutCoords(std::floor(scale * x + 0.5) / scale, std::floor(scale * y + 0.5) / scale);
 }
@@ -70,7 +70,7 @@ struct Grid {
     double top(double value) const { return std::ceil((value - y) / cellY - tolerance) * cellY + y; }
 };
 
-// Coordinates of a raster's cells, read whole.
+// Coordinates of a raster's cells, read as a whole.
 struct Coordinates {
     int32_t width = 0, height = 0;
     ComPtr<IPixelBlock3> block;
@@ -109,7 +109,7 @@ double smallestStep(const double* v, int32_t n) {
 
 struct Steps {
     double noData, least = DBL_MAX, most = -DBL_MAX;
-    void add(double a, double b, bool bothKinds) {  // whether both kinds of NoData count, or either
+    void add(double a, double b, bool bothKinds) {  // bothKinds: ignores pairs with noData or -9999, otherwise only those with both
         const bool notGiven = a != noData && b != noData, notUsual = a != -9999.0 && b != -9999.0;
         const double d = std::abs(a - b);
         if (!(bothKinds ? notGiven && notUsual : notGiven || notUsual) || !(d > 0)) return;
@@ -162,7 +162,7 @@ HRESULT ComputeCellSize(IRaster* xRaster, IRaster* yRaster, const double& noData
     }
     const int64_t w = x.width, h = x.height;
     Steps xSteps{noData}, ySteps{noData};
-    // The first row and column tell all.
+    // The first row and column are sufficient.
     if (h > 1 && x.valid(0) && x.valid(w) && x.values[0] == x.values[w] && (h == 2 || x.values[w] == x.values[2 * w])) {
         for (int64_t i = 0; i + 1 < w; ++i) if (x.valid(i)) xSteps.add(x.values[i + 1], x.values[i], true);
         for (int64_t r = 0; r + 1 < h; ++r) if (y.valid(r * w)) ySteps.add(y.values[(r + 1) * w], y.values[r * w], true);

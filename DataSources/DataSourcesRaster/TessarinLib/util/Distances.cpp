@@ -34,8 +34,8 @@ double DistanceUtil::AndoyerDistance(double semiMajorAxis, double flattening, co
     const double distance = 2 * omega * semiMajorAxis
                             * (1 + flattening * (h1 * square(std::sin(g) * std::cos(f)) - h2 * square(std::cos(g) * std::sin(f))));
     if (std::isfinite(distance)) return distance;
-    if (c >= std::numeric_limits<double>::epsilon()) return 0;  // one point
-    const double n = flattening / (2 - flattening), n2 = n * n;  // opposite points: half a meridian
+    if (c >= std::numeric_limits<double>::epsilon()) return 0;  // identical points
+    const double n = flattening / (2 - flattening), n2 = n * n;  // antipodal points: half a meridian
     return pi * semiMajorAxis / (1 + n) * (1 + n2 * (0.25 + n2 * (0.015625 + n2 * (0.00390625 + n2 * 0.00152587890625))));
 }
 

@@ -100,7 +100,7 @@ double PValueFTest(double f, double freedom1, double freedom2) {
 
 double BetaFunction(double a, double b) {
     if (a <= 0 || b <= 0) return 0;
-    return a + b < 100 ? Gamma(a) * Gamma(b) / Gamma(a + b) : math::beta(a, b, Policy());  // the gamma function leaves the numbers early
+    return a + b < 100 ? Gamma(a) * Gamma(b) / Gamma(a + b) : math::beta(a, b, Policy());  // the gamma function overflows early
 }
 
 double LentzFunction(int32_t terms, double x, double a, double b) {

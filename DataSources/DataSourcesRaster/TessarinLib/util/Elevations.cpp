@@ -41,14 +41,14 @@ HRESULT statisticsOf(IRaster* raster, double* average, double* minimum, double* 
     return S_OK;
 }
 
-double turnOf(ISpatialReference* reference) {  // all longitudes of a geographic reference, in its unit; 0 for maps
+double turnOf(ISpatialReference* reference) {  // the range of longitudes of a geographic reference, in its unit; 0 for projected ones
     WKSEnvelope world;
     const auto longitudes = query<IGeographicHorizon>(reference);
     return longitudes && SUCCEEDED(longitudes->QueryHorizon(&world)) ? world.xmax - world.xmin : 0;
 }
 
-// Where an area lies on a grid, which has its longitudes in a turn of its own. Over the edge of the grid, or of a map of the world, that is
-// in several places.
+// Positions of an area on a grid, whose longitudes may start at another value. There are several if it crosses the edge of the grid, or of
+// a map of the world.
 std::vector<WKSEnvelope> placesOn(const WKSEnvelope& grid, IEnvelope* area, const WKSEnvelope& box, ISpatialReference* reference) {
     std::vector<WKSEnvelope> places;
     if (const double turn = turnOf(reference)) {
@@ -128,7 +128,7 @@ HRESULT GetZ(IRaster* raster, IPoint* point, bool clamp, double* elevation) {
         if (moved <= box.xmax) x = moved;
     }
     double column = (x - box.xmin) / ((box.xmax - box.xmin) / width), row = (box.ymax - y) / ((box.ymax - box.ymin) / height);
-    if (turn && box.xmax - box.xmin > turn * 0.999999) column = std::max(column, 0.5);  // round the world there is no edge
+    if (turn && box.xmax - box.xmin > turn * 0.999999) column = std::max(column, 0.5);  // a grid round the world has no edge
     if (clamp) {  // onto the centres of the outer cells
         column = std::min(std::max(column, 0.5), width - 0.5);
         row = std::min(std::max(row, 0.5), height - 0.5);

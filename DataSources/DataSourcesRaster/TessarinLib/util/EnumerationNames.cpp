@@ -112,7 +112,7 @@ norvRasterArithmeticOperation StringToRasterArithmeticOperation(String name) { r
 rstMosaicOperatorType StringToMosaicOperatorType(String name) { return codeOf(mosaicOperators, name, rstMosaicFirst); }
 
 BString AsJSONName(const wchar_t* name) {
-    if (!name || !isCapital(name[0]) || isCapital(name[1])) return name;  // "name", "ID", "RGB" stay
+    if (!name || !isCapital(name[0]) || isCapital(name[1])) return name;  // "name", "ID", "RGB" are unchanged
     String text(1 + name);
     const wchar_t first[]{wchar_t(name[0] + (L'a' - L'A')), 0};
     return BString(first + text);

@@ -5,14 +5,15 @@
 
 inline namespace tessarin {
 
-// All messages, which stay the thread's, between header and trailer; these may be null. separator null: a new line.
+// All error messages of the thread, between header and trailer, which may be null. The thread keeps its messages. separator: null means a
+// line break.
 TESSARIN_API String GetErrorInfoAsString(const wchar_t* header, const wchar_t* separator, const wchar_t* trailer);
 
 namespace RasterUtil {
 
-// For another thread or process: LoadErrorInfoFromBlob makes the same error information there.
+// Saves the error information for another thread or process, where LoadErrorInfoFromBlob restores it.
 TESSARIN_API HRESULT SaveErrorInfoAsBlob(HRESULT hr, VARIANT* blob);
-TESSARIN_API HRESULT LoadErrorInfoFromBlob(VARIANT blob);  // the saved code, or S_FALSE
+TESSARIN_API HRESULT LoadErrorInfoFromBlob(VARIANT blob);  // returns the saved code, or S_FALSE
 
 }
 

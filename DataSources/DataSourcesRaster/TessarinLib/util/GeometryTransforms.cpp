@@ -5,7 +5,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Rows and columns of a north-up grid, and the map. Forward leads to the centre of the cell.
+// Converts between rows and columns of a north-up grid and map coordinates. Forward returns the centre of the cell.
 struct NorthUpGrid {
     double x0, y0, cellWidth, cellHeight;
     norvTransformDirection direction;

@@ -5,28 +5,29 @@
 
 inline namespace tessarin {
 
-// A new shape. Edges follow their true course, unless the shape has 50 or more.
+// Returns a new shape. If the shape has fewer than 50 edges, they follow their true course.
 TESSARIN_API HRESULT ShapePreservingProject(IGeometry* geometry, ISpatialReference* target, IGeometry** result);
-TESSARIN_API HRESULT GetHorizon(ISpatialReference* reference, IEnvelope** horizon);  // where it can be used, inside its XY domain
+TESSARIN_API HRESULT GetHorizon(ISpatialReference* reference, IEnvelope** horizon);  // the usable area inside the XY domain
 
 namespace RasterUtil {
 
-TESSARIN_API HRESULT Project(ISpatialReference* target, IGeometry* geometry);  // also to and from the coordinates of an image
-TESSARIN_API HRESULT Project(IGeometry* geometry, ISpatialReference* target);  // S_FALSE: failed, empty or not simple
-// Forward from columns and rows, whole numbers at the centres of cells, to the map; reverse back. (x0, y0) is the grid's upper left corner.
-// S_FALSE: nothing was moved.
+TESSARIN_API HRESULT Project(ISpatialReference* target, IGeometry* geometry);  // also to and from image coordinates
+TESSARIN_API HRESULT Project(IGeometry* geometry, ISpatialReference* target);  // S_FALSE: failed, or the result is empty or not simple
+// Forward: from columns and rows, which are integers at the centres of cells, to map coordinates; reverse: from map coordinates to columns
+// and rows. (x0, y0) is the grid's upper left corner. S_FALSE: nothing was transformed.
 TESSARIN_API HRESULT Transform(double x0, double y0, double cellWidth, double cellHeight, norvTransformDirection direction,
                                IGeometry* geometry);
 TESSARIN_API HRESULT TransformPoint(double x0, double y0, double cellWidth, double cellHeight, norvTransformDirection direction,
                                     IPoint* point);
-// Whether the centre of the first, which lies in the image, comes to lie outside the second, which lies on the map.
+// first: in image coordinates; second: in map coordinates. Whether xform transforms the centre of the first extent to a point outside the
+// second.
 TESSARIN_API bool CrossesAntimeridian(IEnvelope* first, IEnvelope* second, IGeodataXform* xform);
-// Whether the second covers that fraction of the first's extent, or more.
+// Whether the extent of the second dataset covers at least this fraction of that of the first.
 TESSARIN_API bool Covered(IGeoDataset* first, IGeoDataset* second, double fraction);
-// An inch in units of the map, divided by the scale.
+// An inch in map units, divided by the scale.
 TESSARIN_API HRESULT ScaleToMapConversion(ISpatialReference* reference, double scale, double* conversion);
-TESSARIN_API HRESULT ComputePixelXform(IRasterDataset* dataset, IGeodataXform** xform);  // forward leads to pixels; rows count downwards
-// Leads the raster back to the grid of its image. removed may be null; it stays as it was when there was no transform.
+TESSARIN_API HRESULT ComputePixelXform(IRasterDataset* dataset, IGeodataXform** xform);  // forward: map to pixels; rows increase downwards
+// Resets the raster to the grid of its image, without a transform. removed: receives the transform, if there was one; may be null.
 TESSARIN_API HRESULT RemoveGeodataXform(IRaster* raster, IGeodataXform** removed);
 TESSARIN_API HRESULT ToPropertySet(IStringArray* names, IVariantArray* values, IPropertySet** properties);
 

@@ -1,4 +1,4 @@
-// Heights of a vertical system as metres.
+// Converts heights of a vertical system to metres.
 #include <cfloat>
 #include <cmath>
 #include <limits>
@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace {
 
-struct Rescaling {  // (value + shift) * factor, rounded away from zero for whole numbers
+struct Rescaling {  // (value + shift) * factor; for integers rounded, halves away from zero
     double shift = 0, factor = 1;
     bool changesNothing = true;
 
@@ -20,7 +20,7 @@ struct Rescaling {  // (value + shift) * factor, rounded away from zero for whol
         vertical->get_VerticalShift(&shift);
         if (unit) unit->get_MetersPerUnit(&factor);
         if (wanted && *wanted != 0) factor = *wanted;
-        else if (!unit) return;  // the numbers have no known meaning
+        else if (!unit) return;  // the unit is unknown
         changesNothing = factor == 1 && shift == 0 && direction == 1;
         if (direction == -1) factor = -factor;
     }

@@ -13,7 +13,7 @@ inline namespace tessarin {
 
 namespace {
 
-// While any mosaic dataset is being cloned, the process-wide object table says so.
+// Marks in the process-wide object cache that a mosaic dataset is being cloned.
 class CloningMark {
 public:
     explicit CloningMark(IUnknown* mosaic) {

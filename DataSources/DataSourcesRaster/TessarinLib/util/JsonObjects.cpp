@@ -14,7 +14,7 @@ int32_t countOf(IJSONArray* array) {
     return array && SUCCEEDED(array->get_Count(&count)) ? count : 0;
 }
 
-// Elements of arrays by index, members of objects by name: found or not.
+// Elements of arrays by index, members of objects by name; false or null if there is none.
 template <class Json, class Key> bool read(Json* json, Key key, double& value) {
     VARIANT_BOOL found = VARIANT_FALSE;
     return SUCCEEDED(json->GetDouble(key, &value, &found)) && found;
@@ -85,7 +85,7 @@ HRESULT addPoints(IJSONArray* array, IJSONConverterGeometry* converter, ISpatial
         ComPtr<ISpatialReference> own;
         point->get_SpatialReference(&own);
         if (!own || query<IUnknownSpatialReference>(own)) point->putref_SpatialReference(reference);
-        else if (RasterUtil::Project(point.get(), reference) != S_OK) return E_FAIL;  // a place that the reference does not reach
+        else if (RasterUtil::Project(point.get(), reference) != S_OK) return E_FAIL;  // a position that cannot be projected
         RETURN_IF_FAILED(points->AddPoint(query<IPoint>(point).get()));
     }
     return S_OK;
@@ -108,7 +108,7 @@ struct ControlPairs {
     }
 };
 
-// An array of n by 2. It is set by index, since all terms of x lie before those of y in memory.
+// An array of n by 2. It is set by index, since all terms of x precede those of y in memory.
 Variant coefficientsFrom(IJSONArray* x, IJSONArray* y, int32_t terms) {
     if (!x || !y) return Variant();
     const SAFEARRAYBOUND bounds[]{{uint32_t(terms), 0}, {2, 0}};
@@ -218,7 +218,7 @@ HRESULT ToRasterStatistics(IJSONArray* statistics, IArray** objects, IRasterStat
     ComPtr<IArray> list;
     ComPtr<IRasterStatisticsArray> typedList;
     for (int32_t i = 0, count = countOf(statistics); i < count; ++i) {
-        double values[4]{};  // minimum, maximum, mean, deviation
+        double values[4]{};  // minimum, maximum, mean, standard deviation
         bool complete = false;
         if (const auto entry = arrayAt(statistics, i)) {
             complete = countOf(entry.get()) >= 4;
@@ -362,7 +362,7 @@ bool IsArrayLong(IJSONArray* array) { return holds(array, VT_I4); }
 ComPtr<IStringArray> ToStringArray(IJSONArray* array) { return texts(array, false); }
 ComPtr<IStringArray> ToStringArrayWithEmptyValues(IJSONArray* array) { return texts(array, true); }
 
-ComPtr<IDoubleArray> ToDoubleArray(IJSONArray* array) {  // the largest finite number stands for "not there"
+ComPtr<IDoubleArray> ToDoubleArray(IJSONArray* array) {  // the largest finite number stands for a missing one
     return collect<IDoubleArray>(array, CLSID_DoubleArray, [&](IDoubleArray& result, int32_t i) {
         if (double value = DBL_MAX; read(array, i, value) && value != DBL_MAX) result.Add(value);
     });

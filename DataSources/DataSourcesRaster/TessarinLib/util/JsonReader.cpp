@@ -54,7 +54,7 @@ void JSON::getDoubleList(std::wstring_view key, std::vector<double>& values, siz
     int32_t count = 0;
     if (!object || FAILED(object->GetArray(keyOf(key), &list, &found)) || !found || FAILED(list->get_Count(&count))) return;
     if (values.size() < position + size_t(count)) values.resize(position + size_t(count));
-    for (int32_t i = 0; i < count; ++i) {  // an element that is no number keeps its place
+    for (int32_t i = 0; i < count; ++i) {  // an element that is not a number keeps its position
         BString text;
         if (SUCCEEDED(list->GetString(i, &text, &found)) && found) values[position + size_t(i)] = ToDouble(String(text));
     }

@@ -1,4 +1,4 @@
-// Digests of the saved bytes of objects.
+// Digests of serialized objects.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

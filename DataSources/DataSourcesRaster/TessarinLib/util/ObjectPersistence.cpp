@@ -100,7 +100,7 @@ HRESULT PackObject(VARIANT* value) {
     if (!value) return E_POINTER;
     if (value->vt != VT_UNKNOWN || !value->punkVal) return S_OK;
     VARIANT packed{};
-    RETURN_IF_FAILED(packBytes(value->punkVal, &packed));  // what cannot be packed stays an object
+    RETURN_IF_FAILED(packBytes(value->punkVal, &packed));  // an object that cannot be packed is unchanged
     VariantClear(value);
     *value = packed;
     return S_OK;
@@ -281,7 +281,7 @@ HRESULT LoadRaster(IStream* stream, IRaster** raster) {
     if (const auto warped = query<IRaster2>(result); xform && warped) {
         ComPtr<IGeodataXform> own;
         warped->get_GeodataXform(&own);
-        if (const auto sensor = query<ISensorXform>(own)) {  // the image knows its sensor better than the record does
+        if (const auto sensor = query<ISensorXform>(own)) {  // the image's own sensor model takes precedence over the stored one
             if (const auto stored = query<ISensorXform>(xform)) copyHeightSettings(stored.get(), sensor.get());
         } else {
             RETURN_IF_FAILED(warped->put_GeodataXform(xform.get()));

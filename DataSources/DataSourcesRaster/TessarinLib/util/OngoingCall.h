@@ -3,8 +3,8 @@
 
 inline namespace tessarin {
 
-// Marks a call as under way for the length of a scope, so that what leads back to the same question can end there: objects may contain
-// themselves. Each kind of call has a question type of its own.
+// Marks a call as in progress for the duration of a scope, so that recursion into the same call can be detected and ended: objects may
+// contain themselves. Question identifies the call; each kind of call has a type of its own.
 template <class Question> class OngoingCall {
 public:
     explicit OngoingCall(const Question& question) : question(question), isFirst(underWay().insert(question).second) {}
@@ -15,7 +15,7 @@ public:
     bool isRepeated() const { return !isFirst; }
 
 private:
-    static std::set<Question>& underWay() {  // thousands, where objects contain one another in a long row
+    static std::set<Question>& underWay() {  // thousands of elements for deeply nested objects
         static thread_local std::set<Question> questions;
         return questions;
     }

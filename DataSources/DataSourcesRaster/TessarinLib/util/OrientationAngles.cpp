@@ -17,7 +17,7 @@ namespace {
 
 double bearing(double dx, double dy) { return 90 - std::atan2(dy, dx) * 180 / std::numbers::pi; }
 
-// The number behind "=" or ":" of a line, whatever the locale.
+// The number after "=" or ":" in a line, independent of the locale.
 double numberAfter(const std::string& line, char separator) {
     const size_t start = line.find(separator);
     double value = 0;
@@ -71,7 +71,7 @@ HRESULT nitfAngle(const VARIANT& value, double& angle) {
     return S_OK;
 }
 
-// Both angles need a vertical line in the map and where it ends up in the image.
+// North is the direction in the image of a vertical line in map coordinates.
 HRESULT northFrom(IImageCoordinateSystem* system, double x, double y0, double y1, double* angle) {
     ComPtr<IGeodataXform> xform;
     system->get_GeodataXform(&xform);
@@ -157,9 +157,9 @@ HRESULT ComputeTopAngle(IGeodataXform* xform, IPoint* ground, ISpatialReference*
     ComPtr<IGeodataXform> sensor;
     if (!solid || GetSensorXform(xform, &sensor) != S_OK || !sensor) return S_FALSE;
 
-    double x = 0, y = 0, height = 1001;  // the top of a plumb line of a kilometre
+    double x = 0, y = 0, height = 1001;  // the top of a vertical line of a kilometre
     RETURN_IF_FAILED(ground->QueryCoords(&x, &y));
-    if (const auto frame = query<IFrameXform>(sensor)) {  // a point above the camera would not be in the picture
+    if (const auto frame = query<IFrameXform>(sensor)) {  // a point above the camera would not be in the image
         ComPtr<IPoint> camera;
         double altitude = NAN;
         if (SUCCEEDED(frame->get_CameraPosition(&camera)) && camera) camera->get_Z(&altitude);

@@ -5,9 +5,10 @@
 
 inline namespace tessarin {
 
-// rasterType: the name of a sensor, such as those that the next function lists. E_INVALIDARG when it has no weights for this method.
+// rasterType: the name of a sensor (see GetPansharpeningRasterTypes). E_INVALIDARG if the sensor has no weights for the pansharpening
+// method.
 TESSARIN_API HRESULT GetMsToPanWeights(const wchar_t* rasterType, norvPansharpeningType type, IDoubleArray** weights);
 TESSARIN_API HRESULT GetPansharpeningRasterTypes(IStringArray** names);
-TESSARIN_API HRESULT GetPansharpeningRasterTypesForGUI(IStringArray** names);  // "UNKNOWN" before them
+TESSARIN_API HRESULT GetPansharpeningRasterTypesForGUI(IStringArray** names);  // "UNKNOWN", followed by the same names
 
 }

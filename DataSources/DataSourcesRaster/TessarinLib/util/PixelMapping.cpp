@@ -4,7 +4,7 @@ inline namespace tessarin {
 
 namespace {
 
-// The point moved, with its attribute.
+// The transformed point, with the attribute of the original one.
 template <class Move> HRESULT mapped(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoint** result, Move&& move) {
     const auto source = query<IRaster2>(raster);
     if (!source || !point) return E_INVALIDARG;
@@ -32,7 +32,7 @@ int32_t bandCount(IRaster* raster) {
     return count;
 }
 
-// A pixel without data answers with an empty value.
+// The value of a missing pixel is empty.
 bool hasValue(IRaster2* source, int32_t band, int32_t column, int32_t row, Variant& value) {
     return source->GetPixelValue(band, column, row, value.Out()) == S_OK && !value.IsEmpty();
 }
@@ -96,7 +96,7 @@ HRESULT EnableImageCoordinateSystem(IRaster* raster, IRasterDataset** dataset) {
     ComPtr<IRasterDataset> own;
     source->get_RasterDataset(&own);
     if (const auto computed = query<IFunctionRasterDataset>(own) ? query<IDataset>(own) : nullptr) {
-        ComPtr<IName> name;  // opened anew, since the bands of the caller's would show the image too
+        ComPtr<IName> name;  // opened again, since the bands of the caller's dataset would be in image coordinates, too
         ComPtr<IUnknown> opened;
         RETURN_IF_FAILED(computed->get_FullName(&name));
         RETURN_IF_FAILED(name->Open(&opened));

@@ -1,4 +1,4 @@
-// What a change of the spatial reference does to an elevation raster, found out on a small grid of samples.
+// Effects of a change of the spatial reference on an elevation raster, determined on a small grid of samples.
 #include <cmath>
 #include "util/SampleGrid.h"
 #include "util/SpatialReferenceHelper.h"
@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace {
 
-struct Edge { int32_t left = 0, right = 0, top = 0, bottom = 0; };  // cells around the first and the last valid one
+struct Edge { int32_t left = 0, right = 0, top = 0, bottom = 0; };  // cells between the edges and the first and last valid cell
 
 bool findEdge(const uint8_t* mask, int32_t width, int32_t height, Edge& edge) {
     const int64_t count = int64_t(width) * height;
@@ -129,7 +129,7 @@ HRESULT SpatialReferenceHelper::Compute3DTransParamters(IRaster* raster, ComPtr<
     return result.copyTo(parameters);
 }
 
-// With the transformation that changes both datums where the raster brings one.
+// Uses the transformation of both datums if the raster has one.
 HRESULT SpatialReferenceHelper::ProjectSamples(IRaster* raster, ISpatialReference* target, IGeometry* samples) {
     const auto shape = query<IDatumProjection2>(samples);
     ComPtr<IGeoTransformationOperationSet> set;
@@ -146,7 +146,7 @@ HRESULT SpatialReferenceHelper::ComputeVerticalProjectionAccuracy(IRaster* raste
     if (!raster || !x || !y || !planimetric || !height) return E_POINTER;
     const auto properties = query<IRasterProps>(raster);
     if (!properties) return E_FAIL;
-    const RasterPropertyHelper original(raster, saveRasterGrid | saveRasterXform);  // the way back would add a projection to the transform
+    const RasterPropertyHelper original(raster, saveRasterGrid | saveRasterXform);  // restoring the grid alone would add a projection
     const SampleGrid grid(raster, 256);
     const auto readSamples = [&](std::vector<WKSPointZ>& samples) -> HRESULT {
         ComPtr<IPixelBlock> block;

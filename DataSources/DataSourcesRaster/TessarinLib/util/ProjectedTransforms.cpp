@@ -21,12 +21,12 @@ ComPtr<ISpatialReference> referenceOf(IUnknown* shape) {
     return reference;
 }
 
-// Points of pixels have no place on the map that could be projected.
+// Pixel coordinates are not map coordinates and cannot be projected.
 bool leadsFromPixels(IPointCollection* source, IPointCollection* target) {
     return !IsValidSpatialReference(referenceOf(source).get()) && IsValidSpatialReference(referenceOf(target).get());
 }
 
-// An adjustment moves places a little. Whatever else a transform does, projecting both ends of it would change its meaning.
+// An adjustment moves positions slightly. For any other transform, projecting both its source and its target would change its meaning.
 bool isAdjustment(IPointCollection* source, IPointCollection* target) {
     const auto boxOf = [](IPointCollection* points) {
         int32_t count = 0;
@@ -98,7 +98,7 @@ HRESULT Project(IGeodataXform* xform, ISpatialReference* target, IEnvelope* exte
     else projective->get_ControlPoints(&from, &to);
     if (!from || !to) RETURN_IF_FAILED(pointsOf(xform, extent, own.get(), target, from, to));
     else if (leadsFromPixels(from.get(), to.get())) return E_INVALIDARG;
-    else {  // the transform's own points stay as they are until it is defined again
+    else {  // the transform's own points are unchanged until it is defined again
         ComPtr<IPointCollection> fromCopy, toCopy;
         RETURN_IF_FAILED(CloneAs(from.get(), &fromCopy));
         RETURN_IF_FAILED(CloneAs(to.get(), &toCopy));

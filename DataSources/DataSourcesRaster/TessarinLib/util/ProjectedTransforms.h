@@ -5,12 +5,13 @@
 
 inline namespace tessarin {
 
-// Changes the transform itself, which must be polynomial or projective, and move places on the map only a little: others are E_INVALIDARG.
-// extent: where it is used, in the target; needed for one without control points. One without a reference just gets the target.
+// Changes the transform itself, which must be polynomial or projective and move map coordinates only slightly; otherwise E_INVALIDARG.
+// extent: the area where the transform is used, in the target; required if the transform has no control points. A transform without a
+// spatial reference is only assigned the target.
 TESSARIN_API HRESULT Project(IGeodataXform* xform, ISpatialReference* target, IEnvelope* extent);
-// Heights that are there stay; the missing ones become z.
+// Existing heights are kept; missing ones are set to z.
 TESSARIN_API HRESULT MakeZAware(IGeometry* geometry, double z);
-// A copy on the map; what lies there already is copied as it is.
+// Returns a copy in map coordinates. A geometry that is not in image coordinates is copied unchanged.
 TESSARIN_API HRESULT ImageCoordinateSystemToMap(IGeometry* geometry, IGeometry** result);
 
 }

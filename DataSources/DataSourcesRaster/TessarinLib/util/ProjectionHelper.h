@@ -7,8 +7,9 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-// Takes the transformations that were installed, then those of the process, else searches for one. E_PENDING when it cannot work at all.
-// A code tells what is missing: 0x8004806A a transformation between the geographic systems, 0x8004806B one of heights, 0x8004806C both.
+// Uses the transformations installed in this object, then the defaults of the process, and otherwise searches for one. E_PENDING if the
+// object could not be initialized. Codes for missing transformations: 0x8004806A between geographic systems, 0x8004806B of heights,
+// 0x8004806C both.
 class TESSARIN_API ProjectionHelper {
 public:
     ProjectionHelper();
@@ -16,16 +17,17 @@ public:
     ProjectionHelper(const ProjectionHelper&) = delete;
     ProjectionHelper& operator=(const ProjectionHelper&) = delete;
 
-    // global: for the whole process, until this object goes.
+    // global: for the whole process, until this object is destroyed.
     HRESULT InstallTransformations(IGeoTransformationOperationSet* transformations, int16_t global);
-    // vertical: one that changes heights, too. S_OK and null when none fits.
+    // vertical: searches for a transformation that also transforms heights. S_OK and null if there is no suitable one.
     HRESULT FindTransformation(int16_t vertical, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent,
                                ITransformation** transformation, norvTransformDirection* direction);
-    HRESULT ValidateTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* extent);  // S_OK, or what is missing
-    // message: for the user, when something is missing; it and the labels may be null.
+    HRESULT ValidateTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* extent);  // S_OK, or a code from above
+    // message: receives a text for the user if a transformation is missing. message and the labels may be null.
     HRESULT ValidateTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, int16_t bothWays, BSTR* message,
                                    const wchar_t* fromLabel, const wchar_t* toLabel);
-    // In place, also where a transformation is missing: then its code is the answer. transformation: null finds one. The flags may be null.
+    // Projects in place, even if a transformation is missing; the code for this is then returned. If `transformation` is null, a
+    // suitable one is searched for. geographicMissing and verticalMissing may be null.
     HRESULT Project(IGeometry* geometry, ISpatialReference* to, ITransformation* transformation, int16_t* geographicMissing,
                     int16_t* verticalMissing);
     HRESULT Project(IGeometry* geometry, ISpatialReference* to, int16_t* geographicMissing, int16_t* verticalMissing);

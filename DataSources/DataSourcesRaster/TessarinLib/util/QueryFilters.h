@@ -5,13 +5,13 @@
 
 inline namespace tessarin {
 
-// Rows must meet both. An empty expression or a null filter asks for nothing.
+// Rows must match both conditions. An empty expression or a null filter adds no condition.
 TESSARIN_API BString CombineQueryExpression(BString first, BString second);
 TESSARIN_API HRESULT CombineQueryFilters(IQueryFilter* first, IQueryFilter* second, IQueryFilter** result);
 TESSARIN_API HRESULT GetSelectionSetQueryFilter(ISelectionSet* selection, IQueryFilter** filter);
-// One that asks for the same, and can take a shape besides.
+// Returns a filter with the same conditions, to which a shape can be added.
 TESSARIN_API HRESULT CreateSpatialFilter(IQueryFilter* filter, ISpatialFilter** result);
-// first, second: the ends of the range, both VT_I4.
+// first, second: the limits of the range, both VT_I4.
 TESSARIN_API HRESULT ConstructMaskFRD(IFunctionRasterDataset* dataset, Variant first, Variant second, IFunctionRasterDataset** result);
 
 }

@@ -1,4 +1,4 @@
-// Names of key properties and bands, and the band combinations that everybody knows.
+// Names of key properties and bands, and well-known band combinations.
 #pragma once
 #include <cstdint>
 
@@ -70,10 +70,10 @@ inline constexpr const wchar_t*
                                 L"RadianceBias",  L"SourceBandIndex", L"ReflectanceGain", L"ReflectanceBias", L"Frequency",
                                 nullptr};
 
-// Of packed values: the stored one times the scale, plus the offset, is the measured one. For bands and variables.
+// For packed values of bands and variables: measured value = stored value * scale + offset.
 inline constexpr const wchar_t *c_name_Scale = L"Scale", *c_name_Offset = L"Offset", *c_name_Units = L"units";
 
-// Of a band: 3 red, 4 green, 5 blue, 6 transparency, where a file says so on purpose.
+// Of a band: 3 red, 4 green, 5 blue, 6 transparency, if the file specifies it explicitly.
 inline constexpr const wchar_t* c_name_ColorInterpretation = L"ColorInterpretation";
 
 inline constexpr const wchar_t* c_names_WellKnownBandNames[]{L"Red",
@@ -100,9 +100,9 @@ inline constexpr const wchar_t* c_names_WellKnownBandNames[]{L"Red",
                                                              L"QA",
                                                              nullptr};
 
-struct WavelengthInfo {  // a band combination that everybody knows
+struct WavelengthInfo {  // a well-known band combination
     const wchar_t* name;
-    int64_t displayName;  // number of a text of the library
+    int64_t displayName;  // string identifier for LoadStringW
     const wchar_t* bands[4];  // null where unused
     double centres[4];  // nanometres; 0 where unused
     double ranges[4][2];

@@ -9,7 +9,7 @@ BString BasePathOf(IUnknown* object) {
     return folder;
 }
 
-// What lies in the process's folder alone is taken from there: stored paths may lean on it. Addresses and parts of files have a colon.
+// Paths that exist only in the current directory are taken from there: stored paths may rely on it. URLs and subdatasets have a colon.
 static String placeOf(const wchar_t* path, const wchar_t* folder) {
     if (!folder || !*folder) return String(path);
     const String place = RasterUtil::GetAbsolutePath(path, folder);

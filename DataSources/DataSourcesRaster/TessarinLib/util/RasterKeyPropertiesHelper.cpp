@@ -30,11 +30,11 @@ int32_t pairs(IStringArray* names, IVariantArray* values) {  // 0 unless there a
 
 bool has(HRESULT found, const Variant& value) { return found == S_OK && !value.IsEmpty(); }
 
-// Who answers for a function: itself, its arguments, or else its inputs in their order.
+// Sources of a function's key properties: the function itself, its arguments, or otherwise its inputs in order.
 class PropertySources {
 public:
     PropertySources(IRasterFunction* function, IUnknown* arguments) : question({function, arguments}) {
-        if (question.isRepeated()) return;  // functions may be among their own inputs: asked once, they say nothing
+        if (question.isRepeated()) return;  // functions may be among their own inputs: the repeated call finds nothing
         direct = query<IRasterKeyProperties>(function);
         if (!direct) direct = query<IRasterKeyProperties>(arguments);
         if (direct) return;
@@ -42,7 +42,7 @@ public:
         if (const auto set = query<IRasterFunctionArguments>(arguments); set && !list) list = ValuesWithInputs(set.get());
     }
 
-    template <class Visit> bool eachInput(bool firstOfList, Visit&& visit) const {  // until the visitor answers true
+    template <class Visit> bool eachInput(bool firstOfList, Visit&& visit) const {  // until the visitor returns true
         int32_t count = 0;
         if (list) list->get_Count(&count);
         for (int32_t i = 0; i < count; ++i) {

@@ -5,7 +5,7 @@ inline namespace tessarin {
 RasterPropertyHelper::RasterPropertyHelper(IRasterProps* properties, int32_t mask) { Init(properties, mask); }
 RasterPropertyHelper::RasterPropertyHelper(IRaster* raster, int32_t mask) { Init(query<IRasterProps>(raster).get(), mask); }
 
-RasterPropertyHelper::~RasterPropertyHelper() {  // what the caller reports must survive the putting back
+RasterPropertyHelper::~RasterPropertyHelper() {  // the caller's error information must survive restoring
     ComPtr<IErrorInfo> error;
     GetErrorInfo(0, &error);
     Restore();
@@ -64,7 +64,7 @@ HRESULT RasterPropertyHelper::Restore() {
         slices->putref_MultidimensionalDefinition(definition.get());
     if (mask & saveRasterXform) {
         if (const auto filtered = query<IPixelOperation>(properties)) filtered->putref_PixelFilter(pixelFilter.get());
-        if (const auto warped = query<IRaster2>(properties)) {  // putting a transform changes the grid: only when it is another one
+        if (const auto warped = query<IRaster2>(properties)) {  // setting a transform changes the grid: only if it is another one
             ComPtr<IGeodataXform> current;
             warped->get_GeodataXform(&current);
             if (xform && !sameObject(current.get(), xform.get())) warped->put_GeodataXform(xform.get());

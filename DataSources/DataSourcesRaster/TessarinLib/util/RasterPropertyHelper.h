@@ -1,4 +1,4 @@
-// Properties of rasters for a scope, and sets of properties.
+// Saving and restoring properties of rasters, and operations on property sets.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -14,15 +14,15 @@ enum : int32_t {
     saveRasterAll = -1
 };
 
-// Keeps properties of a raster and puts them back at the end of the scope. mask: which ones, such as saveRasterGrid.
+// Saves properties of a raster and restores them at the end of the scope. mask: the properties to save, such as saveRasterGrid.
 class TESSARIN_API RasterPropertyHelper {
 public:
     RasterPropertyHelper(IRasterProps* properties, int32_t mask);
     RasterPropertyHelper(IRaster* raster, int32_t mask);
     virtual ~RasterPropertyHelper();
-    RasterPropertyHelper(const RasterPropertyHelper&) = default;  // every copy puts the properties back
+    RasterPropertyHelper(const RasterPropertyHelper&) = default;  // every copy restores the properties
     RasterPropertyHelper& operator=(const RasterPropertyHelper&) = default;
-    RasterPropertyHelper& operator=(IRaster* raster);  // lets go of what it held and saves everything of this one
+    RasterPropertyHelper& operator=(IRaster* raster);  // discards what was saved without restoring it, and saves all of this raster
 
     HRESULT Save(IRasterProps* properties, int32_t mask);
     HRESULT Restore();
@@ -40,13 +40,13 @@ private:
     int32_t mask = 0;
 };
 
-// Can be combined. norvMergeKeepExisting keeps nothing: what both sets hold goes from the target.
+// Can be combined. norvMergeKeepExisting keeps nothing: properties that are in both sets are removed from the target.
 enum _norvPropertySetMergeOptions : int32_t { norvMergeEmptyValues = 1, norvMergeKeepExisting = 2 };
-// A name becomes prefix.name.suffix, without the text `remove` wherever that stands in it.
+// A name becomes prefix.name.suffix, with all occurrences of the string `remove` deleted from the name.
 TESSARIN_API HRESULT MergePropertySets(IPropertySet* source, IPropertySet* target, _norvPropertySetMergeOptions options,
                                        const wchar_t* prefix, const wchar_t* suffix, const wchar_t* remove);
-// names: with commas between them.
+// names: comma-separated.
 TESSARIN_API HRESULT CopyProperties(IPropertySet* source, IPropertySet* target, const wchar_t* names, bool overwrite);
-TESSARIN_API bool IsPropEnabled(IPropertySet* properties, const wchar_t* name);  // whether it is the text "true"
+TESSARIN_API bool IsPropEnabled(IPropertySet* properties, const wchar_t* name);  // whether it is the string "true"
 
 }

@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-// What a raster type says about itself; empty when there is no such type.
+// The properties of a raster type; null if there is no such type.
 inline ComPtr<IPropertySet> rasterTypeProperties(const wchar_t* name) {
     const auto typeName = createObject<IRasterTypeName>(CLSID_RasterTypeName);
     const auto opener = query<IName>(typeName);
@@ -14,7 +14,7 @@ inline ComPtr<IPropertySet> rasterTypeProperties(const wchar_t* name) {
     return properties;
 }
 
-// Every raster type that opens; false when the raster types are unknown.
+// Calls visit for every raster type that opens; false if no raster types are available.
 template <class Visit> bool eachRasterType(Visit&& visit) {
     const auto environment = createObject<IRasterTypeEnvironment>(CLSID_RasterTypeEnvironment);
     if (!environment) return false;

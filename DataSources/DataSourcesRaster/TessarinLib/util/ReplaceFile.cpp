@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 HRESULT replaceFile(const wchar_t* path, const std::string& content) {
     std::error_code error;
-    const std::filesystem::path target = std::filesystem::weakly_canonical(ExactHostPath(path), error);  // a link stays one
+    const std::filesystem::path target = std::filesystem::weakly_canonical(ExactHostPath(path), error);  // a symbolic link is kept
     const String beside = GenerateFileName(String(target.parent_path().c_str()), L"new_", L".tmp");
     FILE* const file = OpenFile(beside, "wb");
     if (!file) return E_FAIL;

@@ -5,12 +5,12 @@
 
 inline namespace tessarin {
 
-// A raster as a small grid over its whole extent. The raster has its own size again when the grid goes.
+// Reads a raster as a small grid over its whole extent. The raster's own size is restored when this object is destroyed.
 class SampleGrid {
 public:
-    SampleGrid(IRaster* raster, double budget);  // at most about that many cells
+    SampleGrid(IRaster* raster, double budget);  // budget: the approximate maximum number of cells
     HRESULT read(ComPtr<IPixelBlock>& block) const;  // S_FALSE for a raster without cells
-    void resize() const;  // after a change that brought the raster's own size back
+    void resize() const;  // after a change that restored the raster's own size
 
     int32_t columns = 0, rows = 0;
 private:
@@ -20,7 +20,7 @@ private:
     bool isSmaller = false;
 };
 
-// The centres of the valid cells as map points with their values as heights. False for pixel types that hold no heights.
+// The centres of the valid cells in map coordinates, with their values as heights. False for pixel types that cannot contain heights.
 bool validCentres(const PixelPlane& plane, IEnvelope* extent, std::vector<WKSPointZ>& points);
 
 }

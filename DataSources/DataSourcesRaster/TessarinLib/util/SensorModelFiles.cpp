@@ -14,7 +14,7 @@ bool read(const wchar_t* path, std::istringstream& text) { return SUCCEEDED(Rast
 
 bool number(const std::string& text, double& value) { return ParseDouble(String816(text), &value); }
 
-// "lineOffset = 2199.5;" and blocks of twenty lines behind "lineNumCoef = (". Keys before lineOffset describe the image, not the model.
+// "lineOffset = 2199.5;" and blocks of twenty lines after "lineNumCoef = (". Keys before lineOffset describe the image, not the model.
 int readKeywords(std::istringstream& text, double* values) {
     int count = 0;
     for (std::string line; count < rpcCount && std::getline(text, line);) {

@@ -5,12 +5,13 @@
 
 inline namespace tessarin {
 
-// path: of the image. The numbers keep the order of the file beside it; false when it has fewer, or there is none.
-TESSARIN_API bool ReadAsciiRPC(const wchar_t* path, double* values);  // 90, of a.rpb or a_rpc.txt
-TESSARIN_API bool ReadAsciiGCP(const wchar_t* path, double* values);  // 12, of the last band in a.imd
+// path: the image. The values come from a file next to it, in the order of that file; false if there is no file, or it contains fewer
+// values.
+TESSARIN_API bool ReadAsciiRPC(const wchar_t* path, double* values);  // 90 values of a.rpb or a_rpc.txt
+TESSARIN_API bool ReadAsciiGCP(const wchar_t* path, double* values);  // 12 values of the last band in a.imd
 TESSARIN_API HRESULT CreateCoefficients(int32_t count, VARIANT* coefficients);  // count x 2: element [i][0] for x, [i][1] for y
-// x = c0 + c1 u + c2 v and y = c3 + c4 u + c5 v, from columns and rows to the map or, in reverse, from the map to them. These rows count
-// downwards; the image space of the transform counts upwards.
+// x = c0 + c1 u + c2 v and y = c3 + c4 u + c5 v, from columns and rows to map coordinates or, in reverse, from map coordinates to columns
+// and rows. These rows increase downwards, y in the image space of the transform upwards.
 TESSARIN_API HRESULT CreatePolynomialXform(double c0, double c1, double c2, double c3, double c4, double c5,
                                            norvTransformDirection direction, IPolynomialXform** xform);
 }

@@ -16,7 +16,7 @@ ComPtr<IGeodataXform> itemOf(IXformChain* chain, int32_t index) {
     return item;
 }
 
-// The first transform of a tree that answers the interface; S_FALSE when there is none.
+// The first transform of a tree that implements the interface; S_FALSE if there is none.
 template <class Wanted> HRESULT find(IGeodataXform* xform, bool firstItemOnly, bool fromTheEnd, IGeodataXform** result) {
     RETURN_IF_FAILED(begin(xform, result));
     if (const auto wrapper = query<IXformWrapper>(xform)) {
@@ -24,7 +24,7 @@ template <class Wanted> HRESULT find(IGeodataXform* xform, bool firstItemOnly, b
         wrapper->get_Xform(&inner);
         return find<Wanted>(inner.get(), firstItemOnly, fromTheEnd, result);
     }
-    if (const auto chain = query<IXformChain>(xform)) {  // chains answer the sensor interfaces themselves
+    if (const auto chain = query<IXformChain>(xform)) {  // chains implement the sensor interfaces themselves
         int32_t count = 0;
         chain->get_Count(&count);
         if (firstItemOnly) count = std::min(count, 1);

@@ -13,7 +13,7 @@ constexpr UnitText unitTexts[]{{1025, 339},   {1033, 341},   {9001, 320},   {900
                                {9042, 328},   {9062, 329},   {9084, 330},   {9085, 331},   {9094, 332},  {9301, 333},
                                {109002, 338}, {109005, 340}, {109009, 336}, {109030, 334}, {109031, 335}};
 
-// Everything that makes two vertical systems the same.
+// The properties that must be equal for two vertical systems to be the same.
 struct Description {
     BString name, unit, datum;
     double metres = 0, shift = 0;
@@ -102,7 +102,7 @@ HRESULT SpatialReferenceHelper::GetVerticalDatumName(BSTR* name) {
     return S_OK;
 }
 
-// No vertical datum names a transformation: the text stays as it was.
+// No vertical datum specifies a transformation: the string is unchanged.
 HRESULT SpatialReferenceHelper::GetVerticalDatumTransform(BSTR* name) { return !name ? E_POINTER : vertical ? S_OK : S_FALSE; }
 
 HRESULT SpatialReferenceHelper::GetHeightModel(BSTR* model) {

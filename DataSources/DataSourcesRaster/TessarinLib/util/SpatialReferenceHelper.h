@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-// What a spatial reference says about heights. Most answers are S_FALSE when it has no vertical coordinate system.
+// The vertical coordinate system of a spatial reference. Most methods return S_FALSE if it has none.
 class TESSARIN_API SpatialReferenceHelper {
 public:
     explicit SpatialReferenceHelper(ISpatialReference* reference);
@@ -23,30 +23,29 @@ public:
     HRESULT GetVerticalUnitName(BSTR* name);
     HRESULT GetVerticalUnit(BSTR* name, double* metersPerUnit);
     HRESULT GetVerticalDatumName(BSTR* name);
-    HRESULT GetVerticalDatumTransform(BSTR* name);  // no datum names one: the text stays as it was
+    HRESULT GetVerticalDatumTransform(BSTR* name);  // no datum specifies one: the string is unchanged
     HRESULT GetHeightModel(BSTR* model);  // "ellipsoidal" or "gravity_related_height"
     HRESULT GetHeightModelInfo(BSTR* model, BSTR* name, BSTR* unit);
     HRESULT GetHeightModelFullInfo(int32_t* code, BSTR* authority, BSTR* model, BSTR* name, BSTR* datum, BSTR* unit, double* shift,
                                    int* direction);
     HRESULT GetEllipsoid(BSTR* name);
-    HRESULT GetVerticalDirection(int* direction);  // 1, or -1 when values grow downwards
+    HRESULT GetVerticalDirection(int* direction);  // 1, or -1 if values increase downwards
     HRESULT GetVerticalShift(double* shift);  // in the system's own unit
     bool IsVCSSame(ISpatialReference* other);
-    bool NeedVerticalProj(ISpatialReference* other);  // both have heights, and not the same
-    // Whether all known transformations between them change heights, too.
+    bool NeedVerticalProj(ISpatialReference* other);  // both have vertical systems, and not the same
+    // Whether all known transformations between the two references also transform heights.
     bool SupportVerticalTransformation(ISpatialReference* other, IEnvelope* extent);
     HRESULT GeHVCompositeDatumTransformation(IGeoTransformationOperationSet* set, ISpatialReference* other,
                                              IGeoTransformation** transformation, IHVCompositeDatumTransformation** composite);
 
-    // Heights of this reference become metres that grow upwards. factor: how many its unit has; null or 0: as the unit says.
+    // Converts heights of this reference to metres, positive upwards. factor: metres per unit; null or 0: as the unit specifies.
     HRESULT ConvertToMeter(VARIANT* value, double* factor);
     HRESULT PixelBlockConvertToMeter(IPixelBlock* block, double* factor);
-    // A surface through the raster's heights in the target: the coefficients of 1, x, y, xx, xy, yy, xxx, xxy, xyy, yyy. The extents are
-    // those of the valid cells and of all, also there. S_FALSE: there are fewer than ten heights.
+    // Fits a surface to the raster's heights in the target: the coefficients of 1, x, y, xx, xy, yy, xxx, xxy, xyy, yyy. dataExtent: of the
+    // valid cells; fullExtent: of all cells; both in the target. S_FALSE if there are fewer than ten heights.
     HRESULT Compute3DTransParamters(IRaster* raster, ComPtr<ISpatialReference> target, IDoubleArray** parameters, IEnvelope** dataExtent,
                                     IEnvelope** fullExtent);
-    // By how much coordinates and heights of the raster's cells differ from those that they have in the target (root mean squares);
-    // planimetric: x and y together.
+    // Root mean square differences of the cells' coordinates and heights from those in the target; planimetric: x and y together.
     HRESULT ComputeVerticalProjectionAccuracy(IRaster* raster, ComPtr<ISpatialReference> target, double* x, double* y, double* planimetric,
                                               double* height);
 

@@ -43,7 +43,7 @@ double GetFullTurn(ISpatialReference* reference) {
 
 HRESULT FitLongitudes(const WKSEnvelope& grid, double cellWidth, ComPtr<ISpatialReference>& reference) {
     const double turn = GetFullTurn(reference.get());
-    // The last column may be the first one again.
+    // The last column may repeat the first one.
     const bool holdsLongitudes = grid.xmax - grid.xmin <= turn + cellWidth && grid.xmin >= -2 * turn && grid.xmax <= 2 * turn;
     if (!(turn > 0) || grid.IsEmpty() || !holdsLongitudes) return S_FALSE;
     ComPtr<ISpatialReference> fitted;

@@ -53,7 +53,7 @@ struct StatisticsSum {
         one->get_Maximum(&high);
         one->get_Mean(&entry.mean);
         one->get_StandardDeviation(&entry.deviation);
-        entry.weight = high - low;  // the wider a raster's range, the more it counts
+        entry.weight = high - low;  // the wider a raster's range, the greater its weight
         minimum = std::min(minimum, low);
         maximum = std::max(maximum, high);
         entries.push_back(entry);
@@ -62,7 +62,7 @@ struct StatisticsSum {
     ComPtr<IRasterStatistics> result() {
         double weights = 0, mean = 0, squares = 0;
         for (const Entry& entry : entries) weights += entry.weight;
-        if (!(weights > 0)) {  // rasters of one value each: none counts more than another
+        if (!(weights > 0)) {  // rasters of one value each have equal weights
             for (Entry& entry : entries) entry.weight = 1;
             weights = double(entries.size());
         }
@@ -85,7 +85,7 @@ struct Bins {
     int32_t count = 0;
     double low = 0, high = 0;
 
-    bool areUnits() const { return count > 0 && std::abs((high - low) / count - 1) < 1e-10; }  // as of whole numbers
+    bool areUnits() const { return count > 0 && std::abs((high - low) / count - 1) < 1e-10; }  // as for integers
 };
 
 std::optional<Bins> binsOf(IRasterHistogramArray* histograms, int32_t index) {

@@ -47,7 +47,7 @@ bool IsDBaseTable(ITable* table) {
            && clsid == CLSID_ShapefileWorkspaceFactory;
 }
 
-bool IsMapCacheDataset(const wchar_t* format) {  // caches of drawn tiles, not of data
+bool IsMapCacheDataset(const wchar_t* format) {  // caches of rendered tiles, not of data
     if (!String(format).BeginsWithNoCase(L"Cache/")) return false;
     for (const wchar_t* data : {L"Cache/RAW", L"Cache/LERC", L"Cache/LERC2D", L"Cache/JPEGPlus", L"Cache/JPEGPNG"})
         if (CompareNoCase(format, data) == 0) return false;

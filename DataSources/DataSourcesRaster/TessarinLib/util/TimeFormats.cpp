@@ -6,7 +6,7 @@ norvTimeStringFormat GetTimeValueFormat(const wchar_t* text) {
     const bool hasSlashes = DelimitedList(text, L"/", true).Count() >= 2, hasDashes = DelimitedList(text, L"-", true).Count() >= 2;
     const int32_t length = String(text).Length();
     if ((hasSlashes && hasDashes) || length < 5) return norvTimeYear;
-    const int32_t shortened = length >= 20 ? 0 : (22 - length) / 3;  // every three characters one part less
+    const int32_t shortened = length >= 20 ? 0 : (22 - length) / 3;  // one part less for every three missing characters
     return norvTimeStringFormat((hasSlashes ? norvTimeSlashedFraction : norvTimeDashedFraction) + shortened);
 }
 

@@ -1,4 +1,4 @@
-// Which form a time text has, and one form for all that have slashes.
+// Recognises the format of time strings, and normalises those with slashes.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

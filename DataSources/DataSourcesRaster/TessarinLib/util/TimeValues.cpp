@@ -6,11 +6,11 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr double recurring = -657434;  // the earliest date; what lies before it recurs every year
+constexpr double recurring = -657434;  // the earliest date; lower values recur every year
 
 int32_t countOf(const String& text, wchar_t character) { return int32_t(std::count(text + 0, text + text.Length(), character)); }
 
-// Which of the numbered forms can fit, by the separators and the length of the text; last below first: none.
+// The range of formats that can match, by the separators and the length of the string; last below first: none.
 struct Forms { int32_t first, last; };
 
 Forms formsOf(const String& text) {
@@ -32,7 +32,7 @@ Forms formsOf(const String& text) {
     return {6 + finest, last};
 }
 
-String pictureOf(String text) {  // "yyyy-MM-dd hh:mm:ss" for a text of that shape
+String pictureOf(String text) {  // "yyyy-MM-dd hh:mm:ss" for a string of that form
     text.Replace(L'/', L'-');
     const int32_t first = text.Find(L'-'), second = first < 0 ? -1 : text.Find(L'-', first + 1);
     if (countOf(text, L'-') != 2) return {};

@@ -1,28 +1,30 @@
-// A time is a number of days that counts from 30 December 1899; its fraction tells the hour. Below -657434 it recurs every year.
+// Times are numbers of days since 30 December 1899, with the time of day as fraction. Values below -657434 recur every year.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// Take the usual forms, such as "2021-07-14 3:15". toUtc: a text without an offset is a local time.
+// These accept the usual formats, such as "2021-07-14 3:15". toUtc: converts to UTC; a string without an offset is a local time.
 TESSARIN_API HRESULT StringToTime(const wchar_t* text, int16_t toUtc, ITime** time);
 TESSARIN_API HRESULT StringToTime(const wchar_t* text, ITime** time);
 TESSARIN_API HRESULT StringToTime(const wchar_t* text, double* date);
-TESSARIN_API String TimeToString(double date);  // "2021-07-04T13:05:06.5"; empty when no date has this number
+TESSARIN_API String TimeToString(double date);  // "2021-07-04T13:05:06.5"; an empty string for an invalid date
 TESSARIN_API String TimeToString(FILETIME* time);
-// A literal for the workspace's SQL; null: "date '...'". offset: days that are added.
+// A literal for the workspace's SQL; null: "date '...'". offset: days to add.
 TESSARIN_API String TimeToSqlString(double date, double offset, IWorkspace* workspace);
-// A range from EncodeRecurringTime(norvTimeUnitsMonths) to 7 is July of every year: `day` is the norvTimeUnits that its end counts.
+// A recurring range begins with EncodeRecurringTime, whose `day` is a norvTimeUnits, and ends with the number of the period in the year:
+// from EncodeRecurringTime(norvTimeUnitsMonths) to 7 is July of every year.
 TESSARIN_API double EncodeRecurringTime(int32_t day);
 TESSARIN_API int32_t DecodeRecurringTime(double date);
 TESSARIN_API bool RECURRING(double date);
 TESSARIN_API bool RECURRING(double first, double second);  // whether both are days of a year, 1 to 366
-// Whether the date lies in this month, week, quarter or the like of its year, counted from 1.
+// Whether the date is in the given month, week, quarter or the like of its year, numbered from 1.
 TESSARIN_API bool InTimeRange(norvTimeUnits units, double date, int32_t period);
-// A month has 31 days here, and a year 365. S_FALSE for an unknown unit: days is the amount.
+// Months have 31 days here, years 365. For an unknown unit, S_FALSE and days = amount.
 TESSARIN_API HRESULT ConvertTimeInterval(norvTimeUnits units, double amount, double& days);
-// When the file was changed last; latest: or created, if that is later. For null or an empty name the current time. All in UTC.
+// date: when the file was last modified; with `latest`, when it was created if that is later; for null or an empty name, the current time.
+// All in UTC.
 TESSARIN_API HRESULT GetTimeStamp(const wchar_t* file, int16_t latest, double* date);
 TESSARIN_API String GetFormattedTime(int16_t extended);  // the current local time; extended: with separators
 

@@ -13,7 +13,7 @@ TESSARIN_API norvTimeUnits StringToTimeUnits(const wchar_t* name);
 TESSARIN_API String TimeUnitsToString(norvTimeUnits units);
 TESSARIN_API int32_t StringToNorvUnits(const wchar_t* name);  // "norvMeters" or "Meters"; below 0 when unknown
 TESSARIN_API String NorvUnitsToString(int32_t units);  // "Meters"; empty when unknown
-// How many days a unit such as "hours" has. calendar: "noleap", "360_day" and the like; empty: the usual one. E_INVALIDARG for others.
+// The length in days of a unit such as "hours". calendar: "noleap", "360_day" and the like; empty: Gregorian. E_INVALIDARG for others.
 TESSARIN_API HRESULT GetTimeConversionFactor(const wchar_t* unit, const wchar_t* calendar, double* days);
 
 }

@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-// A system on a vertical datum fits everywhere; one with ellipsoidal heights only on its own geodetic datum.
+// A system on a vertical datum is always compatible, one with ellipsoidal heights only with references on the same geodetic datum.
 bool fitsDatum(ISpatialReference* reference, IVerticalCoordinateSystem* vertical) {
     ComPtr<IGeographicCoordinateSystem> geographic;
     GetGeographicCoordinateSystem(reference, &geographic);

@@ -11,7 +11,7 @@ inline namespace tessarin {
 
 namespace {
 
-// The six numbers of the file: where the centre of the upper left pixel lies, and one step along columns and rows.
+// The six numbers of the file: the position of the upper left pixel's centre, and one step along columns and rows.
 struct WorldNumbers { double xByColumn, yByColumn, xByRow, yByRow, x, y; };
 
 using Corners = WKSPoint[4];  // clockwise from the upper left
@@ -94,7 +94,7 @@ HRESULT CreateWorldFile(IRasterDataset* dataset, IGeodataXform* xform, bool exte
     } else {
         const Corners image{{-0.5, 0.5}, {width - 0.5, 0.5}, {width - 0.5, 0.5 - height}, {-0.5, 0.5 - height}};
         ComPtr<IGeodataXform> whole = xform;
-        if (isGeoreferenced) {  // the caller's transform begins where the dataset's own georeference ends
+        if (isGeoreferenced) {  // the caller's transform is applied after the dataset's own georeferencing
             const Corners native{{box.xmin, box.ymax}, {box.xmax, box.ymax}, {box.xmax, box.ymin}, {box.xmin, box.ymin}};
             ComPtr<IPolynomialXform> own;
             const auto chain = createObject<IXformChain>(CLSID_XformChain);

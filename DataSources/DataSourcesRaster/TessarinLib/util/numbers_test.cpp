@@ -59,7 +59,7 @@ TEST(Numbers, Regressions) {
     EXPECT_EQ(line[1].first, "Intercept");
     EXPECT_NEAR(line[1].second, 0.7, 1e-12);
 
-    std::vector<double> x(48), y(48);  // days; one wave a year about a rising line
+    std::vector<double> x(48), y(48);  // days; one wave per year around a rising line
     for (int i = 0; i < 48; ++i) x[i] = 30.0 * i, y[i] = 3 + 2 * x[i] + 5 * std::sin(2 * std::numbers::pi * x[i] / 365.25);
     ASSERT_EQ(RasterUtil::HarmonicRegression(x, y, 1, harmonic), S_OK);
     const double expected[] = {2, 3, 5, 0};
@@ -121,7 +121,7 @@ TEST(Numbers, RoundCellSizes) {
     }
 }
 
-// Cell sizes from the distances between coordinates that two rasters hold.
+// Cell sizes from the distances between coordinates in two rasters.
 TEST(Numbers, CellSizesFromCoordinates) {
     const auto grid = [](std::vector<double> values, int32_t columns, int32_t rows) {
         return makeRaster({.columns = columns, .rows = rows, .type = rstPixelF64, .values = std::move(values)});
@@ -187,7 +187,8 @@ TEST(Numbers, AverageElevations) {
     EXPECT_EQ(ComputeAverageZ(raster.get(), createObject<IGeometry>(CLSID_Polygon).get(), &average, &minimum, &maximum), E_FAIL);
 }
 
-// Each column of ten degrees holds its number. Areas and points may have longitudes of another turn than the grid, or lie over its edge.
+// Each column of ten degrees contains its number. Areas and points may have longitudes that differ from those of the grid by a full turn,
+// or cross its edge.
 TEST(Numbers, ElevationsRoundTheWorld) {
     constexpr double degree = 20037508.342789244 / 180;
     const auto world = [](double left, double cellSize, int32_t wkid) {
@@ -293,7 +294,7 @@ TEST(Numbers, StatisticsOfSeveralRasters) {
     EXPECT_DOUBLE_EQ(deviation, std::sqrt(5));
 }
 
-// Those of a dataset serve another one with the same pixels. NoData values come as any type that holds them.
+// Statistics of a dataset are valid for another one with the same pixels. NoData values may have any type that can represent them.
 TEST(Numbers, StatisticsServeEqualRasters) {
     const auto whole = [](VARTYPE type, int32_t value) {
         Variant result(value);
@@ -327,7 +328,7 @@ TEST(Numbers, StatisticsServeEqualRasters) {
     EXPECT_FALSE(RasterUtil::CanCopyStats(smaller.get(), measured.get()));
 }
 
-// A file beside another one, by what stands before and behind its name.
+// A file next to another one, found by the prefix and suffix of its name.
 TEST(Numbers, FilesBesideOthers) {
     const TemporaryFolder folder;
     for (const char* name : {"x.tif", "x_m.ovr", "m_x.tif"}) std::ofstream(folder / name) << 'x';

@@ -79,7 +79,7 @@ TEST(Objects, PackInBytesAndFiles) {
     Variant text(L"plain");
     EXPECT_EQ(PackObject(&text), S_OK);
     EXPECT_EQ(text.Text(), L"plain");
-    Variant dataset(makeDataset());  // no stream takes it
+    Variant dataset(makeDataset());  // cannot be serialized
     EXPECT_TRUE(FAILED(PackObject(&dataset)));
     EXPECT_TRUE(dataset.Object());
 }
@@ -98,7 +98,7 @@ TEST(Objects, CompressedBuffersComeBackWhole) {
     EXPECT_EQ(String(before), String(after));
 
     auto* bytes = static_cast<unsigned char*>(packed.parray->data);
-    for (int i = 0; i < 8; ++i) {  // a stored length that the data do not bear out
+    for (int i = 0; i < 8; ++i) {  // a stored length that does not match the data
         const auto saved = bytes[i];
         bytes[i] = 0x7F;
         ComPtr<IMemoryBlobStream> broken;

@@ -159,7 +159,7 @@ TEST(Heights, ExtentsOfTheSamples) {
         ComPtr<IDoubleArray> surface;
         ComPtr<IEnvelope> data, full;
         RasterUtil::SpatialReferenceHelper(nullptr).Compute3DTransParamters(raster.get(), nullptr, &surface, &data,
-                                                                            &full);  // two rows carry no surface
+                                                                            &full);  // two rows do not define a surface
         EXPECT_EQ(extentText(data.get()), expectedData);
         EXPECT_EQ(extentText(full.get()), expectedFull);
     }
@@ -254,7 +254,7 @@ TEST(Projections, OfTransforms) {
     const std::vector<WKSPoint> corners{{500000, 5000000}, {500000, 5010000}, {510000, 5010000}, {510000, 5000000}};
     std::vector<WKSPoint> moved = corners;
     for (WKSPoint& corner : moved) corner.x += 100;
-    const std::vector<WKSPoint> pixels{{0, 0}, {0, 10}, {10, 10}, {10, 0}};  // have no place on the map
+    const std::vector<WKSPoint> pixels{{0, 0}, {0, 10}, {10, 10}, {10, 0}};  // cannot be projected
     const struct { std::vector<WKSPoint> source; int32_t sourceSystem, targetSystem; HRESULT result; } cases[] = {
         {corners, 32633, 32633, S_OK}, {corners, 0, 0, S_OK}, {pixels, 0, 32633, E_INVALIDARG}, {pixels, 0, 0, E_INVALIDARG}};
     for (const auto& [source, sourceSystem, targetSystem, expected] : cases) {
@@ -381,7 +381,7 @@ TEST(Names, OfWorkspaces) {
     const auto geodatabase = makeGeodatabase(folder.path());
     const auto table = makeTable(geodatabase.get(), L"own", {{L"A", norvFieldInteger}});
     EXPECT_EQ(UserIsOwner(query<IDataset>(table).get()), S_OK);
-    EXPECT_EQ(UserIsOwner(query<IDataset>(makeDataset()).get()), S_FALSE);  // lies nowhere
+    EXPECT_EQ(UserIsOwner(query<IDataset>(makeDataset()).get()), S_FALSE);  // not stored anywhere
     const auto kind = create<IUID>(CLSID_UID);
     check(kind->put_Value(Variant(paths[0].second)));
     EXPECT_TRUE(IsSameWorkspaceType(geodatabase.get(), kind.get()));
@@ -409,7 +409,7 @@ TEST(Names, OfProducts) {
         product->isBroken = isBroken;
         EXPECT_EQ(SaveProductAsWVFX(product.get(), String((folder / "scene").c_str())), result);
     }
-    EXPECT_EQ(std::filesystem::file_size(folder / "scene/ndvi.wvfx"), 5u);  // the failed one left it alone
+    EXPECT_EQ(std::filesystem::file_size(folder / "scene/ndvi.wvfx"), 5u);  // unchanged by the failed one
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "scene"), {}), 2);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
 }

@@ -97,7 +97,7 @@ TEST(Properties, BandsByName) {
               HRESULT(0x8004825A));
 }
 
-// A program reads them once, when the first of them is asked for.
+// A process reads them once, when the first one is requested.
 struct RasterTypes : testing::Test {
     static void SetUpTestSuite() {
         const TemporaryFolder installation;
@@ -203,7 +203,7 @@ TEST(Properties, RastersGetTheirPropertiesBack) {
     {
         RasterPropertyHelper saved(raster.get(), saveRasterAll);
         change();
-        saved = second.get();  // lets go of the first
+        saved = second.get();  // discards the first
     }
     EXPECT_EQ(state(), "3x2 " + std::to_string(int(rstPixelF32)));
 }

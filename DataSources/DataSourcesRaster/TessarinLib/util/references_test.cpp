@@ -140,7 +140,7 @@ TEST(References, CellSizesInOtherUnits) {
     EXPECT_EQ(ProjectCellSize(area.get(), nullptr, x, y), E_FAIL);
 }
 
-// Boxes that reach past the target's area of use, over the date line or round the world.
+// Boxes that extend beyond the target's area of use, across the 180th meridian or round the world.
 TEST(References, CellSizesOfLargeAreas) {
     constexpr double degree = 111319.49079327357;
     const struct { WKSEnvelope area; int32_t target; double expected;

@@ -59,7 +59,7 @@ TEST(SensorFiles, RationalCoefficients) {
     EXPECT_FALSE(ReadAsciiRPC(text(folder / "none.tif"), values));
 }
 
-// The last group of bands counts, when it is whole.
+// The last group of bands is used if it is complete.
 TEST(SensorFiles, CornersOfBands) {
     const TemporaryFolder folder;
     for (const int count : {12, 11}) {
@@ -94,7 +94,7 @@ TEST(SensorFiles, SatelliteAzimuth) {
     EXPECT_DOUBLE_EQ(azimuth, 123.4);
 }
 
-// A camera that looks ten degrees aside, turned about its axis.
+// A camera that is tilted sideways by ten degrees, and rotated about its axis.
 TEST(SensorFiles, NorthAndTopOfPhotographs) {
     ComPtr<IPolynomialXform> interior;
     ASSERT_EQ(CreatePolynomialXform(-49995, 10, 0, 39995, 0, -10, norvTransformForward, &interior), S_OK);

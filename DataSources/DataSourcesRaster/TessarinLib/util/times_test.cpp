@@ -55,7 +55,7 @@ TEST(Times, Intervals) {
     }
 }
 
-// Dates before 30 December 1899 count their time of day away from zero; an offset carries over midnight.
+// Before 30 December 1899, the time of day is counted away from zero; an offset carries over midnight.
 TEST(Times, OffsetsCarryTheDay) {
     const struct {
         double date, offset, expected;

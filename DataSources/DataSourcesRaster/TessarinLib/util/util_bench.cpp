@@ -1,4 +1,4 @@
-// Projection, digests and compression beside the libraries that do the work.
+// Projection, digests and compression, compared with the libraries that do the work.
 #include <benchmark/benchmark.h>
 #include <proj.h>
 #include <zlib.h>

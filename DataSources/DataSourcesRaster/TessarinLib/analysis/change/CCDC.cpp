@@ -12,7 +12,7 @@ namespace {
 
 constexpr double year = 365.25;
 
-// Tells anomalies under one model.
+// Detects anomalies under one model.
 class AnomalyTest {
 public:
     AnomalyTest(const std::vector<double>& dates, const BandSeries& bands, const Coefficients& coefficients, std::vector<double> rmse,
@@ -27,7 +27,7 @@ public:
             const double residual = (predicted[band] - bands[band][size_t(position)]) / rmse[band];
             score += residual * residual;
         }
-        anomaly = !(score < threshold);  // what is not a number is one too
+        anomaly = !(score < threshold);  // NaN is an anomaly, too
         return S_OK;
     }
 
@@ -75,7 +75,7 @@ struct Run {
         return ModelInitialization(dates, bands, tmaskBands, threshold, window, coefficients, rmse);
     }
 
-    // The stable model may begin well behind the start: what lies before a change there is a segment of its own.
+    // The stable model may begin long after the start: observations before a change there are a segment of their own.
     HRESULT lookBack() {
         if (window.front() - start <= 6) return S_OK;
         const int64_t earliest = start + std::max<int64_t>(int64_t(consecutive) - 1, 6);
@@ -123,7 +123,7 @@ struct Run {
             RETURN_IF_FAILED(monitor(broken));
             if (count - start - 1 <= 12) break;
         }
-        // A short rest repeats the last model.
+        // A short remainder repeats the last model.
         return start < count - 1 ? PopulateOutput(coefficients, rmse, start, count - 1, segments) : S_OK;
     }
 };

@@ -1,4 +1,4 @@
-// Continuous change detection and classification: cuts a pixel's time series where it leaves its model for good.
+// Continuous change detection and classification: splits a pixel's time series where it permanently departs from its model.
 #pragma once
 #include <string>
 #include <utility>
@@ -9,28 +9,28 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-// Of each model band "Slope" (a day), "Intercept", "Harmonic_sin_1", "Harmonic_cos_1" to 3, "RMSE".
+// Names and values of one band's model: "Slope" (per day), "Intercept", "Harmonic_sin_1", "Harmonic_cos_1" to 3, "RMSE".
 using BandModel = std::vector<std::pair<std::string, double>>;
-using ModelSegment = std::pair<std::pair<int32_t, int32_t>, std::vector<BandModel>>;  // first and last observation, both included
+using ModelSegment = std::pair<std::pair<int32_t, int32_t>, std::vector<BandModel>>;  // indexes of the first and last date, both included
 
-// A pixel at a time. Dates are days, ascending; every band has a value for each. A NaN or infinite model or Tmask value hides its date;
-// the others are 12 at least, over a year or more. A segment reaches up to the start of the next one.
+// Processes one pixel. Thread-safe. Dates are in days, ascending; every band has a value for each. Dates at which a model or Tmask band is
+// NaN or infinite are ignored; at least 12 dates must remain, over a year or more. A segment extends to the start of the next one.
 //
-// With several bands, a change probability of 0.99 finds breaks in unchanged series, too: take 0.999 to 0.9999. With Tmask bands, a break
-// in about the last year can end in E_FAIL; `segments` then holds all but the last one.
-// Several threads may each work on a pixel of their own.
+// With several bands, a change probability of 0.99 finds breaks in unchanged series, too: use 0.999 to 0.9999. With Tmask bands, a break in
+// about the last year can cause E_FAIL; `segments` then contains all but the last one.
 TESSARIN_API HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands, ICCDCFunctionArguments* arguments,
                                     std::vector<ModelSegment>& segments);
-// updateInterval: in days, while the arguments object has years. Half a year finds far fewer false breaks than a whole one.
+// updateInterval: in days, but in years in the arguments object. Half a year gives far fewer false breaks than a whole one.
 TESSARIN_API HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands, const std::vector<int32_t>& modelBands,
                                     const std::vector<int32_t>& tmaskBands, double changeProbability, double updateInterval,
                                     int32_t consecutiveAnomalies, std::vector<ModelSegment>& segments);
 
-// Sets `changed` to 0 when the position is no break; else it stays. The observation at `position` joins the window when it fits.
+// Sets `changed` to 0 if there is no break at the date with the index `position`, otherwise leaves it unchanged. Adds `position` to the
+// window if its values fit the model.
 TESSARIN_API HRESULT CheckChangePoints(const std::vector<double>& dates, const BandSeries& bands, int32_t consecutiveAnomalies,
                                        double threshold, Window& window, const Coefficients& coefficients, int32_t position,
                                        std::vector<double> rmse, int16_t& changed);
-// The same into the past, without a window.
+// Does the same backwards in time, from `position` to earlier dates, and without a window.
 TESSARIN_API HRESULT CheckChangePointsLookBack(const std::vector<double>& dates, const BandSeries& bands, int32_t consecutiveAnomalies,
                                                double threshold, const Coefficients& coefficients, int32_t position,
                                                std::vector<double> rmse, int16_t& changed);

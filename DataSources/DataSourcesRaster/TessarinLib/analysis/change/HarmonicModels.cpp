@@ -56,7 +56,7 @@ HRESULT fit(const std::vector<double>& dates, const BandSeries& bands, const Win
         target.resize(std::max(target.size(), size_t(count)));
         std::fill(std::copy(solution.begin(), solution.end(), target.begin()), target.end(), 0.0);
         const double error = cv::norm(residuals, cv::NORM_L2) / std::sqrt(double(observations));
-        rmse[band] = error <= 1e-9 * largest ? 0 : error;  // no more than rounding
+        rmse[band] = error <= 1e-9 * largest ? 0 : error;  // only rounding errors
     }
     return S_OK;
 }
@@ -131,7 +131,7 @@ HRESULT ModelInitialization(const std::vector<double>& dates, const BandSeries& 
         if (!(score > threshold)) return S_OK;
         ++first, ++last;
         window.erase(window.begin());
-        // The screening may have reached it already: then it counts twice.
+        // The screening may have added this observation already: then it has double weight.
         window.insert(std::upper_bound(window.begin(), window.end(), last), last);
         RETURN_IF_FAILED(screenAndFit());
     }

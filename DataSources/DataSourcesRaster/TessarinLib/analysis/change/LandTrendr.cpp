@@ -9,7 +9,7 @@ namespace RasterUtil {
 namespace {
 
 struct YearlySeries {
-    std::vector<std::vector<double>> values;  // a year: a value a band
+    std::vector<std::vector<double>> values;  // per year: a value per band
     std::vector<double> x, y;  // of the segmentation band, without spikes
     std::vector<int32_t> slices;
 };

@@ -113,7 +113,7 @@ HRESULT FindBestTrace(const std::vector<double>& x, const std::vector<double>& y
         const size_t first = size_t(vertices[k]), last = size_t(vertices[k + 1]), count = last - first + 1;
         double &start = found.vertexValues[k], &end = found.vertexValues[k + 1];
         Line line = change::leastSquares(&x[first], &y[first], count);
-        if (k > 0) {  // later segments go on where the one before ended
+        if (k > 0) {  // later segments start where the previous one ended
             Line direct;
             if (!between(x[first], start, x[last], end, direct) || !change::anchored(&x[first], &y[first], count, start, line))
                 return E_FAIL;
@@ -164,7 +164,7 @@ HRESULT TakeOutWeakest2(const RegressionInfo& model, const std::vector<double>& 
         yearCount < 0 || size_t(yearCount) != x.size() || x.size() != y.size() || !change::areVertices(vertices, x.size()))
         return E_INVALIDARG;
 
-    // The segment that recovers too fast loses its end; at the end of the series the last year is flattened instead.
+    // A segment that recovers too fast loses its end; at the end of the series, the last year is flattened instead.
     const auto [lowest, highest] = std::minmax_element(model.fittedValues.begin(), model.fittedValues.end());
     size_t fastest = 0, weakest = 0;
     double fastestRate = 0;

@@ -15,7 +15,7 @@ double largestOf(const double* y, size_t count) {
     return largest;
 }
 
-// Distances from the line, those of mere rounding being none.
+// Distances from the fitted line; mere rounding errors are treated as 0.
 struct Residuals {
     const double *x, *y;
     const change::Line line;
@@ -36,7 +36,8 @@ double score(const double* x, const double* y, size_t count) {
     return sum / double(count);
 }
 
-// Where a segment is farthest from its line; 0 when it need not be split. A split next to an end must not leave one year of recovery.
+// The point at which a segment is farthest from its line; 0 if it need not be split. A split next to an end must not leave one year of
+// recovery.
 size_t splitPoint(const double* x, const double* y, size_t count, bool isFirst, bool isLast, double recovery, bool preventOneYearRecovery) {
     if (count < 3) return 0;
     const Residuals residual(x, y, count);
@@ -119,7 +120,7 @@ HRESULT FindVertices(const std::vector<double>& x, const std::vector<double>& y,
     };
     std::vector<double> scores(1, last > 0 ? scoreOf(0) : 0);
     while (int64_t(vertices.size()) < wanted) {
-        std::vector<double> open = scores;  // less those that turn out to have no point to split at
+        std::vector<double> open = scores;  // except for segments found to have no split point
         for (int32_t attempt = 1;; ++attempt) {
             const size_t worst = size_t(std::max_element(open.begin(), open.end()) - open.begin());
             if (open[worst] == 0) return S_OK;
@@ -164,7 +165,7 @@ HRESULT VetVerts3(const std::vector<double>& x, const std::vector<double>& y, st
     const auto keepEnds = [&] { vertices.assign({0, int32_t(vertices.back())}); return S_OK; };
     if (x.empty() || *highest == *lowest) return keepEnds();
     const auto [earliest, latest] = std::minmax_element(x.begin(), x.end());
-    const double span = *latest - *earliest;  // angles are taken where the series is as high as it is wide
+    const double span = *latest - *earliest;  // angles are computed with values scaled to the time span
     std::vector<double> scaled(y.size()), scores;
     for (size_t i = 0; i < y.size(); ++i) scaled[i] = (y[i] - *lowest) / (*highest - *lowest) * span;
     RETURN_IF_FAILED(AngleDiff(x, scaled, vertices, scores, span, -1, recovery));

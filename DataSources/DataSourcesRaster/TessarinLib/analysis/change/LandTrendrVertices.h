@@ -1,4 +1,4 @@
-// First stage of LandTrendr: spikes go, then the years at which the series turns are looked for.
+// First stage of LandTrendr: removes spikes, then finds the years in which the trend of the series changes.
 #pragma once
 #include <vector>
 #include "frame/api.h"
@@ -8,24 +8,25 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-// Times x are days, ascending; y has a value for each. Vertices are positions in them, ascending, the first and the last included.
-// `recovery` is 1 when recovering raises the values, else -1. What does not fit together: E_FAIL or E_INVALIDARG.
-TESSARIN_API HRESULT Desawtooth(std::vector<double>& y, double spikeThreshold);  // from 1 up: nothing happens
-// How sharp a spike each inner value is, up to 1, and what flattens it. Both lists must be as long as y.
+// Times x are in days, ascending; y has a value for each. Vertices are indexes in x and y, ascending, including the first and the last.
+// `recovery` is 1 if recovery increases the values, otherwise -1. Inconsistent arguments: E_FAIL or E_INVALIDARG.
+TESSARIN_API HRESULT Desawtooth(std::vector<double>& y, double spikeThreshold);  // removes spikes; no effect for thresholds from 1 on
+// Computes how sharp a spike each inner value is (`proportions`, up to 1) and the correction that flattens it. Both lists must be as long
+// as y.
 TESSARIN_API HRESULT FindCorrection(const std::vector<double>& y, std::vector<double>& proportions, std::vector<double>& corrections,
                                     double unused);
-// Up to maxVertices + vertexCountOvershoot, of which VetVerts3 keeps maxVertices: those where the series turns most.
+// Finds up to maxVertices + vertexCountOvershoot vertices. VetVerts3 keeps maxVertices of them: those with the sharpest turns.
 TESSARIN_API HRESULT FindVertices(const std::vector<double>& x, const std::vector<double>& y, std::vector<int32_t>& vertices,
                                   int32_t maxVertices, int32_t vertexCountOvershoot, double recovery, int16_t preventOneYearRecovery);
-// How far the values of each segment lie from its own line: the mean square. The list must have room for all.
+// The mean squared error of each segment against its own fitted line. `scores` must have an entry for each segment.
 TESSARIN_API HRESULT ScoreSegments(const std::vector<double>& x, const std::vector<double>& y, std::vector<double>& scores,
                                    const std::vector<int32_t>& vertices, int32_t vertexCount);
-// Where the series lies farthest from its line.
+// Finds the point at which the series is farthest from its fitted line.
 TESSARIN_API HRESULT SplitSeries(const std::vector<double>& x, const std::vector<double>& y, bool isFirst, bool isLast, int32_t& split,
                                  bool& found, double recovery, int16_t preventOneYearRecovery);
 TESSARIN_API HRESULT VetVerts3(const std::vector<double>& x, const std::vector<double>& y, std::vector<int32_t>& vertices,
                                int32_t maxVertices, double recovery);
-// How much the series turns at a vertex; a negative one: at all inner ones. range: of the values.
+// Computes the change of direction at a vertex, or at all inner vertices if `vertex` is negative. range: of the values.
 TESSARIN_API HRESULT AngleDiff(const std::vector<double>& x, const std::vector<double>& y, const std::vector<int32_t>& vertices,
                                std::vector<double>& scores, double range, int32_t vertex, double recovery);
 }

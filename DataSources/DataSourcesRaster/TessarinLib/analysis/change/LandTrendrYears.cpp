@@ -15,7 +15,7 @@ namespace {
 constexpr double earliest = -657434;  // 1 January of the year 100
 
 struct SliceValues {
-    std::vector<double> starts, ends;  // as many; the same for single values
+    std::vector<double> starts, ends;  // of the same length; equal for single values
 };
 
 HRESULT readValues(IMultidimensionalInfo* info, const wchar_t* dimension, SliceValues& values) {
@@ -42,7 +42,7 @@ void readYear(double time, int32_t& year) {
 
 struct YearDates { double start, next, target; };
 
-// Parsing dates takes longer than all the rest of a pixel, and the next pixel has the same years.
+// Caches dates: parsing them takes longer than everything else for a pixel, and the next pixel has the same years.
 class YearCalendar {
 public:
     void setTarget(const wchar_t* text) {
@@ -155,7 +155,7 @@ HRESULT PopulateYearlyData(const Observations& observations, int32_t startYear, 
         YearDates dates;
         RETURN_IF_FAILED(calendar.find(int32_t(year), dates));
         const double time = sliceTimes[slice];
-        if (time < dates.start) return E_INVALIDARG;  // the second one of a year
+        if (time < dates.start) return E_INVALIDARG;  // a second slice in one year
         if (!(time < dates.next)) continue;
         while (next != observations.end() && next->first < dates.start) ++next;  // of years without a slice
         auto kept = observations.end();

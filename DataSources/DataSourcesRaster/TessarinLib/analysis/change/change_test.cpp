@@ -70,7 +70,7 @@ LandTrendrCase yearly(const std::vector<double>& values) {  // from 2000 on, eac
     return made;
 }
 
-// The information of a dataset whose slices cannot be had.
+// The information of a dataset whose slices cannot be read.
 class LostSlices final : public ComObject<LostSlices, testing_support::PartialSlices> {
 public:
     explicit LostSlices(IMultidimensionalInfo* info) : info(info) {}
@@ -87,7 +87,7 @@ private:
     ComPtr<IMultidimensionalInfo> info;
 };
 
-// Each slice joins two rasters.
+// Each slice consists of two rasters.
 struct JoinedSlices final : ComObject<JoinedSlices, BasicRaster> {
     HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
     HRESULT putref_MultidimensionalDefinition(IMultidimensionalDefinition*) override { return S_OK; }
@@ -98,7 +98,7 @@ const std::vector<double> disturbed = {800, 804, 798, 802, 801, 799, 300, 345, 4
 
 }
 
-// As many coefficients as the observations carry; the rest of a longer list becomes zero.
+// As many coefficients as the observations support; the rest of a longer list becomes zero.
 TEST(HarmonicModels, ComplexityFollowsObservations) {
     const auto dates = everyDays(30, 40);
     const BandSeries bands = {season(dates)};
@@ -247,7 +247,7 @@ TEST(LandTrendr, CloudsHideNoDisturbance) {
     }
 }
 
-// Rounding must not look like a turn.
+// Rounding errors must not look like a change of direction.
 TEST(LandTrendr, SteadySeriesAreOneSegment) {
     std::vector<TrendSegment> segments;
     for (const double slope : {0.0, 3.7, -0.013})
@@ -341,7 +341,7 @@ TEST(LandTrendr, ModelsAreRatedByTheirErrors) {
     }
 }
 
-// A vertex goes at a time: the one that costs least, unless a segment recovers too fast.
+// Removes one vertex at a time: the one that costs least, unless a segment recovers too fast.
 TEST(LandTrendr, TheWeakestVertexGoes) {
     const std::vector<double> x = {0, 1, 2, 3, 4, 5, 6};
     const struct {
@@ -369,7 +369,7 @@ TEST(LandTrendr, TheWeakestVertexGoes) {
     }
 }
 
-// Between the same two ends a line through both of them and one fitted from the first on: the closer one counts.
+// A line through two end points, and one fitted from the first point on: the closer one is used.
 TEST(LandTrendr, LinesOfASegment) {
     const std::vector<double> x = {0, 1, 2, 3, 4}, y = {9, 1, 2, 3, 7};
     std::vector<double> direct, anchored, better, scores(2);
@@ -412,7 +412,7 @@ TEST(LandTrendr, PositionsOutsideTheSeriesAreRefused) {
     EXPECT_EQ(FindBestTrace(x, y, {0, 7}, 1, trace), E_INVALIDARG);
 }
 
-// A file with a slice a year tells when its forest was cut, and keeps its pixels.
+// A file with one slice per year shows when its forest was cut, and keeps its pixels.
 TEST(LandTrendr, FromAFileToItsChanges) {
     const testing_support::TemporaryFolder folder;
     const auto expected = yearly(disturbed);

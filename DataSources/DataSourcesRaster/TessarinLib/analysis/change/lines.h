@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 namespace change {
 
-struct Line {  // through (x0, y0), which lies near the data: days since 1899 are large
+struct Line {  // through (x0, y0), which is near the data for precision: days since 1899 are large
     double x0 = 0, y0 = 0, slope = 0;
     double at(double x) const { return y0 + slope * (x - x0); }
     double intercept() const { return y0 - slope * x0; }
@@ -29,7 +29,7 @@ inline Line leastSquares(const double* x, const double* y, size_t count) {
     return line;
 }
 
-// The line of least squares through the first point moved to `anchor`. False when all times are the same.
+// The least-squares line through (x[0], anchor). False if all times are the same.
 inline bool anchored(const double* x, const double* y, size_t count, double anchor, Line& line) {
     double xy = 0, xx = 0;
     for (size_t i = 0; i < count; ++i) {
@@ -51,7 +51,7 @@ inline double squaredError(const Line& line, const double* x, const double* y, s
     return sum;
 }
 
-inline bool areVertices(const std::vector<int32_t>& vertices, size_t years) {  // positions in the series, ascending
+inline bool areVertices(const std::vector<int32_t>& vertices, size_t years) {  // indexes in the series, ascending
     return (vertices.empty() || (vertices.front() >= 0 && size_t(vertices.back()) < years)) &&
            std::adjacent_find(vertices.begin(), vertices.end(), [](int32_t a, int32_t b) { return a >= b; }) == vertices.end();
 }

@@ -4,15 +4,15 @@
 
 inline namespace tessarin {
 
-// The index raster of segments that reach more than one tile, kept beside a segmented raster: its name, its numbers, and places in it.
+// The index raster of segments that extend over several tiles, stored next to a segmented raster: its name, properties and positions.
 class TESSARIN_API InterIndexRasterHelper {
 public:
     void CreateInterIndexFnFromSegmFn(const String& segmented, String& companion) const;  // "a.tif": "a_interIndex.tif"
     HRESULT OpenRaster(const String& path, IRaster** raster) const;
-    // Kept as key properties of the raster's dataset; E_FAIL where there are none. largestSegment: pixels.
+    // Stored as key properties of the raster's dataset; E_FAIL if there are none. largestSegment: in pixels.
     HRESULT AddInfo(IRaster* raster, int32_t tileSize, int32_t interSegments, double largestSegment) const;
     HRESULT GetInfo(IRaster* raster, int32_t& tileSize, int32_t& interSegments, double& largestSegment) const;
-    // On the map, of a block that begins at a pixel of the raster.
+    // The extent in map coordinates of a block that begins at a pixel of the raster.
     HRESULT ComputeBlockExtent(IPnt* origin, IRaster* raster, IPixelBlock* block, double& xmin, double& xmax, double& ymin,
                                double& ymax) const;
     HRESULT ComputePosition(IEnvelope* envelope, IRaster* raster, IPnt* position) const;  // the pixel nearest to the upper-left corner

@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-// Labels of which some turn out to mean the same. The smallest of a class stands for it. Label 0 is the background and there from the
-// beginning.
+// Labels, some of which turn out to be equivalent (union-find). The smallest of a class represents it. Label 0 is the background and always
+// exists.
 class LabelTable {
 public:
     int32_t NewLabel() {
@@ -16,7 +16,7 @@ public:
     }
     bool Has(int32_t label) const { return label >= 0 && size_t(label) < labels.size(); }
     int32_t Find(int32_t label) {
-        // Shortens the way as it goes.
+        // With path compression.
         while (labels[size_t(label)] != label) label = labels[size_t(label)] = labels[size_t(labels[size_t(label)])];
         return label;
     }
@@ -24,7 +24,7 @@ public:
         x = Find(x), y = Find(y);
         return labels[size_t(x > y ? x : y)] = x > y ? y : x;
     }
-    // Numbers the classes from 0, in the order of their smallest labels, and answers how many there are. Afterwards only Class serves.
+    // Numbers the classes from 0, in the order of their smallest labels, and returns their count. Afterwards, only Class may be called.
     int32_t Resolve() {
         int32_t count = 0;
         for (size_t i = 0; i < labels.size(); ++i) labels[i] = labels[i] == int32_t(i) ? count++ : labels[size_t(labels[i])];

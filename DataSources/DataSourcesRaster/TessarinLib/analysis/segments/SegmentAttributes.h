@@ -7,9 +7,9 @@ inline namespace tessarin {
 
 class SegmentRows;
 
-// The segments of an image as numbers: first an index raster that gives each segment an identifier, then one row of attributes a segment.
-// An index raster has one band of signed 32-bit pixels. Rasters are read tile by tile; only the table grows with the number of segments.
-// One computation at a time.
+// Computes attributes of the segments of an image: first an index raster that gives each segment an identifier, then a table with one row
+// per segment. An index raster has one band of signed 32-bit pixels. Rasters are read tile by tile; only the table grows with the number of
+// segments. Not thread-safe.
 class TESSARIN_API SegmentAttributes {
 public:
     SegmentAttributes() = default;
@@ -23,31 +23,33 @@ public:
     int32_t NumActiveSegments() const { return int32_t(attributeTable.size() / tableColumns); }
     void GetActiveAttributes(int32_t segment, std::vector<double>& values) const;  // segments from 0 to NumActiveSegments - 1
 
-    // Tile (i, j) begins at pixel (x0 + i * width, y0 + j * height) of the raster. Tiles that lie on a common grid of the map begin at or
-    // before its corner. With an envelope only tiles that it reaches into: E_FAIL when there is none, E_NOTIMPL in another spatial
-    // reference.
+    // Tile (i, j) begins at pixel (x0 + i * width, y0 + j * height) of the raster. Grid-aligned tiles, whose grid is fixed in map
+    // coordinates, begin at or before the corner of the raster. If there is an envelope, only the tiles that intersect it are returned:
+    // E_FAIL if no tile does, E_NOTIMPL if its spatial reference is not that of the raster.
     HRESULT GetTilingParams(IEnvelope* envelope, IRaster* raster, double& x0, double& y0, int32_t& tilesX, int32_t& tilesY) const;
     HRESULT GetTilingParams(IRaster* raster, double& x0, double& y0, int32_t& tilesX, int32_t& tilesY) const;
 
-    // Fill the table: a row for each of `segments` segments. The mapper finds the row of an identifier: empty: the identifier itself; two
-    // numbers and more than two segments: identifiers from the first up to before the second; else a list by identifier, negative for none.
-    // Identifiers from 1 up count. The segmented raster (8 bits, 1, 3 or 4 bands) gives colours, the extra one means and deviations; both
-    // may be null. `used` receives the band numbers. Means divide by all pixels of the segment, also those that the extra raster lacks.
+    // Fill the table with a row for each of `segments` segments. mapper: converts identifiers to rows. If it is empty, the identifier is
+    // the row. If it has two elements and there are more than two segments, the identifiers mapper[0] to mapper[1] - 1 have the rows from 0
+    // on. Otherwise mapper[identifier] is the row; negative: none. Only identifiers from 1 on are used. segmented: 8 bits, 1, 3 or 4 bands,
+    // for colours; extra: for means and standard deviations, in which missing pixels are treated as 0. Both may be null. `used` receives
+    // the numbers of bands.
     HRESULT Compute(IEnvelope* envelope, IRaster* index, IRaster* segmented, IRaster* extra, int32_t segments,
                     const std::vector<int32_t>& mapper, UsedAttributes& used);
     HRESULT Compute(IRaster* index, IRaster* segmented, IRaster* extra, int32_t segments, const std::vector<int32_t>& mapper,
                     UsedAttributes& used);
     HRESULT Compute(IPixelBlock* index, IPixelBlock* segmented, IPixelBlock* extra, int32_t segments, const std::vector<int32_t>& mapper,
                     UsedAttributes& used);
-    // What older classifiers were trained on: identifier 0 counts too, and the segmented raster must lie on the index raster's grid.
+    // The attributes that older classifiers were trained on: identifier 0 is used, too, and `segmented` must have the grid of `index`.
     HRESULT Compute_OLD(IRaster* index, IRaster* segmented, IRaster* extra, int32_t segments, const std::vector<int32_t>& mapper,
                         UsedAttributes& used);
 
-    // Number connected pixels of one value or colour. Neighbours at a corner count, too, but those at the upper right only where the pixel
-    // below them is valid. `count` includes 0, which stands for no segment. S_FALSE: nothing to number.
-    // Blocks carry a border of one pixel: positive labels in the first row and column go on, the last ones are left alone.
+    // Connected-component labelling of pixels with equal value or colour. Diagonal neighbours are connected, too, but the upper right one
+    // only if the pixel below it is valid. `count` includes label 0, which stands for no segment. S_FALSE if there are no segments. Blocks
+    // have a border of one pixel: positive labels in the first row and column are continued, the last row and column stay unchanged.
     HRESULT CreateIndexBlockFromSegmentBlock(IPixelBlock* segmented, IPixelBlock* index, int32_t& count, double& largest) const;
-    // The same without the pixels that the inter-index block numbers; they become invalid in the segmented block.
+    // Like CreateIndexBlockFromSegmentBlock, but first invalidates the pixels of the segmented block that are numbered in the inter-index
+    // block.
     HRESULT CreateIntraIndexBlockFromSegmentBlock(IPixelBlock* interIndex, IPixelBlock* segmented, IPixelBlock* index, int32_t& count,
                                                   double& largest) const;
     // Numbers the valid pixels from 0, row by row; the others get -1. S_FALSE if no pixel is valid.
@@ -56,20 +58,21 @@ public:
     // into a neighbouring tile; the pixels of others become -1.
     HRESULT CreateIndexRasterFromSegmentRaster(IRaster* segmented, IRaster* index, int32_t& count, double& largest, bool interOnly) const;
 
-    // For looking at: pixels within the rectangles fitted to their segments, each segment in a colour (8 bits, three bands), or the
+    // For visual inspection: pixels inside the rectangles fitted to their segments, in one colour per segment (8 bits, three bands), or the
     // rectangularity of each segment (32-bit floats). Identifiers are rows of the table.
     HRESULT RenderFittedRectanglesTest(IRaster* index, int32_t segments, IRaster* output, bool showRectangularity);
 
-    // The bands of both blocks one after the other, in the larger pixel type; valid where both are. The output is a third block.
+    // Stacks the bands of both blocks, in the larger pixel type. Pixels are valid if they are valid in both blocks. `output` must be a
+    // third block.
     HRESULT MergeBlocks(IPixelBlock* first, IPixelBlock* second, IPixelBlock* output) const;
-    // Never into a smaller pixel type.
+    // The pixel type of the target must not be smaller.
     HRESULT CopyBand(IPixelBlock* source, int32_t sourceBand, IPixelBlock* target, int32_t targetBand) const;
 
 private:
     struct SpatialStatsItem {  // sums first, then the moments
         double count = 0, x = 0, xx = 0, y = 0, yy = 0, xy = 0;
     };
-    struct RectItem {  // both normals are as long as the side along them; projections on them lie below half the area inside
+    struct RectItem {  // normals to both sides, as long as these; their dot products with points inside are within +/- halfArea
         double normal1X = 0, normal1Y = 0, halfArea = 0, normal2X = 0, normal2Y = 0, overlap = 0;
         bool Contains(double dx, double dy) const;
     };

@@ -1,11 +1,11 @@
-// How the passes over index rasters go from tile to tile, and from pixels to the rows of their segments.
+// Iterates over the tiles of index rasters, and maps pixels to the rows of their segments.
 #pragma once
 #include <vector>
 #include "raster/BasicRasterHelpers.h"
 
 inline namespace tessarin {
 
-// The row of an identifier; -1 for those that have none.
+// Maps identifiers to rows; -1 for an identifier without a row.
 class SegmentRows {
 public:
     SegmentRows(const std::vector<int32_t>& mapper, int32_t segments, int32_t lowest = 1)
@@ -32,7 +32,7 @@ private:
     bool isList = false;
 };
 
-// Calls use(pixel, row, x, y) for each valid pixel of a segment with a row. A block without a mask has none.
+// Calls use(pixel, row, x, y) for each valid pixel of a segment with a row. Without a mask, no pixel is valid.
 template <class Use> void forEachSegmentPixel(const PixelPlane& index, const SegmentRows& rows, const Use& use) {
     if (!index.mask) return;
     const int32_t* const identifiers = index.as<int32_t>();
@@ -65,8 +65,7 @@ struct IndexRasterTiles {
         return S_OK;
     }
 
-    // Calls use(corner, x, y) for each tile, row by row; x and y count pixels from the first tile on. The corner is one object, moved
-    // along.
+    // Calls use(corner, x, y) for each tile, row by row; x and y are pixels from the first tile on. All calls get the same corner object.
     template <class Use> HRESULT forEach(const Use& use) const {
         ComPtr<IPnt> corner;
         RETURN_IF_FAILED(rasterobject::makePnt(0, 0, corner));
@@ -79,7 +78,7 @@ struct IndexRasterTiles {
         return S_OK;
     }
 
-    // The same with the pixels of an index raster.
+    // Calls use(pixels, x, y) for each tile of an index raster; x and y are pixels from the first tile on.
     template <class Use> HRESULT forEachIndexTile(IRaster* index, const Use& use) const {
         ComPtr<IPixelBlock> block;
         RETURN_IF_FAILED(createBlock(index, block));
@@ -98,13 +97,13 @@ struct IndexRasterTiles {
     }
 };
 
-// Pixels of another raster on the grid of the index raster: the nearest ones, since colours of segments must not mix.
+// Reads another raster on the grid of the index raster, by nearest neighbour, since colours of segments must not mix.
 class AlignedRaster {
 public:
     HRESULT bind(IRaster* raster, IRaster* indexRaster) {
         grid = indexRaster;
         if (FAILED(HxCreateInstance(CLSID_RasterFunctionHelper, helper))) return E_FAIL;
-        RETURN_IF_FAILED(helper->put_ReadOption(4));  // the nearest pixels, whatever the grid asks for
+        RETURN_IF_FAILED(helper->put_ReadOption(4));  // nearest neighbour, whatever the grid's method
         return helper->BindInput(raster);
     }
     HRESULT read(IPnt* corner, IPixelBlock* block) const { return helper->Read(corner, nullptr, grid, block); }

@@ -6,9 +6,9 @@
 
 inline namespace tessarin {
 
-// Which attributes of segments are computed, from how many bands, and where they stand in the table: size, a colour a band of the segmented
-// raster, mean and deviation a band of the extra raster, compactness, rectangularity. The size column is always there, and the means are
-// wherever deviations are.
+// The attributes of segments that are computed, the numbers of bands, and the columns in the table: size, a colour per band of the
+// segmented raster, mean and standard deviation per band of the extra raster, compactness, rectangularity. The size column always exists.
+// If there are columns of standard deviations, those of means exist, too.
 class TESSARIN_API UsedAttributes {
 public:
     void Init(bool value) { useSize = useColor = useMean = useSigma = useCompactness = useRectangular = value; }
@@ -38,10 +38,11 @@ public:
     int32_t TableColCompactness() const { return TableColSigma() + (useSigma ? numExtraBands : 0); }
     int32_t TableColRectangular() const { return TableColCompactness() + (useCompactness ? 1 : 0); }
     int32_t TableNumCols() const { return TableColRectangular() + (useRectangular ? 1 : 0); }
-    void GetActiveTableCols(std::vector<int32_t>& columns) const;  // of what is selected, ascending
+    void GetActiveTableCols(std::vector<int32_t>& columns) const;  // columns of the selected attributes, ascending
     int32_t NumActiveCols() const;
 
-    // The range of values of each active column, from those of the bands; takes the band numbers from the lists.
+    // Computes the range of values of each active column from the ranges of the bands, and sets the band numbers to the lengths of the
+    // lists.
     using Ranges = std::vector<std::pair<double, double>>;
     void ComputeMinMaxRanges(const Ranges& segmentationRanges, const Ranges& extraRanges, double largestSegment, Ranges& ranges);
 

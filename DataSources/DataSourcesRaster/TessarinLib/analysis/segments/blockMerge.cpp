@@ -13,7 +13,7 @@ HRESULT SegmentAttributes::MergeBlocks(IPixelBlock* first, IPixelBlock* second, 
         const auto init = query<IPixelBlockInit>(output);
         if (output == first || output == second || a.width != b.width || a.height != b.height || !init) return E_FAIL;
         RETURN_IF_FAILED(init->Initialize(a.planes + b.planes, a.width, a.height, std::max(a.type, b.type)));
-        // All bands lack what the first band of either input lacks, and each what it lacked before.
+        // A pixel is valid if it is valid in its own band and in the first band of both inputs.
         const auto stack = [&](IPixelBlock* source, int32_t band, int32_t place) {
             BitMask mask(output, place);
             mask.Copy(BitMask(source, band), 0, 0, 0, 0, 0, 0);
@@ -26,7 +26,7 @@ HRESULT SegmentAttributes::MergeBlocks(IPixelBlock* first, IPixelBlock* second, 
     });
 }
 
-// Whole numbers keep their bits where sizes are equal, and their sign where the target is larger. Other pixel types: only what is valid is
+// Integers keep their bits if sizes are equal, and their sign if the target is larger. If the pixel types differ, only valid pixels are
 // copied.
 HRESULT SegmentAttributes::CopyBand(IPixelBlock* source, int32_t sourceBand, IPixelBlock* target, int32_t targetBand) const {
     if (!source || !target) return E_POINTER;
@@ -37,7 +37,7 @@ HRESULT SegmentAttributes::CopyBand(IPixelBlock* source, int32_t sourceBand, IPi
     };
     if (!isSupported(from) || !isSupported(to)) return E_NOTIMPL;
     if (from.width != to.width || from.height != to.height || from.type > to.type) return E_FAIL;
-    const PixelPlane valid = planeOf(source, 0);  // the first band's mask speaks for all
+    const PixelPlane valid = planeOf(source, 0);  // the first band's mask applies to all
     if (from.type == to.type) {
         std::memcpy(to.data, from.data, from.count() * size_t(bytesPerPixel(from.type)));
         return S_OK;

@@ -1,4 +1,4 @@
-// The segments of a whole raster numbered with the memory of a tile.
+// Numbers the segments of a whole raster with the memory of a tile.
 #include "analysis/segments/LabelTable.h"
 #include "analysis/segments/SegmentAttributes.h"
 #include "analysis/segments/SegmentPixels.h"
@@ -10,14 +10,14 @@ namespace {
 
 struct Neighbours { bool left, top, right, bottom; };
 
-// A tile with a border of one pixel. Segments that reach a neighbouring tile get a label of the global table, so that they can be joined
-// there; others are counted down from -1.
+// A tile with a border of one pixel. Segments that extend into a neighbouring tile get a label of the global table, so that they can be
+// joined there; others are numbered from -1 downwards.
 class TileLabels {
 public:
     TileLabels(const PixelPlane& index, LabelTable& global)
         : index(index), labels(index.as<int32_t>()), global(global), width(size_t(index.width)), height(size_t(index.height)) {}
 
-    // Puts 1, 2, ... in place of the labels that earlier tiles left in the first row and column. Each run of equal ones is one.
+    // Replaces the labels that earlier tiles left in the first row and column by 1, 2, ... Each run of equal labels gets one number.
     void renumberCarried() {
         std::vector<size_t> border;  // from the bottom of the first column up, then along the first row
         for (size_t row = height - 1; row-- > 1;) border.push_back(row * width);
@@ -32,7 +32,7 @@ public:
         }
     }
 
-    // The pixels that belong to tiles further right and below keep what those tiles' neighbours have put there.
+    // Pixels that belong to tiles further right and below keep the labels that neighbours of those tiles have set.
     void keepOuter() {
         for (size_t column = 0; column < width; ++column) outer.push_back(labels[(height - 1) * width + column]);
         for (size_t row = 0; row < height; ++row) outer.push_back(labels[row * width + width - 1]);

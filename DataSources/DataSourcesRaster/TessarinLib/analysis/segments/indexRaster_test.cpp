@@ -45,7 +45,7 @@ TEST(IndexRaster, EachSegmentHasOneNumber) {
     EXPECT_EQ(number(deep, 3, 2).hr, E_FAIL);
 }
 
-// Tiles without a pixel of their own must not wipe what belongs to their neighbours.
+// Tiles without a valid pixel must not overwrite the labels of their neighbours.
 TEST(IndexRaster, TilesOfNothing) {
     const Numbered made = number(
         {.columns = 8, .rows = 8, .noData = 0, .value = [](int32_t column, int32_t, int32_t) { return column < 4 ? NAN : 1; }}, 4, 4);
@@ -95,7 +95,7 @@ TEST(IndexBlock, TakesLabelsFromEarlierBlocks) {
         if (c.result == S_OK) { EXPECT_EQ(count, c.count); }
     }
 
-    // Only the last band differs; and what a larger index numbers already is left out.
+    // Only the last band differs; and pixels that a larger index already numbers are left out.
     std::vector<double> colours(25 * 3, 7);
     colours[25 * 2 + 12] = 8;
     const auto image = makeBlock(3, 5, 5, rstPixelU8, colours), index = makeBlock(1, 5, 5, rstPixelS32, std::vector<double>(25));

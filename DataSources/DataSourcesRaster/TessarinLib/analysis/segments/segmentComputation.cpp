@@ -1,4 +1,4 @@
-// One row of attributes a segment, from pixel blocks or from rasters tile by tile.
+// One row of attributes per segment, from pixel blocks or from rasters tile by tile.
 #include <climits>
 #include <cmath>
 #include "analysis/segments/SegmentAttributes.h"
@@ -10,7 +10,7 @@ namespace {
 
 using rasterobject::shapeOf;
 
-// Those that take part: an index block, colours if they are wanted and there, extra bands likewise.
+// The inputs that are used: an index block, and colours and extra bands if they are requested and available.
 struct Inputs {
     ComPtr<IPixelBlock> index, segmented, extra;
     int32_t colourBands = 0, extraBands = 0;

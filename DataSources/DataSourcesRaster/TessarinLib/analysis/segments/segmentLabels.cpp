@@ -1,4 +1,4 @@
-// Connected pixels of one value in a block get one number.
+// Numbers connected pixels of equal value in a block.
 #include <cstring>
 #include "analysis/segments/LabelTable.h"
 #include "analysis/segments/SegmentAttributes.h"
@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Labels the inner pixels. Those of the first row and column were labelled before and take part as neighbours.
+// Labels the inner pixels. Those of the first row and column are already labelled and serve as neighbours.
 template <class T> void labelInnerPixels(const T* values, const PixelPlane& index, LabelTable& table) {
     int32_t* const labels = index.as<int32_t>();
     const size_t width = size_t(index.width);
@@ -20,7 +20,7 @@ template <class T> void labelInnerPixels(const T* values, const PixelPlane& inde
             label = 0;
             if (!index.isValid(here)) continue;
             int32_t above = index.isValid(up) ? labels[up] : 0, before = index.isValid(left) ? labels[left] : 0;
-            if (above > 0 && before > 0 && above != before && values[left] == values[up])  // they touch at a corner, whatever lies here
+            if (above > 0 && before > 0 && above != before && values[left] == values[up])  // they touch diagonally, whatever is here
                 above = before = labels[left] = labels[up] = table.Merge(before, above);
             if (above > 0 && values[here] == values[up]) label = table.Find(above);
             else if (before > 0 && values[here] == values[left]) label = table.Find(before);
@@ -35,7 +35,7 @@ template <class Use> void forEachOwnPixel(const PixelPlane& plane, const Use& us
         for (size_t column = 0; column + 1 < size_t(plane.width); ++column) use(row * size_t(plane.width) + column);
 }
 
-// Labels that come from an earlier block must be 1 to their largest, without a gap.
+// Labels from an earlier block must be consecutive from 1 on.
 HRESULT takeCarriedLabels(const PixelPlane& index, LabelTable& table) {
     std::vector<int32_t> carried;
     const auto take = [&](size_t pixel) {

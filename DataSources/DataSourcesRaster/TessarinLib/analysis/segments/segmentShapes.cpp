@@ -1,4 +1,4 @@
-// How the pixels of each segment lie: moments, compactness, and the rectangle that has the same moments.
+// Shapes of segments: moments, compactness, and the rectangle that has the same moments.
 #include <climits>
 #include <cmath>
 #include <numbers>
@@ -23,7 +23,7 @@ void SegmentAttributes::GatherMoments(const PixelPlane& index, const SegmentRows
 void SegmentAttributes::FinishMoments() {
     for (SpatialStatsItem& item : spatialStats) {
         if (!(item.count > 0)) continue;
-        // The sums are whole numbers. Rounding must not decide which variance is the larger one, or a shape would depend on its place.
+        // The sums are integers. Rounding must not decide which variance is larger, otherwise a shape would depend on its position.
         const double r = 1 / item.count;
         const auto moment = [&](double products, double a, double b) {
             return double(__int128(item.count) * __int128(products) - __int128(a) * __int128(b)) * r * r;
@@ -58,7 +58,7 @@ HRESULT SegmentAttributes::ComputeSpatialStatsTest(IRaster* index, int32_t segme
     return S_OK;
 }
 
-// 1 for a disk, less the longer a segment is.
+// 1 for a disk, and the smaller the more elongated a segment is.
 void SegmentAttributes::ComputeSegmentsCompactness() {
     const size_t column = size_t(usedAttributes.TableColCompactness());
     for (size_t i = 0; i < spatialStats.size(); ++i) {

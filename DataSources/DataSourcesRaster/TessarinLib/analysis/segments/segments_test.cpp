@@ -121,7 +121,7 @@ TEST(SegmentAttributes, ARowForEachSegment) {
     const RasterSpec extra = {.columns = 5, .rows = 2, .bands = 2, .type = rstPixelF32,
                               .values = {1, 3, 10, NAN, 0, 2, -1.5, -1.5, 0, 0, 20, NAN, 0, 0, 0, 20, 0, 0, 0, 0}, .noData = -99};
     const double third = std::sqrt(14. / 3 - 4);
-    // Identifier 2 lacks a value in one band, identifier 1 in the other. Both pixels count all the same.
+    // Identifier 2 lacks a value in one band, identifier 1 in the other. Both pixels are counted nevertheless.
     const Table expected = {{0, 0, 0, 0, 0, 0, 0, 0},
                             {3, 5, 15, 25, 2, 40. / 3, third, std::sqrt(800.) / 3},
                             {2, 6, 16, 26, 5, 0, 5, 0},
@@ -141,7 +141,7 @@ TEST(SegmentAttributes, ARowForEachSegment) {
             ASSERT_EQ(compute(makeRaster(index).get(), makeRaster(colours).get(), makeRaster(extra).get(), 4, std::vector<int32_t>()),
                       S_OK);
             Table found = rowsOf(tiled);
-            // Identifier 0 counted then.
+            // Identifier 0 was used then.
             if (asBefore) { EXPECT_EQ(found[0], (std::vector<double>{1, 9, 9, 9, 0, 0, 0, 0})); found[0] = expected[0]; }
             expectNear(found, expected);
         }

@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-// Base of the arguments of raster functions: an ordered list of named values. Copies share the list until RemoveAll. The typed getters take
-// every form that a value may come in: the object itself, a number, a text, JSON, a variable that holds any of them.
+// Base class of the arguments of raster functions: an ordered list of named values. Copies share the list until RemoveAll. The typed
+// getters accept a value in any form: the object itself, a number, a string, JSON, or a variable that contains one of these.
 class TESSARIN_API BasicFunctionArguments
     : public Implements<BasicDocumentVersionSupport, IRasterFunctionArguments2, IPropertySet2, IPersistStream, IXMLSerialize,
                         IXMLVersionSupport, IJSONRasterSerialize, IBasePathSupport> {
@@ -41,14 +41,14 @@ public:
     HRESULT Load(IStream* stream) override;
     HRESULT Save(IStream* stream, BOOL clearDirty) override;
     HRESULT GetSizeMax(ULARGE_INTEGER* size) override;
-    HRESULT Serialize(IXMLSerializeData* data) override;  // E_NOTIMPL: derived classes call the other one with their type name
+    HRESULT Serialize(IXMLSerializeData* data) override;  // E_NOTIMPL: derived classes call the overload with their type name
     HRESULT Deserialize(IXMLSerializeData* data) override;
     HRESULT get_MinNamespaceSupported(BSTR* text) override;
     HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
     HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
     HRESULT get_TypeName(BSTR* name) override;
 
-    // IBasePathSupport: where relative paths among the arguments begin; not stored
+    // IBasePathSupport: the base folder of relative paths in the arguments; not stored
     HRESULT get_BasePath(BSTR* folder) override { return answer(m_basePath, folder); }
     HRESULT put_BasePath(BSTR folder) override { return m_basePath = folder, S_OK; }
 
@@ -63,7 +63,7 @@ protected:
     // IRasterInfo and IMultidimensionalInfo return E_NOINTERFACE, and rstMosaicOperatorType returns E_INVALIDARG.
     HRESULT GetDereferencedValue(const wchar_t* name, VARIANT* value);
     HRESULT GetValue(const wchar_t* name, IUnknown** object);
-    // The number in the argument baseName is subtracted from each element, but not from those of an array object.
+    // baseName: an argument with a number that is subtracted from each element, unless the value is already an array object.
     HRESULT GetValue(const wchar_t* name, ILongArray** array, const wchar_t* baseName);
     HRESULT GetValue(const wchar_t* name, IStringArray** array);
     HRESULT GetValue(const wchar_t* name, IDoubleArray** array);
@@ -73,13 +73,14 @@ protected:
     HRESULT GetValue(const wchar_t* name, int32_t* value, int32_t fallback);
     HRESULT GetValue(const wchar_t* name, int16_t* value, int16_t fallback);
     HRESULT GetValue(const wchar_t* name, BSTR* text, const wchar_t* fallback);
-    HRESULT GetValue(const wchar_t* name, ITable** table);  // E_FAIL without a location or an object; null when that is no table
+    HRESULT GetValue(const wchar_t* name, ITable** table);  // E_FAIL: not a location or an object; null: the object is not a table
     HRESULT GetValue(const wchar_t* name, IGeometryArray** geometries);
     HRESULT GetValue(const wchar_t* name, IRasterInfo** info);
     HRESULT GetValue(const wchar_t* name, IMultidimensionalInfo** info);
     HRESULT GetValue(const wchar_t* name, rstMosaicOperatorType* type);
 
-    // From the members of a JSON object.
+    // Read arguments from the members of a JSON object. listsBecomeArrays, takesScalars: see GetRasterValue. useRasterMember: if there is
+    // no member `key`, "Raster" is read instead.
     HRESULT FromJSON(IJSONObject* json, const wchar_t* rasterKey, IRasterFunctionTemplateMapper* mapper, int32_t listsBecomeArrays,
                      int32_t takesScalars);
     HRESULT UpdateRasterValue(const wchar_t* key, IJSONObject* json, IRasterFunctionTemplateMapper* mapper, int32_t useRasterMember,
@@ -102,9 +103,9 @@ protected:
 
     String m_basePath;
     ComPtr<IPropertySet> m_properties;
-    ComPtr<IRasterJSONConverter> m_converter;  // made on first use
+    ComPtr<IRasterJSONConverter> m_converter;  // created on first use
 
-private:  // what the typed getters have in common
+private:  // shared by the typed getters
     template <class T> HRESULT GetNumber(const wchar_t* name, VARTYPE type, T VARIANT::*member, T* value, T fallback);
     template <class Kind> HRESULT GetArray(const wchar_t* name, typename Kind::Array** array, int32_t base = 0);
     template <class T> HRESULT GetObject(const wchar_t* name, BSTR jsonType, T** object);

@@ -1,4 +1,4 @@
-// Arguments as a function's own class would be, with the typed getters open to the tests.
+// An argument class like those of functions, which exposes the typed getters to the tests.
 #pragma once
 #include "Modules/testing/testing.h"
 #include "functions/arguments/BasicFunctionArguments.h"
@@ -31,7 +31,7 @@ inline ComPtr<IJSONObject> parsed(const wchar_t* text) {
     return json;
 }
 
-// "3 5": the elements of an array, whatever its kind; "-" for none.
+// The elements of an array of any kind, such as "3 5"; "-" for null.
 inline std::string elements(IUnknown* array) {
     std::string text;
     int32_t count = 0;

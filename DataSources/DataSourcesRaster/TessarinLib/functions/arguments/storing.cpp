@@ -33,7 +33,7 @@ template <class Json> ComPtr<Json> parseWith(wchar_t bracket, const GUID& clsid,
     return json && SUCCEEDED(json->Parse(text)) ? json : nullptr;
 }
 
-HRESULT putText(IJSONObject* json, BSTR key, BSTR text) {  // JSON in a text becomes part of the document
+HRESULT putText(IJSONObject* json, BSTR key, BSTR text) {  // a string that contains JSON becomes part of the document
     if (const auto object = parseWith<IJSONObject>(L'{', CLSID_JSONObject, text)) return json->PutObject(key, object.get());
     if (const auto array = parseWith<IJSONArray>(L'[', CLSID_JSONArray, text)) return json->PutArray(key, array.get());
     return json->PutString(key, text);
@@ -61,7 +61,7 @@ HRESULT BasicFunctionArguments::Save(IStream* stream, BOOL clearDirty) {
         if (!extras) return E_FAIL;
         RETURN_IF_FAILED(value->FillProperties(extras.get()));
         RETURN_IF_FAILED(extras->get_Count(&count));
-        // none left over from an earlier value
+        // removes those of an earlier value
         return count > 0 ? stored->SetProperty(name, Variant(extras)) : stored->RemoveProperty(name);
     }));
     return SaveNamedValues(stored.get(), stream, clearDirty);

@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 namespace {
 
-// What sets the kinds of arrays apart.
+// Differences between the kinds of arrays.
 struct LongKind {
     using Array = ILongArray;
     using Element = int32_t;
@@ -72,7 +72,7 @@ template <class T> HRESULT BasicFunctionArguments::GetNumber(const wchar_t* name
     return fits ? S_OK : S_FALSE;
 }
 
-// An array object of either kind, JSON, or a single value. Only what is made anew counts from the base.
+// An array object of either kind, JSON, or a single value. The base is subtracted only from numbers in JSON and single values.
 template <class Kind> HRESULT BasicFunctionArguments::GetArray(const wchar_t* name, typename Kind::Array** array, int32_t base) {
     RETURN_IF_FAILED(answer(nullptr, array));
     Variant found;

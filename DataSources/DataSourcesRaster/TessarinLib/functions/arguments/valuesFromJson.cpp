@@ -37,7 +37,7 @@ ComPtr<IUnknown> arrayOf(IJSONArray* json, VARTYPE type) {
     }
 }
 
-// What an array may tell of, the most particular first.
+// The object that a JSON array describes. The most specific types are tried first.
 ComPtr<IUnknown> objectFrom(IJSONArray* json, bool asStatisticsArray) {
     ComPtr<IGeodataXform> xform;
     ComPtr<IRasterColormap> colormap;
@@ -63,7 +63,7 @@ ComPtr<IUnknown> shapeFrom(IJSONObject* json) {  // a pixel point, a polygon or 
     return {};
 }
 
-// The value of a variable as it came from JSON, in the form in which functions take it.
+// Converts the value of a variable from JSON to the type that functions expect.
 Variant typedValue(const Variant& value, VARTYPE type, bool asStatisticsArray) {
     const auto object = value.Object();
     if (const auto json = query<IJSONArray>(object)) {

@@ -8,11 +8,11 @@
 
 inline namespace tessarin {
 
-// Base of the raster functions: derive from `ComObject<Mine, BasicFunction>`. Such a class has its GetClassID and overrides Bind: it
-// prepares its arguments, opens its inputs, places its output and writes the description of it onto the helper's raster information; Read
-// overrides then compute pixels from the inputs. The helper reads the input and answers for a function that changes nothing. Copies share
-// the arguments, the helper and the key properties.
-// Read gets the grid that the caller looks at: what a filter of 5 x 5 pixels shows depends on the zoom, unless its output is saved first.
+// Base class of raster functions: derive from `ComObject<Mine, BasicFunction>`, implement GetClassID and override Bind, which prepares the
+// arguments, opens the inputs, and describes the output in the raster information of m_helper (see Define). Override Read to compute
+// pixels from those of the input, which m_helper reads; by default, Read returns the input's pixels. Copies share the arguments, m_helper
+// and the key properties. Read computes pixels on the caller's grid: the result of a filter of 5 x 5 pixels therefore depends on the zoom
+// level, unless the filter's output is saved first.
 class TESSARIN_API BasicFunction
     : public Implements<BasicDocumentVersionSupport, IRasterFunction, IRasterFunction2, IRasterFunctionImpl, IRasterKeyProperties,
                         IPersistStream, IXMLSerialize, IXMLVersionSupport, IJSONRasterSerialize> {
@@ -26,11 +26,11 @@ public:
     HRESULT put_Description(BSTR description) override;
     HRESULT get_PixelType(rstPixelType* type) override;
     HRESULT put_PixelType(rstPixelType type) override;
-    HRESULT Bind(IUnknown* arguments) override;  // holds the arguments, nothing else
+    HRESULT Bind(IUnknown* arguments) override;  // only stores the arguments
     HRESULT get_Valid(VARIANT_BOOL* valid) override;
     HRESULT Update() override;
     HRESULT get_RasterInfo(IRasterInfo** info) override;
-    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;  // the input's pixels, in the block's type
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;  // the input's pixels, in the block's pixel type
 
     // IRasterFunction2
     HRESULT ComputeFootprint(int32_t densification, IGeometry** footprint) override;
@@ -49,7 +49,7 @@ public:
     HRESULT ComputeStatsHistogram() override;
     HRESULT get_WorkingBlockSize(IPnt** size) override;
 
-    // IRasterKeyProperties: what the function invalidates, then what it defines, then what its input says
+    // IRasterKeyProperties. Searched in this order: properties that the function invalidates, that it defines, and those of its inputs
     HRESULT GetProperty(BSTR name, VARIANT* value) override;
     HRESULT SetProperty(BSTR name, VARIANT value) override;
     HRESULT RemoveProperty(BSTR name) override;
@@ -64,7 +64,7 @@ public:
     HRESULT Load(IStream* stream) override;
     HRESULT Save(IStream* stream, BOOL clearDirty) override;
     HRESULT GetSizeMax(ULARGE_INTEGER* size) override;
-    HRESULT Serialize(IXMLSerializeData* data) override;  // E_NOTIMPL: derived classes call the other one with their type name
+    HRESULT Serialize(IXMLSerializeData* data) override;  // E_NOTIMPL: derived classes call the overload with their type name
     HRESULT Deserialize(IXMLSerializeData* data) override;
     HRESULT get_MinNamespaceSupported(BSTR* text) override;
     HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
@@ -96,26 +96,26 @@ protected:
     HRESULT InvalidateRasterKeyProperties(const std::set<String, StringLess>& invalid, IStringArray* names, IVariantArray* values);
     HRESULT Serialize(IXMLSerializeData* data, BSTR typeName);
 
-    // Inputs. What an argument stands for: the "Raster" of an argument set, the value of a variable, the object behind a reference; names
-    // are opened, and repaired where they have moved.
+    // Inputs. Dereference returns the object that an argument stands for: the "Raster" of an argument set, the value of a variable, the
+    // object of a reference. Open also opens names, and finds data that has moved.
     HRESULT Dereference(IUnknown* input, IUnknown** object);
-    HRESULT GetValue(IRasterFunctionVariable* variable, IUnknown** object, const wchar_t* folder = nullptr);  // folder: of relative paths
+    HRESULT GetValue(IRasterFunctionVariable* variable, IUnknown** object, const wchar_t* folder = nullptr);  // folder: for relative paths
     HRESULT Open(IUnknown* input, IRaster** raster);
     HRESULT Open(IUnknown* input, IRasterDataset** dataset);
     HRESULT Open(IUnknown* input, ITable** table);
     HRESULT Open(IName* name, IUnknown** object);
-    // A raster that has the value everywhere, on the grid of a raster or raster information.
+    // Creates a constant raster from `value`, on the grid of a raster or raster information.
     HRESULT Open(IUnknown* value, IUnknown* grid, IRaster** raster);
-    HRESULT OpenNC(IName* name, IRaster** raster);  // of NetCDF and Zarr alone
-    HRESULT OpenRaster(IUnknown* input, bool plain, IRaster** raster);  // plain false: in image space where the dataset has one
+    HRESULT OpenNC(IName* name, IRaster** raster);  // only NetCDF and Zarr
+    HRESULT OpenRaster(IUnknown* input, bool plain, IRaster** raster);  // plain = false: in image space if the dataset has one
     HRESULT OpenRasters(IUnknown* input, IArray** rasters);
     HRESULT OpenRasters(IUnknown* input, IEnumRaster** rasters);
-    HRESULT ResetRaster(IRaster* raster, IRaster** reset);  // out of image space
-    HRESULT MakeBaseArray(IArray* array, BaseArray<IRaster*>& rasters);  // appended, each with a reference of the caller's
+    HRESULT ResetRaster(IRaster* raster, IRaster** reset);  // switches its dataset from image to map coordinates
+    HRESULT MakeBaseArray(IArray* array, BaseArray<IRaster*>& rasters);  // appends the rasters; the caller releases each
     HRESULT CopyArguments(IRasterFunctionArguments* source, IRasterFunctionArguments* target);
 
-    // The place that several inputs have in common.
-    HRESULT ComputeSpatialReference(BaseArray<IRaster*>& inputs, ISpatialReference** reference);  // S_FALSE: none is known
+    // Spatial reference, extent and cell size for several inputs.
+    HRESULT ComputeSpatialReference(BaseArray<IRaster*>& inputs, ISpatialReference** reference);  // S_FALSE: no input has a valid one
     HRESULT ComputeExtent(BaseArray<IRaster*>& inputs, ISpatialReference* reference, norvExtentType rule, IEnvelope** extent);
     HRESULT ComputeCellsize(BaseArray<IRaster*>& inputs, ISpatialReference* reference, norvCellsizeType rule, double& x, double& y);
     HRESULT GetCellSize(IRasterProps* properties, double& x, double& y) const;
@@ -129,12 +129,14 @@ protected:
     HRESULT ComputeMultidimensionalInfo(BaseArray<IRaster*>& inputs, IUnknown* arguments, IMultidimensionalInfo** info);
     HRESULT ComputeMultidimensionalInfo(BaseArray<IRaster*>& inputs, int16_t matchVariable, int16_t unionDimension,
                                         IMultidimensionalInfo** info);
-    // The same with each dimension as one range over all inputs.
+    // All variables and dimensions of the inputs, each dimension as one range over all of them.
     HRESULT UnionMultidimensionalInfo(BaseArray<IRaster*>& inputs, IMultidimensionalInfo** info);
-    // The slices of the information that the raster's selection matches, the best one first; count: of how many. S_FALSE: none.
+    // Indexes of the slices in `info` that match the raster's selection, best match first. ofOneVariable: searches and numbers only the
+    // slices of the selected variable. count: the number of slices searched. S_FALSE: none matches.
     HRESULT QuerySlices(IRasterInfo* info, IRaster* raster, bool ofOneVariable, std::vector<int32_t>& indexes, int32_t& count);
 
-    // Arguments without those that the process ignores, and the errors that a failed Bind leaves behind.
+    // PrepareArguments returns the arguments without those that the process ignores. The others report a failure of Bind and return an
+    // error code.
     HRESULT PrepareArguments(IUnknown* arguments, IRasterFunctionArguments** prepared);
     HRESULT InvalidRaster(IUnknown* input, const wchar_t* label);
     HRESULT ChainParamBindError(const wchar_t* parameter, HRESULT failure, const wchar_t* detail);
@@ -143,17 +145,17 @@ protected:
 
     String m_name, m_description;
     rstPixelType m_pixelType = rstPixelUnknown;  // of the output
-    String m_errorContext;  // told after the name when Bind fails
+    String m_errorContext;  // follows the function's name in the message if Bind fails
     ComPtr<IUnknown> m_arguments;
-    ComPtr<IRasterFunctionHelper> m_helper;  // empty when it could not be made
-    // Where key properties come from that the function does not define: 2 the rasters in the arguments, 1 the helper's input, 0 nowhere.
+    ComPtr<IRasterFunctionHelper> m_helper;  // null if it could not be created
+    // Source of the key properties that the function does not define: 2 the rasters in the arguments, 1 the input of m_helper, 0 none.
     int32_t m_keyPropertySource = 2;
     int32_t m_invalidDatasetProperties = 0;
-    // These say what the input's values mean: functions that hand them on as they are take them out.
+    // Key properties that describe the meaning of the input's values. Functions that return the values unchanged remove them from this set.
     std::set<String, StringLess> m_invalidKeyProperties{RasterDB::c_name_Scale, RasterDB::c_name_Offset, RasterDB::c_name_Units,
                                                         L"ABPP"};
-    int16_t m_resampling = -1;  // 0 off, -2 on and locked
-    ComPtr<IPropertySet> m_keyProperties;  // made on first use
+    int16_t m_resampling = -1;  // 0: off, -1: on, -2: on and locked
+    ComPtr<IPropertySet> m_keyProperties;  // created on first use
 
     friend class SynchronizeConstantZOperator;
 };

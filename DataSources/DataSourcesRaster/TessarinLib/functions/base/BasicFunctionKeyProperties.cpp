@@ -54,7 +54,7 @@ struct KeyProperties {
     bool isComplete() const { return names && values; }
 };
 
-// Every band has a name, whatever its raster says.
+// Every band has a name, even if the key properties of its raster lack it.
 HRESULT listOfBand(IUnknown* input, int32_t band, KeyProperties& list) {
     if (const auto holder = query<IRasterKeyProperties>(input)) holder->GetAllBandProperties(band, &list.names, &list.values);
     if (!list.isComplete()) list = {createObject<IStringArray>(CLSID_StringArray), createObject<IVariantArray>(CLSID_VariantArray)};
@@ -94,7 +94,7 @@ HRESULT BasicFunction::InvalidateRasterKeyProperties(const std::set<String, Stri
 
 HRESULT BasicFunction::GetProperty(BSTR name, VARIANT* value) {
     if (!name || !value) return E_POINTER;
-    Variant found;  // the caller's value changes only when there is one
+    Variant found;  // the caller's value changes only if one is found
     const auto look = [&]() -> HRESULT {
         if (CompareNoCase(name, L"InputRasterInfo") == 0) return describe(inputOf(m_helper.get()).get(), found);
         if (InvalidateRasterKeyProperty(name, m_invalidKeyProperties, &found) == S_OK) return S_OK;

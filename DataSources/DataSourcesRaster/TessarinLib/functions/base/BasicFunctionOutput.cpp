@@ -18,7 +18,7 @@ struct Cell {
     bool isUsable() const { return width > 0 && height > 0; }
 };
 
-// Points on the edge of the dataset lie in the middle of a cell. Nothing reaches beyond what the spatial reference can hold.
+// Points on the edge of the dataset are cell centres. The extent is limited to what the spatial reference can represent.
 HRESULT extentOf(IGeoDataset* dataset, ISpatialReference* reference, const Cell& cell, ComPtr<IEnvelope>& extent) {
     ComPtr<IEnvelope> horizon;
     ComPtr<ISpatialReference> own;
@@ -31,7 +31,7 @@ HRESULT extentOf(IGeoDataset* dataset, ISpatialReference* reference, const Cell&
 }
 
 HRESULT snapToCells(IEnvelope* extent, const Cell& cell) {
-    const auto wholeCells = [](double length, double size) {  // a fifth of a cell is one more
+    const auto wholeCells = [](double length, double size) {  // a fifth of a cell is rounded up
         return std::max(std::trunc(length / size + 0.8), 1.0) * size;
     };
     WKSEnvelope box;
@@ -40,7 +40,7 @@ HRESULT snapToCells(IEnvelope* extent, const Cell& cell) {
     return extent->PutCoords(box.xmin, box.ymax - height, box.xmin + width, box.ymax);
 }
 
-// What a description leaves open follows from the place of the output.
+// Values missing in a description are derived from the extent, spatial reference and pixel type of the output.
 struct Description {
     ComPtr<IGeodataXform> xform;
     ComPtr<IEnvelope> nativeExtent;
@@ -66,7 +66,7 @@ struct Description {
     }
 };
 
-// The raster with that many more columns and rows on every side.
+// Adds so many columns and rows on every side of the raster.
 HRESULT enlarge(IRasterProps* raster, int32_t columns, int32_t rows) {
     ComPtr<IEnvelope> extent;
     ComPtr<IPnt> size;
@@ -215,7 +215,7 @@ HRESULT BasicFunction::Read(IPnt* topLeft, int32_t marginColumns, int32_t margin
     }
     const RasterPropertyHelper place(raster.get(), saveRasterGrid);
     RETURN_IF_FAILED(enlarge(raster.get(), marginColumns, marginRows));
-    return m_helper->Read(topLeft, nullptr, grid, block);  // there the pixel of that number begins the margin
+    return m_helper->Read(topLeft, nullptr, grid, block);  // in the enlarged raster, the margin begins at this pixel
 }
 
 HRESULT BasicFunction::PutResampling(int16_t flag) {

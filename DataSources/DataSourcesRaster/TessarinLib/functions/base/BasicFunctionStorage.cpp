@@ -4,10 +4,10 @@
 
 inline namespace tessarin {
 
-// Functions have no other types. Higher codes say how many values a pixel has, and a damaged one would make huge blocks.
+// Functions have no other pixel types. Higher codes contain the number of values per pixel: a corrupt one would create huge blocks.
 static bool isPixelType(int32_t code) { return code >= rstPixelUnknown && code <= rstPixelD36; }
 
-// Stored record: version, name, description, pixel type. Older ones: the pixel type first, from version 2 on then the name.
+// Stored record: version, name, description, pixel type. Older records begin with the pixel type, followed from version 2 on by the name.
 
 HRESULT BasicFunction::IsDirty() { return S_OK; }
 HRESULT BasicFunction::GetSizeMax(ULARGE_INTEGER*) { return S_OK; }

@@ -295,7 +295,7 @@ TEST(BasicFunction, LoadsOlderRecords) {
     for (const int16_t version : {-1, 5}) EXPECT_EQ(load(version, *makeObject<MeanFunction>()), E_FAIL);
 }
 
-// A damaged one may ask for a million values a pixel.
+// A damaged one may ask for a million values per pixel.
 TEST(BasicFunction, ReadsNoPixelTypeThatItCannotHave) {
     for (const int32_t code : {-2, 23, 1 << 28 | rstPixelU8}) {
         ComPtr<IObjectStream> stream;

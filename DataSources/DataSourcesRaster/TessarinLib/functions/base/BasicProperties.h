@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Base of objects that are a set of named values and nothing else. Copies share the set until RemoveAll.
+// Base class of objects that consist only of named values. Copies share the values until RemoveAll.
 class TESSARIN_API BasicProperties : public Implements<BasicDocumentVersionSupport, IPersistStream, IXMLSerialize, IXMLVersionSupport> {
 public:
     BasicProperties(norvVeltisVersion oldest, const wchar_t* minNamespace);
@@ -15,7 +15,7 @@ public:
     HRESULT Remove(BSTR name);
     HRESULT RemoveAll();
 
-    // Converted to the type of `value`. S_FALSE: there is none, or it has no such form; `value` is null or the fallback then.
+    // Converted to the type of `value`. S_FALSE, with null or the fallback, if the value is missing or cannot be converted.
     HRESULT GetValue(BSTR name, IUnknown** object);
     HRESULT GetValue(BSTR name, double* value, double fallback);
     HRESULT GetValue(BSTR name, int32_t* value, int32_t fallback);
@@ -26,7 +26,7 @@ public:
     HRESULT Load(IStream* stream) override;
     HRESULT Save(IStream* stream, BOOL clearDirty) override;
     HRESULT GetSizeMax(ULARGE_INTEGER* size) override;
-    HRESULT Serialize(IXMLSerializeData* data) override;  // E_NOTIMPL: derived classes call the other one with their type name
+    HRESULT Serialize(IXMLSerializeData* data) override;  // E_NOTIMPL: derived classes call the overload with their type name
     HRESULT Deserialize(IXMLSerializeData* data) override;
     HRESULT get_MinNamespaceSupported(BSTR* text) override;
 

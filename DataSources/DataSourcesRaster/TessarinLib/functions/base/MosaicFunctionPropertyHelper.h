@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// Keeps the catalog of a mosaic dataset while it is worked on. Restore or the end of the scope closes it, unless the value is 0; each copy
-// does so, too.
+// Keeps the catalog of a mosaic dataset during an operation. Restore and the destructor close the catalog, unless `value` is 0. Every copy
+// does the same.
 class TESSARIN_API MosaicFunctionPropertyHelper {
 public:
     MosaicFunctionPropertyHelper() = default;

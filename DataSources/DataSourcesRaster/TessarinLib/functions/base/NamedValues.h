@@ -1,4 +1,4 @@
-// How sets of named values are stored: as a record, and in XML documents as an element "Names" and an element "Values" in the same order.
+// Storage of property sets: as a binary record, and in XML as an element "Names" and an element "Values" in the same order.
 #pragma once
 #include "util/RasterKeyPropertiesHelper.h"
 
@@ -25,9 +25,9 @@ template <class Visit> HRESULT EachNamedValue(IPropertySet* set, Visit&& visit) 
     return EachNamedValue(names.get(), values.get(), visit);
 }
 
-HRESULT SaveNamedValues(IUnknown* storable, IStream* stream, BOOL clearDirty);  // a set in the form that ConvertFunctionArgument gives it
-HRESULT LoadNamedValues(IStream* stream, ComPtr<IPropertySet>& set);  // stays as it was when that fails
-// Datasets without a stored form are saved as their full names.
+HRESULT SaveNamedValues(IUnknown* storable, IStream* stream, BOOL clearDirty);  // storable: a set converted by ConvertFunctionArgument
+HRESULT LoadNamedValues(IStream* stream, ComPtr<IPropertySet>& set);  // unchanged if loading fails
+// Datasets that cannot be stored themselves are saved as their full names.
 HRESULT SaveObjectOrName(IUnknown* object, IStream* stream, BOOL clearDirty);
 
 HRESULT WriteNamedValues(IXMLSerializeData* data, BSTR typeName, IPropertySet* set);  // objects that XML cannot represent become null

@@ -10,11 +10,11 @@ inline namespace tessarin {
 
 namespace {
 
-// Where this thread's walks stand, one for footprints and one for transforms. A function that is asked on the way asks here again, about
-// its arguments: that goes on with the same walk.
+// The current traversals of this thread, one for footprints and one for transforms. Functions in the tree call this code again for their
+// arguments: such calls continue the same traversal.
 thread_local WalkPath *footprintPath = nullptr, *xformPath = nullptr;
 
-// S_FALSE: the walk is inside of the node already.
+// S_FALSE: the traversal is already inside the node.
 template <class Search> HRESULT enter(WalkPath*& path, IUnknown* node, Search&& search) {
     WalkPath fromHere;
     const bool isRoot = !path;
@@ -57,14 +57,14 @@ HRESULT commonFootprint(IArray* objects, int32_t segments, IGeometry** footprint
     return FAILED(result) ? result : common.copyTo(footprint);
 }
 
-// Without an extent, or while that is pending, the object has no place.
+// S_FALSE if the object has no extent, or if that is still pending.
 HRESULT footprintOf(HRESULT told, const ComPtr<IEnvelope>& extent, IGeodataXform* xform, int32_t segments, IGeometry** footprint) {
     if (told == E_PENDING || (SUCCEEDED(told) && !extent)) return S_FALSE;
     return FAILED(told) ? told : ComputeFootprint(xform, norvTransformForward, extent.get(), segments, footprint);
 }
 
-HRESULT computedFootprint(IFunctionRasterDataset* dataset, int32_t segments, IGeometry** footprint) {  // S_FALSE: the inputs have no place
-    ComPtr<IRasterInfo> bound;  // the question binds the function to the arguments that there are now
+HRESULT computedFootprint(IFunctionRasterDataset* dataset, int32_t segments, IGeometry** footprint) {  // S_FALSE: the inputs have none
+    ComPtr<IRasterInfo> bound;  // this call binds the function to its current arguments
     ComPtr<IRasterFunction> function;
     ComPtr<IUnknown> arguments;
     ComPtr<IGeometry> found;
@@ -147,7 +147,7 @@ HRESULT functionXform(IFunctionRasterDataset* dataset, IGeodataXform** xform, IP
         if (extent) geometry->get_Extent(extent);
         return geometry->get_GeodataXform(xform);
     }
-    // What a template leaves open stands in the arguments of the dataset.
+    // Values that a template leaves open are in the arguments of the dataset.
     if (ownArguments && ComputeGeodataXform(ownArguments.get(), xform, cellSize, extent) == S_OK) return S_OK;
     return ComputeGeodataXform(arguments.get(), xform, cellSize, extent);
 }
@@ -196,7 +196,7 @@ HRESULT ComputeGeodataXform(IUnknown* object, IGeodataXform** xform, IPnt** cell
     if (!object) return E_INVALIDARG;
     RETURN_IF_FAILED(answer(nullptr, xform));
     ComPtr<IGeodataXform> found;
-    ComPtr<IPnt> foundSize;  // of a search that fails in the end, nothing is handed out
+    ComPtr<IPnt> foundSize;  // a search that fails in the end returns nothing
     ComPtr<IEnvelope> foundExtent;
     const HRESULT result = enter(xformPath, object, [&] {
         return findXform(object, &found, cellSize ? &foundSize : nullptr, extent ? &foundExtent : nullptr);

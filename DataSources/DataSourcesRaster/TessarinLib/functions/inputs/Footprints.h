@@ -1,11 +1,11 @@
-// The geometry of the data behind any object of a function tree: datasets, functions, arguments, names, variables, arrays.
+// Footprint and transform of the data of any object in a function tree: datasets, functions, arguments, names, variables, arrays.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// The geometry moved by the transform; an envelope becomes a polygon with that many segments at least.
+// Transforms the geometry. An envelope becomes a polygon with at least `segments` segments.
 TESSARIN_API HRESULT ComputeFootprint(IGeodataXform* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments,
                                       IGeometry** footprint);
 TESSARIN_API HRESULT ComputeFootprint(IUnknown* object, int32_t segments, IGeometry** footprint);  // S_FALSE or null: there is no footprint

@@ -1,4 +1,4 @@
-// The smallest raster function, which shows what functions get from their base to deal with inputs.
+// A minimal raster function that exposes the methods of its base class for inputs.
 #pragma once
 #include "Modules/testing/testing.h"
 #include "functions/functions.h"

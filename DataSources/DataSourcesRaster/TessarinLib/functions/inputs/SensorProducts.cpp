@@ -67,7 +67,7 @@ String GetFirstSensorMetFileFromDirectory(String folder) {
 }
 
 int32_t GetActiveTemplateName(const wchar_t* path, BSTR* name) {
-    int32_t named = -1;  // the last product whose template has been told
+    int32_t named = -1;  // the last product whose template name was returned
     const bool isFound = eachTemplate(path, true, [&](int32_t product, const ComPtr<ISensorProductTemplate>& one) {
         VARIANT_BOOL isActive = VARIANT_FALSE;
         BString text;

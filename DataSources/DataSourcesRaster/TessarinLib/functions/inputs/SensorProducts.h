@@ -1,4 +1,4 @@
-// What a folder of a satellite or aerial product holds. Which files belong to a product is known to the sensor product finder.
+// Contents of the folder of a satellite or aerial product, as found by the sensor product finder.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -7,10 +7,10 @@ inline namespace tessarin {
 
 TESSARIN_API int32_t DoesDirectoryContainSensorMetFiles(String folder);  // 1 or 0
 TESSARIN_API String GetFirstSensorMetFileFromDirectory(String folder);  // empty: none
-// 1: there is a product, though perhaps without an active template
+// Returns 1 if there is a product, even without an active template. name: receives that of the active template.
 TESSARIN_API int32_t GetActiveTemplateName(const wchar_t* path, BSTR* name);
-// Where the function file of a product lies: "data/Multispectral_LC08.wvfx" for "data/LC08/Multispectral". 0: not known.
+// The path of a product's function file: "data/Multispectral_LC08.wvfx" for "data/LC08/Multispectral". 0: it cannot be determined.
 TESSARIN_API int32_t GetRasterProductWVFXPath(const wchar_t* path, BSTR* file);
-TESSARIN_API int32_t QuerySensorSubdatasetNames(String path, StringArray& names, int32_t withPath);  // 1: there are some
+TESSARIN_API int32_t QuerySensorSubdatasetNames(String path, StringArray& names, int32_t withPath);  // 1: there are subdatasets; 0: none
 
 }

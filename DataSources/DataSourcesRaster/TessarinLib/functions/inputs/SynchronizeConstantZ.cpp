@@ -53,7 +53,7 @@ HRESULT BasicFunction::SynchronizeConstantZ(IUnknown* root, double& z) {
     if (visitor.m_zKnown) return S_OK;
     z = visitor.m_z;
     visitor.m_zKnown = true;
-    return std::isnan(z) ? S_OK : ForeachDatasetName(root, &visitor);  // NaN: no sensor model told its height
+    return std::isnan(z) ? S_OK : ForeachDatasetName(root, &visitor);  // NaN: no sensor model has a height
 }
 
 }

@@ -5,7 +5,8 @@ inline namespace tessarin {
 
 class BasicFunction;
 
-// Visits the sensor models of a function tree. Born with NaN it takes the first height that is not 0, else it gives its height to all.
+// Visits the sensor models of a function tree. If z is NaN, finds the first height that is not 0; otherwise sets the height of all models
+// to z.
 class TESSARIN_API SynchronizeConstantZOperator : public ForeachOperator {
 public:
     SynchronizeConstantZOperator(BasicFunction* function, double z);

@@ -36,7 +36,7 @@ HRESULT BasicFunction::PrepareArguments(IUnknown* arguments, IRasterFunctionArgu
     ComPtr<IRasterFunctionArguments> result = query<IRasterFunctionArguments>(arguments);
     if (!result) return E_INVALIDARG;
     const DelimitedList ignored(ignoredArguments(), L';');
-    if (ignored.Count() > 0) {  // the caller's set stays whole
+    if (ignored.Count() > 0) {  // the caller's set must not change
         GUID clsid{};
         ComPtr<IRasterFunctionArguments> copy;
         const auto persist = query<IPersist>(arguments);

@@ -330,7 +330,7 @@ TEST(Xforms, OfSensorsAreLeftForImageSpace) {
 }
 
 TEST(SensorHeights, BecomeTheSameInATree) {
-    const auto image = satellite(0);  // the walk begins with the leaf
+    const auto image = satellite(0);  // the traversal begins with the leaf
     const auto inner = makeObject<SensorArguments>(120), outer = makeObject<SensorArguments>(95);
     inner->PutValue(L"Raster"_bstr, Variant(nameOver(makeObject<LeafArguments>(withXform({}, image)))));
     outer->PutValue(L"Raster"_bstr, Variant(nameOver(inner)));

@@ -25,7 +25,7 @@ HRESULT cellSizeOf(IRasterProps* properties, double& x, double& y) {
     return size ? size->QueryCoords(&x, &y) : E_FAIL;
 }
 
-// Inputs without a known place count as being in the target's.
+// Inputs without a valid spatial reference are treated as being in the target's.
 HRESULT cellSizeIn(ISpatialReference* reference, IRaster* input, double& x, double& y) {
     ComPtr<IRasterProps> properties;
     ComPtr<ISpatialReference> own;

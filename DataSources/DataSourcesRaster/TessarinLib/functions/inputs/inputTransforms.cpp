@@ -19,7 +19,7 @@ ComPtr<IEnvelope> imageExtentOf(IUnknown* dataset) {
     return extent;
 }
 
-ComPtr<IRasterDataset> plainImageOf(IRaster* raster) {  // its dataset, when that has no place on the map
+ComPtr<IRasterDataset> plainImageOf(IRaster* raster) {  // its dataset, if that is not georeferenced
     ComPtr<IRasterDataset> dataset;
     if (const auto source = query<IRaster2>(raster)) source->get_RasterDataset(&dataset);
     const auto own = query<IRasterDatasetImpl>(dataset);
@@ -27,7 +27,7 @@ ComPtr<IRasterDataset> plainImageOf(IRaster* raster) {  // its dataset, when tha
     return own && SUCCEEDED(own->get_IsGeoreferenced(&georeferenced)) && !georeferenced ? dataset : nullptr;
 }
 
-ComPtr<IGeodataXform> stretchOnto(IEnvelope* from, IEnvelope* to) {  // one image space onto another
+ComPtr<IGeodataXform> stretchOnto(IEnvelope* from, IEnvelope* to) {  // scales one image space to another
     const auto affine = createObject<IAffineTransformation>(CLSID_AffineTransformation);
     const auto holder = createObject<ITransformationXform>(CLSID_TransformationXform);
     if (!affine || !holder || FAILED(affine->DefineFromEnvelopes(from, to)) || FAILED(holder->putref_Transformation(affine.get())))
@@ -35,7 +35,7 @@ ComPtr<IGeodataXform> stretchOnto(IEnvelope* from, IEnvelope* to) {  // one imag
     return query<IGeodataXform>(holder);
 }
 
-// The source is shared with its raster, and stays as it is.
+// The source is shared with its raster, and must not change.
 ComPtr<IGeodataXform> chained(IGeodataXform* first, IGeodataXform* source) {
     ComPtr<IXformChain> chain;
     if (query<IXformChain>(source)) {

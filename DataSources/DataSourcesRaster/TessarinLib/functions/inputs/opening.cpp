@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace {
 
-HRESULT openNamed(ComPtr<IUnknown>& object) {  // a name becomes what it names
+HRESULT openNamed(ComPtr<IUnknown>& object) {  // replaces a name by the object that it identifies
     const auto name = query<IName>(object);
     return name ? OpenDataset(name.get(), &object) : S_OK;
 }
@@ -21,7 +21,7 @@ ComPtr<IUnknown> onlyElement(IUnknown* object) {
     return element;
 }
 
-// Rasters that lost their bands make them again when they are given their sources.
+// Rasters without bands rebuild them when their sources are set.
 void rebuildBands(IRasterImpl* raster) {
     int32_t bands = 0;
     const auto holder = query<IRasterSources>(raster);
@@ -35,7 +35,7 @@ ComPtr<IRaster> rasterOf(IJSONObject* json) {
     return json && reader && reader->Read(json) == S_OK ? query<IRaster>(reader) : nullptr;
 }
 
-ComPtr<IEnumAttachment> attachmentsOf(IPropertySet* properties) {  // of the row that "Catalog" and "AttachmentID" tell
+ComPtr<IEnumAttachment> attachmentsOf(IPropertySet* properties) {  // of the row that "Catalog" and "AttachmentID" specify
     Variant catalog, identifier;
     if (properties->GetProperty(L"Catalog"_bstr, &catalog) != S_OK) return {};
     const auto name = query<IName>(catalog.Object());
@@ -68,7 +68,7 @@ ComPtr<IRasterDataset2> attachedDataset(IPropertySet* properties) {  // the firs
     return {};
 }
 
-// The values of a constant raster: what a holder holds, or one number a band.
+// The values of a constant raster: the value of an IValueHolder, or one number per band.
 HRESULT constantOf(IUnknown* object, Variant& value) {
     if (const auto holder = query<IValueHolder>(object)) return holder->get_Value(value.Out());
     ComPtr<IDoubleArray> numbers = query<IDoubleArray>(object);
@@ -86,7 +86,7 @@ HRESULT putConstant(IConstantFunctionArguments* arguments, const Variant& value,
     return named->PutValue(L"RasterInfo"_bstr, Variant(grid));
 }
 
-// For a dataset that can be seen in image space; empty for all others.
+// Null unless the dataset can be used in image space.
 ComPtr<IImageCoordinateSystemHelper> imageSpaceOf(IRasterDataset* dataset) {
     const auto helper = createObject<IImageCoordinateSystemHelper>(CLSID_ImageCoordinateSystemHelper);
     ComPtr<ISpatialReference> native;
@@ -100,7 +100,7 @@ HRESULT BasicFunction::GetValue(IRasterFunctionVariable* variable, IUnknown** ob
     if (!object) return E_POINTER;
     ComPtr<IRasterFunctionVariable> current = variable, passed;
     for (uint32_t step = 1; current; ++step) {
-        if (sameObject(current.get(), passed.get())) return E_FAIL;  // the chain comes back to itself
+        if (sameObject(current.get(), passed.get())) return E_FAIL;  // the chain is circular
         if (std::has_single_bit(step)) passed = current;
         Variant value;
         if (FAILED(current->get_Value(&value))) return S_OK;

@@ -14,7 +14,7 @@ String pathOf(IDatasetName* name) {
     ComPtr<IWorkspaceName> workspace;
     norvWorkspaceType type = norvWorkspaceFolder;
     if (!name || FAILED(name->get_Name(&dataset))) return L"";
-    if (IsDatasetURL(dataset)) return dataset;  // stands for itself, in whatever folder it was found
+    if (IsDatasetURL(dataset)) return dataset;  // complete without the folder
     if (FAILED(name->get_WorkspaceName(&workspace)) || !workspace) return L"";
     workspace->get_PathName(&folder);
     workspace->get_Type(&type);

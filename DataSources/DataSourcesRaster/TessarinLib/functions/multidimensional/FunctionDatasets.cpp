@@ -7,7 +7,7 @@ namespace {
 
 constexpr BSTR disableDimensions = L"DisableND"_bstr, spatialReference = L"SpatialReference"_bstr;
 
-// The data path, and the variables behind "#" appended to the list, which is made when there is none.
+// Splits off the variables after "#" and appends them to the list, which is created if it is null.
 HRESULT splitPath(const wchar_t* path, String& data, ComPtr<IStringArray>& variables) {
     data = path;
     const DelimitedList parts(path, L"#", false, false);

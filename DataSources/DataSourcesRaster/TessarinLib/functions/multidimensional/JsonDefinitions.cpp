@@ -14,7 +14,7 @@ namespace {
 constexpr wchar_t rangeSign = L'\x2014';  // between the two ends of a range
 using Texts = std::vector<String>;
 
-// The members of the one object that a text describes.
+// The members of the JSON object in a string.
 class Members {
 public:
     HRESULT read(const wchar_t* text) {
@@ -109,7 +109,7 @@ public:
 private:
     using Adder = HRESULT (DefinitionReader::*)();
 
-    Adder checked() {  // what adds a variable; null when members are missing
+    Adder checked() {  // the function that adds a variable; null if members are missing
         const auto is = [&](const wchar_t* type) { return json.is(L"definitionType"_bstr, type); };
         if (is(L"BY_VALUES")) {
             dimensions = json.texts(L"dimensions"_bstr);
@@ -146,7 +146,7 @@ private:
         return GetPropertyAsBool(properties.get(), property, &value) == S_OK && value;
     }
 
-    // A place on the axis of the dimension. One that cannot be read must not select another value.
+    // A position on the axis of the dimension. One that cannot be parsed must not select another value.
     HRESULT parse(const String& ofDimension, const String& text, double& value) const {
         value = 0;
         return text.IsEmpty() ? S_OK : info.ParseDimensionValue(BString(ofDimension), variable, BString(text), &value);

@@ -1,4 +1,4 @@
-// Variables and dimensions in a line.
+// Creates variables and dimensions in one line.
 #pragma once
 #include "Modules/testing/testing.h"
 #include "functions/functions.h"

@@ -22,7 +22,7 @@ template <class Visit> HRESULT eachName(IStringArray* names, Visit&& visit) {
     return S_OK;
 }
 
-// Empty for rasters without such information, and for those that stay out of its rules.
+// Null for rasters without such information, and for those that ignore multidimensional rules.
 ComPtr<IMultidimensionalInfo> infoOf(IRaster* raster) {
     const auto source = query<IMultidimensionalRaster2>(raster);
     VARIANT_BOOL ignores = VARIANT_FALSE;

@@ -62,7 +62,7 @@ HRESULT BasicOperation::chain(HRESULT failure, const wchar_t* message, const wch
 // Stored record: version, name, arguments, description of the output; then the count of geographic transformations and each with its
 // direction.
 
-HRESULT BasicOperation::IsDirty() { return -1; }  // neither yes nor no
+HRESULT BasicOperation::IsDirty() { return -1; }  // unknown
 HRESULT BasicOperation::GetSizeMax(ULARGE_INTEGER*) { return E_NOTIMPL; }
 
 HRESULT BasicOperation::Save(IStream* stream, BOOL clearDirty) {

@@ -6,14 +6,14 @@
 
 inline namespace tessarin {
 
-// Base of operations that compute a raster block by block, and come back to a block when its neighbours changed. A host calls Operate once
-// a pass and block, from as many processes as it likes: between the calls blocks lie in files. Passes are "Initialization", which makes the
-// blocks, "Assignment" and the passes of the derived class, "Cumulative", "Completion", which writes them to the output, and "Done". One
-// object serves one call at a time.
+// Base class of operations that compute a raster block by block, and process a block again if its neighbours have changed. A host calls
+// Operate once per pass and block, from any number of processes: between the calls, blocks are stored in files. The passes are
+// "Initialization", which creates the blocks, "Assignment" and the passes of the derived class, "Cumulative", "Completion", which writes
+// the blocks to the output, and "Done". Not thread-safe.
 //
-// A stored operation holds its name, its arguments and the description of the output. A loaded one takes corner, cell size and band count
-// from that description; a derived class sets its operation type in the constructor, and finds its datasets again through the arguments.
-// Copies share all objects.
+// A stored operation contains its name, its arguments and the description of the output. Loading takes corner, cell size and band count
+// from that description; a derived class sets its operation type in the constructor, and opens its datasets again through the
+// arguments. Copies share all objects.
 class TESSARIN_API BasicOperation : public Implements<BasicDocumentVersionSupport, IBellmanOperation, IPersistStream> {
 public:
     explicit BasicOperation(norvVeltisVersion oldest);
@@ -21,7 +21,7 @@ public:
     // IBellmanOperation
     HRESULT get_Name(BSTR* name) override;
     HRESULT put_Name(BSTR name) override;
-    HRESULT Bind(IPropertySet* arguments) override;  // forgets the datasets
+    HRESULT Bind(IPropertySet* arguments) override;  // clears the lists of datasets
     HRESULT Operate(IPropertySet* pass, int32_t parameter, VARIANT* result) override;
     HRESULT get_OperationType(norvBellmanOperationType* type) override;
     HRESULT get_RasterInfo(IRasterInfo** info) override;
@@ -29,7 +29,7 @@ public:
     HRESULT get_Datasets(IArray** datasets) override;
     HRESULT get_Arguments(IPropertySet** arguments) override;
 
-    // IPersistStream; arguments that hold a raster without a stored form are refused
+    // IPersistStream; Save fails if the arguments contain a raster that cannot be stored
     HRESULT IsDirty() override;
     HRESULT Load(IStream* stream) override;
     HRESULT Save(IStream* stream, BOOL clearDirty) override;
@@ -43,32 +43,33 @@ protected:
     virtual HRESULT Initialize(IPropertySet* pass, IBellmanBlock** block) = 0;  // for the Initialization pass; may leave `block` null
     virtual HRESULT Iterate(IPropertySet* pass, IBellmanBlock* block, IArray* strips, int32_t* changes, IPropertySet* result) = 0;
     virtual HRESULT Finish(IPropertySet* pass, IPropertySet* result);
-    virtual HRESULT Complete(IPropertySet* pass, IBellmanBlock* block, IArray* statsHistograms) = 0;  // the array may be null
+    virtual HRESULT Complete(IPropertySet* pass, IBellmanBlock* block, IArray* statsHistograms) = 0;  // statsHistograms may be null
     virtual HRESULT CopyToOutput(IPixelBlock* pixels, IPixelBlock* output, int32_t band, int32_t x, int32_t y) = 0;
-    virtual HRESULT MakeBlock(IPropertySet* pass, IBellmanBlock** block) = 0;  // that has no file yet, but is reached by a change
+    virtual HRESULT MakeBlock(IPropertySet* pass, IBellmanBlock** block) = 0;  // for a block without a file, whose neighbours have changed
     virtual HRESULT Clean(IPropertySet* pass, IPropertySet* result);
     virtual HRESULT Cumulative(IPropertySet* pass, IPropertySet* result);
     virtual HRESULT Assign(IPropertySet* pass, IBellmanBlock* block, int32_t* changes, IPropertySet* result);
     virtual HRESULT InitializeHistogramInfo(IRasterCalcStatsHistogramImpl* calculator, int32_t band);
-    // The rules "MINOF", "MAXOF" and "DEFAULT" over the input datasets, beginning with what is given.
+    // Combine the given extent or cell size with those of the input datasets. rule: "MINOF" for the intersection and the smallest cells,
+    // "MAXOF" for the union and the largest cells, "DEFAULT" for the union and the smallest cells.
     virtual HRESULT AccumulateExtent(IEnvelope* extent, double cellWidth, double cellHeight, BString& rule);
     virtual HRESULT AccumulateCellsize(IPnt* cellSize, BString& rule);
-    virtual HRESULT get_NoData(VARIANT* value);  // of the output: one value, or one a band; S_FALSE: none
+    virtual HRESULT get_NoData(VARIANT* value);  // of the output: one value, or one per band; S_FALSE: none
     virtual HRESULT Write(IRaster* raster, int32_t column, int32_t row, IPixelBlock* block);  // waits while another process writes
 
     // Blocks, their files and their edge strips. A border of one cell makes neighbours share the two outermost columns and rows.
     HRESULT LoadBlock(const wchar_t* path, IBellmanBlock** block);
-    HRESULT SaveBlock(const wchar_t* path, IBellmanBlock* block);  // the old file stays until the new one is whole
+    HRESULT SaveBlock(const wchar_t* path, IBellmanBlock* block);  // the old file is kept until the new one is complete
     HRESULT CreateBlock(IPropertySet* properties, int32_t value, rstPixelType type, int32_t border, IBellmanBlock** block);
-    // Counts a changed cell for each neighbour that shares it; with `corners` also for those at the block's corners.
+    // Counts the changed cell (column, row) for each neighbour that shares it; for diagonal neighbours only if `corners` is true.
     HRESULT ComputeChangeInfo(int32_t* changes, int32_t column, int32_t row, int32_t width, int32_t height, bool corners);
-    HRESULT GenerateChangeBlocks(IBellmanBlock* block, const int32_t* changes, IArray** strips);  // one for each; S_FALSE: no change
+    HRESULT GenerateChangeBlocks(IBellmanBlock* block, const int32_t* changes, IArray** strips);  // one per changed edge; S_FALSE: none
     static bool IsEmpty(IEnvelope* extent);
     static bool IsEmpty(IPnt* point);
-    bool Contain(int32_t column, int32_t row, double x, double y) const;  // is the map point in that output cell, edges included
-    HRESULT Expand(IGeoDataset* dataset, double cellWidth, double cellHeight, IEnvelope* extent);  // points take up a cell
+    bool Contain(int32_t column, int32_t row, double x, double y) const;  // whether the map point is in that output cell or on its edge
+    HRESULT Expand(IGeoDataset* dataset, double cellWidth, double cellHeight, IEnvelope* extent);  // for points: half a cell on each side
 
-    // Pixels on the grid of the output. Cells of the block outside the output stay as they are.
+    // Read pixels on the grid of the output. Cells of the block outside the output remain unchanged.
     HRESULT Read(IRaster* raster, int32_t column, int32_t row, bool mask, IPixelBlock* block);
     HRESULT Read(IRaster* raster, int32_t column, int32_t row, IPixelBlock* block) { return Read(raster, column, row, true, block); }
     HRESULT Read(IRaster* raster, int32_t column, int32_t row, int32_t width, int32_t height, bool mask, IPixelBlock** block);
@@ -78,8 +79,8 @@ protected:
     HRESULT Mask(int32_t column, int32_t row, IPixelBlock* block) { return MaskImpl(L"SA.MASK", column, row, block); }  // S_FALSE: no mask
     HRESULT PostMask(int32_t column, int32_t row, IPixelBlock* block) { return MaskImpl(L"SA.POSTMASK", column, row, block); }
     HRESULT MaskImpl(const wchar_t* name, int32_t column, int32_t row, IPixelBlock* block);
-    // One band of a block with a border of one cell, whose inner cells begin on a tile of the output: else E_INVALIDARG. The others stay as
-    // they are. A raster with a single band shows the one that is meant.
+    // Writes one band of a block with a border of one cell; E_INVALIDARG unless the cells inside the border begin at the corner of a tile
+    // of the output. Other bands remain unchanged. If the raster has a single band, that one is written.
     HRESULT SaveAs(IBellmanBlock* block, int32_t band, IRaster* raster, IArray* statsHistograms);
     HRESULT ComputeStatsHistogram(IPixelBlock* pixels, int32_t band, IStatsHistogram** result);
     HRESULT PutMinimumMaximum(double minimum, double maximum);  // of every band of the output
@@ -94,7 +95,7 @@ protected:
     HRESULT GetValue(IPropertySet* properties, const wchar_t* name, IEnvelope** value);
     HRESULT GetValue(IPropertySet* properties, const wchar_t* name, ISpatialReference** value);
     HRESULT GetValue(IPropertySet* properties, const wchar_t* name, IBellmanBlock** value);
-    HRESULT GetValue(IPropertySet* properties, const wchar_t* name, IArray** value);  // packed ones too
+    HRESULT GetValue(IPropertySet* properties, const wchar_t* name, IArray** value);  // also if packed (PackObject)
     HRESULT GetValue(IPropertySet* properties, const wchar_t* name, BString& value);
     HRESULT GetValue(IPropertySet* properties, const wchar_t* name, double& value);
     HRESULT GetValue(IPropertySet* properties, const wchar_t* name, int32_t& value);
@@ -104,12 +105,12 @@ protected:
     static bool Exist(IPropertySet* properties, const wchar_t* name);
 
     // Arguments as objects: datasets, names and paths are opened, tables rasterised on the grid of the output. The shapes of a table are
-    // read once until the next Bind, unless grid, field or filter change.
+    // read once until Bind or the end of the run, unless the argument, the grid, the field or the filter changes.
     HRESULT GetValue(const wchar_t* name, IUnknown** value);
     HRESULT GetValue(const wchar_t* name, ITable** value);
-    HRESULT GetValue(const wchar_t* name, Variant& queryFilter, IRaster** value);  // an empty filter becomes that of the argument
+    HRESULT GetValue(const wchar_t* name, Variant& queryFilter, IRaster** value);  // queryFilter: if empty, receives that of the argument
     HRESULT GetValue(const wchar_t* name, IRaster** value);
-    HRESULT GetValue(const wchar_t* name, IRasterInfo** value);  // S_FALSE: it has none
+    HRESULT GetValue(const wchar_t* name, IRasterInfo** value);  // S_FALSE: there is none
     HRESULT GetValue(const wchar_t* name, IRasterStatistics** value);  // of the first band
     HRESULT FindValueFieldName(ITable* table, BString& name);  // "Value" or "table:Value"; S_FALSE: there is no such field
     // Maps the values of a raster to the integers in the field that the argument "ValueField" names, or to object IDs if the field contains
@@ -123,9 +124,10 @@ protected:
     // "RasterInfo" or "SA.EXTENT" may itself become a part of the description.
     HRESULT Define(IDataset* input, rstPixelType type, IRasterInfo** info);
 
-    // The dataset that an argument stands for, or, for the output, is to be made at. Afterwards the argument holds the dataset's name.
-    // Without a band count the output has as many as its description. A new output can be written by all processes at once; E_NOTIMPL for a
-    // format that is only written whole, unless one block holds all of it.
+    // OpenDataset opens the dataset that the argument `name` specifies, CreateDataset creates the output at the location that it specifies.
+    // S_FALSE: there is no such argument. Afterwards the argument contains the dataset's name. Without a band count, the output has as many
+    // bands as its description. All processes can write a new output concurrently; E_NOTIMPL for a format that can only be written as a
+    // whole, unless one block covers the output.
     HRESULT OpenDataset(const wchar_t* name, IDataset** dataset);
     HRESULT CreateDataset(const wchar_t* name, rstPixelType type, int32_t bandCount, IPropertySet* keyProperties, IDataset** dataset);
     HRESULT CreateDataset(const wchar_t* name, rstPixelType type, IPropertySet* keyProperties, IDataset** dataset) {
@@ -134,26 +136,26 @@ protected:
 
     HRESULT Get(const Variant& key, IUnknown** object) { return CommandCache::Get(key, object); }
     HRESULT Add(const Variant& key, IUnknown* object) { return CommandCache::Add(key, object); }
-    static HRESULT chain(HRESULT failure, const wchar_t* message = nullptr, const wchar_t* detail = nullptr);  // reports and answers it
+    static HRESULT chain(HRESULT failure, const wchar_t* message = nullptr, const wchar_t* detail = nullptr);  // reports and returns it
 
     // Keys of messages in results.
     static const BString& s_bsMessagesKey();
     static const BString& s_bsMessageTextsKey();
     static const BString& s_bsMessageSeveritiesKey();
 
-    uint64_t m_cellsSaved = 0, m_workerSeconds = 0, m_requestSeconds = 0;  // of the whole run, told by the Cumulative pass
+    uint64_t m_cellsSaved = 0, m_workerSeconds = 0, m_requestSeconds = 0;  // of the whole run, set by the Cumulative pass
     ComPtr<ILog> m_log;  // of this call
     String m_name;  // also the name of the folder with the block files
     String m_pass;
     norvBellmanOperationType m_operationType = norvBellmanDefault;
     ComPtr<IPropertySet> m_arguments;
-    ComPtr<IRasterInfo> m_rasterInfo;  // of the output, as Define answers it
+    ComPtr<IRasterInfo> m_rasterInfo;  // of the output, as returned by Define
     ComPtr<IArray> m_inputDatasets, m_datasets;
     ComPtr<IPixelBlock> m_maskBlock;  // the last mask that this call read
-    ComPtr<ICloudPathClassifier> m_createHelper;  // these three are made on first use
+    ComPtr<ICloudPathClassifier> m_createHelper;  // these three are created only if needed
     ComPtr<ITransformationHolder> m_transformations;
     ComPtr<IDatasetOpener> m_datasetOpener;
-    int32_t m_passParameter = 0;  // what the host gave with this call
+    int32_t m_passParameter = 0;  // of this call of Operate
     int32_t m_bandCount = 1;
     double m_originX = 0, m_originY = 0;  // upper left corner of the output
     double m_cellWidth = 0, m_cellHeight = 0;
@@ -183,7 +185,7 @@ private:
 
     struct ShapesAsPixels {
         Variant source;  // the argument
-        ComPtr<IUnknown> settings = {};  // a copy of what else the pixels follow from: grid, field and filter
+        ComPtr<IUnknown> settings = {};  // a copy of the other settings that determine the pixels: grid, field and filter
         ComPtr<IRasterDataset> dataset = {};
     };
     std::map<String, ShapesAsPixels> shapes;  // of tables, by the argument's name

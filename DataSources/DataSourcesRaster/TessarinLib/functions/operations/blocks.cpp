@@ -18,7 +18,7 @@ bool isAtEdge(int32_t side, int32_t position, int32_t length) {
     return side == 0 || (side < 0 ? position < edge : position >= length - edge);
 }
 
-// By way of memory and in one piece: a file stream first takes its room on the disk, which costs more than a block that lives for seconds.
+// Written from memory in one piece: a file stream first allocates disk space, which costs more than a block that exists for seconds.
 HRESULT writeBlockFile(const wchar_t* path, IBellmanBlock* block) {
     ComPtr<IMemoryBlobStream> memory;
     void* content = nullptr;
@@ -70,7 +70,7 @@ HRESULT BasicOperation::CreateBlock(IPropertySet* properties, int32_t value, rst
     GetValue(properties, L"Row", row);
     GetValue(properties, L"Width", width);
     GetValue(properties, L"Height", height);
-    constexpr int32_t farthest = INT32_MAX / 4;  // so that no place with its border leaves the numbers
+    constexpr int32_t farthest = INT32_MAX / 4;  // so that positions with their borders do not overflow
     if (width < 1 || height < 1 || border < 0) return E_INVALIDARG;
     for (const int32_t number : {column, row, width, height, border})
         if (number > farthest || number < -farthest) return E_INVALIDARG;

@@ -72,7 +72,7 @@ void ReadThroughAMask(benchmark::State& state) {
 }
 BENCHMARK(ReadThroughAMask)->ArgName("features")->Arg(0)->Arg(20000)->Unit(benchmark::kMicrosecond)->Iterations(64);
 
-// Workers that think for 10 ms a block. "working": the share of their time that they do so; the rest is ours.
+// Workers that compute for 10 ms per block. "working": the share of their time that they do so; the rest is overhead.
 class ThinkingOperation final : public SpreadOperation {
 protected:
     HRESULT Iterate(IPropertySet*, IBellmanBlock*, IArray*, int32_t*, IPropertySet*) override {

@@ -398,7 +398,7 @@ TEST(BlockOutput, StatisticsAreThoseOfTheBlocksCells) {
     EXPECT_EQ(minimum, 7);
 }
 
-// The last pass of a run empties the cache of opened datasets, but a run may end before.
+// The last pass of a run empties the cache of open datasets, but a run may end before.
 TEST(BlockOutput, IsTheNewOneAfterARunThatWasGivenUp) {
     for (int32_t run = 1; run <= 2; ++run) {
         const auto operation = makeObject<SpreadOperation>();
@@ -491,7 +491,7 @@ TEST(TableToRasterFunction, OpensItsTable) {
     }
 }
 
-// The northern border bends by 46 km between its two corners, and is looked at closely afterwards.
+// The northern border bends by 46 km between its two corners. The second extent has cells of 1 m.
 TEST(TableToRasterFunction, BendsLongEdgesWithTheProjection) {
     const TemporaryFolder folder;
     const auto table = makeTable(makeGeodatabase(folder.path()).get(), L"lands", {{L"Shape", norvFieldGeometry}},
@@ -508,7 +508,7 @@ TEST(TableToRasterFunction, BendsLongEdgesWithTheProjection) {
     EXPECT_EQ(pixels(raster.get()), ". / . / 1 / 1");
 }
 
-// Between sea (1) and land (3) lies no ice (2), however large they are shown.
+// There is no ice (2) between sea (1) and land (3), however large they are shown.
 TEST(BlockParameters, FilterClassesBeforeTheyAreResampled) {
     const TemporaryFolder folder;
     const auto table = makeTable(makeGeodatabase(folder.path()).get(), L"classes", {{L"Value", norvFieldInteger}}, {{1}, {2}, {3}});
@@ -525,8 +525,8 @@ TEST(BlockParameters, FilterClassesBeforeTheyAreResampled) {
     EXPECT_EQ(pixels(raster.get()), ". . . . 2 2");
 }
 
-// A grid that counts longitudes from 0 to 360 has 100 degrees west in its 27th column of ten degrees. The last shape lies at both ends of
-// it, and over a part of the second one.
+// In a grid with longitudes from 0 to 360, 100 degrees west is in the 27th column of ten degrees. The last shape is at both ends of the
+// grid, and over a part of the second one.
 TEST(BlockParameters, RasteriseShapesATurnAway) {
     const TemporaryFolder folder;
     const auto zones = makeTable(makeGeodatabase(folder.path()).get(), L"zones", {{L"Shape", norvFieldGeometry}},

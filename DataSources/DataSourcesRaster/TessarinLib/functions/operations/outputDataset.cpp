@@ -13,7 +13,7 @@ inline namespace tessarin {
 
 namespace {
 
-struct Output {  // what is to be made, and where
+struct Output {  // the dataset to create, and its location
     String location, name, format;
     rstPixelType type = rstPixelUnknown;
     int32_t columns = 0, rows = 0, bands = 0;
@@ -30,7 +30,7 @@ ComPtr<IUnknown> opened(IUnknown* nameOrObject) {
     return object;
 }
 
-// Flow directions that are stored in parts are opened as a computed dataset. The stored one behind it; null for all others.
+// Flow directions that are stored in parts are opened as a computed dataset. Returns the stored one that it reads; null for all others.
 ComPtr<IDataset> flowPartition(IDataset* dataset) {
     ComPtr<IUnknown> arguments, input;
     Variant type;
@@ -59,7 +59,7 @@ ComPtr<IDataset> wholeDataset(const ComPtr<IDataset>& dataset) {  // of the only
     return count < 2 ? query<IDataset>(owner) : dataset;
 }
 
-HRESULT squareExtent(IRasterInfo* info, Output& output) {  // gives the sides whole cells; the upper left corner stays
+HRESULT squareExtent(IRasterInfo* info, Output& output) {  // adjusts the extent to whole cells, keeping the upper left corner
     ComPtr<IEnvelope> extent;
     ComPtr<IPnt> cellSize;
     double left = 0, bottom = 0, right = 0, top = 0;
@@ -113,7 +113,7 @@ bool canHold(const Output& output) {
     return output.type <= highest;
 }
 
-// Many endings stand for grid folders, which are not written here; the catalogue may know better.
+// Many file extensions stand for grid folders, which are not written here; the catalogue may know another format.
 String writableFormat(const Output& output) {
     const auto catalogue = createObject<IRasterFormatRegistration>(CLSID_RasterFormatCatalogue);
     VARIANT_BOOL can = VARIANT_FALSE;
@@ -137,7 +137,7 @@ HRESULT create(const Output& output, ComPtr<IRasterDataset>& dataset) {
     return E_INVALIDARG;
 }
 
-// Lets other processes write while this one keeps the dataset. Some formats are only written whole: they take one block.
+// Allows other processes to write while this one keeps the dataset open. Formats that are written as a whole need an output of one block.
 HRESULT letOthersWrite(IRasterDataset* dataset, IRasterInfo* info, const Output& output) {
     const auto file = query<IRasterDataset3>(dataset);
     const auto storage = query<IRasterInfoStorage>(info);
@@ -153,7 +153,7 @@ HRESULT letOthersWrite(IRasterDataset* dataset, IRasterInfo* info, const Output&
     if (!FileExists(path) && output.columns <= int64_t(width) * packet && output.rows <= int64_t(height) * packet) return S_OK;
     const HRESULT whole = file->RefreshRasterBlocks();
     if (FAILED(whole) && whole != E_NOTIMPL) return whole;
-    // Not every format can say which pixels are still missing, which does not matter; but some do not open before all are there.
+    // Some formats cannot store which pixels are still missing, which does not matter; but some cannot be opened before all are written.
     ComPtr<IRasterDataset> again;
     if (whole == E_NOTIMPL && FAILED(RasterUtil::OpenRasterDataset(String(path), &again))) return E_NOTIMPL;
     RETURN_IF_FAILED(file->get_IsEditable(&editable));
@@ -247,7 +247,7 @@ HRESULT BasicOperation::CreateDataset(const wchar_t* name, rstPixelType type, in
             RETURN_IF_FAILED(fullNameOf(dataset.get(), datasetName));
             BString address;
             RasterUtil::GetCompleteName(query<IName>(datasetName).get(), &address);
-            CommandCache::Remove(Variant(address));  // a run that was given up left the dataset that had this name before
+            CommandCache::Remove(Variant(address));  // an aborted run may have left the previous dataset of this name
         }
     }
     if (const auto properties = keyProperties ? query<IRasterKeyProperties>(dataset) : nullptr) {

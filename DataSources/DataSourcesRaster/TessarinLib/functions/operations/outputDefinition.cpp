@@ -24,7 +24,7 @@ HRESULT descriptionOf(IDataset* input, ComPtr<IRasterInfo>& info) {
         }
     if (!blocks) return S_OK;
     RETURN_IF_FAILED(blocks->get_RasterInfo(&own));
-    return CloneAs(own.get(), &info);  // the input goes on describing itself by its own
+    return CloneAs(own.get(), &info);  // the input's own description must not change
 }
 
 // The nearest lines of a grid outside the coordinates, or inside by less than a twentieth of a cell.
@@ -33,7 +33,7 @@ double snapUp(double value, double origin, double cell) { return std::ceil((valu
 
 }
 
-// What the description begins with: the input's own or the one that was given, and the given place in the input's.
+// The initial description: that of the input with the given extent and cell size, or the given one if the input has none.
 HRESULT BasicOperation::describe(IDataset* input, rstPixelType type, ISpatialReference* output, ComPtr<IRasterInfo>& info) {
     ComPtr<IRasterInfo> given;
     ComPtr<IEnvelope> extent;

@@ -130,7 +130,7 @@ HRESULT BasicOperation::GetValue(const wchar_t* name, IUnknown** value) {
     if (const auto source = query<IName>(object)) {
         BString address;
         RasterUtil::GetCompleteName(source.get(), &address);
-        const bool isShared = !address.IsEmpty();  // names without a text cannot be told apart
+        const bool isShared = !address.IsEmpty();  // empty names do not identify a dataset
         if (!isShared || Get(Variant(address), &object) != S_OK || !object) {
             if (const HRESULT opened = source->Open(&object); FAILED(opened)) return chain(opened, L"Cannot open geodataset: ", address);
             if (isShared && object) Add(Variant(address), object.get());

@@ -16,7 +16,7 @@ String pathOf(IPropertySet* pass) {
     return pass->GetProperty(L"URI"_bstr, value.Out()) == S_OK && value.IsText() ? value.Text() : String();
 }
 
-bool isPlainName(const wchar_t* name) {  // of one folder, wherever it lies
+bool isPlainName(const wchar_t* name) {  // a folder name without a path
     return *name && !wcspbrk(name, L"/\\") && wcscmp(name, L".") != 0 && wcscmp(name, L"..") != 0;
 }
 
@@ -129,7 +129,7 @@ HRESULT BasicOperation::workOn(IPropertySet* pass, IPropertySet* result, ComPtr<
         if (FAILED(cut)) return chain(cut);
         if (edges) RETURN_IF_FAILED(result->SetProperty(L"Blocks"_bstr, Variant(edges)));
     }
-    if (changed != S_OK && !isFirst) return S_OK;  // the first pass has no older file that would still hold
+    if (changed != S_OK && !isFirst) return S_OK;  // the first pass has no older file that could be kept
     const HRESULT saved = SaveBlock(path, block.get());
     return FAILED(saved) ? chain(OPERATION_E_SAVE, nullptr, L"Possibly out of disk space.") : S_OK;
 }
@@ -144,7 +144,7 @@ HRESULT BasicOperation::Finish(IPropertySet* pass, IPropertySet* result) {
     if (FAILED(loaded)) return chain(loaded, nullptr, path);
     if (True(m_arguments.get(), L"ComputeStatistics", false)) RETURN_IF_FAILED(HxCreateInstance(CLSID_PersistableArray, statistics));
     RETURN_IF_FAILED(Complete(pass, block.get(), statistics.get()));
-    if (!DeleteFileW(path)) chain(E_FAIL, L"Failed to delete temp file.", path);  // the block itself is safe
+    if (!DeleteFileW(path)) chain(E_FAIL, L"Failed to delete temp file.", path);  // the block itself has been written
     if (statistics) RETURN_IF_FAILED(result->SetProperty(L"StatsHistograms"_bstr, Variant(statistics)));
     return result->SetProperty(L"BlockSaved"_bstr, Variant(int32_t(1)));
 }

@@ -53,7 +53,7 @@ HRESULT sizeOf(IPixelBlock* block, int32_t& width, int32_t& height) {
     return block->get_Height(&height);
 }
 
-HRESULT maskBeyond(IPixelBlock* block, int32_t columns, int32_t rows) {  // only the first ones are cells
+HRESULT maskBeyond(IPixelBlock* block, int32_t columns, int32_t rows) {  // masks all but the first columns and rows
     int32_t width = 0, height = 0;
     BitMask inside;
     RETURN_IF_FAILED(sizeOf(block, width, height));

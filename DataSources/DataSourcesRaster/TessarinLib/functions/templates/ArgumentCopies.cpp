@@ -30,7 +30,7 @@ protected:
 
     Variant copy(const Variant& value) { return value.vt == VT_UNKNOWN ? Variant(copy(value.punkVal)) : value; }
 
-    // An empty object of the same class; known from now on, since what it holds may lead back to it.
+    // Creates an empty object of the same class, and registers it at once, since its content may refer back to it.
     template <class T> ComPtr<T> begin(const ComPtr<IUnknown>& node) {
         GUID clsid{};
         ComPtr<T> result;
@@ -134,7 +134,7 @@ protected:
         return query<IUnknown>(result);
     }
 
-    std::map<IUnknown*, ComPtr<IUnknown>> made;  // by what they were made from
+    std::map<IUnknown*, ComPtr<IUnknown>> made;  // copies by their originals
     int32_t depth = 0;
 };
 
@@ -176,7 +176,7 @@ private:
 
     const ComPtr<IUnknown> given;
     BString folder;  // of the set that is being copied, else of the one around it
-    bool hasInputs = false;  // that are another thing in the copy
+    bool hasInputs = false;  // that are replaced by other objects in the copy
 };
 
 }

@@ -4,13 +4,13 @@
 
 inline namespace tessarin {
 
-// A copy of argument sets, variables, templates and lists, with everything of these kinds below them, to change on its own. Datasets,
-// rasters and names are shared, also those that could not be stored. What stands in several places of the tree does so in the copy.
+// An independent copy of argument sets, variables, templates and lists, and of all such objects in them. Datasets, rasters and names are
+// shared, even those that cannot be stored. An object that the tree contains several times is copied once.
 TESSARIN_API HRESULT CopyArgumentTree(IUnknown* root, IUnknown** copy);
 
-// The arguments of a template for its function, which knows nothing of variables that a caller fills: a copy in which they have the values
-// that are given for them, paths of datasets are names, and templates datasets, not bound yet. When nothing is given it may be the
-// template's own.
+// Prepares the arguments of a template (`root`) for its function, which does not receive `given`: in a copy, variables get the values in
+// `given`, paths of datasets become names, and nested templates become function raster datasets that are not bound yet. If `given` is null,
+// `filled` may be `root` itself.
 TESSARIN_API HRESULT FillArgumentTree(IUnknown* root, IUnknown* given, IUnknown** filled);
 
 }

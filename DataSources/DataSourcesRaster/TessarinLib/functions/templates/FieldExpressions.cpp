@@ -13,7 +13,7 @@ bool isDigit(wchar_t character) { return character >= L'0' && character <= L'9';
 
 constexpr int32_t markLength = 7;
 
-const wchar_t* findMark(const wchar_t* text) {  // "@Field." in any letter case; every value of every row is looked through
+const wchar_t* findMark(const wchar_t* text) {  // "@Field.", case-insensitive; called for every value of every row
     for (const wchar_t* at = wcschr(text, L'@'); at; at = wcschr(at + 1, L'@')) {
         int32_t length = 1;
         while (length < markLength && (at[length] | 0x20) == L"@field."[length]) ++length;
@@ -33,7 +33,7 @@ int32_t findField(IFields* fields, const wchar_t* reference) {
     return fields && !name.IsEmpty() && SUCCEEDED(fields->FindField(BString(name), &index)) ? index : -1;
 }
 
-// One evaluation, with the expressions in the fields that it comes to. Their texts are anybody's.
+// One evaluation, including expressions in the fields to which it refers. Their content is untrusted.
 class Evaluation {
 public:
     explicit Evaluation(IRow* row) : row(row) {
@@ -63,7 +63,7 @@ private:
         if (!split(expression, tokens)) return fail();
         if (tokens.size() != 1 || tokens[0].isNegative) return combine(tokens, 0, tokens.size(), 0);
         if (!HasFieldMark(tokens[0].text)) return StringToValue(tokens[0].text);
-        Variant value;  // alone, a field is a number and no expression
+        Variant value;  // a single field is read as a number, not as an expression
         double number = 0;
         const int32_t index = findField(fields.get(), tokens[0].text);
         if (index < 0) return StringToValue(tokens[0].text);
@@ -77,7 +77,7 @@ private:
         return std::all_of(start, at - 1, [](wchar_t character) { return isDigit(character) || character == L'.'; });
     }
 
-    static bool split(const String& expression, Tokens& tokens) {  // false: unmatched brackets
+    static bool split(const String& expression, Tokens& tokens) {  // false: unmatched parentheses
         std::vector<size_t> open;
         bool needsOperand = true, isNegative = false;
         tokens.reserve(8);
@@ -114,7 +114,7 @@ private:
         return open.empty();
     }
 
-    // Splits at the operator that binds least. Operators without a term on one side are passed over.
+    // Splits at the operator with the lowest precedence. Operators without a term on one side are skipped.
     double combine(const Tokens& tokens, size_t first, size_t last, int32_t level) {
         if (level == 4) return operand(tokens, first, last);
         const wchar_t symbol = L"*/+-"[level];
@@ -146,7 +146,7 @@ private:
     double valueOf(const String& text) {
         double number = 0;
         const wchar_t* end = nullptr;
-        if (isDigit(text[0]) && ParseDouble(text, &number, &end) && !*end) return number;  // whatever the fields are called
+        if (isDigit(text[0]) && ParseDouble(text, &number, &end) && !*end) return number;  // even if a field has that name
         const int32_t index = findField(fields.get(), text);
         if (index < 0) return StringToValue(text);
         Variant value;

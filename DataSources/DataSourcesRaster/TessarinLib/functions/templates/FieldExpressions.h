@@ -1,25 +1,25 @@
-// Values that the rows of a table hold: "@Field.X" stands for the row's field X, and numbers and fields may be combined with + - * / and
-// brackets. Operators do not bind as in school: "-" first, then "+", "/" and "*", each from the left. 2+3*4 is 20.
+// Expressions with fields of a table row: "@Field.X" stands for field X; numbers and fields can be combined with + - * / and parentheses.
+// The precedence is unusual: "-" is evaluated first, then "+", "/" and "*", each from left to right. 2+3*4 is 20.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-constexpr double fieldExpressionError = -999999.999;  // divisions by zero, unmatched brackets, fields that refer to themselves
+constexpr double fieldExpressionError = -999999.999;  // for division by zero, unmatched parentheses, fields that refer to themselves
 
-TESSARIN_API int32_t FindReferencedField(IRow* row, const wchar_t* reference);  // -1: none. "@Field." may be missing
+TESSARIN_API int32_t FindReferencedField(IRow* row, const wchar_t* reference);  // -1: no such field. "@Field." may be missing
 TESSARIN_API HRESULT ReadReferencedField(IRow* row, const wchar_t* reference, Variant& value);  // E_INVALIDARG: there is no such field
-TESSARIN_API bool NumberOf(const VARIANT& value, double& number);  // false: no number. Texts are none
+TESSARIN_API bool NumberOf(const VARIANT& value, double& number);  // false: not a number; strings are not converted
 TESSARIN_API String VariantToFieldText(const VARIANT& value);  // numbers with six decimals, booleans as "T" and "F"
 TESSARIN_API HRESULT GetFieldText(IRow* row, const wchar_t* reference, String& text);  // trimmed
-TESSARIN_API bool HasFieldMark(const wchar_t* text);  // "@Field.", in any letter case
-TESSARIN_API bool IsFieldReferenceInRow(IRow* row, const wchar_t* text);  // with "@Field."
-// A list of which at least one element is a field or, with allowArithmetic, several terms.
+TESSARIN_API bool HasFieldMark(const wchar_t* text);  // whether the text contains "@Field.", case-insensitive
+TESSARIN_API bool IsFieldReferenceInRow(IRow* row, const wchar_t* text);  // whether it contains "@Field." and names a field in the row
+// Whether the string is a list that contains a field or, with allowArithmetic, an expression of several terms.
 TESSARIN_API bool IsValueExpression(const wchar_t* text, int32_t allowArithmetic);
-TESSARIN_API double EvaluateFieldExpression(IRow* row, const wchar_t* expression);  // texts that are no numbers count 0
+TESSARIN_API double EvaluateFieldExpression(IRow* row, const wchar_t* expression);  // strings that are not numeric are treated as 0
 
-// "(a+b)*c" becomes "a b + c *", a sign "_". Here "^" binds like "+", and all operators from the left.
+// "(a+b)*c" becomes "a b + c *", a negative sign "_". Here, "^" has the precedence of "+", and all operators are left-associative.
 TESSARIN_API HRESULT ConvertToPostfix(const wchar_t* infix, BSTR* postfix);
 TESSARIN_API HRESULT IsOperator(char character, VARIANT_BOOL* isOperator);
 

@@ -10,8 +10,8 @@ namespace {
 
 constexpr const wchar_t* defaultName = L"Raster";
 
-// Objects read from JSON come back here for every raster inside of them, and are tried as several things each time: without a limit one
-// unreadable raster deep inside would multiply its failures with every level above it.
+// Objects read from JSON call this code again for every raster in them, and each is tried as several types: without a limit, the failures
+// of one unreadable raster deep inside would multiply with every level above it.
 class JsonAttempt {
 public:
     JsonAttempt() { if (depth++ == 0) failures = 0; }
@@ -52,7 +52,7 @@ bool isNumber(String text) {
     return SUCCEEDED(VariantChangeTypeEx(&number, &value, LOCALE_USER_DEFAULT, 0, VT_R8));
 }
 
-// One number, or several with blanks between; empty for any other text. A text of nothing is a zero.
+// One number, or several separated by spaces; empty for any other string. An empty string is 0.
 Variant numbersIn(const wchar_t* text) {
     const DelimitedList parts(text, L" ");
     if (!std::all_of(parts.begin(), parts.end(), isNumber)) return {};
@@ -160,7 +160,7 @@ private:
         return give(Variant(variable));
     }
 
-    // {"url": ...}, also inside a member "Raster". The whole text goes to the opener: it may tell more than the address.
+    // {"url": ...}, also inside a member "Raster". The opener receives the whole JSON text: it may contain more than the URL.
     HRESULT readPlace(ComPtr<IJSONObject> json) {
         ComPtr<IJSONObject> member;
         if (json->GetObject(L"Raster"_bstr, &member, nullptr) == S_OK && member) json = member;
@@ -184,7 +184,7 @@ private:
     ComPtr<IRasterFunctionVariable> variable;  // the placeholder that the value belongs to
 };
 
-// The elements of a list of any kind; false for an object that is none.
+// The elements of a list of any kind; false for any other object.
 bool elementsOf(IUnknown* list, std::vector<Variant>& elements) {
     int32_t count = 0;
     const auto each = [&](auto&& read) {
@@ -213,7 +213,7 @@ bool elementsOf(IUnknown* list, std::vector<Variant>& elements) {
     });
 }
 
-// What stands in the array for a raster value; empty for one that is left out.
+// The array element for a raster value; null for one that is omitted.
 HRESULT arrayElement(const Variant& raster, bool takesScalars, ComPtr<IUnknown>& element) {
     element = raster.Object();
     if (element) return S_OK;
@@ -250,7 +250,7 @@ HRESULT GetRasterValue(VARIANT value, IRasterFunctionTemplateMapper* mapper, int
                        VARIANT* result) {
     if (!result) return E_POINTER;
     return guarded([&] {
-        const Variant input(value);  // it may be the one that the result takes the place of
+        const Variant input(value);  // it may be the value that `result` replaces
         VariantClear(result);
         return RasterValueReader(mapper, listsBecomeArrays, takesScalars, result).read(input);
     });
@@ -263,7 +263,7 @@ HRESULT GetRasterArray(IUnknown* list, IRasterFunctionTemplateMapper* mapper, in
         if (!elementsOf(list, elements)) return S_FALSE;
         ComPtr<IArray> array;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, array));
-        if (elements.empty()) {  // a place for rasters that are given later
+        if (elements.empty()) {  // a placeholder for rasters that are given later
             ComPtr<IRasterFunctionVariable> variable;
             RETURN_IF_FAILED(createVariable(L"$$", variable));
             RETURN_IF_FAILED(array->Add(variable.get()));

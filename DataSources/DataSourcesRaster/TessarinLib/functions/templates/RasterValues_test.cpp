@@ -181,7 +181,7 @@ TEST(ArgumentValues, Dereferenced) {
 TEST(ArgumentValues, FindsVariablesOuterFirst) {
     const auto inner = makeVariable(L"inner"), outer = makeVariable(L"outer", Variant(inner));
     const auto arguments = makeArguments({{L"A", Variant(outer)}, {L"B", Variant(makeArray({query<IUnknown>(inner)}))}});
-    arguments->PutValue(L"C"_bstr, Variant(arguments));  // the walk comes to an end all the same
+    arguments->PutValue(L"C"_bstr, Variant(arguments));  // the traversal ends nevertheless
     const auto variables = makeArray({});
     ASSERT_EQ(QueryVariables(makeTemplate(CLSID_IdentityFunction, arguments.get()).get(), variables.get()), S_OK);
     EXPECT_EQ(describe(variables.get()), "[variable outer = variable inner, variable inner, variable inner]");

@@ -7,10 +7,10 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int32_t deepestField = 32;  // fields may name fields, and in the end themselves
+constexpr int32_t deepestField = 32;  // fields may refer to other fields, and even to themselves
 constexpr int32_t mostItems = 100000;  // each may name several others
 
-// The text of the field, or the reference itself where it is an expression.
+// The string in the field, or the reference itself if it is an expression.
 HRESULT readText(IRow* row, const wchar_t* reference, int32_t arithmetic, String& text) {
     const HRESULT result = GetFieldText(row, reference, text);
     if (SUCCEEDED(result) || !IsValueExpression(reference, arithmetic)) return result;
@@ -40,7 +40,7 @@ HRESULT addTexts(IRow* row, const wchar_t* reference, int32_t depth, int32_t& it
     return S_OK;
 }
 
-// An item of a list of datasets: opens it and takes the band. The location is told also when that fails.
+// Opens an item of a list of datasets, and its band if it specifies one. `location` is set even if that fails.
 HRESULT openItem(IRow* row, const wchar_t* item, int32_t depth, String& location, ComPtr<IUnknown>& object) {
     const DelimitedList parts(item, L'|');
     location = parts.Count() > 0 ? parts.Item(0) : String(L"");
@@ -94,7 +94,7 @@ HRESULT readDataset(IRow* row, const wchar_t* reference, ComPtr<IUnknown>& datas
     return openItem(row, SUCCEEDED(result) ? VariantToFieldText(value) : String(reference), 0, location, dataset);
 }
 
-// "location|id", where the location may be a field that holds such a text again. An id further out counts.
+// "location|id", where the location may be a field that contains such a string. The outermost id applies.
 HRESULT findShape(IRow* row, const wchar_t* reference, String& location, int32_t& id) {
     RETURN_IF_FAILED(readText(row, reference, 0, location));
     for (int32_t depth = 0; depth < deepestField; ++depth) {
@@ -119,7 +119,7 @@ HRESULT shapeOf(IFeatureClass* features, int32_t id, bool envelopeOnly, IGeometr
     return queryTo(box, geometry);
 }
 
-// A getter of an object, which is null when that fails.
+// Returns an object, or null if reading it fails.
 template <class T, class Read> HRESULT give(T** out, Read&& read) {
     RETURN_IF_FAILED(answer(nullptr, out));
     return guarded([&]() -> HRESULT {

@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 namespace {
 
-enum class Takes { fields, lists, arithmetic };  // what a variable may be called
+enum class Takes { fields, lists, arithmetic };  // what the name of a variable may be
 
 Variant valueNamed(IRasterFunctionArguments* arguments, const wchar_t* name) {
     Variant value;
@@ -18,7 +18,7 @@ Variant valueNamed(IRasterFunctionArguments* arguments, const wchar_t* name) {
     return value;
 }
 
-// The name or alias that passes, of the variable or of one that it holds; empty when none does.
+// The first name or alias that passes the test, of the variable or of one that it contains; empty if there is none.
 template <class Test> String findText(IRasterFunctionVariable* variable, Test&& passes) {
     auto current = plainVariable(variable);
     for (int32_t i = 0; current && i < longestVariableChain; ++i) {
@@ -77,12 +77,12 @@ template <class Search> int32_t searchValue(const VARIANT& value, IRow* row, IRa
     return 1;
 }
 
-bool isNull(IRow* row, const wchar_t* reference) {  // tables have places without a value
+bool isNull(IRow* row, const wchar_t* reference) {  // fields may be null
     Variant value;
     return SUCCEEDED(ReadReferencedField(row, reference, value)) && (value.IsEmpty() || value.vt == VT_NULL);
 }
 
-// What the variable refers to is read and put everywhere. S_FALSE: it refers to nothing in the row.
+// Reads the value to which the variable refers, and stores it with UpdateValue. S_FALSE: it refers to nothing in the row.
 template <class Read>
 HRESULT resolve(IRasterFunctionArguments* arguments, const wchar_t* name, IRasterFunctionVariable* variable, IRow* row,
                 IPropertySet* values, Takes takes, Read&& read) {
@@ -95,7 +95,7 @@ HRESULT resolve(IRasterFunctionArguments* arguments, const wchar_t* name, IRaste
         UpdateValue(arguments, name, variable, values, text, value);
         return S_OK;
     }
-    variable->put_Value(Variant());  // else it would keep that of the row before
+    variable->put_Value(Variant());  // otherwise it would keep that of the previous row
     if (values) values->RemoveProperty(BString(text));
     return FAILED(result) ? result : S_OK;
 }
@@ -139,7 +139,7 @@ HRESULT resolveDataset(IRasterFunctionArguments* arguments, const wchar_t* name,
     return takesNumbers ? resolve(arguments, name, variable, row, values, Takes::arithmetic, reader(row, GetDoubleArray)) : result;
 }
 
-// For functions that tell no type: a number, or a list of them. A field with any other text keeps it.
+// For functions that specify no type: a number, or a list of numbers. Any other string in a field is returned unchanged.
 HRESULT readPlain(IRow* row, const wchar_t* text, Variant& value) {
     double number = 0;
     Variant held;
@@ -150,7 +150,7 @@ HRESULT readPlain(IRow* row, const wchar_t* text, Variant& value) {
     return items.Count() > 1 ? reader(row, GetDoubleArray)(text, value) : reader(row, GetDouble)(text, value);
 }
 
-// Everything below an argument set. A set in there resolves itself.
+// Resolves everything in an argument set. Nested sets resolve themselves.
 class FieldWalk {
 public:
     FieldWalk(IRow* row, IPropertySet* values) : row(row), values(values) {}

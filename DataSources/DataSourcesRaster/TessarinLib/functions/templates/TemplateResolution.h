@@ -1,5 +1,5 @@
-// Variables of templates that stand for the fields of a table's rows: "@Field.X", by name, by an alias or by the variable that they hold,
-// or an expression as a name. A row gives them their values, one row after the other; what a row has no value for is open again.
+// Template variables that refer to fields of a table: the name or an alias of the variable, or of a variable that it contains, is
+// "@Field.X" or an expression. They get their values from one row after the other; a variable for which a row has no value becomes empty.
 #pragma once
 #include <span>
 #include "frame/api.h"
@@ -7,7 +7,8 @@
 
 inline namespace tessarin {
 
-// 1: the value is a variable that names a field of the row; reference tells how. A variable that holds such a variable takes over its name.
+// 1 if the value is a variable whose name or alias refers to a field of the row; `reference` receives this name or alias. If only a
+// variable nested in it, as its value, refers to a field, the outer variable is renamed to that reference.
 TESSARIN_API int32_t DoesReferenceFieldInRow(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row,
                                              IRasterFunctionVariable** variable, BSTR* reference);
 TESSARIN_API int32_t DoesReferenceFieldInRow(VARIANT value, IRow* row, IRasterFunctionVariable** variable, BSTR* reference);
@@ -19,19 +20,20 @@ TESSARIN_API int32_t IsRFVNameAValueExpression(VARIANT value, IRow* row, int32_t
                                                BSTR* expression);
 TESSARIN_API int32_t IsRFVNameAValueExpression(IRasterFunctionVariable* variable, IRow* row, int32_t allowArithmetic, BSTR* expression);
 
-// 1: the row can give the variable a value; text is the reference or expression that says so. mode: 0 takes fields only, 1 lists of fields
-// too, 2 also arithmetic.
+// 1 if the variable can get a value from the row; `text` receives the reference or expression. mode: 0 fields only, 1 also lists of fields,
+// 2 also arithmetic.
 TESSARIN_API int32_t CanResolve(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, int32_t mode,
                                 IRasterFunctionVariable** variable, BSTR* text);
 TESSARIN_API int32_t CanResolve(VARIANT value, IRow* row, int32_t mode, IRasterFunctionVariable** variable, BSTR* text);
 TESSARIN_API int32_t CanResolve(IRasterFunctionVariable* variable, IRow* row, int32_t mode, BSTR* text);
 
-// The value goes into the variable, the variable into the arguments, and the value into values under the reference. Each may be null.
+// Sets the variable's value, stores the variable in `arguments` as `name`, and the value in `values` as `reference`. variable, arguments
+// and values may be null.
 TESSARIN_API void UpdateValue(IRasterFunctionArguments* arguments, const wchar_t* name, IRasterFunctionVariable* variable,
                               IPropertySet* values, const wchar_t* reference, VARIANT value);
 
-// The argument of that name takes its value from the row, as the type that its function wants. values may be null; it gets what was found,
-// under the text that referred to it.
+// Sets the argument `name` to its value in the row, as the type that its function expects. `values` may be null; it receives the value
+// under the reference or expression.
 TESSARIN_API void ResolveAndUpdate_ValueTypeBoolean(IRasterFunctionArguments*, const wchar_t* name, IRow*, IPropertySet* values);
 TESSARIN_API void ResolveAndUpdate_ValueTypeLong(IRasterFunctionArguments*, const wchar_t* name, IRow*, IPropertySet* values);
 TESSARIN_API void ResolveAndUpdate_ValueTypeDouble(IRasterFunctionArguments*, const wchar_t* name, IRow*, IPropertySet* values);
@@ -49,17 +51,17 @@ TESSARIN_API void ResolveAndUpdate_ValueTypeDatasets(IRasterFunctionArguments*, 
 TESSARIN_API void ResolveAndUpdate_ValueTypeStatistics(IRasterFunctionArguments*, const wchar_t* name, IRow*, IPropertySet* values);
 TESSARIN_API void ResolveAndUpdate_ValueTypeCacheWorkspaceName(IRasterFunctionArguments*, const wchar_t* name, IRow*, IPropertySet* values);
 TESSARIN_API void ResolveAndUpdate_ValueTypeCellsize(IRasterFunctionArguments*, const wchar_t* name, IRow*, IPropertySet* values);
-// a nested set
+// For a nested argument set.
 TESSARIN_API void ResolveAndUpdate_ValueTypeRFxArguments(IRasterFunctionArguments*, const wchar_t* name, IRow*, IPropertySet* values);
 
-// For argument sets: resolves what hangs below the arguments (nested sets, templates, lists) and the arguments themselves, but for the
-// typed ones, which their class has resolved. Variables for datasets take the dataset that the field names, others the number or the list
-// of numbers that the field holds, else its text. A dataset that does not open is the answer, after all the others.
+// Resolves all values of an argument set: nested sets, templates, lists, and variables except those in `typed`, the names of arguments that
+// their class has resolved. Variables for datasets get the dataset that the field specifies, others the number or the list of numbers in
+// the field, otherwise its string. If a dataset cannot be opened, the other values are still resolved, and the error is returned.
 TESSARIN_API HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertySet* values,
                                    std::span<const wchar_t* const> typed = {});
 
-// A dataset that runs a template with the values of a row. The template stays as it was, and the dataset keeps its own copy: it goes on
-// showing this row when the template serves another one. Datasets and rasters are shared. properties may be null.
+// Creates a dataset that runs a copy of the template with the values of a row. The template does not change, and can be used for other rows
+// without affecting the dataset. Datasets and rasters are shared. properties may be null.
 TESSARIN_API HRESULT CreateFunctionDataset(IFunctionTemplate* functionTemplate, IRow* row, IPropertySet* properties,
                                            IFunctionRasterDataset** dataset);
 

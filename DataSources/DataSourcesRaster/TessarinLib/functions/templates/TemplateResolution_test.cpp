@@ -278,7 +278,7 @@ TEST(TemplateResolution, ReachesNestedSetsTemplatesAndLists) {
     arguments->RemoveAll();
 }
 
-// Functions that tell no type for an argument get as many numbers as the row has.
+// Functions that specify no type for an argument get as many numbers as the row has.
 TEST(TemplateResolution, TakesListsFromARow) {
     const auto row = makeRow({{L"Red", norvFieldInteger, Variant(2)}, {L"Green", norvFieldInteger, Variant(1)},
                               {L"Both", norvFieldText, Variant(L"2; 1")}, {L"One", norvFieldText, Variant(L"2")},
@@ -330,7 +330,7 @@ TEST(TemplateResolution, BindsOneTemplateToEveryRowOfATable) {
 
 namespace {
 
-struct RefusingFunction : ComObject<RefusingFunction, BasicFunction> {  // answers what it is told
+struct RefusingFunction : ComObject<RefusingFunction, BasicFunction> {  // returns a given code
     RefusingFunction() : ComObject(norvVeltisVersion(4)) {}
     HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_IdentityFunction, clsid); }
     HRESULT Bind(IUnknown*) override { return result; }

@@ -34,7 +34,7 @@ HRESULT copyValues(IStringArray* names, int32_t count, IRasterFunctionArguments*
             target->Remove(name);
             continue;
         }
-        if (query<IRasterFunctionVariable>(value.Object())) {  // the template's own takes another value with the next row
+        if (query<IRasterFunctionVariable>(value.Object())) {  // the template's own variable changes with the next row
             ComPtr<IUnknown> copy;
             RETURN_IF_FAILED(CopyArgumentTree(value.punkVal, &copy));
             value = Variant(copy);
@@ -85,7 +85,7 @@ HRESULT UpdateFromTemplateArg(IRasterFunctionArguments* arguments, GUID function
         if (count < 1) return S_OK;
         if (const HRESULT resolved = templateArguments->Resolve(row, nullptr); resolved != S_OK) return resolved;
 
-        RETURN_IF_FAILED(CopyArgumentTree(arguments, &copy));  // shares the inputs: some have no stored form
+        RETURN_IF_FAILED(CopyArgumentTree(arguments, &copy));  // shares the inputs: some cannot be stored
         const auto trial = query<IRasterFunctionArguments>(copy);
         if (!trial) return E_FAIL;
         RETURN_IF_FAILED(copyValues(names.get(), count, templateArguments, trial.get()));

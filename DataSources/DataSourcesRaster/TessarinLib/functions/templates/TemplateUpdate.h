@@ -1,13 +1,13 @@
-// Arguments that were made from a template, brought up to date with it. The controls of an update are a property set that tells which
-// arguments change and, if there is one, the function to try them on.
+// Updating arguments that were created from a template. `controls` is a property set with the names of the arguments to update and,
+// optionally, the function with which to test them.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// The arguments change only when a function of that class can be bound to the new ones; otherwise the code of the bind is the answer. A
-// value that is still open in the template removes the argument.
+// Updates the arguments with those of the template, resolved for the row, but only if a function of the class `functionClass` can be bound
+// to the result; otherwise returns the result of Bind. Arguments that are variables without a value in the template are removed.
 TESSARIN_API HRESULT UpdateFromTemplateArg(IRasterFunctionArguments* arguments, GUID functionClass, IRow* row, IPropertySet* controls,
                                            IRasterFunctionArguments* templateArguments);
 
@@ -16,6 +16,6 @@ TESSARIN_API HRESULT PutRFxArgParamsToUpdate(IPropertySet* controls, IStringArra
 TESSARIN_API HRESULT GetCopyOfBindingRFx(IPropertySet* controls, IRasterFunction** function);
 TESSARIN_API HRESULT PutCopyOfBindingRFx(IPropertySet* controls, IRasterFunction* function);
 
-TESSARIN_API GUID GetCLSIDOfPersistableObject(IUnknown* object);  // all zero: not known
+TESSARIN_API GUID GetCLSIDOfPersistableObject(IUnknown* object);  // all zero if unknown
 
 }

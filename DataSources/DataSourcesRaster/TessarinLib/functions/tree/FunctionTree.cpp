@@ -12,7 +12,7 @@ inline namespace tessarin {
 
 namespace {
 
-// What both walks have in common. Children that cannot be had are visited as null.
+// Common to both traversals. Children that are not available are visited as null.
 class Walk {
 public:
     explicit Walk(ForeachOperator& visitor) : visitor(visitor) {}
@@ -65,7 +65,7 @@ protected:
         callersValues = around;
         return FAILED(result) || !functionTemplate ? result : visitPaths(functionTemplate.get(), arguments.get());
     }
-    // Only the template knows which of the other texts are paths of datasets; that of "Raster" always is one.
+    // Only the template knows which of the other strings are paths of datasets; that of "Raster" always is one.
     HRESULT visitPaths(IFunctionTemplate* functionTemplate, IUnknown* arguments) {
         ComPtr<IArray> variables;
         Variant raster;
@@ -111,7 +111,7 @@ protected:
 private:
     ComPtr<IUnknown> callersValues;  // for the variables of the templates here
     std::map<IUnknown*, ComPtr<IUnknown>> applied;  // templates that are the function of others
-    std::map<IUnknown*, std::pair<ComPtr<IUnknown>, HRESULT>> lists;  // walked to their ends: some hold one another twice, level by level
+    std::map<IUnknown*, std::pair<ComPtr<IUnknown>, HRESULT>> lists;  // already traversed: some contain one another twice, at every level
 };
 
 class DatasetWalk final : public Walk {

@@ -1,4 +1,4 @@
-// Walks over function raster datasets and everything that hangs below them: functions, arguments, variables, names, arrays.
+// Traversal of function raster datasets and all objects in their function trees: functions, arguments, variables, names, arrays.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -9,15 +9,15 @@ inline namespace tessarin {
 // ForeachDataset still visits the other elements of lists.
 class TESSARIN_API ForeachOperator {
 public:
-    virtual HRESULT BeforeOperate(IUnknown* node);  // before the children, of datasets and templates only
+    virtual HRESULT BeforeOperate(IUnknown* node);  // before the children, only for datasets and templates
     virtual HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** children);
-    virtual HRESULT Operate(IUnknown* node) = 0;  // after the children; null where a name does not open
+    virtual HRESULT Operate(IUnknown* node) = 0;  // after the children; node is null for a name that cannot be opened
 
 protected:
     ~ForeachOperator() = default;
 };
 
-TESSARIN_API HRESULT ForeachDataset(IUnknown* root, ForeachOperator* visitor);  // opens the names that it meets
-TESSARIN_API HRESULT ForeachDatasetName(IUnknown* root, ForeachOperator* visitor);  // opens nothing; datasets appear as their names too
+TESSARIN_API HRESULT ForeachDataset(IUnknown* root, ForeachOperator* visitor);  // opens names
+TESSARIN_API HRESULT ForeachDatasetName(IUnknown* root, ForeachOperator* visitor);  // opens nothing; BeforeOperate gets dataset names
 
 }

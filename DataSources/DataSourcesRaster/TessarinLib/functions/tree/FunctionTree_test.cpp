@@ -31,7 +31,7 @@ std::string kindOf(IUnknown* node) {
 
 struct Recorder : ForeachOperator {
     std::string visits;  // "<" before the children
-    std::string refused;  // the visit that answers with the code
+    std::string refused;  // the visit that returns the code
     HRESULT code = E_ABORT;
 
     HRESULT note(const std::string& visit) {
@@ -42,7 +42,7 @@ struct Recorder : ForeachOperator {
     HRESULT Operate(IUnknown* node) override { return note(kindOf(node)); }
 };
 
-struct MemberRaster : ComObject<MemberRaster, BasicRaster, IRasterSources> {  // a raster that tells its members
+struct MemberRaster : ComObject<MemberRaster, BasicRaster, IRasterSources> {  // a raster that lists its members
     explicit MemberRaster(const ComPtr<IArray>& members) : members(members) {}
     HRESULT get_Sources(IArray** sources) override { return members.copyTo(sources); }
     HRESULT put_Sources(IArray*) override { return E_NOTIMPL; }

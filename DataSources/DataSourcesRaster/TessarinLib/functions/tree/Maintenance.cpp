@@ -40,7 +40,7 @@ private:
         const ComPtr<IArray> children = ObjectsIn(node);
         int32_t count = 0;
         if (children) children->get_Count(&count);
-        for (int32_t i = 0; i < count; ++i) {  // one that fails does not keep the others from theirs
+        for (int32_t i = 0; i < count; ++i) {  // a failure does not affect the other children
             ComPtr<IUnknown> child;
             if (SUCCEEDED(children->get_Element(i, &child))) visit(child.get());
         }

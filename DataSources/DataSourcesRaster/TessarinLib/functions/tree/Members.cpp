@@ -30,14 +30,14 @@ protected:
         pixels->get_RasterDataset(&dataset);
         return visit(dataset.get());
     }
-    // Argument sets, property sets and arrays; false for anything else. What happens to one element is no matter of the others.
+    // Argument sets, property sets and arrays; false for anything else. A failure at one element does not affect the others.
     bool visitElements(IUnknown* node) {
         const ComPtr<IArray> elements = ObjectsIn(node);
         if (elements) eachElement(elements.get(), [&](int32_t, IUnknown* element) { visit(element); });
         return bool(elements);
     }
 
-    // What a dataset, or its name, computes with. Templates give way to what they hold.
+    // Function and arguments of a dataset or its name. Templates are replaced by their content.
     struct Content {
         ComPtr<IRasterFunction> function;
         ComPtr<IUnknown> arguments;
@@ -81,7 +81,7 @@ private:
         if (!expandLeaves || !query<ILeafFunction>(function)) return visit(arguments.get());
         if (!query<ILeafFunctionOptions>(function)) return members.Add(node);
 
-        ComPtr<ILeafFunctionOptions> options;  // the member tells what the stored dataset is now
+        ComPtr<ILeafFunctionOptions> options;  // the member describes the current state of the stored dataset
         ComPtr<IFunctionRasterDataset> member;
         ComPtr<IPropertySet> properties;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_LeafFunction, options));
@@ -112,7 +112,7 @@ private:
         if (const auto computed = query<IFunctionRasterDatasetName>(node)) {
             const auto [function, arguments] = contentOf(computed.get());
             const bool isMember = !function || makesMembers(function) || (leavesAsMembers && query<ILeafFunction>(function));
-            return isMember ? members.Add(node) : visit(arguments.get());  // without a function the name only leads to a file
+            return isMember ? members.Add(node) : visit(arguments.get());  // without a function, the name only points to a file
         }
         if (visitElements(node)) return S_OK;
         if (query<IRaster2>(node)) {
@@ -166,7 +166,7 @@ private:
         return visit(own.get());
     }
 
-    static bool hasFunction(const ComPtr<IFunctionRasterDatasetName>& name) {  // without one the name only leads to a file
+    static bool hasFunction(const ComPtr<IFunctionRasterDatasetName>& name) {  // without one, the name only points to a file
         ComPtr<IRasterFunction> function;
         if (name) name->get_Function(&function);
         return bool(function);
@@ -189,7 +189,7 @@ private:
     IArray *const functions, *const arguments;
 };
 
-// Those of all functions, or of all their arguments, that pass.
+// All functions, or all their arguments, that pass the test.
 template <class Test> HRESULT findMembers(IUnknown* root, bool ofArguments, IArray** out, Test&& passes) {
     return guarded([&]() -> HRESULT {
         ComPtr<IArray> all, found;

@@ -24,7 +24,7 @@ bool replaceReference(ComPtr<IUnknown>& object) {
     return true;
 }
 
-// Functions that a set holds to run them on its rasters stay what they are.
+// Functions that an argument set contains to run them on its rasters must not change.
 class ScopedArgumentRemoval {
 public:
     explicit ScopedArgumentRemoval(IRasterFunctionArguments* set) : set(set) {
@@ -51,7 +51,7 @@ class Simplification {
 public:
     bool simplify(IUnknown* node) {  // true: something changed
         const ComPtr<IUnknown> identity = query<IUnknown>(node);
-        if (!identity || depth == deepest || !seen.insert(identity).second) return false;  // once is enough, however often it is met
+        if (!identity || depth == deepest || !seen.insert(identity).second) return false;  // each node once
         ++depth;
         const bool isChanged = simplifyNode(identity.get());
         --depth;

@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// Rewrites a function tree in place without its detours: datasets compute with a template's function instead of the template, references to
-// stored datasets give way to the datasets, and variables in lists to their values. S_FALSE: no value changed.
+// Simplifies a function tree in place: in datasets, templates are replaced by their functions; references to stored datasets by the
+// datasets; and variables in lists by their values. S_FALSE: no value changed.
 TESSARIN_API HRESULT Simplify(IUnknown* root);
 
 }

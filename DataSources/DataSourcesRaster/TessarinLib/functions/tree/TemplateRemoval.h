@@ -3,12 +3,12 @@
 
 inline namespace tessarin {
 
-// Takes templates out of what datasets compute with. One object serves one tree: templates that hold one another twice multiply, and it
-// takes out only so many.
+// Replaces the templates of function raster datasets by their functions. Use one object per tree: it limits the number of replacements,
+// which can grow exponentially with the depth of nested templates.
 class TemplateRemoval {
 public:
-    // Puts the template's function and arguments in its place, with the dataset's arguments as the values of the variables. False: it is
-    // none, or cannot be taken out.
+    // function: in, a template; out, its function. arguments: in, those of the dataset; out, those of the template, with its variables
+    // filled from them. False: `function` is not a template, or cannot be replaced.
     bool takeOut(ComPtr<IRasterFunction>& function, ComPtr<IUnknown>& arguments);
 
 private:

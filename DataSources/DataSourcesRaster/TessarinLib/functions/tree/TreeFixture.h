@@ -1,4 +1,4 @@
-// Small function trees in a line.
+// Creates small function trees in one line.
 #pragma once
 #include "Modules/testing/testing.h"
 #include "functions/functions.h"
@@ -11,7 +11,7 @@ inline ComPtr<IUnknown> makeHolder(const Variant& value) {
     return query<IUnknown>(holder);
 }
 
-// not bound: setters only store
+// The dataset is not bound: the setters only store function and arguments.
 inline ComPtr<IFunctionRasterDataset> makeFunctionDataset(IRasterFunction* function, IUnknown* arguments) {
     const auto dataset = testing_support::create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
     testing_support::check(dataset->put_Function(function));

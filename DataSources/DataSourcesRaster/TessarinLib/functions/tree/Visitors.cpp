@@ -9,12 +9,12 @@ inline namespace tessarin {
 
 namespace {
 
-// What a dataset, the name of one or a template computes with.
+// Function and arguments of a dataset, of a dataset name or of a template.
 struct Content {
     ComPtr<IRasterFunction> function;
     ComPtr<IUnknown> arguments;
 
-    template <class T> bool read(const ComPtr<T>& node) {  // false: not exactly what was asked for
+    template <class T> bool read(const ComPtr<T>& node) {  // false unless both are available
         if (!node) return false;
         const HRESULT functionRead = node->get_Function(&function), argumentsRead = node->get_Arguments(&arguments);
         return functionRead == S_OK && argumentsRead == S_OK;
@@ -37,7 +37,7 @@ HRESULT updateLeaf(const ComPtr<ILeafFunction>& leaf) {
     return function ? function->Update() : S_FALSE;
 }
 
-// The node itself, what its name opens, or what stands where its path leads.
+// The node itself, the dataset that its name identifies, or the one at its path.
 ComPtr<IGdalDataset> gdalDatasetAt(IUnknown* node) {
     if (auto dataset = query<IGdalDataset>(node)) return dataset;
     if (query<IRasterDatasetName>(node)) {
@@ -75,7 +75,7 @@ private:
         if (!children) return S_FALSE;
         int32_t count = 0;
         children->get_Count(&count);
-        for (int32_t i = 0; i < count; ++i)  // one that fails does not keep the others from theirs
+        for (int32_t i = 0; i < count; ++i)  // a failure does not affect the other children
             if (ComPtr<IUnknown> child; SUCCEEDED(children->get_Element(i, &child)) && child) visit(child.get());
         return S_OK;
     }

@@ -1,4 +1,4 @@
-// What is done, or looked for, at the nodes of function trees. Made on the stack, handed to ForeachDataset or ForeachDatasetName, asked
+// Operations and searches in function trees. Create one on the stack, pass it to ForeachDataset or ForeachDatasetName, and read its members
 // afterwards.
 #pragma once
 #include <memory>
@@ -11,21 +11,21 @@ public:
     HRESULT Operate(IUnknown* node) override;
 };
 
-// Whether a function that Operate was given has a cache that is out of date. Walks give it the templates of datasets, not their functions.
+// stale: whether a visited function has an outdated cache. Traversals visit the function of a dataset only if it is a template.
 class TESSARIN_API IsCacheStaleOperator final : public ForeachOperator {
 public:
     HRESULT Operate(IUnknown* node) override;
     bool stale = false;
 };
-class TESSARIN_API RefreshCacheOperator final : public ForeachOperator {  // of names
+class TESSARIN_API RefreshCacheOperator final : public ForeachOperator {  // for dataset names
 public:
     HRESULT Operate(IUnknown* node) override;
 };
-class TESSARIN_API ClearCacheOperator final : public ForeachOperator {  // of names
+class TESSARIN_API ClearCacheOperator final : public ForeachOperator {  // for dataset names
 public:
     HRESULT Operate(IUnknown* node) override;
 };
-// Fills the caches of datasets that have one; their bands read them from then on.
+// Fills the caches of datasets that have one; from then on, their bands read from the caches.
 class TESSARIN_API GenerateCacheOperator final : public ForeachOperator {
 public:
     HRESULT Operate(IUnknown* node) override;
@@ -34,11 +34,11 @@ public:
 TESSARIN_API HRESULT RefreshCache(IUnknown* node);  // of all function raster datasets in the tree
 TESSARIN_API HRESULT ClearCache(IUnknown* node);
 
-class TESSARIN_API SynchronizeOperator final : public ForeachOperator {  // binds anew; S_FALSE where there is no dataset
+class TESSARIN_API SynchronizeOperator final : public ForeachOperator {  // binds datasets again; S_FALSE for other nodes
 public:
     HRESULT Operate(IUnknown* node) override;
 };
-class TESSARIN_API RefreshLeafDatasetsOperator final : public ForeachOperator {  // what reads stored datasets
+class TESSARIN_API RefreshLeafDatasetsOperator final : public ForeachOperator {  // refreshes datasets that read stored ones
 public:
     HRESULT Operate(IUnknown* node) override;
 };
@@ -46,12 +46,12 @@ class TESSARIN_API UpdateLeafFunctionOperator final : public ForeachOperator {  
 public:
     HRESULT Operate(IUnknown* node) override;
 };
-class TESSARIN_API UpdateLeafRasterInfoPyramidLevels final : public ForeachOperator {  // into the description that the arguments keep
+class TESSARIN_API UpdateLeafRasterInfoPyramidLevels final : public ForeachOperator {  // updates the levels stored in the arguments
 public:
     HRESULT Operate(IUnknown* node) override;
 };
 
-class TESSARIN_API ResetFullNameOperator final : public ForeachOperator {  // a new path of its own for each dataset
+class TESSARIN_API ResetFullNameOperator final : public ForeachOperator {  // gives each dataset a new path of its own
 public:
     HRESULT BeforeOperate(IUnknown* node) override;
     HRESULT Operate(IUnknown* node) override;
@@ -65,7 +65,7 @@ public:
     ComPtr<IWorkspaceEvents> sink;
     bool connect;
 };
-class TESSARIN_API QuickOpenEnabler final : public ForeachOperator {  // puts the argument "AllowQuickOpen", which no function here reads
+class TESSARIN_API QuickOpenEnabler final : public ForeachOperator {  // sets the argument "AllowQuickOpen", which no function here reads
 public:
     explicit QuickOpenEnabler(int16_t allowQuickOpen = -1) : allowQuickOpen(allowQuickOpen) {}
     HRESULT Operate(IUnknown* node) override;
@@ -74,24 +74,24 @@ public:
 
 namespace RasterUtil {
 
-class TESSARIN_API FindGdalDatasetOperator final : public ForeachOperator {  // the first one ends the walk with E_ABORT
+class TESSARIN_API FindGdalDatasetOperator final : public ForeachOperator {  // finds the first one, and ends the traversal with E_ABORT
 public:
     HRESULT Operate(IUnknown* node) override;
     ComPtr<IGdalDataset> dataset;
 };
-class TESSARIN_API FindAllGdalDatasetsOperator final : public ForeachOperator {  // one that is met twice is there twice
+class TESSARIN_API FindAllGdalDatasetsOperator final : public ForeachOperator {  // a dataset that is visited twice is listed twice
 public:
     FindAllGdalDatasetsOperator();
     HRESULT Operate(IUnknown* node) override;
     ComPtr<IArray> datasets;
 };
-class TESSARIN_API FindMosaicFunctionOperator final : public ForeachOperator {  // the first one ends the walk with E_ABORT
+class TESSARIN_API FindMosaicFunctionOperator final : public ForeachOperator {  // the first one ends the traversal with E_ABORT
 public:
     HRESULT Operate(IUnknown* node) override;
     ComPtr<IMosaicFunction> function;
     ComPtr<IMosaicFunctionArguments> arguments;
 };
-class TESSARIN_API SetBasePathOperator final : public ForeachOperator {  // puts the folder that relative paths count from
+class TESSARIN_API SetBasePathOperator final : public ForeachOperator {  // sets the folder to which relative paths refer
 public:
     explicit SetBasePathOperator(const wchar_t* path) : basePath(path ? path : L"") {}
     HRESULT Operate(IUnknown* node) override;
@@ -103,7 +103,7 @@ public:
     HRESULT Operate(IUnknown* node) override;
     String suffix;
 };
-// Puts "BlockUntrustedModules" on script functions: whether GetAbsoluteModulePath refuses modules from elsewhere.
+// Sets "BlockUntrustedModules" for script functions: whether GetAbsoluteModulePath refuses modules outside its trusted folders.
 class TESSARIN_API BlockUntrustedModulesOperator final : public ForeachOperator {
 public:
     explicit BlockUntrustedModulesOperator(bool block) : block(block) {}
@@ -111,7 +111,7 @@ public:
     bool block;
 };
 
-// Keeps the cached outputs of a tree while it lives, or one of its copies does.
+// Retains the cached outputs of a tree until this object and all its copies have been destroyed.
 class TESSARIN_API RetainCachedOutputTagger final {
 public:
     explicit RetainCachedOutputTagger(IUnknown* root);

@@ -6,12 +6,12 @@
 
 inline namespace tessarin {
 
-// The nodes between the root of a walk and where it stands. Trees may contain themselves: through live objects, and through files that name
-// each other, which come as new objects each time.
+// The nodes from the root of a traversal to the current one. Trees may contain themselves: through live objects, and through files that
+// refer to each other, which are opened as new objects each time.
 class WalkPath {
 public:
-    // Runs visit(node). A node that the walk is still inside of is passed over; too deep a tree fails, and with it all that is left of the
-    // walk.
+    // Calls visit(node), unless the traversal is already inside the node. If the tree is too deep, this call and the rest of the traversal
+    // fail.
     template <class Visit> HRESULT enter(IUnknown* node, Visit&& visit) {
         const auto identity = query<IUnknown>(node);
         if (identity && std::find(nodes.begin(), nodes.end(), identity.get()) != nodes.end()) return S_OK;
@@ -22,7 +22,7 @@ public:
         return result;
     }
 
-    // What a variable stands for here: relative paths begin in the folder of the innermost argument set that has one.
+    // The input that a variable contains. Relative paths refer to the folder of the innermost argument set that has one.
     ComPtr<IUnknown> inputOf(IUnknown* variable) const {
         const auto holder = query<IRasterFunctionVariable>(variable);
         BString folder;

@@ -1,4 +1,4 @@
-// Where a photograph was taken and how its camera sees: from metadata, camera tables and orientation files to transforms.
+// Interior and exterior orientation of photographs: creates transforms from metadata, camera tables and orientation files.
 #pragma once
 #include "photogrammetry/cameras/camera/BandAlignment.h"
 #include "photogrammetry/cameras/camera/BandRegistration.h"

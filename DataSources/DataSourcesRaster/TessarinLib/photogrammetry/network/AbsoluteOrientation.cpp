@@ -32,9 +32,9 @@ Point3D moved(const Point3D& p, const cv::Vec3d& by) { return {p.x + by[0], p.y 
 bool FreeNetworkBuilder::absoluteOrientation(std::vector<Point3D> target, std::vector<Point3D> source, double& scale, double* rotation,
                                              double* translation) {
     if (target.size() != source.size() || target.empty()) return false;
-    constexpr double least = 0.001;  // a point nearer to the centroid tells no direction
+    constexpr double least = 0.001;  // a point closer to the centroid gives no direction
     const cv::Vec3d targetCentre = centroid(target), sourceCentre = centroid(source);
-    const double leastForScale = meanDistance(source, sourceCentre) / 2;  // beside the centroid, small errors make any ratio
+    const double leastForScale = meanDistance(source, sourceCentre) / 2;  // near the centroid, small errors distort the ratio
     cv::Matx33d covariance;
     double ratios = 0;
     int usable = 0;
@@ -67,7 +67,7 @@ bool FreeNetworkBuilder::StraightLine(std::vector<Point3D> points) {
     return std::count_if(values.begin(), values.end(), [&](double value) { return value / largest > 0.05; }) < 2;
 }
 
-// Carries the orientations to the known positions, and turns the y and z axes of the cameras round. Rotation vectors are left as they are.
+// Transforms the orientations to the known positions, and reverses the y and z axes of the cameras. Rotation vectors are unchanged.
 bool FreeNetworkBuilder::SimilarityTransformation(std::vector<ExteriorOrientation>& orientations, std::vector<int> images,
                                                   std::vector<Point3D> positions) {
     const int n = int(images.size());
@@ -78,8 +78,8 @@ bool FreeNetworkBuilder::SimilarityTransformation(std::vector<ExteriorOrientatio
     }
     double scale, r[9], t[3];
     if (!absoluteOrientation(target, source, scale, r, t)) return false;
-    // A flight line leaves the turn around itself open, though rough positions may lie beside it. Points below the cameras settle this turn
-    // only: all lie in one direction at right angles to the line, equally far in both frames.
+    // A flight line does not determine the rotation about itself, even if inaccurate positions are beside it. Points below the cameras
+    // determine this rotation only: all are in one direction perpendicular to the line, at the same distance in both coordinate systems.
     if (StraightLine(target) || StraightLine(source)) {
         double largest = -1, smallest = INFINITY;
         cv::Vec3d line, view;

@@ -43,7 +43,7 @@ bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rota
     std::vector<Obs> rays, rayResiduals;
     std::vector<InteriorOrientation> rayCameras;
     std::vector<ExteriorOrientation> rayImages;
-    const auto intersect = [&](int side) {  // how many tie points fit; side -1: the cameras' y and z axes are turned round
+    const auto intersect = [&](int side) {  // returns how many tie points fit; side -1: with the cameras' y and z axes reversed
         points.assign(numTiePoints, {NAN, NAN, NAN});
         refused.clear();
         depths.clear();
@@ -75,10 +75,10 @@ bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rota
         }
         return depths.size();
     };
-    const size_t turned = intersect(-1);  // as networks at known positions are
+    const size_t turned = intersect(-1);  // as in networks with known positions
     if (intersect(1) < turned) intersect(-1);
 
-    // A tie point that no intersection places starts on its first ray, as deep as the others lie.
+    // Tie points without an intersection in front of all cameras start on their first ray, at the median depth of the others.
     double depth = 1;
     if (!depths.empty()) {
         std::nth_element(depths.begin(), depths.begin() + long(depths.size() / 2), depths.end());

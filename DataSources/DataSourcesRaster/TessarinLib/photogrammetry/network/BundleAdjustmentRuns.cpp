@@ -63,7 +63,7 @@ bool FreeNetworkBuilder::runBundleAdjustment(std::vector<InteriorOrientation>& o
                                              std::vector<Obs>& residualList) {
     if (imageInNetwork.empty() || observations.empty() || objectPoints.empty()) return false;
     const long n = long(imageInNetwork.size());
-    std::vector<ExteriorOrientation> adjustedImages(images.begin(), images.begin() + n);  // on failure the caller's stay as they were
+    std::vector<ExteriorOrientation> adjustedImages(images.begin(), images.begin() + n);  // on failure the caller's are unchanged
     std::vector<Point3D> adjustedPoints = objectPoints;
     std::vector<Obs> scaledObservations = observations;
     PCGBundleAdjustment adjustment;

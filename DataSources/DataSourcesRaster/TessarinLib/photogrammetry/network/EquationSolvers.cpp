@@ -10,8 +10,8 @@ enum class Scaling { Divide, FirstByReciprocal, AllByReciprocal };  // they roun
 
 template <class Element, class Offset> struct UpperTriangle {
     Element* values;
-    Offset offset;  // of a row; column j of row i stands at values[offset(i) + j]
-    int first, n, width;  // rows below `first` are no part of the matrix; columns from i + width on count as 0
+    Offset offset;  // of a row; column j of row i is at values[offset(i) + j]
+    int first, n, width;  // rows below `first` are not part of the matrix; columns from i + width on are treated as 0
     Element& operator()(int i, int j) const { return values[offset(i) + j]; }
     int rowEnd(int i) const { return std::min(i + width, n); }
     int columnStart(int j) const { return std::max(first, j - width + 1); }

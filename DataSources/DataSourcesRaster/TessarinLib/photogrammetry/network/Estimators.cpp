@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Shifts and scales coordinates to about 1 around 0: products of pixels would drown the constants.
+// Shifts and scales coordinates to about 1 around 0: otherwise products of pixels would outweigh the constants.
 cv::Matx33d normalisation(const std::vector<Obs>& points) {
     double x = 0, y = 0, distance = 0;
     for (const Obs& p : points) x += p.x, y += p.y;

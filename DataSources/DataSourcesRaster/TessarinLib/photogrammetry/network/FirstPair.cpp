@@ -54,7 +54,7 @@ bool FreeNetworkBuilder::orientPair(int a, int b, PairPose& pose) {
     return std::abs(pose.translation[2]) <= 0.9;  // a baseline along the viewing axis gives no depths
 }
 
-// Over a plane two poses fit a pair alike, but the points of only one of them lie where a third image sees them.
+// Over a plane, two poses fit a pair equally well, but only one of them gives points that also fit a third image.
 void FreeNetworkBuilder::choosePoseOverPlane(int a, int b, PairPose& pose) {
     const auto seenBy = [](std::vector<Obs>& list) { return cv::Mat(int(list.size()), 1, CV_32FC2, list.data()); };
     cv::Mat onPlane;
@@ -68,7 +68,7 @@ void FreeNetworkBuilder::choosePoseOverPlane(int a, int b, PairPose& pose) {
     const int third = int(std::max_element(shared.begin(), shared.end()) - shared.begin());
     if (shared[third] < 8) return;
     const InteriorOrientation cameraA = pairCamera(a), cameraB = pairCamera(b), cameraOfThird = pairCamera(third);
-    // Counts all that fit within 6 pixels, the nearer the more: the mean error of a few that fit would tell nothing.
+    // Sums up how closely points fit, within 6 pixels: the mean error of a few that fit would not be meaningful.
     const auto support = [&](PairPose& tried) {
         const auto [first, second] = tried.Orientations();
         std::vector<Obs> seen;
@@ -225,7 +225,7 @@ void FreeNetworkBuilder::FindFirstPair(int& first, int& second) {
 }
 
 void FreeNetworkBuilder::findTiePointsInCommon(int a, int b, std::vector<Obs>& inA, std::vector<Obs>& inB, std::vector<int>& tiePoints) {
-    // Both images' own observation lists name their tie points: no walk over all of them.
+    // Uses the observation lists of both images, instead of iterating over all tie points.
     const auto tiePointsOf = [&](int image) {
         std::vector<int> seen;
         seen.reserve(imageObs[image].size());

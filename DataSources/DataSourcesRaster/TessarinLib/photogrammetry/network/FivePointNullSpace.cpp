@@ -1,4 +1,4 @@
-// What five point pairs leave open of the essential matrix: the null space of their equations, from a singular value decomposition.
+// The null space of the equations that five point pairs give for the essential matrix, from a singular value decomposition.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr double tiny = 1e-30;  // counts as zero
+constexpr double tiny = 1e-30;  // treated as zero
 
 struct Columns {  // of a row-major matrix
     double* values;
@@ -43,7 +43,7 @@ void givens(double& f, double g, double& c, double& s) {
     s = cs[1];
 }
 
-// A Householder reflection of count values, stride apart: they become the reflector; the answer is what the first one turns into.
+// A Householder reflection of count values, stride apart: they become the reflector; returns the first value after the reflection.
 double reflect(double* values, int stride, int count) {
     double norm = 0;
     for (int i = 0; i < count; ++i) norm += values[i * stride] * values[i * stride];
@@ -63,7 +63,7 @@ int singularValueDecomposition(double* matrix, int n, int p, double* left, doubl
     const Columns x{matrix, p}, u{left, n}, v{right, p};
     double s[most]{}, e[most]{}, work[most];
 
-    // Two-sided reflections leave the matrix with s on the diagonal and e above it.
+    // Two-sided reflections make the matrix bidiagonal, with s on the diagonal and e above it.
     const int columnSteps = std::min(n - 1, p), rowSteps = std::max(0, std::min(p - 2, n));
     for (int l = 0; l < std::max(columnSteps, rowSteps); ++l) {
         const bool column = l < columnSteps;

@@ -14,21 +14,22 @@ class PCGBundleAdjustment;
 // Orients a block of overlapping images from tie points alone. The observation arrays are borrowed and must outlive the builder; results
 // are copies. The same input gives the same result, bit for bit.
 //
-// What indices count: images and tie points as they were passed, observations as they stand in the arrays, network slots (places in
-// imageInNetwork, the order of joining), points (places in `points`), and adjustment observations (places in adjustObs).
+// Kinds of indexes: images and tie points as they were passed, observations in the order of the arrays, network slots (positions in
+// imageInNetwork, the order of joining), points (positions in `points`), and adjustment observations (positions in adjustObs).
 class TESSARIN_API FreeNetworkBuilder {
 public:
-    // How well a part of the images fits together. Residuals are pixels.
+    // The quality of the orientation of a part of the images. Residuals are in pixels.
     struct TESSARIN_API BlockStatistics {
         double meanResidual = 0, screenedMeanResidual = 0;
         int pointCount = 0, observationCount = 0;
-        int tiePointCount = 0;  // those that two images of the network or more have
+        int tiePointCount = 0;  // tie points in at least two images of the network
         int tiePointObservationCount = 0;
     };
 
     FreeNetworkBuilder() = default;
-    // Each observation has the index of its image and that of its tie point, each image the index of its camera in the list. With
-    // useCameraList the focal lengths are held near those of the list. A network with more than maxNetworkImages images stops growing.
+    // obsImage, obsTiePoint: the indexes of the image and the tie point of each observation. imageCameraIndex: the index in `cameras` for
+    // each image. With useCameraList the focal lengths are held near those in `cameras`. A network with more than maxNetworkImages images
+    // stops growing.
     FreeNetworkBuilder(int numImages, int numTiePoints, int numObs, const Obs* obs, const int* obsImage, const int* obsTiePoint,
                        const std::vector<int>& imageCameraIndex, bool useCameraList, const std::vector<InteriorOrientation>& cameras,
                        int maxNetworkImages, const ConfigIncrementalBuilder& config);
@@ -36,40 +37,42 @@ public:
     FreeNetworkBuilder& operator=(const FreeNetworkBuilder& other) = default;
     virtual ~FreeNetworkBuilder() = default;
 
-    // All answer how many images they oriented, or E_ABORT when cancelled. Without showProgress they report nothing and can't be cancelled.
-    // At known positions nothing is oriented when an image has none, nor when the list has several cameras and an image no camera index.
+    // All return the number of oriented images, or E_ABORT if cancelled. Without showProgress they report nothing and cannot be cancelled.
+    // Builds with known positions orient no image if a position is missing, or if useCameraList is on, there are several cameras, and an
+    // image has no camera index.
     //
-    // One growing network. It needs three images or more, and 8 tie points that each shares with those before it. -1 when no first few fit
-    // together, and always for two.
+    // Grows one network from at least three images, each of which must share 8 tie points with the previous ones. Returns -1 if no initial
+    // images are consistent, and always for two images.
     int BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);
-    int BuildNetwork(int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);  // seed networks, merged
-    // Images that are in the network keep their orientations: call SetImageInNetwork({}) after a build without positions.
+    int BuildNetwork(int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);  // merges several networks
+    // Images already in the network keep their orientations: call SetImageInNetwork({}) after a build without positions.
     int BuildNetwork(std::vector<Point3D> positions, int largestSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);
     int BuildNetworkBlockMode(std::vector<Point3D> positions, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status,
                               bool showProgress);
 
-    // Wrong matches, before and after the images are oriented (TiePointFilter.cpp, BlunderDetection.cpp). Tie points are appended; those of
-    // two images that share 20 or fewer are all taken for wrong by RANSACFilter, which answers S_OK or E_ABORT. Thresholds are pixels
-    // beside an epipolar line. DetectBlunder takes the centre and the rotation (row by row) of every image; false when it can't tell.
+    // Find wrong matches: the first two before the images are oriented (TiePointFilter.cpp), DetectBlunder afterwards
+    // (BlunderDetection.cpp). RANSACFilter and DetectBlunder append the wrong tie points to the list. RANSACFilter returns S_OK or E_ABORT;
+    // if two images share 20 or fewer tie points, it rejects all of these. threshold: distance from the epipolar line in pixels.
+    // DetectBlunder needs the centre and the row-major rotation matrix of every image; false if it fails.
     int32_t RANSACFilter(double threshold, std::vector<int>& rejectedTiePoints, ITrackCancel* tracker, RasterStatusHelper& status);
     static void FundementalRansac(std::vector<Obs> first, std::vector<Obs> second, bool* inlierFlags, double threshold);
     bool DetectBlunder(int images, double* centres, double* rotations, std::vector<int>& tiePoints);
 
-    // The similarity that carries source onto target: scale * rotation * source + translation. Outputs untouched on false.
+    // The similarity transform from source to target: scale * rotation * source + translation. If false, the outputs are unchanged.
     bool absoluteOrientation(std::vector<Point3D> target, std::vector<Point3D> source, double& scale, double* rotation,
                              double* translation);
-    bool StraightLine(std::vector<Point3D> points);  // whether they lie on one, or nearly so
+    bool StraightLine(std::vector<Point3D> points);  // whether the points are on a line, or nearly so
 
     void SetImageInNetwork(const std::vector<int>& images) { imageInNetwork = images; }
     void SetImages(const std::vector<ExteriorOrientation>& orientations) { imageOrientations = orientations; }
-    // The oriented images, in the order of joining. Orientations and cameras go in step with them, and may be followed by elements that
-    // mean nothing. Cameras and points are those of one growing network; other builds leave what belongs to their last part.
+    // The oriented images, in the order of joining. Orientations and cameras are in the same order, and may be followed by meaningless
+    // elements. Cameras and points are valid after growing one network; after other builds they are those of the last network tried.
     std::vector<int> returnImageInNetwork() { return imageInNetwork; }
     std::vector<ExteriorOrientation> returnImages() { return imageOrientations; }
     std::vector<InteriorOrientation> returnCameras() { return imageCameras; }
     std::vector<Point3D> returnPoints() { return points; }
-    // How BuildNetwork got on at known positions, where it orients one part of the images after another. An element for each part: its
-    // figures, and the cameras, indices and orientations of its images. A further build appends to them.
+    // Results of BuildNetwork with known positions, which orients one part of the images after another. Each list has one element per part:
+    // its statistics, and the cameras, indexes and orientations of its images. Further such builds append to the lists.
     const std::vector<BlockStatistics>& returnBlockStatistics() const { return blockStatistics; }
     const std::vector<std::vector<InteriorOrientation>>& returnBlockAdjustCamera() const { return blockAdjustCamera; }
     const std::vector<std::vector<int>>& returnblockAdjustIndex() const { return blockAdjustIndex; }
@@ -93,16 +96,16 @@ private:
 
     // The first pair (FirstPair.cpp, RelativeOrientation.cpp).
     struct PairPose;
-    // Images behind the end of the indices have the only camera of the list, or the default one.
+    // Adds missing camera indexes: 0 if the list has a single camera, otherwise -1 for the default camera.
     static std::vector<int> cameraIndexOfAll(std::vector<int> imageCameraIndex, int numImages,
                                              const std::vector<InteriorOrientation>& cameras);
-    const InteriorOrientation* listedCamera(int image) const;  // null when the list has none for it
+    const InteriorOrientation* listedCamera(int image) const;  // null if the list has no camera for the image
     InteriorOrientation pairCamera(int image) const;
     bool orientPair(int a, int b, PairPose& pose);
     void choosePoseOverPlane(int a, int b, PairPose& pose);
     bool seedNetwork(int a, int b, int common, PairPose& pose);  // undone unless half of the common tie points give points
     int seedWithPartner(int first, int& second, const std::vector<int>* candidates);
-    void FindFirstPair(int& first, int& second);  // no build calls it
+    void FindFirstPair(int& first, int& second);  // not used by the builds
     int findFirstPair(int& first, int& second, const std::vector<std::pair<int, int>>& tried);
     int initializeFirstPair(int first, int& second);
     int initializeFirstPair(int first, int& second, const std::vector<int>& candidates);
@@ -112,7 +115,7 @@ private:
     bool computeEssential(int a, int b, double focalA, double focalB, double* rotation, double* translation, std::vector<Obs>& inA,
                           std::vector<Obs>& inB, std::vector<int>& tiePoints);
 
-    // Points from rays (Intersection.cpp). The builds do without intersectionRefinement.
+    // Points from rays (Intersection.cpp). The builds do not use intersectionRefinement.
     bool computeIntersection(Obs obsA, InteriorOrientation cameraA, ExteriorOrientation imageA, Obs obsB, InteriorOrientation cameraB,
                              ExteriorOrientation imageB, Point3D& point, double& unused);
     bool computeIntersection(int n, Obs* obs, InteriorOrientation* cameras, ExteriorOrientation* images, Point3D& point, Obs* residuals);
@@ -120,10 +123,10 @@ private:
                                 ExteriorOrientation imageB, Point3D& point);
     bool intersectionRefinement(int n, Obs* obs, InteriorOrientation* cameras, ExteriorOrientation* images, Point3D& point);
 
-    static double widestAngle(int n, const ExteriorOrientation* images, const Point3D& point);  // between two rays; -1 with one
+    static double widestAngle(int n, const ExteriorOrientation* images, const Point3D& point);  // between two rays; -1 for a single ray
 
-    // Cameras from points (Resection.cpp). resectCamera answers the residual in pixels; 10000 for too few points, 99999 for a later
-    // failure. The builds do without computeInitialsP3P and computeInitialsPnP.
+    // Cameras from points (Resection.cpp). resectCamera returns the residual in pixels; 10000 for too few points, 99999 for a later
+    // failure. The builds do not use computeInitialsP3P and computeInitialsPnP.
     double resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, InteriorOrientation camera);
     double resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, double focalLength);
     bool computeInitials(std::vector<Obs>& obs, std::vector<Point3D>& points, double& focalLength, double* centre, double* rotation,
@@ -135,24 +138,24 @@ private:
 
     // Growth (NetworkGrowth.cpp, JoiningCamera.cpp).
     struct GrowthRules {
-        bool sparse = false;  // the small adjustment of the core
+        bool sparse = false;  // uses runSparseBundleAdjustment, for the core
         bool knownCamera = false;  // every image has the camera of the first
-        bool cautious = false;  // when a tenth of the residuals is large, the adjustment is at fault, not the points
+        bool cautious = false;  // removes no points if a tenth of the residuals is large: the adjustment is wrong then
     };
     struct GrowthState { int tried = 0, rejected = 0, size = 2; };
     void adjustNetwork(bool sparse);
-    // Adjusts and screens until nothing large is left: the first wrong matches hide smaller ones.
+    // Adjusts and screens repeatedly: the largest errors hide smaller ones.
     void settle(const std::function<void()>& adjust);
-    // Marks the slots of images that joined and then lost nearly all observations to the screening. The frame around them is bent, or they
-    // stand elsewhere.
+    // Marks the slots of images that joined and then lost nearly all observations to the screening. The network around them is distorted,
+    // or their position is wrong.
     std::vector<uint8_t> rejectedImages() const;
     void removeRejectedImages();
-    bool hasFocalLengthMoved() const;  // away from that of the list
-    // Takes out points that only two images see. A wrong match along their epipolar line shows in no residual, but as a wrong depth: over
-    // flat ground a few of them decide on the focal length.
-    bool screenPairs();  // false when an image would lose nearly all
+    bool hasFocalLengthMoved() const;  // by more than 1 % from that of the list
+    // Removes points that only two images see. A wrong match along their epipolar line causes no residual, but a wrong depth: over flat
+    // ground, a few of them determine the focal length.
+    bool screenPairs();  // false, with nothing removed, if an image would keep fewer than 20
     void adjustAndScreen(const GrowthRules& rules);
-    bool growOnce(const GrowthRules& rules, GrowthState& state);  // false when nothing more can join
+    bool growOnce(const GrowthRules& rules, GrowthState& state);  // false if nothing more can join
     bool joinCamera(int image, const InteriorOrientation* known);
     bool InitializeOneCamera(int image, InteriorOrientation camera);
     bool InitializeOneCamera(int image, double unused);  // focal length and radial terms are estimated
@@ -194,10 +197,10 @@ private:
     void adjustGroup(OrientedImages& group);
     std::vector<OrientedImages> mergeBlocks(std::vector<OrientedImages> blocks, bool adjust);
     int takeLargest(std::vector<OrientedImages> groups);
-    // Joins blocks that were built apart.
+    // Joins blocks that were built separately.
     int joinFrames(const std::vector<std::vector<int>>& images, const std::vector<std::vector<ExteriorOrientation>>& orientations);
 
-    // Sub-networks in the frame of known positions (KnownPositions.cpp, AbsoluteOrientation.cpp).
+    // Sub-networks in the coordinate system of known positions (KnownPositions.cpp, AbsoluteOrientation.cpp).
     struct PositionedBuild;
     void adjustPositioned(PositionedBuild& build);
     void growPositioned(PositionedBuild& build, const std::vector<int>& candidates, int target, int capacity, int limit);
@@ -206,12 +209,12 @@ private:
     int finishPositioned(PositionedBuild& build);
     bool SimilarityTransformation(std::vector<ExteriorOrientation>& orientations, std::vector<int> images, std::vector<Point3D> positions);
 
-    // Over flat ground nothing else holds the focal length, so that there is always some weight.
+    // Over flat ground nothing else determines the focal length, so the weight is never 0.
     double focalWeight() const { return config.focalLengthWeight > 0 ? config.focalLengthWeight : 0.0001; }
 
     bool useCameraList = false, useDistortionPrior = false;
     ConfigIncrementalBuilder config;
-    std::vector<std::vector<int>> imageObs;  // of each image its observations, ascending
+    std::vector<std::vector<int>> imageObs;  // observations of each image, ascending
     int maxImageObsCount = 0;
     std::vector<BlockStatistics> blockStatistics;
     std::vector<std::vector<InteriorOrientation>> blockAdjustCamera;
@@ -219,11 +222,11 @@ private:
     std::vector<std::vector<ExteriorOrientation>> blockAdjustImage;
     int maxNetworkImages = 4000;
     int numImages = 0, numTiePoints = 0, numObs = 0;
-    std::vector<std::vector<std::pair<int, int>>> imagePairs;  // of each image: another image and the number of shared observations
+    std::vector<std::vector<std::pair<int, int>>> imagePairs;  // for each image: another image and the number of shared observations
     std::vector<uint8_t> tiePointAdjusted;  // its point has been counted into imageMatchCount
     std::vector<uint8_t> imageRejected;
-    std::vector<uint8_t> obsUsed;  // given to a point; stays when the point is removed
-    const Obs* obs = nullptr;  // these three are the caller's
+    std::vector<uint8_t> obsUsed;  // belongs to a point; still set after the point is removed
+    const Obs* obs = nullptr;  // these three are borrowed
     const int* obsTiePoint = nullptr;
     const int* obsImage = nullptr;
     std::vector<int> imageCameraIndex;
@@ -232,8 +235,8 @@ private:
     std::vector<Obs> adjustObs;
     std::vector<Point3D> points;
     std::vector<int> adjustObsPoint, adjustObsImage;  // point and network slot of each adjustment observation
-    std::vector<std::vector<int>> tiePointImages, tiePointObs;  // in step
-    std::vector<std::vector<int>> pointImages, pointAdjustObs;  // in step: network slots and adjustment observations of each point
+    std::vector<std::vector<int>> tiePointImages, tiePointObs;  // of each tie point, in the same order
+    std::vector<std::vector<int>> pointImages, pointAdjustObs;  // same order: network slots and adjustment observations of each point
     std::vector<int> imageInNetwork;
     std::vector<int> imageNetworkPosition;  // -1 outside the network
     std::vector<int> tiePointPoint, pointTiePoint;  // -1 for none

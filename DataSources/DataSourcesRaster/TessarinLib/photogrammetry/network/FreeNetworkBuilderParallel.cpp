@@ -133,7 +133,7 @@ void FreeNetworkBuilderParallel::mergeImages(const std::vector<int>& images, con
     }
 }
 
-struct FreeNetworkBuilderParallel::BlockResult {  // images by the caller's numbers
+struct FreeNetworkBuilderParallel::BlockResult {  // images by the caller's indexes
     std::vector<int> images;
     std::vector<ExteriorOrientation> orientations;
     std::vector<FreeNetworkBuilder::BlockStatistics> statistics;
@@ -170,7 +170,7 @@ FreeNetworkBuilderParallel::BlockResult FreeNetworkBuilderParallel::buildBlock(c
     return result;
 }
 
-// Every block on a builder of its own; results stand in block order.
+// Each block has a builder of its own; results are in block order.
 bool FreeNetworkBuilderParallel::buildBlocks(const std::vector<Point3D>& positions, int mode, int blockSize, ITrackCancel* tracker,
                                              RasterStatusHelper& status, bool showProgress, std::vector<BlockResult>& results) {
     std::vector<int> state(numTiePoints);
@@ -221,7 +221,7 @@ int FreeNetworkBuilderParallel::BuildNetworkParallel(std::vector<Point3D>& posit
     imageInNetwork.clear();
     imageOrientations.clear();
     if (mode == 0) for (const BlockResult& result : results) mergeImages(result.images, result.orientations, placed);
-    else {  // each block has a frame and a scale of its own
+    else {  // each block has its own coordinate system and scale
         std::vector<std::vector<int>> images;
         std::vector<std::vector<ExteriorOrientation>> orientations;
         for (BlockResult& result : results) {

@@ -4,8 +4,9 @@
 inline namespace tessarin {
 
 // Orients large image sets block by block on all cores and merges the blocks: BuildNetworkParallel one after the other,
-// BuildNetworkParallelByOrder the best ones first. Both answer how many images they oriented, or E_ABORT. Mode 0 builds in the frame of the
-// known positions, one for each image. Any other mode does without them; BuildNetworkParallelByOrder then orients nothing.
+// BuildNetworkParallelByOrder the best ones first. Both return the number of oriented images, or E_ABORT. mode: 0: in the coordinate system
+// of the known positions, of which each image needs one; all others: positions are ignored, and BuildNetworkParallelByOrder orients
+// nothing. leftOut: receives the images that are not oriented.
 class TESSARIN_API FreeNetworkBuilderParallel {
 public:
     FreeNetworkBuilderParallel() = default;
@@ -45,7 +46,7 @@ private:
                            RasterStatusHelper& status);
     bool buildBlocks(const std::vector<Point3D>& positions, int mode, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status,
                      bool showProgress,
-                     std::vector<BlockResult>& results);  // false when cancelled
+                     std::vector<BlockResult>& results);  // false if cancelled
     void mergeImages(const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations, std::vector<int>& placed);
     int finish(const std::vector<int>& placed, std::vector<int>& leftOut);
 

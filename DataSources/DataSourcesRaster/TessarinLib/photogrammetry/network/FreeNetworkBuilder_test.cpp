@@ -100,7 +100,7 @@ FreeNetworkBuilderParallel parallelBuilderOf(const SyntheticBlock& block) {
             {}};
 }
 
-// The largest distance between the true centres and those of the network, carried onto them.
+// The largest distance between the true centres and those of the network, transformed to them.
 double worstCentre(FreeNetworkBuilder& builder, const std::vector<Point3D>& centres, const std::vector<int>& images,
                    const std::vector<ExteriorOrientation>& orientations) {
     std::vector<Point3D> truth, found;
@@ -119,7 +119,7 @@ double worstCentre(FreeNetworkBuilder& builder, const std::vector<Point3D>& cent
     return worst;
 }
 
-// The same as they stand: for networks that were built at known positions.
+// The same without a transformation: for networks that were built with known positions.
 double farthestFrom(const std::vector<Point3D>& centres, FreeNetworkBuilder& builder) {
     const std::vector<int> images = builder.returnImageInNetwork();
     const std::vector<ExteriorOrientation> orientations = builder.returnImages();
@@ -248,7 +248,7 @@ TEST(RelativeOrientation, FindsASidewaysBaseline) {  // whose essential matrix e
     for (int i = 0; i < 9; ++i) EXPECT_NEAR(r[i], i % 4 == 0, 1e-3);
 }
 
-// Over hills some plane holds a third of the points by chance, and what it says of the cameras is wrong.
+// In hills, some plane fits a third of the points by chance, and gives wrong camera poses.
 TEST(FirstPair, LooksWhereItLookedOverHills) {
     for (unsigned seed = 9; seed <= 11; ++seed) {
         const SyntheticBlock block({.strips = 1, .perStrip = 6, .forward = 100, .pointSpacing = 80, .noise = 0.8, .wrong = 0.1,
@@ -265,7 +265,7 @@ TEST(FirstPair, LooksWhereItLookedOverHills) {
     }
 }
 
-// The rays of a wrong match part, and its point runs off. The rest must not shrink to nothing for that.
+// The rays of a wrong match diverge, and so does its point. The rest must not shrink to nothing because of that.
 TEST(SparseBundleAdjustment, KeepsItsScaleBesideAWrongMatch) {
     const SyntheticBlock block({.strips = 1, .perStrip = 2, .pointSpacing = 55});
     FreeNetworkBuilder builder = builderOf(block);
@@ -369,7 +369,7 @@ TEST(PCGBundleAdjustment, IndexScaleAndJacobians) {
     }
     a.computeResiduals();
     a.buildNormalEquations();
-    a.solveStep();  // what it leaves of the gradient is what the normal matrix doesn't make of the step
+    a.solveStep();  // the remaining residual is the gradient minus the normal matrix times the step
     for (int k = 0; k < a.nParameters; ++k) {
         a.cgDirection[k] = float(a.step[k]);
         a.scaledDirection[k] = float(a.step[k] * a.diagonal[k]);
@@ -378,7 +378,7 @@ TEST(PCGBundleAdjustment, IndexScaleAndJacobians) {
     a.multiplyNormalMatrix();
     const float largest = *std::max_element(a.gradient.get(), a.gradient.get() + a.nParameters);
     for (int k = 0; k < a.nParameters; ++k) EXPECT_NEAR(a.normalDirection[k], a.gradient[k] - a.cgResidual[k], 1e-4 * largest) << k;
-    double decrease = 0;  // of half the squared residuals, which the gradient tells, too
+    double decrease = 0;  // of half the squared residuals, which also follows from the gradient
     for (int o = 0; o < a.nObservations; ++o) {
         const Obs &r = a.obsResiduals[o], &change = a.trialObsResiduals[a.imageObsStart[block.obsImage[o]] + a.rankInImage[o]];
         decrease += r.x * change.x + r.y * change.y;
@@ -536,7 +536,7 @@ TEST(FreeNetworkBuilder, OneCameraNeedsNoIndices) {
     EXPECT_LT(worstCentre(builder, block.centres, parallel.returnImageInNetwork(), parallel.returnImages()), 1);
 }
 
-// Nothing tells then which of them took an image.
+// It is then unknown which of them took an image.
 TEST(FreeNetworkBuilder, SeveralCamerasNeedIndices) {
     SyntheticBlock block({.strips = 3, .perStrip = 5, .cameras = 2});
     block.imageCamera.clear();
@@ -559,7 +559,7 @@ TEST(FreeNetworkBuilder, KnownPositionsHoldWithoutTheImageThatFellOut) {
     EXPECT_LT(farthestFrom(block.centres, builder), 15);
 }
 
-// A few of many matches agree on some place by chance.
+// A few of many matches agree on some position by chance.
 TEST(FreeNetworkBuilder, LeavesOutTheImageThatATenthOfItsMatchesPutElsewhere) {
     constexpr int stranger = 7;
     SyntheticBlock block({.strips = 3, .perStrip = 5, .pointSpacing = 100, .stranger = stranger});
@@ -592,7 +592,7 @@ TEST(FreeNetworkBuilder, PlacesNoPairByTwoPercentOfItsObservations) {
     EXPECT_EQ(builderOf(block).BuildNetwork(block.centres, 2, nullptr, status, false), 0);
 }
 
-// The errors of the positions make out up to a quarter of the distance between neighbours.
+// The errors of the positions are up to a quarter of the distance between neighbours.
 TEST(FreeNetworkBuilder, IsAsGoodAsThePositions) {
     struct Case { SyntheticBlock::Options options; double error, within; };
     for (const Case& one : {Case{{.strips = 5, .perStrip = 5}, 20, 60}, {{.strips = 1, .perStrip = 15}, 50, 120},

@@ -18,7 +18,7 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
                      const std::vector<std::vector<std::pair<int, int>>>& imagePairs, int* state, const int* obsTiePoint,
                      const std::vector<std::vector<int>>& tiePointImages, const std::vector<std::vector<int>>& imageObs,
                      std::vector<std::vector<int>>& blocks) {
-    std::vector<Edge> edges;  // every image offers its two strongest pairs
+    std::vector<Edge> edges;  // the two strongest pairs of every image
     for (int i = 0; i < numImages; ++i) {
         if (imagePairs[i].empty()) continue;
         std::vector<int> counts;
@@ -84,7 +84,7 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
         blocks.push_back(block);
     }
 
-    while (!blocks.empty() && assigned < numImages) {  // an image that is left joins the best connected neighbour's smallest block
+    while (!blocks.empty() && assigned < numImages) {  // an image left over joins the smallest block of its best connected neighbour
         Edge strongest{-1, -1, 0};
         for (int k = 0; k < numImages; ++k)
             if (blocksOf[k].empty())

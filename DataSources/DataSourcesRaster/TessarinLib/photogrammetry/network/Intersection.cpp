@@ -21,7 +21,7 @@ struct Equations {  // of a point
 
 bool isNumber(const Point3D& p) { return !std::isnan(p.x) && !std::isnan(p.y) && !std::isnan(p.z); }
 
-// Two rays have their observations relative to the principal point already; n rays take it from their cameras.
+// The observations of two rays are already relative to the principal point; for n rays, it is taken from their cameras.
 struct Rays {
     int n;
     const Obs* obs;

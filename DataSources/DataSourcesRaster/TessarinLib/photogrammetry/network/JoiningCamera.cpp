@@ -73,7 +73,7 @@ void FreeNetworkBuilder::oppositeCamera(std::vector<Obs>& seen, std::vector<Poin
     oppositeCamera(seen, at, std::vector<int>(neighbours.begin(), neighbours.end()), pose);
 }
 
-// A resection can end in the pose mirrored through the projection centre; the neighbours tell which of the two is real.
+// A resection can end in the pose mirrored through the projection centre; the neighbours determine which of the two is real.
 void FreeNetworkBuilder::oppositeCamera(std::vector<Obs>&, std::vector<Point3D>& at, const std::vector<int>& neighbours, double* pose) {
     if (neighbours.empty() || at.empty()) return;
     ExteriorOrientation resected;
@@ -114,7 +114,7 @@ void FreeNetworkBuilder::oppositeCamera(std::vector<Obs>&, std::vector<Point3D>&
     }
 }
 
-// The rays of an image that joins: which of its observations fit the points that are there, and which make new ones.
+// The rays of an image that joins: which of its observations fit existing points, and which create new ones.
 class FreeNetworkBuilder::JoiningImage {
 public:
     JoiningImage(FreeNetworkBuilder& network, const InteriorOrientation& camera, const ExteriorOrientation& orientation)
@@ -232,7 +232,7 @@ private:
     FreeNetworkBuilder& network;
     const InteriorOrientation& camera;
     const ExteriorOrientation& orientation;
-    const int slot;  // its place in the network
+    const int slot;  // its position in the network
     std::vector<PointCandidate> existing, fresh;
     std::vector<Obs> rays, residuals;
     std::vector<InteriorOrientation> cameras;

@@ -6,10 +6,10 @@
 
 inline namespace tessarin {
 
-// Sub-networks in the frame of known camera positions, merged one after another: an image keeps the orientation that it got first.
+// Sub-networks in the coordinate system of known camera positions, merged one after another: an image keeps its first orientation.
 struct FreeNetworkBuilder::PositionedBuild {
     FreeNetworkBuilder& builder;
-    std::vector<int> givenCameraIndex;  // meanwhile the builder's is complete
+    std::vector<int> givenCameraIndex;  // as given; the builder's own is complete meanwhile
     const std::vector<Point3D>& positions;
     PCGBundleAdjustment adjustment;
     std::vector<int> mergedImages;
@@ -22,7 +22,7 @@ struct FreeNetworkBuilder::PositionedBuild {
         if (!adjustment.reserve(observations, capacity, capacity, std::min(observations, builder.numTiePoints))) throw std::bad_alloc();
         givenCameraIndex = builder.imageCameraIndex;
         const bool isAmbiguous = builder.useCameraList && builder.cameras.size() > 1 && int(givenCameraIndex.size()) < builder.numImages;
-        if (isAmbiguous) std::fill(processed.begin(), processed.end(), 1);  // nothing tells which camera took an image: none is oriented
+        if (isAmbiguous) std::fill(processed.begin(), processed.end(), 1);  // unknown which camera took an image: none is oriented
         builder.imageCameraIndex = cameraIndexOfAll(givenCameraIndex, builder.numImages, builder.cameras);
     }
     ~PositionedBuild() { builder.imageCameraIndex.swap(givenCameraIndex); }
@@ -85,7 +85,7 @@ void FreeNetworkBuilder::growPositioned(PositionedBuild& build, const std::vecto
 bool FreeNetworkBuilder::orientFrom(PositionedBuild& build, int seed, const std::vector<int>* block, int target, int capacity, int limit) {
     initializeImageInNetwork();
     emptyNetwork();
-    std::fill(imageRejected.begin(), imageRejected.end(), 0);  // an image that fits into no sub-network yet may fit into the next
+    std::fill(imageRejected.begin(), imageRejected.end(), 0);  // an image that fits into no sub-network so far may fit into the next
     std::fill(imageMatchCount.begin(), imageMatchCount.end(), 0);
     int partner;
     if ((block ? initializeFirstPair(seed, partner, *block) : initializeFirstPair(seed, partner)) < 8) return false;

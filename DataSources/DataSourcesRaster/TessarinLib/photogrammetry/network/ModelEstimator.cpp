@@ -25,7 +25,7 @@ int countCommonInliers(const int* a, const int* b, int n) {
     return count;
 }
 
-// How many iterations find a sample without outliers with the wanted probability; never more than now.
+// The number of iterations that finds a sample without outliers with the given probability; at most `now`.
 int iterationsNeeded(double confidence, double outliers, int sampleSize, int now) {
     constexpr double least = 0x1p-1024;
     const double miss = std::max(1 - std::clamp(confidence, 0.0, 1.0), least);
@@ -135,7 +135,7 @@ template <class T> int ModelEstimator<T>::optimizeLocally(const std::vector<Obs>
         std::copy(trialMask.begin(), trialMask.end(), mask);
         std::copy(trial.begin(), trial.end(), model);
         inliers = refined;
-        iteration = 0;  // an improvement starts the count again
+        iteration = 0;  // an improvement restarts the count
     }
     return inliers;
 }

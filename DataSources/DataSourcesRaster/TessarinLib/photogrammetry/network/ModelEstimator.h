@@ -29,7 +29,7 @@ public:
 
     std::mt19937_64* randomEngine;
     int sampleSize, modelSize;
-    bool checkEachDraw;  // the collinearity test after every drawn pair, or once a sample
+    bool checkEachDraw;  // tests for collinear points after every drawn pair, not once per sample
 
 protected:
     ~ModelEstimator() = default;

@@ -146,7 +146,7 @@ int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& 
     settle(adjust);
 
     const size_t settled = imageInNetwork.size();
-    if (state.size < numImages)  // a second chance for those that were given up
+    if (state.size < numImages)  // tries rejected images again
         for (int image = 0; image < numImages; ++image) {
             const size_t before = points.size();
             if (!imageRejected[image] || !InitializeOneCamera(image, 0.0) || points.size() == before) continue;

@@ -1,11 +1,11 @@
-// What the network builders take and give. Units are pixels, radians, and those of the model.
+// Inputs and outputs of the network builders. Units are pixels, radians, and those of the model.
 #pragma once
 #include "frame/api.h"
 
 inline namespace tessarin {
 
-// Where an image shows a point, or how far beside it. Counts from the image's middle, x to the right and y downwards: with y upwards the
-// images find together all the same, but the ground is mirrored.
+// The position of a point in an image, or a residual. Positions are measured from the image centre, x to the right and y downwards. With y
+// upwards, the images are oriented, too, but the ground is mirrored.
 struct TESSARIN_API Obs {
     float x, y;
 };
@@ -14,7 +14,7 @@ struct TESSARIN_API Point3D {
     double x, y, z;
 };
 
-struct TESSARIN_API InteriorOrientation {  // how a camera sees
+struct TESSARIN_API InteriorOrientation {  // camera parameters
     float focalLength = 0;
     double principalX = 0, principalY = 0;
     double k1 = 0, k2 = 0, k3 = 0;  // radial distortion
@@ -28,21 +28,21 @@ struct TESSARIN_API ExteriorOrientation {  // a model point X has the camera coo
     double rotation[9]{};  // row-major; zeros, not the identity, until set
 };
 
-// How a network grows, and what it takes for an error.
+// Settings for growing a network and for rejecting errors.
 struct TESSARIN_API ConfigIncrementalBuilder {
-    double minIntersectionAngle = 0.03490658503988659;  // 2 degrees; a point whose rays all meet at less is dropped
-    double outlierFactor = 5.0;  // an observation is wrong that lies further off than so many standard deviations
-    double maxResidual = 20.0;  // a point that lies further off in an image is not taken
+    double minIntersectionAngle = 0.03490658503988659;  // 2 degrees; points whose rays all intersect at smaller angles are dropped
+    double outlierFactor = 5.0;  // residuals of more than this many standard deviations are outliers
+    double maxResidual = 20.0;  // a point with a larger residual in an image is rejected
     int maxCameraAttempts = 15;  // how often an image that does not fit is tried again
-    double minBaseline = 0.05;  // images nearer to each other give no new points
+    double minBaseline = 0.05;  // images closer to each other give no new points
     double reservedLimit = 100.0;
-    double minDepth = 1.0;  // points nearer to a camera are not taken
+    double minDepth = 1.0;  // points closer to a camera are rejected
     double defaultFocalLength = 3000.0;  // of images without a camera in the list
-    int coreImageCount = 10;  // these must fit together before others join; at least 3
-    double focalLengthWeight = 0.0;  // holds the focal length near that of the list; 0 stands for 0.0001
-    double distortionWeight = 0.0;  // holds the distortion near its start, if distortionPrior is not 0
+    int coreImageCount = 10;  // so many images must be consistent before others join; at least 3
+    double focalLengthWeight = 0.0;  // holds the focal length near that of the list; 0 means 0.0001
+    double distortionWeight = 0.0;  // holds the distortion near its initial value, if distortionPrior is not 0
     double reservedWeight = 0.0;
-    double distortionPrior = 0.0;  // other than 0: distortionWeight counts. Does nothing while that is 0
+    double distortionPrior = 0.0;  // 0: distortionWeight is ignored
     bool reservedFlag = false;
 };
 

@@ -41,7 +41,7 @@ void FreeNetworkBuilder::initialize() {
     pointTiePoint.assign(numTiePoints, -1);
 }
 
-void FreeNetworkBuilder::resetSlots() {  // a finished block build leaves an orientation a merged image
+void FreeNetworkBuilder::resetSlots() {  // a finished block build leaves one orientation per merged image
     imageCameras.assign(numImages, {});
     imageOrientations.assign(numImages, {});
 }

@@ -9,10 +9,10 @@
 inline namespace tessarin {
 
 // Adjusts cameras, poses and points together: Levenberg-Marquardt, each step solved by preconditioned conjugate gradients. The arrays that
-// its pointers name are borrowed, and adjusted in place.
+// its pointers refer to are borrowed, and adjusted in place.
 class TESSARIN_API PCGBundleAdjustment {
 public:
-    // Zeros at first, aligned to 64 bytes, with slack behind: points are read four lanes wide.
+    // Initially zeros, aligned to 64 bytes, with padding at the end: points are read four lanes at a time.
     template <class T> class Storage {
     public:
         bool obtain(size_t count) {
@@ -40,8 +40,8 @@ public:
     virtual ~PCGBundleAdjustment() = default;
 
     bool reserve(int maxObservations, int maxImages, int maxCameras, int maxPoints);
-    int run();  // the whole adjustment on reserved storage, which grows when the counts need it: 0, or 2 when nothing got better
-    int allocate();  // index and storage for the present counts: 1, or 0 when memory is short
+    int run();  // the whole adjustment; reserved storage grows if necessary. Returns 0, or 2 if nothing improved
+    int allocate();  // index and storage for the present counts; returns 1, or 0 if out of memory
     void computeSceneScale();
     void scaleScene();
     void computeFocalScale();
@@ -80,7 +80,7 @@ public:
     ExteriorOrientation* exterior = nullptr;
     int nCameras = 0;
     InteriorOrientation* interior = nullptr;
-    InteriorOrientation* priorInterior = nullptr;  // one a camera, or null
+    InteriorOrientation* priorInterior = nullptr;  // one per camera, or null
     int* imageCamera = nullptr;
     int nPoints = 0;
     Point3D* objectPoints = nullptr;
@@ -115,10 +115,10 @@ private:
     int pointStart(int point) const { return 6 * nImages + 8 * nCameras + 3 * point; }
     int imagePosition(int observation) const { return imageObsStart[observationPairs[observation].first] + rankInImage[observation]; }
     int pointPosition(int observation) const { return pointObsStart[observationPairs[observation].second] + rankInPoint[observation]; }
-    // What the search direction changes in the residuals, (x, y) a pair. It is done with before a trial's residuals are computed, and lies
-    // in their room.
+    // The change of the residuals along the search direction, (x, y) per observation. It shares the storage of the trial residuals, which
+    // are computed after its last use.
     Obs* jacobianDirection() { return trialObsResiduals.get(); }
-    struct Rows { int image, point; size_t position; const float *ofImage, *ofCamera, *ofPoint; };  // the Jacobian's of one observation
+    struct Rows { int image, point; size_t position; const float *ofImage, *ofCamera, *ofPoint; };  // of the Jacobian, for one observation
     Rows rowsOf(int observation) const;
     Obs timesDirection(const Rows& rows) const;
     template <class PairOf> void addTransposed(float* sums, PairOf pairOf);  // the transposed rows times pairOf(observation, rows)

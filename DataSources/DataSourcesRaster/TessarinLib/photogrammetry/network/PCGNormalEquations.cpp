@@ -56,7 +56,7 @@ template <class PairOf> void PCGBundleAdjustment::addTransposed(float* sums, Pai
     std::fill_n(laneProducts.get(), 8 * size_t(nImages + nCameras), 0.0f);
     for (int o = 0; o < nObservations; ++o) {
         const size_t later = size_t(imagePosition(std::min(o + 32, nObservations - 1)));
-        __builtin_prefetch(imageJacobian.get() + 12 * later + 11);  // an observation's rows lie far from the last one's
+        __builtin_prefetch(imageJacobian.get() + 12 * later + 11);  // an observation's rows are far from the previous one's
         __builtin_prefetch(cameraJacobian.get() + 16 * later);
         const Rows rows = rowsOf(o);
         const auto [i, j, q, ix, cx, px] = rows;
@@ -88,7 +88,7 @@ void PCGBundleAdjustment::buildNormalEquations() {
     buildPointBlocks();
 }
 
-// A group's blocks: 6 by 6 an image, 8 by 8 for the camera, 6 by 8 an image with the camera.
+// The blocks of a group: 6 by 6 per image, 8 by 8 for the camera, 6 by 8 per image with the camera.
 void PCGBundleAdjustment::buildGroupBlocks() {
     const double damped = 1 + damping;
     const auto cameraBlock = [&](int c) { return blockDiagonal.get() + groupBlockStart[c] + 36 * cameraImageCount[c]; };

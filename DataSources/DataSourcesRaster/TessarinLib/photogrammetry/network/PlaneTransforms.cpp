@@ -17,7 +17,7 @@ double distance(const Similarity& fit, const double* source, const double* targe
     return std::hypot(fit.a + fit.c * source[0] - fit.d * source[1] - target[0], fit.b + fit.d * source[0] + fit.c * source[1] - target[1]);
 }
 
-// Least squares of values over the plane 1, x, y; false when the points lie on a line.
+// Fits two planes c0 + c1 x + c2 y to values by least squares; false if the points are on a line.
 template <class Row> bool fitPlanes(int n, Row row, double first[3], double second[3]) {
     double x, y, u, v, mean[4]{}, xx = 0, xy = 0, yy = 0, xu = 0, yu = 0, xv = 0, yv = 0;
     for (int i = 0; i < n; ++i) {
@@ -26,12 +26,12 @@ template <class Row> bool fitPlanes(int n, Row row, double first[3], double seco
     }
     for (int i = 0; i < n; ++i) {
         row(i, x, y, u, v);
-        x -= mean[0];  y -= mean[1];  u -= mean[2];  v -= mean[3];  // around a far origin the sums lose their digits
+        x -= mean[0];  y -= mean[1];  u -= mean[2];  v -= mean[3];  // with a distant origin, the sums would lose precision
         xx += x * x;  xy += x * y;  yy += y * y;
         xu += x * u;  yu += y * u;  xv += x * v;  yv += y * v;
     }
     const double determinant = xx * yy - xy * xy;
-    if (determinant <= 1e-14 * (xx + yy) * (xx + yy)) return false;  // rounding leaves few lines at 0
+    if (determinant <= 1e-14 * (xx + yy) * (xx + yy)) return false;  // because of rounding, it is seldom exactly 0
     first[1] = (yy * xu - xy * yu) / determinant;  first[2] = (xx * yu - xy * xu) / determinant;
     second[1] = (yy * xv - xy * yv) / determinant;  second[2] = (xx * yv - xy * xv) / determinant;
     first[0] = mean[2] - first[1] * mean[0] - first[2] * mean[1];
@@ -99,7 +99,7 @@ int16_t pmlibGeneralSimilarity(int n, const double* source, double* target, doub
         sums[0] += source[2 * i];  sums[1] += source[2 * i + 1];
         sums[2] += target[2 * i];  sums[3] += sign * target[2 * i + 1];
     }
-    if (sourceSquares == 0.0) return 1;  // all source points are one
+    if (sourceSquares == 0.0) return 1;  // all source points are identical
     for (double& sum : sums) sum *= 1.0 / n;
     const double angle = std::atan2(b, a), scale = std::sqrt(targetSquares / sourceSquares);
     out[0] = sums[2] - scale * (sums[0] * std::cos(angle) - sums[1] * std::sin(angle));
@@ -162,7 +162,7 @@ int16_t pmlibSimilarBlundStd(int n, const double* source, const double* target, 
     pmlibSym1DimSolution(4, normal, solution);
     double left = squares;
     for (int r = 0; r < 4; ++r) left -= right[r] * solution[r];
-    const double deviation = std::sqrt(std::max(left, 0.0) / (2.0 * n - 4));  // rounding takes a perfect fit below 0
+    const double deviation = std::sqrt(std::max(left, 0.0) / (2.0 * n - 4));  // rounding can make a perfect fit negative
     *sigma = deviation;
     if (deviation < 2.0) return 0;
 
@@ -180,7 +180,7 @@ int16_t pmlibSimilarBlundStd(int n, const double* source, const double* target, 
             if (d > worst[k].first) { worst[k] = {d, i}; break; }
     }
     const double threshold = *sigma = deviation * (deviation > 10.0 ? 1.2 : deviation > 5.0 ? 1.8 : 2.4);
-    const int needed[3]{0, 5, 7};  // how many points must be left for the second and the third to go
+    const int needed[3]{0, 5, 7};  // there must be more points than this to reject the first, second and third
     int16_t rejected = 0;
     for (int k = 0; k < 3; ++k)
         if (n > needed[k] && worst[k].first > threshold) { weight[worst[k].second] = 0.0; ++rejected; }
@@ -217,7 +217,7 @@ int16_t pmlibEpipoBlundStd(int n, std::vector<EpipoPointPair>* pairs, double par
 
     std::vector<double> weights;
     try { weights.assign(n, 1.0); } catch (const std::bad_alloc&) { return 3; }
-    const auto design = [&](const EpipoPointPair& p, double row[8]) {  // answers the observation
+    const auto design = [&](const EpipoPointPair& p, double row[8]) {  // returns the observation
         const double values[8]{p.x1 * p.x2, p.x1 * p.y2, p.y1 * p.x2, p.y1 * p.y2, p.x1, p.y1, horizontal ? p.x2 : p.y2, 1};
         std::copy_n(values, 8, row);
         return horizontal ? p.y1 - p.y2 : p.x1 - p.x2;

@@ -1,5 +1,5 @@
-// Photogrammetric maths under plain names, which programs in any language can call. Arrays are lent: matrices row by row, points as x0, y0,
-// x1, y1. Angles are radians. A status is 0 for success; nothing is remembered between calls.
+// Photogrammetric functions with C linkage, for programs in any language. Arrays are owned by the caller: matrices row by row, points as
+// x0, y0, x1, y1. Angles are in radians. A status of 0 is success; there is no state between calls.
 #pragma once
 #include <cstdint>
 #include <vector>
@@ -15,14 +15,15 @@ static_assert(sizeof(EpipoPointPair) == 40);
 
 extern "C" {
 
-// Matches a point of one 8-bit image in another (PointMatching.cpp). x2 and y2 come in as an estimate. The score from 0 to 100; 0 too near
-// to an edge. pmlibSPtMatchOrigin stretches the contrast in the images themselves, pmlibSPtMatch in copies.
+// Finds a point of one 8-bit image in another (PointMatching.cpp). x2, y2: in, an estimate; out, the match. Returns the score from 0 to
+// 100; 0 if the point or the estimate is too near to an edge. pmlibSPtMatchOrigin stretches the contrast of the images in place,
+// pmlibSPtMatch only in copies.
 TESSARIN_API uint8_t pmlibSPtMatch(const unsigned char* image1, int width1, int height1, const unsigned char* image2, int width2,
                                    int height2, double x1, double y1, double* x2, double* y2);
 TESSARIN_API uint8_t pmlibSPtMatchOrigin(unsigned char* image1, int width1, int height1, unsigned char* image2, int width2, int height2,
                                          double x1, double y1, double* x2, double* y2);
 
-// angles: omega, phi, kappa in mode 0; phi, omega, kappa in mode 1, and in mode 2 with phi the other way round.
+// angles: mode 0: omega, phi, kappa; 1: phi, omega, kappa; 2: like 1, with the sign of phi reversed.
 TESSARIN_API void pmlibRotateMatrix(const double angles[3], double matrix[9], int16_t mode);
 TESSARIN_API int16_t pmlibCom3x3_Reverse(double matrix[9]);  // inverts in place; 1: there is no inverse
 TESSARIN_API int16_t pmlibReverse3Symmetry(double matrix[9]);  // the same for a symmetric matrix
@@ -33,20 +34,21 @@ TESSARIN_API int16_t pmlibGeneralSimilarity(int n, const double* source, double*
 // -2 for two identical points and for more on one line. Two points give a similarity that mirrors y.
 TESSARIN_API double pmlibAffineFunction(int n, const double* source, double* target, double coefficients[6]);
 TESSARIN_API int16_t pmlibReverseAffine(double coefficients[6]);  // in place
-// Gives up to three wrong points of a similarity the weight 0, and answers how many; 1 also for fewer than three points.
+// Sets the weights of up to three outliers of a similarity to 0, and returns their number; 1 also for fewer than three points.
 TESSARIN_API int16_t pmlibSimilarBlundStd(int n, const double* source, const double* target, double* weight, double* sigma);
-// Marks the pairs that don't fit the epipolar lines. parameters: the fundamental matrix, then the turn between the images. orientationMode:
-// above 0 for images side by side, below 0 for one above the other, 0 finds out. singlePass only fits. It takes 8 pairs, or 10 for a single
-// pass.
+// Fits the fundamental matrix, and sets isBlunder for the pairs that do not fit. parameters: receives the matrix and the rotation between
+// the images. orientationMode: above 0: images side by side, below 0: one above the other, 0: determined from the pairs. singlePass: if not
+// 0, blunders are not searched. Needs at least 8 pairs, or 10 for a single pass.
 TESSARIN_API int16_t pmlibEpipoBlundStd(int n, std::vector<EpipoPointPair>* pairs, double parameters[10], int orientationMode,
                                         int singlePass, double* sigma);
-// A ray is given by two of its points. The result lies halfway between the rays; 1: they are parallel.
+// ray1, ray2: two points of each ray. point: halfway between the rays, where they are closest. Returns 1 for parallel rays.
 TESSARIN_API int16_t pmlibSpaceRayIntersection(const double ray1[6], const double ray2[6], double point[3]);
 
-// Symmetric equation systems (EquationSolvers.cpp): names with 8 take 8 by 8, those with 1Dim n by n, and those with Wide banded ones. Only
-// the upper triangle counts. pmlibSymDecompose8, pmlibSym1DimDecompose and pmlibResolveWide put factors in the matrix's place, and the
-// others take these; pmlibSymInverse8 takes the matrix itself. The solution replaces the right side. 1: there is none. In a band, column j
-// of row i stands at rows[i] + j, and width counts the diagonal.
+// Symmetric systems of equations (EquationSolvers.cpp): names with 8 take 8 by 8 matrices, those with 1Dim n by n, and those with Wide
+// banded ones. Only the upper triangle is used. pmlibSymDecompose8, pmlibSym1DimDecompose and pmlibResolveWide replace the matrix by its
+// factors, which the other functions take, except pmlibSymInverse8: it takes the matrix itself. The solution replaces `right`. All return 1
+// if there is no solution. In a band, column j of row i is at rows[i] + j, width includes the diagonal, and rows before `start` are
+// ignored.
 TESSARIN_API int16_t pmlibSymDecompose8(double matrix[64]);
 TESSARIN_API int16_t pmlibSymSolution8(const double matrix[64], double right[8]);
 TESSARIN_API int16_t pmlibSymInverse8(double matrix[64]);
@@ -58,22 +60,22 @@ TESSARIN_API int16_t pmlibSolutionWide(const double* matrix, const int* rows, in
 TESSARIN_API int16_t pmlibInverldWide(double* matrix, const int* rows, int width, int start, int n);
 
 // Rational polynomial camera models: 90 doubles in the order of the RPC00B record, without its error fields (RationalPolynomials.cpp).
-// ground: longitude, latitude, height of each point; image: sample, line. At least 100 points; -n keeps the offsets and scales that rpc
-// brings. rms: pixels.
+// ground: longitude, latitude, height of each point; image: sample, line. n: at least 100 points; if it is negative, -n points are used,
+// and the offsets and scales in `rpc` are kept. rms is in pixels.
 TESSARIN_API bool pmlibFitRPC(const double* ground, const double* image, int n, double* rms, double rpc[90]);
 TESSARIN_API bool ComputeReverseRPC(const double forward[90], double* rms, double reverse[90]);  // from the image and heights to the ground
-// One of the four polynomials. Places come less their offset, and divided by their scale.
+// The value of one of the four polynomials. Coordinates are normalised: minus their offset, divided by their scale.
 TESSARIN_API double ApplyRPC(const double coefficients[20], const double* latitude, const double* longitude, const double* height);
-// The 20 terms of each polynomial, at such a place.
+// The 20 terms of each polynomial, for normalised coordinates.
 TESSARIN_API void getErrorEquation(const double* latitude, const double* longitude, const double* height, double terms[20]);
 
-TESSARIN_API bool getEqualInterLagrangeCoef(double t, double t0, double dt, int n, double* weight);  // nodes one apart, whatever dt
+TESSARIN_API bool getEqualInterLagrangeCoef(double t, double t0, double dt, int n, double* weight);  // nodes t0, t0 + 1, ... for any dt
 TESSARIN_API void QuaternionToRotationMatrix(const double quaternion[4], double matrix[9]);  // x, y, z, w
 TESSARIN_API double getDotProduct(const double* a, const double* b, int n);
 TESSARIN_API void getUnitVector(const double* in, double* out, int n);
-TESSARIN_API double getDisVector(const double* v, int n);  // its length
-// Satellite rays (SatelliteRays.cpp). Names with "Speed" correct for the satellite's speed, those with "Atmos" for the air. Metres from the
-// middle of the Earth. "Fort" leads from the image to the ground, "Back" from the ground to the image; out is a direction of length 1.
+TESSARIN_API double getDisVector(const double* v, int n);  // length of v
+// Lines of sight of satellites (SatelliteRays.cpp). Names with "Speed" correct for aberration, those with "Atmos" for atmospheric
+// refraction. Geocentric coordinates in metres. "Fort" is from the image to the ground, "Back" the reverse; out is a unit vector.
 TESSARIN_API void satFortSpeedAberratCorrectVect(const double position[3], const double velocity[3], const double look[3], double out[3]);
 TESSARIN_API void satBackSpeedAberratCorrectECF(const double position[3], const double velocity[3], const double ground[3], double out[3]);
 TESSARIN_API void SatAtmosphereCorrectVector(const double position[3], const double look[3], double out[3], int backward);

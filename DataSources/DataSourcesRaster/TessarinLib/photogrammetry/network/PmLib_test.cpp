@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace {
 
-std::vector<double> positiveDefinite(int n) {  // full storage; the lower triangle holds a mark that nobody may touch
+std::vector<double> positiveDefinite(int n) {  // full storage; the lower triangle holds a marker value that must not change
     std::mt19937 random(7);
     std::uniform_real_distribution<double> values(-1, 1);
     std::vector<double> factor(n * n), matrix(n * n, -777.0);
@@ -217,7 +217,7 @@ TEST(SatelliteRays, Corrections) {
 
     std::mt19937 random(1);
     std::uniform_real_distribution<double> coordinate(-7e6, 7e6);
-    for (int i = 0; i < 100; ++i) {  // a nadir look stays as it is
+    for (int i = 0; i < 100; ++i) {  // a nadir look is unchanged
         const double place[3]{coordinate(random), coordinate(random), coordinate(random)}, nadir[3]{-place[0], -place[1], -place[2]};
         SatAtmosphereCorrectVector(place, nadir, out, i % 2);
         for (int k = 0; k < 3; ++k) EXPECT_NEAR(out[k], nadir[k] / getDisVector(place, 3), 1e-9);

@@ -141,7 +141,7 @@ std::vector<int> correlateWindows(const Level& image1, int x1, int y1, const Lev
     return scores;
 }
 
-double parabolaPeak(int before, int here, int after) {  // offset of the peak from the middle
+double parabolaPeak(int before, int here, int after) {  // offset of the peak from the centre
     const int curvature = before + after - 2 * here;
     return curvature ? 0.5 * (before - after) / curvature : 0.0;
 }
@@ -184,7 +184,7 @@ int matchPyramidLevels(const MatchPyramid& first, Position point, const MatchPyr
         rangeX /= 3;
         rangeY /= 3;
     }
-    constexpr int halfSizes[]{8, 5, 2};  // from the top level down; 3 at the images themselves
+    constexpr int halfSizes[]{8, 5, 2};  // from the top level down; 3 at full resolution
     int best = 0, score = 0;
     for (int level = top; level >= 0; --level) {
         const Level &image1 = first.levels[level], &image2 = second.levels[level];

@@ -1,10 +1,10 @@
-// How a camera sees a point of the model, with the partial derivatives that every refinement needs.
+// Projects model points into images, with the partial derivatives that every refinement needs.
 #pragma once
 #include "photogrammetry/network/NetworkRecords.h"
 
 inline namespace tessarin {
 
-// In the camera's frame; z is the depth.
+// A point in the camera's coordinate system; z is the depth.
 struct CameraPoint { double x, y, z; };
 
 inline CameraPoint toCamera(const ExteriorOrientation& image, const Point3D& p) {
@@ -19,7 +19,7 @@ inline Point3D projectionCentre(const ExteriorOrientation& image) {
             -(r[2] * t[0] + r[5] * t[1] + r[8] * t[2])};
 }
 
-inline void setCentre(ExteriorOrientation& image, const Point3D& c) {  // moves the camera there, turned as it is
+inline void setCentre(ExteriorOrientation& image, const Point3D& c) {  // keeps the rotation
     const double* const r = image.rotation;
     for (int i = 0; i < 3; ++i) image.translation[i] = -(r[3 * i] * c.x + r[3 * i + 1] * c.y + r[3 * i + 2] * c.z);
 }
@@ -30,7 +30,7 @@ inline double radialFactor(const InteriorOrientation& camera, double r2) {
 
 struct Projected {  // relative to the principal point
     double u, v;
-    double du[3], dv[3];  // by the point's model coordinates
+    double du[3], dv[3];  // derivatives by the point's model coordinates
 };
 
 inline Projected project(const InteriorOrientation& camera, const ExteriorOrientation& image, const Point3D& point) {

@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// Every index below n is equally likely. The standard library's own distribution differs between its makers.
+// Returns a uniformly distributed index below n. The distributions of the standard library differ between implementations.
 inline int randomIndex(std::mt19937_64& engine, int n) {
     if (n == 1) return 0;
     const uint64_t range = uint64_t(n), whole = UINT64_MAX / range;

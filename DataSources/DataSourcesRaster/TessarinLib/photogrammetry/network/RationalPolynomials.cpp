@@ -50,7 +50,7 @@ struct PackedSystem {
             right[i] += weighted * value;
         }
     }
-    // Numerator coefficients that others can stand in for are held near 0; right becomes the solution.
+    // Numerator coefficients that correlate strongly with others are held near 0; right becomes the solution.
     bool solve() {
         bool correlated[unknowns]{};
         double inverse[std::size(matrix)];

@@ -262,7 +262,7 @@ namespace {
 
 struct PixelPairs { std::vector<double> xa, ya, xb, yb; };
 
-// Pairs within 2.25 pixels of their epipolar lines. Once `best` is out of reach the count may stop short.
+// Counts pairs within 2.25 pixels of their epipolar lines. It may stop early once `best` is out of reach.
 int countInliers(const PixelPairs& pairs, const double e[9], double focalA, double focalB, int best) {
     const double f[9]{e[0], e[1], e[2] * focalA, e[3], e[4], e[5] * focalA, e[6] * focalB, e[7] * focalB, e[8] * focalA * focalB};
     const int n = int(pairs.xa.size());
@@ -292,7 +292,7 @@ bool FreeNetworkBuilder::computeEssential(int a, int b, double focalA, double fo
     std::vector<Obs> first, second;
     std::vector<int> common;
     findTiePointsInCommon(a, b, first, second, common);
-    if (first.size() != common.size() || second.size() != common.size()) {  // one seen twice in an image would shift all pairs behind it
+    if (first.size() != common.size() || second.size() != common.size()) {  // one seen twice in an image would shift all pairs after it
         const auto firstSeen = [&](int t, int image) {
             return obs[tiePointObs[t][std::find(tiePointImages[t].begin(), tiePointImages[t].end(), image) - tiePointImages[t].begin()]];
         };

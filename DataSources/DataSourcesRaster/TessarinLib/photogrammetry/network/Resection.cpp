@@ -60,7 +60,7 @@ void refineProjection(double p[12], const std::vector<Obs>& obs, const std::vect
     } while (++iteration < 11 && size > 0.001);
 }
 
-// One camera's pose by angles, with the lens, while a resection improves them.
+// The pose (as angles) and the lens parameters of one camera during a resection.
 struct Camera {
     double t[3], angles[3], f, k[3], principalX = 0, principalY = 0;
     double m[9], derivatives[3][9];
@@ -104,7 +104,7 @@ void equationsOf(const Camera& c, const Obs& obs, const Point3D& point, Equation
 
 struct Inliers { std::vector<Obs> obs; std::vector<Point3D> points; };
 
-// What both resections share: the start from the robust pose, and its inliers. 0, or the failure to answer.
+// Common to both resections: the start from the robust pose, and its inliers. Returns 0, or the value to return on failure.
 double startResection(const std::vector<Obs>& obs, const std::vector<Point3D>& points, const std::vector<int>& flags,
                       const double centre[3], const double rotation[9], Camera& camera, Inliers& inliers) {
     const double phi = std::asin(rotation[6]), cosine = std::cos(phi);
@@ -146,7 +146,7 @@ template <int n, class Extra> void improve(Camera& camera, const Inliers& inlier
     camera.update();
 }
 
-// Writes translation and rotation vector; the root mean square residual.
+// Writes translation and rotation vector; returns the root mean square residual.
 double finishResection(Camera& camera, const Inliers& inliers, const double startRotation[9], double* pose) {
     ExteriorOrientation scratch;
     double start[9];
@@ -216,7 +216,7 @@ bool FreeNetworkBuilder::computeInitials(std::vector<Obs>& obs, std::vector<Poin
     if (!estimator.robustFit(obs, points, model, inliers, support, 0.99, 4000)) {
         for (int i = 0; i < 9; ++i) rotation[i] = i % 4 == 0;
         std::fill_n(centre, 3, 0.0);
-        return true;  // the flags mark nothing
+        return true;  // without any inliers
     }
     Inliers inside;
     for (size_t i = 0; i < n; ++i) if (inliers[i]) { inside.obs.push_back(obs[i]); inside.points.push_back(points[i]); }
@@ -270,7 +270,7 @@ double FreeNetworkBuilder::resectCamera(std::vector<Obs>& obs, std::vector<Point
 }
 
 double FreeNetworkBuilder::resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, double focalLength) {
-    constexpr double unit = 0.001;  // the iteration works in thousands of pixels
+    constexpr double unit = 0.001;  // the unit of the iteration is 1000 pixels
     std::vector<int> flags(obs.size());
     double centre[3], rotation[9];
     if (!computeInitials(obs, points, focalLength, centre, rotation, flags.data())) return tooFewPoints;
@@ -284,7 +284,7 @@ double FreeNetworkBuilder::resectCamera(std::vector<Obs>& obs, std::vector<Point
     std::fill_n(pose + 7, 3, 0.0);
     double step[10];
     for (int iteration = 0; iteration < 5; ++iteration) {
-        improve<10>(camera, inliers, step, [&](double* matrix, double* right) {  // the lens stays near its start
+        improve<10>(camera, inliers, step, [&](double* matrix, double* right) {  // the lens parameters are held near their initial values
             const double left[4]{start - camera.f, -camera.k[0], -camera.k[1], -camera.k[2]}, weights[4]{0.1, 0.001, 0.001, 0.001};
             for (int i = 0; i < 4; ++i) {
                 double row[10]{};

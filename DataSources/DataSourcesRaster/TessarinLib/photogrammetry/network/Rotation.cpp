@@ -76,7 +76,7 @@ bool setRotationFromMatrix(ExteriorOrientation& orientation, const double r[9]) 
     if (sine >= 1e-5) {
         const double scale = angle / (2 * sine);
         vector[0] = ax * scale;  vector[1] = ay * scale;  vector[2] = az * scale;
-    } else if (cosine <= 0) {  // half a turn: the axis is left in the diagonal, its signs in the other elements
+    } else if (cosine <= 0) {  // rotation by 180 degrees: the diagonal gives the axis, the other elements its signs
         double b[3];
         for (int i = 0; i < 3; ++i) b[i] = std::sqrt(std::max(0.0, (r[4 * i] + 1) * 0.5));
         if (r[1] < 0) b[1] = -b[1];
@@ -95,7 +95,7 @@ void rotationFromCovariance(const double covariance[9], double matrix[9]) {
     cv::Matx33d u, vt;
     cv::SVD::compute(cv::Matx33d(covariance), values, u, vt);
     cv::Matx33d r = vt.t() * u.t();
-    if (cv::determinant(r) < 0) {  // a mirror image: turn the weakest direction round
+    if (cv::determinant(r) < 0) {  // a reflection: reverse the weakest direction
         for (int i = 0; i < 3; ++i) vt(2, i) = -vt(2, i);
         r = vt.t() * u.t();
     }

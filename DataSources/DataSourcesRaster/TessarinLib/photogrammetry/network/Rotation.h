@@ -6,15 +6,15 @@
 inline namespace tessarin {
 
 TESSARIN_API void updateRotationMatrix(ExteriorOrientation& orientation, const float vector[3]);
-TESSARIN_API void setRotationFromVector(ExteriorOrientation& orientation, double x, double y, double z);  // the matrix alone
+TESSARIN_API void setRotationFromVector(ExteriorOrientation& orientation, double x, double y, double z);  // sets the matrix only
 TESSARIN_API void rotationMatrixWithIncrement(const float vector[3], const double increment[3], double matrix[9]);
 TESSARIN_API void rotationMatrixDerivatives(const float vector[3], double derivatives[27]);
-// False for a matrix with an element beyond 1.
+// False, with nothing changed, if an element of the matrix is outside -1..1.
 TESSARIN_API bool setRotationFromMatrix(ExteriorOrientation& orientation, const double matrix[9]);
-TESSARIN_API void clampRotation(double matrix[9]);  // into what setRotationFromMatrix takes: rounding lifts elements just above 1
+TESSARIN_API void clampRotation(double matrix[9]);  // limits elements to -1..1 for setRotationFromMatrix, as rounding may exceed that
 
-// The rotation that carries one set of points best onto another. Its covariance adds up each point times the transposed other one, both
-// less their centres.
+// The rotation that best aligns one set of points with another. covariance: the sum of each point times its transposed counterpart, both
+// relative to their centroids.
 void rotationFromCovariance(const double covariance[9], double matrix[9]);
 
 TESSARIN_API void rotationFromAngles(double omega, double phi, double kappa, double matrix[9]);

@@ -6,11 +6,11 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr double earthRadius = 6.371e6, earthRotation = 7.2921159e-5;  // metres, radians a second
+constexpr double earthRadius = 6.371e6, earthRotation = 7.2921159e-5;  // metres, rad/s
 constexpr double inverseLightSpeed = 3.335640952e-9;
 constexpr double arcSecond = 4.8481368e-6;
 
-// Light seems to come from a direction shifted by the satellite's speed across the line of sight, relative to the turning ground.
+// Aberration: shifts a direction by the satellite's velocity across the line of sight, relative to the rotating ground.
 void aberrate(const double velocity[3], const double direction[3], double distance, double sign, double out[3]) {
     const double relative[3]{velocity[0] + distance * earthRotation * direction[1], velocity[1] - distance * earthRotation * direction[0],
                              velocity[2]};
@@ -72,7 +72,7 @@ void satBackSpeedAberratCorrectECF(const double position[3], const double veloci
 
 void SatAtmosphereCorrectVector(const double position[3], const double look[3], double out[3], int backward) {
     const double r = getDisVector(position, 3), length = getDisVector(look, 3);
-    // Rounding lifts the cosine of a nadir look above 1.
+    // Rounding can make the cosine of a nadir look exceed 1.
     const double offNadir = std::acos(std::clamp(-getDotProduct(position, look, 3) / (length * r), -1.0, 1.0));
     const double altitude = (r - earthRadius) * 0.001;
     const double refraction = std::tan(offNadir) * 0.00241 * altitude / (altitude * altitude - 6.0 * altitude + 250.0);

@@ -76,7 +76,7 @@ std::vector<int> FreeNetworkBuilder::tiePointsSeenTwice(const std::vector<int>& 
     return seen;
 }
 
-// Carries the block into the group's frame, by the best of 2000 samples of three points.
+// Transforms the block to the group's coordinate system, using the best of 2000 samples of three points.
 bool FreeNetworkBuilder::alignBlock(const OrientedImages& group, OrientedImages& block, const std::vector<int>& common) {
     const std::vector<int> groupSlots = slotsOf(group.images), blockSlots = slotsOf(block.images);
     std::vector<Point3D> target, source;

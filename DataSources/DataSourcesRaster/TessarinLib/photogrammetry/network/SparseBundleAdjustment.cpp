@@ -10,10 +10,10 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr double unit = 0.001;  // focal lengths and observations are adjusted in thousands of pixels
+constexpr double unit = 0.001;  // focal lengths and observations are adjusted in units of 1000 pixels
 constexpr double epsilon = 0.0004;
 
-struct SeenPair { int point, slot, observation; };  // of a repeated pair the last observation counts
+struct SeenPair { int point, slot, observation; };  // of a repeated pair, the last observation is used
 
 struct CameraParameters { double centre[3], turn[3], focalLength, k1, k2; };
 constexpr int cameraSize = 9;
@@ -141,7 +141,7 @@ private:
 
     void linearise(const std::vector<double>& residuals) {
         const size_t m = cameras.size();
-        std::vector<double> rotations(36 * m);  // the present one, and with each component of the turn a little larger
+        std::vector<double> rotations(36 * m);  // the present one, and one for each component of the rotation, slightly increased
         constexpr double tiny = 1e-6;
         for (size_t j = 0; j < m; ++j)
             for (int k = 0; k < 4; ++k) {
@@ -213,7 +213,7 @@ private:
             const int i = pairs[begin].point;
             for (end = begin; end < pairs.size() && pairs[end].point == i; ++end) {}
             const cv::Matx33d weight(v.data() + 9 * size_t(i));
-            // With one damping for all, a single point that runs off makes everything else shrink to nothing.
+            // With the same damping for all points, a single diverging one would make everything else shrink to nothing.
             const cv::Matx33d inverse = inverses[i] = (weight + mu * cv::Matx33d::diag(weight.diag())).inv(cv::DECOMP_LU);
             y.assign(27 * (end - begin), 0);
             for (size_t n = begin; n < end; ++n)
@@ -260,7 +260,7 @@ private:
     const std::vector<double>& reference;
     const Priors& priors;
     std::vector<double> observed;
-    std::vector<double> u, v, w, gradientA, gradientB;  // camera blocks, point blocks, a coupling block a pair
+    std::vector<double> u, v, w, gradientA, gradientB;  // camera blocks, point blocks, one coupling block per pair
 };
 
 }

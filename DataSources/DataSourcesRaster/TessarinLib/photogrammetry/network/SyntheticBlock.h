@@ -13,7 +13,7 @@ struct SyntheticBlock {
     struct Options {
         int strips = 4, perStrip = 5;
         double forward = 200, sideways = 250, height = 1000;  // between images, and above the ground
-        double pointSpacing = 40, noise = 0.3, wrong = 0;  // pixels; the share of wrong matches
+        double pointSpacing = 40, noise = 0.3, wrong = 0;  // pixels; wrong: the share of wrong matches
         int cameras = 1;
         double focalLength = 3000, halfFrame = 1500, startFocalError = 0;
         double tilt = 0.03, ahead = 0;  // radians; the cameras of all strips look towards +x by `ahead`

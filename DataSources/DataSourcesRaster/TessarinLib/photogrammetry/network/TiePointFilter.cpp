@@ -12,7 +12,7 @@ void markInliers(std::mt19937_64* engine, const std::vector<Obs>& first, const s
     FundamentalMatrixEstimator estimator(engine, sampleSize, 9, false);
     double model[9];
     if (!estimator.robustFit(first, second, model, mask.data(), threshold, 0.99, 2000)) return;
-    const std::vector<int> ofSample = mask;  // one sample's noise turns good pairs away
+    const std::vector<int> ofSample = mask;  // the noise of a single sample rejects good pairs
     const auto found = std::count(mask.begin(), mask.end(), 1);
     if (estimator.refineOnInliers(first, second, mask.data(), model, 10, sampleSize, threshold) < found) mask = ofSample;
 }
@@ -20,7 +20,7 @@ void markInliers(std::mt19937_64* engine, const std::vector<Obs>& first, const s
 
 int32_t FreeNetworkBuilder::RANSACFilter(double threshold, std::vector<int>& rejectedTiePoints, ITrackCancel* tracker,
                                          RasterStatusHelper& status) {
-    constexpr size_t tooFew = 20;  // to tell good from bad
+    constexpr size_t tooFew = 20;  // to distinguish good from bad
     for (int i = 0; i < numImages; ++i) {
         status.FirePosition(i);
         for (const auto& [j, count] : imagePairs[i]) {

@@ -1,4 +1,4 @@
-// Small radar products, and blocks that go through a calibrator.
+// Small radar products, and blocks to test calibrators with.
 #pragma once
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
@@ -43,7 +43,7 @@ inline void fillPlane(const PixelPlane& plane, const std::vector<double>& values
     visitElementType(ComplexPartType(plane.type), [&](auto zero) { std::copy(values.begin(), values.end(), plane.as<decltype(zero)>()); });
 }
 
-// The result code, and every pixel of the output, whether valid or not. It held 77 before.
+// The result code, and all pixels of the output, valid or not. They are 77 before the call.
 struct Calibrated {
     HRESULT result = S_OK;
     std::vector<double> values = {};

@@ -1,4 +1,4 @@
-// The pixels of one plane on their way through a calibration: read as power, changed, and written in the type of the output.
+// The pixels of one plane during a calibration: read as power, changed, and written in the type of the output.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -8,25 +8,25 @@
 
 inline namespace tessarin {
 
-// Rounds towards zero. What does not fit, or is no number, becomes the most negative one.
+// Rounds towards zero. NaN and values out of range give the minimum of the type.
 template <class Integer> constexpr Integer truncated(double value) {
     constexpr double low = double(std::numeric_limits<Integer>::min());
     if constexpr (sizeof(Integer) == 4) return Integer(value > low - 1 && value < -low ? value : low);
     else return Integer(value >= low && value < -low ? value : low);
 }
 
-constexpr double leastPower = 0.00001;  // in place of a negative result
+constexpr double leastPower = 0.00001;  // replaces negative results
 
 class TESSARIN_API PixelRows {
 public:
-    // False when no kernel reads the source type or writes the type of the output; complex pixels are written by none.
+    // False if the pixel type of the source or the output is not supported. Complex output is never supported.
     bool Open(const void* sourcePixels, rstPixelType sourceType, int32_t unit, const PixelPlane& output);
 
     bool HasValid(int32_t row) const { return MaskBits::any(mask, size_t(row) * size_t(columns), size_t(columns)); }
 
-    static constexpr int32_t partLength = 1024;  // pixels at a time, which stay in the nearest cache
+    static constexpr int32_t partLength = 1024;  // pixels at a time, few enough for the L1 cache
 
-    // change(first column, count, values) turns the powers of some pixels of the row into results. Only valid pixels are written.
+    // Calls change(first column, count, values) for parts of a row, to convert the powers in `values` to results. Writes only valid pixels.
     template <class Change> void Process(int32_t row, Change&& change) const {
         alignas(64) double values[partLength];
         for (int32_t column = 0; column < columns; column += partLength) {

@@ -23,7 +23,7 @@ struct Samples {
         for (const String& item : DelimitedList(text, L' ')) values.push_back(ToDouble(item));
     }
 
-    // One value a column. Columns that no image has are left out, however many the record announces.
+    // One value per column. Limits the number of columns, however many the record declares.
     std::vector<double> Expand(int32_t width) const {
         const size_t limit = size_t(std::max(width, 65536));
         const bool isBackward = step <= 0;
@@ -47,7 +47,7 @@ void putTable(IPropertySet* tables, const wchar_t* name, const std::vector<doubl
     put(tables, name, Variant(array));
 }
 
-// The entries of a block's columns; 1 where the table has none.
+// The table entries for the columns of a block; 1 where the table has none.
 std::vector<double> columnsOf(IPropertySet* tables, const wchar_t* name, IPnt* topLeft, int32_t columns) {
     const Doubles table(tables, name);
     std::vector<double> values(static_cast<size_t>(columns));
@@ -116,7 +116,7 @@ HRESULT RCMCalibrator::ReadCalibrationMetadata(const BString& band, IPropertySet
     if (hasOffset) put(tables.get(), L"offset", Variant(offset));
     if (const auto gains = memberOf(record.get(), L"gains")) {
         auto table = Samples(record.get(), L"pixelFirstLutValue", *gains).Expand(m_width);
-        if (IsComplex()) for (double& gain : table) gain *= gain;  // they belong to I and Q, not to their power
+        if (IsComplex()) for (double& gain : table) gain *= gain;  // they apply to I and Q, not to the power
         putTable(tables.get(), L"gains", table);
     }
     return tables.copyTo(result);
@@ -131,7 +131,7 @@ HRESULT RCMCalibrator::ReadThermalNoiseMetadata(const BString& band, IPropertySe
         Samples samples(record.get(), L"pixelFirstNoiseValue", *levels);
         for (double& level : samples.values) level = std::pow(10, level / 10);  // from decibels
         auto table = samples.Expand(m_width);
-        // The levels are those of calibrated pixels. Those of the file are larger by the gain.
+        // The levels apply to calibrated pixels. For those of the file they are multiplied by the gain.
         ComPtr<IPropertySet> calibration;
         if ((IsComplex() || m_unit == norvAmplitude) && SUCCEEDED(ReadCalibrationMetadata(band, &calibration))) {
             const Doubles gains(calibration.get(), L"gains");

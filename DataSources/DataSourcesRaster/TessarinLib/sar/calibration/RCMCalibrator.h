@@ -3,16 +3,16 @@
 
 inline namespace tessarin {
 
-// Calibrates blocks of RADARSAT Constellation Mission products, whose tables have one entry a column.
+// Calibrates blocks of RADARSAT Constellation Mission products, whose tables have one entry per column.
 class TESSARIN_API RCMCalibrator : public RadarCalibrator {
 public:
     RCMCalibrator() = default;
-    explicit RCMCalibrator(ComPtr<IRaster> raster);  // ask PutRaster for its result
+    explicit RCMCalibrator(ComPtr<IRaster> raster);  // ignores errors, which PutRaster returns
     RCMCalibrator(ComPtr<IRaster> raster, CalibrationType type);
 
     virtual HRESULT PutRaster(ComPtr<IRaster> raster);
-    // The block as read from a view of the product, in the pixel type of the calibrator's raster, to results in the type of the output. The
-    // type stays for later calls.
+    // `input`: a block read at `topLeft` from `raster`, a view of the product, in the pixel type of the calibrator's raster. The results
+    // have the pixel type of `output`. `type` also applies to later calls.
     virtual HRESULT Calibrate(IPnt* topLeft, IRaster* raster, IPixelBlock* input, IPixelBlock* output, CalibrationType type);
     virtual HRESULT Calibrate(IPnt* topLeft, IRaster* raster, IPixelBlock* input, IPixelBlock* output);
 

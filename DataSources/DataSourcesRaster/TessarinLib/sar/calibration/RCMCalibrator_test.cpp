@@ -27,7 +27,7 @@ std::vector<double> tableOf(const wchar_t* record, int32_t columns) {
 TEST(RCMCalibrator, DividesByTheGainOfTheColumn) {
     constexpr wchar_t record[] = LR"({"stepSize": -4, "numberOfValues": 3, "gains": "4 8 16", "offset": 1.0})";
     EXPECT_THAT(calibrate(record, {2, 0, 3, 1, {5, 5, 5}}), Gives(S_OK, std::vector{26.0 / 12, 26.0 / 10, 26.0 / 8}));
-    EXPECT_THAT(calibrate(record, {12, 0, 1, 1, {5}}), Gives(S_OK, std::vector{26.0}));  // behind the table
+    EXPECT_THAT(calibrate(record, {12, 0, 1, 1, {5}}), Gives(S_OK, std::vector{26.0}));  // beyond the table
     for (const auto type : {rstPixelC16, rstPixelC64})
         EXPECT_THAT(calibrate(LR"({"stepSize": 1, "numberOfValues": 1, "gains": "2", "offset": 7.0})", {.values = {3, 4}, .type = type}),
                     Gives(S_OK, std::vector{6.25}));  // by its square, without the offset

@@ -10,8 +10,8 @@ enum CalibrationType : int32_t { CalibrateByTable = 0, RemoveThermalNoise = 1, N
 
 class PixelRows;
 
-// What the calibrators of all sensors hold: a raster of the product, its support data, what is wanted, and a table a band, made when the
-// band is met for the first time. Copies share the tables. Once those of all bands exist, blocks may be calibrated side by side.
+// Base class of the calibrators of all sensors. Holds a raster of the product, its support data, the kind of calibration, and a table per
+// band, created on first use. Copies share the tables. Once the tables of all bands exist, blocks may be calibrated concurrently.
 class TESSARIN_API RadarCalibrator {
 public:
     RadarCalibrator();
@@ -20,11 +20,11 @@ public:
     virtual ~RadarCalibrator() = default;
     virtual HRESULT PutCalibrationType(CalibrationType type);
 
-    // Which backscatter comes out: 0 beta, 1 sigma, 2 gamma nought. E_POINTER without a raster, and the type is kept all the same.
+    // The backscatter coefficient to compute: 0 beta, 1 sigma, 2 gamma nought. E_POINTER without a raster, but the type is set anyway.
     HRESULT PutRadiometricCalibType(int32_t type);
 
 protected:
-    // Turns a block's corner in `raster`, another view of the product with the same cell size, into a place in the calibrator's raster.
+    // Converts a block's corner in `raster`, another view of the product with the same cell size, to a position in the calibrator's raster.
     HRESULT AdjustTLC(IPnt* topLeft, IRaster* raster, IPixelBlock* block, IPnt** adjusted);
 
     // The two steps of PutRaster. TakeRaster: S_FALSE for null, E_FAIL without support data. TakeUnit: E_FAIL unless the pixels are
@@ -32,16 +32,17 @@ protected:
     HRESULT TakeRaster(const ComPtr<IRaster>& raster);
     HRESULT TakeUnit();
 
-    // What a sensor has of its own. Tables that cannot serve any pixel fail the check.
+    // The steps that depend on the sensor. `check` fails for tables that are unusable for all pixels.
     struct Pass {
         std::function<HRESULT(const BString& band, IPropertySet** tables)> read;
         std::function<HRESULT(IPropertySet* tables)> check;
         std::function<HRESULT(const PixelRows& pixels, IPnt* topLeft, IPropertySet* tables)> compute;
     };
-    // Every plane of a block by its band's tables. The first failure is answered after the last plane, but one of reading tables at once.
+    // Calibrates each plane of a block with the tables of its band. If a plane fails, the others are still calibrated, and the first
+    // failure is returned. If tables cannot be read, returns immediately.
     HRESULT CalibratePlanes(IPnt* topLeft, IRaster* raster, IPixelBlock* input, IPixelBlock* output, const Pass& pass);
 
-    const wchar_t* RadiometricName(const wchar_t* const (&names)[3]) const;  // null when the type is none
+    const wchar_t* RadiometricName(const wchar_t* const (&names)[3]) const;  // null for an invalid type
     bool IsComplex() const { return m_sourceType >= rstPixelC64; }
 
     int32_t m_radiometricType = 0;
@@ -59,7 +60,7 @@ private:
     HRESULT FindTables(const BString& band, const Pass& pass, ComPtr<IPropertySet>& tables);
 };
 
-// A number, a text and a list of texts, for programs outside this project.
+// A number, a string and a list of strings, for programs outside this project.
 class TESSARIN_API MultiPartStringList {
 public:
     MultiPartStringList() = default;

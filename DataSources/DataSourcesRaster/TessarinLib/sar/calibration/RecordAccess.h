@@ -1,4 +1,4 @@
-// How support data and the tables made from them are read.
+// Access to support data, and to the tables created from them.
 #pragma once
 #include <optional>
 #include <span>
@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 namespace records {
 
-// A new object of a class that the calibrators cannot do without.
+// Creates an object; throws ComError if that fails.
 template <class I> ComPtr<I> make(const GUID& clsid) {
     auto object = createObject<I>(clsid);
     if (!object) throw ComError(E_FAIL);
@@ -32,7 +32,7 @@ template <class I, class Source> ComPtr<I> objectOf(Source* source, const String
     return query<I>(value.Object());
 }
 
-inline std::optional<int32_t> longOf(IPropertySet* set, const wchar_t* name) {  // texts too
+inline std::optional<int32_t> longOf(IPropertySet* set, const wchar_t* name) {  // also parses strings
     Variant value;
     if (!set || set->GetProperty(BString(name), value.Out()) != S_OK || value.IsEmpty()) return std::nullopt;
     if (ChangeVariantType(&value, &value, 0, VT_I4) != S_OK) return std::nullopt;
@@ -52,14 +52,14 @@ inline int32_t countOf(IJSONArray* list) {
     return SUCCEEDED(list->get_Count(&count)) ? count : 0;
 }
 
-inline ComPtr<IJSONObject> recordAt(IJSONArray* list, int32_t index) {  // E_FAIL when the element is no record
+inline ComPtr<IJSONObject> recordAt(IJSONArray* list, int32_t index) {  // throws E_FAIL if the element is not a record
     ComPtr<IJSONObject> record;
     list->GetObject(index, &record, nullptr);
     if (!record) throw ComError(E_FAIL);
     return record;
 }
 
-// Append the numbers of a text, which stand between blanks.
+// Append the numbers of a string, which are separated by spaces.
 inline void append(const String& text, ILongArray* numbers) {
     for (const String& item : DelimitedList(text, L' ')) check(numbers->Add(item.AsLong()));
 }
@@ -67,7 +67,7 @@ inline void append(const String& text, IDoubleArray* numbers) {
     for (const String& item : DelimitedList(text, L' ')) check(numbers->Add(ToDouble(item)));
 }
 
-// A list of numbers in a table set, read in place: the set is never changed after it was made.
+// A list of numbers in a property set, accessed without copying: the set never changes after its creation.
 template <class Array, class Number> class Numbers {
 public:
     Numbers() = default;

@@ -1,4 +1,4 @@
-// Backscatter by the calibration vectors of a Sentinel-1 product.
+// Backscatter computed with the calibration vectors of Sentinel-1 products.
 #include "sar/calibration/Sentinel1Tables.h"
 
 inline namespace tessarin {
@@ -47,7 +47,7 @@ HRESULT Sentinel1Calibrator::ReadCalibrationMetadata(const BString& band, IPrope
     lines->get_Count(&lineCount);
     pixels->get_Count(&pixelCount);
     gains->get_Count(&gainCount);
-    // With a member missing somewhere, it is unknown what belongs together.
+    // If a member is missing somewhere, the lists cannot be matched.
     if (timeCount != count || lineCount != count || gainCount != int64_t(count) * pixelCount) return E_FAIL;
     pixels->get_Element(0, &first);
     pixels->get_Element(1, &second);
@@ -84,7 +84,7 @@ HRESULT Sentinel1Calibrator::Sentinel1CalibrateKernel(const PixelRows& pixels, I
     double left = 0, top = 0;
     topLeft->QueryCoords(&left, &top);
 
-    struct Place { int32_t sample; double muX; };  // of a column in the table
+    struct Place { int32_t sample; double muX; };  // position of a column in the table
     std::vector<Place> places(static_cast<size_t>(pixels.columns));
     for (int32_t column = 0; column < pixels.columns; ++column) {
         const double x = column + left;

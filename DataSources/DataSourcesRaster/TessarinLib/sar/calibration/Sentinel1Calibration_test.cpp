@@ -23,10 +23,10 @@ TEST(Sentinel1Calibration, InterpolatesBetweenVectorsAndColumns) {
     const RadarProduct made(product);
     const struct { Block block; double expected; } cases[] = {
         {{50, 2, 1, 1, {17}}, 4},
-        {{50, 10, 1, 1, {95}}, 16},  // behind the last vector
+        {{50, 10, 1, 1, {95}}, 16},  // after the last vector
         {{0, 0, 1, 1, {4}}, 4},
         {{120, 0, 1, 1, {16}}, 4},  // on the last sample
-        {{160, 0, 1, 1, {20}}, 4},  // and behind it
+        {{160, 0, 1, 1, {20}}, 4},  // and after it
     };
     for (const auto& [block, expected] : cases)
         EXPECT_THAT(sigma(made, block), Gives(S_OK, std::vector{expected})) << block.column << ", " << block.row;

@@ -8,7 +8,7 @@ inline namespace tessarin {
 class TESSARIN_API Sentinel1Calibrator : public RadarCalibrator {
 public:
     Sentinel1Calibrator() = default;
-    explicit Sentinel1Calibrator(ComPtr<IRaster> raster);  // ask PutRaster for its result
+    explicit Sentinel1Calibrator(ComPtr<IRaster> raster);  // ignores errors, which PutRaster returns
     Sentinel1Calibrator(ComPtr<IRaster> raster, CalibrationType type);
 
 private:
@@ -18,14 +18,14 @@ private:
     struct NoisePatch;
     struct Window;
 
-    // Other modules are built against the order of the virtual operations. Times of the first group are days, those of the second seconds.
+    // Other modules depend on the order of the virtual methods. Times are in days in the first group, and in seconds in the second.
     virtual HRESULT GetTimePoint(const BString& text, double* time);
     virtual HRESULT GetTimeDiff(double a, double b, double* difference);
     virtual HRESULT GetAzTime(double start, double stop, int32_t rowCount, int64_t row, double* time);
-    virtual HRESULT GetCalibrationVectorIndex(std::span<const int32_t> lines, int64_t row, int32_t* index);  // untouched below two vectors
-    virtual HRESULT GetThermalVectorIndex(std::span<const int32_t> lines, int64_t row, int32_t* index);  // -1 before the first, -2 for none
+    virtual HRESULT GetCalibrationVectorIndex(std::span<const int32_t> lines, int64_t row, int32_t* index);  // unchanged below two lines
+    virtual HRESULT GetThermalVectorIndex(std::span<const int32_t> lines, int64_t row, int32_t* index);  // -1: before all, -2: no lines
     virtual HRESULT GetCurrentCalibrationPixel(int32_t column, int32_t step, int32_t* index);
-    virtual HRESULT GetThermalPixelIndex(int64_t column, std::span<const int32_t> pixels, int32_t* index);  // as for vectors
+    virtual HRESULT GetThermalPixelIndex(int64_t column, std::span<const int32_t> pixels, int32_t* index);  // -1: before all, -2: no pixels
     virtual HRESULT GetMuY(double time, double first, double second, double* muY);
 
     virtual HRESULT GetSwathStartEndTime(const NoiseMatrix& matrix, const BString& swath, double* start, double* end);
@@ -37,18 +37,18 @@ private:
     virtual HRESULT ComputeNoiseMatrix(const NoiseMatrix& matrix, int32_t row, int32_t column, std::span<double> levels);
 
 public:
-    // The block as read from a view of the product, in the pixel type of the calibrator's raster, to results in the type of the output. The
-    // type stays for later calls.
+    // `input`: a block read at `topLeft` from `raster`, a view of the product, in the pixel type of the calibrator's raster. The results
+    // have the pixel type of `output`. `type` also applies to later calls.
     virtual HRESULT Calibrate(IPnt* topLeft, IRaster* raster, IPixelBlock* input, IPixelBlock* output, CalibrationType type);
     virtual HRESULT Calibrate(IPnt* topLeft, IRaster* raster, IPixelBlock* input, IPixelBlock* output);
     virtual HRESULT PutRaster(ComPtr<IRaster> raster);
 
 private:
     bool IsTooOld() const;
-    String TableKey(const BString& band) const;  // under which the band's vectors are stored
+    String TableKey(const BString& band) const;  // key of the band's vectors in the support data
     void PutTimes(IPropertySet* tables, const wchar_t* startName, const wchar_t* stopName, const BString& band, const String& key);
     HRESULT ReadTimes(IPropertySet* tables, const wchar_t* startName, const wchar_t* stopName, ImageTimes& times) const;
-    double TimeOf(const BString& text);  // NaN when it is none
+    double TimeOf(const BString& text);  // NaN if it is invalid
     double WeightOfRow(const ImageTimes& times, int64_t row, double first, double second);
     HRESULT InterpolateLevels(IPropertySet* rangeVector, double left, std::vector<double>& levels);
 
@@ -56,7 +56,7 @@ private:
     HRESULT ReadThermalNoiseMetadata(const BString& band, IPropertySet** tables);
     HRESULT Sentinel1CalibrateKernel(const PixelRows& pixels, IPnt* topLeft, IPropertySet* tables);
     HRESULT Sentinel1NoiseKernel(const PixelRows& pixels, IPnt* topLeft, IPropertySet* tables);
-    HRESULT RemoveNoiseBetweenVectors(const PixelRows& pixels, IPnt* topLeft, IPropertySet* tables);  // where no azimuth vectors exist
+    HRESULT RemoveNoiseBetweenVectors(const PixelRows& pixels, IPnt* topLeft, IPropertySet* tables);  // if there are no azimuth vectors
     static double interpol(int32_t x0, int32_t x1, double y0, double y1, int32_t x);
 };
 

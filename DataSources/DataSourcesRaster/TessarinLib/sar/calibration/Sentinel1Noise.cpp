@@ -28,7 +28,7 @@ void copyText(IJSONObject* from, IPropertySet* to, const wchar_t* name) {
     if (const auto text = memberOf(from, name)) put(to, name, Variant(static_cast<const wchar_t*>(*text)));
 }
 
-// Makes a table set of every record of a list.
+// Creates a property set for each record of a list.
 template <class Convert> ComPtr<IPropertySetArray> convertRecords(IJSONArray* list, Convert&& convert) {
     if (!list) throw ComError(E_FAIL);
     const auto sets = make<IPropertySetArray>(CLSID_PropertySetArray);
@@ -181,7 +181,7 @@ HRESULT Sentinel1Calibrator::RemoveNoiseBetweenVectors(const PixelRows& pixels, 
             RETURN_IF_FAILED(choose(index, above));
             RETURN_IF_FAILED(choose(index + 1, below));
         }
-        if (!pixels.HasValid(row)) continue;  // asks for no levels
+        if (!pixels.HasValid(row)) continue;  // needs no levels
         RETURN_IF_FAILED(prepare(above));
         RETURN_IF_FAILED(prepare(below));
         const double muY = WeightOfRow(times, line, above.time, below.time);

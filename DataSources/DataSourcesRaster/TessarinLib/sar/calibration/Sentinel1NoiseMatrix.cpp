@@ -1,4 +1,4 @@
-// The noise of every pixel of a block: what a line's vector says of the column, times what the azimuth vector of the place says of the row.
+// The noise of every pixel of a block: the level of its column by the range vectors, times the factor of its row by the azimuth vector.
 #include "sar/calibration/Sentinel1NoiseMatrix.h"
 #include "sar/foundation/S1Bursts.h"
 
@@ -17,7 +17,7 @@ PIXEL_LOOP void interpolateAndMultiply(double* noise, const double* above, const
     for (size_t i = 0; i < count; ++i) noise[i] = (weight * (below[i] - above[i]) + above[i]) * factor;
 }
 
-// Goes through ascending positions, of which there are two at least. The outer pairs serve beyond the ends.
+// Iterates over the pairs of adjacent positions, at least two and in ascending order. Beyond the ends, the outer pairs apply.
 class Segment {
 public:
     Segment(std::span<const int32_t> positions, int32_t x) : positions(positions), index(std::max(positionBefore(positions, x), 0)) {}
@@ -75,12 +75,12 @@ HRESULT Sentinel1Calibrator::PopulateNoiseMatrixForTOPSGRD(IPropertySet* azimuth
     const double end = matrix.TimeOfLine(longOf(azimuthVector, L"lastAzimuthLine").value_or(0)), middle = (end + start) * 0.5;
     std::vector<const NoiseVector*> selected;
     const auto select = [&](double from, double to) {
-        const double tolerance = std::abs(matrix.lineInterval) / 2;  // vectors stand on the first and the last line
+        const double tolerance = std::abs(matrix.lineInterval) / 2;  // vectors are on the first and the last line
         for (const NoiseVector& vector : matrix.vectors)
             if (from - tolerance <= vector.time && vector.time <= to + tolerance) selected.push_back(&vector);
     };
     select(start, end);
-    if (selected.empty()) {  // then the nearest of the swath, or of all, serves alone
+    if (selected.empty()) {  // then only the nearest of the swath, or of all, is used
         double swathStart = 0, swathEnd = 0;
         const BString swath(textOf(azimuthVector, L"swath").value_or(L""));
         if (GetSwathStartEndTime(matrix, swath, &swathStart, &swathEnd) == S_OK) select(swathStart, swathEnd);
@@ -92,7 +92,7 @@ HRESULT Sentinel1Calibrator::PopulateNoiseMatrixForTOPSGRD(IPropertySet* azimuth
 
     NoisePatch patch{window};
     for (const NoiseVector* vector : selected) patch.lines.push_back(vector->line);
-    if (selected.size() > 2) {  // only those around the window's rows count
+    if (selected.size() > 2) {  // only those around the window's rows are needed
         const int32_t first = std::max(positionBefore(patch.lines, window.firstRow), 0);
         const int32_t last = std::max(positionBefore(patch.lines, window.lastRow), first) + 1;
         selected = {selected.begin() + first, selected.begin() + last + 1};
@@ -150,7 +150,7 @@ HRESULT Sentinel1Calibrator::InterpolNoiseAzimuthVector(IPropertySet* azimuthVec
 }
 
 HRESULT Sentinel1Calibrator::ComputeNoiseMatrix(const NoiseMatrix& matrix, int32_t row, int32_t column, std::span<double> levels) {
-    std::ranges::fill(levels, 0.0);  // what no vector covers keeps its power
+    std::ranges::fill(levels, 0.0);  // pixels that no vector covers keep their power
     for (const auto& [window, lines, range, azimuth] : matrix.patches) {
         const int32_t first = std::max(window.firstColumn, column), last = std::min(window.lastColumn, column + int32_t(levels.size()) - 1);
         if (row < window.firstRow || row > window.lastRow || first > last) continue;

@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-// A noise vector along a line of the image. Seconds.
+// A noise vector along a line of the image. Its time is in seconds.
 struct Sentinel1Calibrator::NoiseVector {
     double time = 0;
     int32_t line = 0;
@@ -14,14 +14,15 @@ struct Sentinel1Calibrator::NoiseVector {
 // Columns and rows of the image, the last ones included.
 struct Sentinel1Calibrator::Window { int32_t firstColumn, lastColumn, firstRow, lastRow; };
 
-// What one azimuth vector says of a block: a factor for each row of the window, and the range levels of its columns, vector after vector.
+// The noise of the part of a block that one azimuth vector covers. `azimuth` contains a factor for each row of the window, `range` the
+// levels of all its columns, one range vector after the other.
 struct Sentinel1Calibrator::NoisePatch {
     Window window;
     std::vector<int32_t> lines = {};  // of the range vectors
     std::vector<double> range = {}, azimuth = {};
 };
 
-// The noise of a block, from which that of its rows is computed one by one.
+// Data of a block from which the noise of its rows is computed.
 struct Sentinel1Calibrator::NoiseMatrix {
     Window block;
     double firstLineTime = 0, lineInterval = 0;
@@ -37,7 +38,7 @@ inline int32_t countOfSets(IPropertySetArray* sets) {
     return sets && SUCCEEDED(sets->get_Count(&count)) ? count : 0;
 }
 
-inline ComPtr<IPropertySet> setAt(IPropertySetArray* sets, int32_t index) {  // empty outside the list
+inline ComPtr<IPropertySet> setAt(IPropertySetArray* sets, int32_t index) {  // null if there is none
     ComPtr<IPropertySet> set;
     if (sets) sets->get_Element(index, &set);
     return set;

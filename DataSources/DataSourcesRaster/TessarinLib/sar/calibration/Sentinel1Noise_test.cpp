@@ -86,8 +86,8 @@ TEST(Sentinel1Noise, IsTheProductOfBothDirectionsInNewerProducts) {
     const struct { double column, row, noise; } cases[] = {
         {12, 5, 720},  // no vector in its line: the nearest of the swath
         {0, 0, 100}, {10, 0, 200}, {10, 4, 300}, {0, 4, 225}, {10, 8, 400},
-        {0, 16, 600},  // goes on behind the last vector
-        {13, 5, 0}, {12, 6, 0}};  // nothing is said of the noise there
+        {0, 16, 600},  // extrapolated after the last vector
+        {13, 5, 0}, {12, 6, 0}};  // no vector covers them
     for (const wchar_t* type : {L"GRD", L"SLC"}) {
         made.Data().SetText(L"SAR_Product_ProductType", type);
         for (const auto& [column, row, noise] : cases)

@@ -1,4 +1,4 @@
-// The bright islands of one channel, as the steps of ship detection hand them on.
+// The bright islands of one channel, passed between the steps of ship detection.
 #pragma once
 #include "sar/detection/DetectionMasks.h"
 
@@ -25,10 +25,10 @@ struct ChannelIslands {
         boxes[size_t(label)].clear();
     }
     void remove(int32_t label) { relabel(label, 0); }
-    std::vector<int32_t> compact();  // renumbers the islands that are left; answers the new label of each old one, -1 for those gone
+    std::vector<int32_t> compact();  // renumbers the remaining islands; returns the new label of each old one, -1 for removed ones
 };
 
-// Keeps the islands that the clutter around them can hardly explain, and marks the strongest.
+// Keeps only islands that are outliers against the clutter around them, and marks the strongest.
 void keepLocalOutliers(ChannelIslands& channel, const TwoDimCharArray& mask, signed char validValue, const ShipDetector& settings);
 
 }

@@ -23,7 +23,7 @@ void growIslandsAboveThreshold(TwoDimIntArray& labels, Boxes& boxes, const TwoDi
                                signed char validValue, double threshold) {
     labels.clear();
     boxes.resize(1);
-    using Seeds = std::vector<std::pair<double, int32_t>>;  // brightness and place
+    using Seeds = std::vector<std::pair<double, int32_t>>;  // brightness and position
     std::vector<Seeds> found(size_t((values.nj + rowsAtOnce - 1) / rowsAtOnce));
     inParallel(int64_t(found.size()), [&](int64_t part) {
         const int64_t first = part * rowsAtOnce * values.ni,

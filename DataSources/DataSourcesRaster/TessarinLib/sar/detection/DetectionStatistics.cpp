@@ -11,10 +11,10 @@ namespace ShipDetectionUtil {
 namespace {
 
 constexpr double nan = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
-constexpr double largestShape = 100;  // a sea this even cannot be told from one without any variation
+constexpr double largestShape = 100;  // a sea as uniform as this cannot be distinguished from one without any variation
 
 // log K(order, z), where K is the modified Bessel function of the second kind: half the integral of exp(order t - z cosh t) over all t. The
-// curve has one peak with steep sides, so that adding up even steps is exact. K itself would be too large a number for large orders.
+// integrand has one peak with steep sides, so that a sum of equal steps is exact. K itself would be too large a number for large orders.
 double logBesselK(double order, double z) {
     const double peak = std::asinh(order / z), height = order * peak - z * std::cosh(peak);
     const double step = std::min(0.25, 0.7 / std::sqrt(std::hypot(order, z)));
@@ -38,7 +38,7 @@ double logDensity(double x, double mean, double shape, double looks) {
            logBesselK(shape - looks, 2 * std::sqrt(y));
 }
 
-// Exact where the density is an exponential function between the two places. In logarithms, like its arguments.
+// Exact if the density is an exponential function between the two points. The result is a logarithm, like the densities.
 double logArea(double logDensityA, double logDensityB, double width) {
     const double top = std::max(logDensityA, logDensityB), fall = std::abs(logDensityA - logDensityB);
     if (top == -infinity) return top;
@@ -179,7 +179,7 @@ double KDistributionTail::logProbability(double intensityOverMean) const {
 Histogram computeHistogram(const std::vector<double>& values, int32_t bins, double minimum, double maximum) {
     if (bins <= 0) return {};
     if (minimum == maximum) return {{minimum}, {int32_t(values.size())}};
-    // A little wider, so that the largest value lies inside the last bin.
+    // Slightly wider, so that the largest value is inside the last bin.
     const double margin = 10 * std::numeric_limits<double>::epsilon(), lo = minimum * (1 - margin), hi = maximum * (1 + margin);
     const double width = (hi - lo) / bins;
     Histogram histogram{{}, std::vector<int32_t>(size_t(bins))};
@@ -219,7 +219,7 @@ int32_t findHistogramValley(const std::vector<int32_t>& counts, double fraction,
         int32_t first = last;
         while (first > 2 && smooth[first - 1] == smooth[last]) --first;
         const auto higher = [&](int32_t k) { return smooth[k] > smooth[last]; };
-        const bool isWide = last - first >= 4;  // no chance dip, so that stray values may lie beside it
+        const bool isWide = last - first >= 4;  // not a random dip, so that stray values may be next to it
         const int32_t valley = std::min((first + last) / 2, highest);
         if (valley >= first && higher(first - 1) && higher(last + 1) && (isWide || (higher(first - 2) && higher(last + 2)))) return valley;
         last = first;

@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace ShipDetectionUtil {
 
-// The file that the setting "diagnosticLogPath" names, emptied at the first call and open for the rest of the process; null without one.
+// The file named by the setting "diagnosticLogPath", truncated at the first call and open until the process ends; null without a path.
 std::ostream* diagnosticLog();
 
 template <class... Parts> void logLine(const Parts&... parts) {

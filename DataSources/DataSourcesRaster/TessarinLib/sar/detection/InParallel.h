@@ -5,9 +5,9 @@ inline namespace tessarin {
 
 namespace ShipDetectionUtil {
 
-constexpr int32_t rowsAtOnce = 64;  // of a scene that one thread goes through in a piece
+constexpr int32_t rowsAtOnce = 64;  // rows of a scene that a thread processes at a time
 
-// Calls work(0), work(1), … on all processors. Throws when one of them fails or the caller's operation is cancelled.
+// Calls work(0), work(1), … on all processors. Throws std::runtime_error if a call fails or the caller's operation is cancelled.
 template <class Work> void inParallel(int64_t items, Work&& work) {
     const HRESULT result = runWorkers(items, usefulWorkers(), [&](int64_t item, int32_t) {
         work(item);

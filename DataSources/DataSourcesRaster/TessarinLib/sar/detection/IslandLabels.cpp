@@ -51,7 +51,7 @@ MergedIslands mergeNearbyIslands(TwoDimIntArray& array) {
         for (int32_t i = 0; i < array.ni; ++i) {
             const int32_t label = array(i, j);
             if (!label) continue;
-            for (int32_t row = j; row <= std::min(j + 2, array.nj - 1); ++row)  // the rows above have met this pixel already
+            for (int32_t row = j; row <= std::min(j + 2, array.nj - 1); ++row)  // the rows above were already compared with this pixel
                 for (int32_t column = std::max(i - 2, 0); column <= std::min(i + 2, array.ni - 1); ++column) {
                     const int32_t other = array(column, row);
                     if (!other || other == label) continue;

@@ -14,10 +14,10 @@ namespace {
 using Box = DataUtilities::bbox;
 
 struct Clutter {
-    int32_t i, j, outer, inner;  // the centre, and the half sizes of the square that is measured and of its middle, which isn't
+    int32_t i, j, outer, inner;  // the centre, and the half sizes of the sampled square and of its excluded core
     Box reach;                   // islands around its centre share this clutter
     double mean = 0;
-    std::shared_ptr<const KDistributionTail> tail = nullptr;  // stays null when there is nothing to compare with
+    std::shared_ptr<const KDistributionTail> tail = nullptr;  // null if there is nothing to compare with
 };
 
 class ClutterMap {
@@ -25,14 +25,14 @@ public:
     ClutterMap(const TwoDimDoubleArray& values, const TwoDimCharArray& mask, signed char validValue, const ShipDetector& settings)
         : values(values), mask(mask), validValue(validValue), settings(settings) {}
 
-    size_t around(int32_t i, int32_t j) {  // the place in `clutter`, which is not measured yet
+    size_t around(int32_t i, int32_t j) {  // the index in `clutter`, whose entry is not computed yet
         const auto near = [](int32_t place, int32_t low, int32_t high) { return std::abs(place - (low + high) / 2) <= (high - low) / 4; };
         const auto known = std::find_if(clutter.begin(), clutter.end(), [&](const Clutter& other) {
             return near(i, other.reach.iMin, other.reach.iMax) && near(j, other.reach.jMin, other.reach.jMax);
         });
         const size_t place = size_t(known - clutter.begin());
         if (known != clutter.end()) return place;
-        const bool openSea = (mask.ni > 500 || mask.nj > 500) && isOpenSea(i, j);  // the large middle covers a smaller scene
+        const bool openSea = (mask.ni > 500 || mask.nj > 500) && isOpenSea(i, j);  // the large core would cover a smaller scene
         const int32_t outer = openSea ? 400 : 200, inner = openSea ? 250 : 10;
         clutter.push_back({i, j, outer, inner, Box{i, i, j, j}.widened(inner, mask.ni, mask.nj)});
         return place;
@@ -64,7 +64,7 @@ private:
         return true;
     }
 
-    // The valid pixels of a square without its middle. It grows until it holds enough.
+    // The valid pixels of a square without its core. It grows until it contains enough.
     std::vector<double> sampleAround(int32_t i, int32_t j, int32_t outer, int32_t inner) const {
         const int64_t enough = 3 * (int64_t(outer) * outer - int64_t(inner) * inner);
         for (int pass = 1;; ++pass, outer = int32_t(outer * 1.2)) {
@@ -147,7 +147,7 @@ struct Spans {
     }
 };
 
-// Where the streaks of a large bright island lie: along its central row and its central column.
+// The boxes of the streaks of a large bright island, along its central row and its central column.
 std::pair<Box, Box> armsOf(const ChannelIslands& channel, int32_t label, double halfMinimum) {
     const Box& box = channel.boxes[size_t(label)];
     if (box.iMax - box.iMin < 20 && box.jMax - box.jMin < 20) return {};

@@ -14,11 +14,11 @@ namespace {
 constexpr double leastIntensity = 1e-8, nan = std::numeric_limits<double>::quiet_NaN();
 
 struct Tile {
-    int32_t i0, i1, j0, j1;  // both ends inside
+    int32_t i0, i1, j0, j1;  // both ends inclusive
     double median, threshold;
 };
 
-// The mean of the valid pixels around each of them.
+// For each valid pixel, the mean of the valid pixels around it.
 TwoDimDoubleArray smoothed(const TwoDimDoubleArray& channel, const TwoDimCharArray& mask, signed char validValue) {
     TwoDimDoubleArray means(channel.ni, channel.nj, 0);
     const auto isValid = [&](int32_t k) { return channel[k] > leastIntensity && mask[k] == validValue; };
@@ -41,7 +41,7 @@ bool OilSpillDetector::flagDarkSpots(TwoDimCharArray& output, const TwoDimCharAr
     for (size_t k = 0; k < channelNames.size(); ++k) {
         const std::string& name = channelNames[k];
         if (name.size() < 2 || name[0] != name[1]) continue;
-        // Speckle may hide a slick in single pixels; in means, its edge is less sharp.
+        // Speckle may hide a slick in single pixels; means show it, but with a less sharp edge.
         found |= flagDarkSpotsOnChannelCC(output, mask, validValue, channels[k]) ||
                  flagDarkSpotsOnChannelCC(output, mask, validValue, smoothed(channels[k], mask, validValue));
     }
@@ -100,7 +100,7 @@ bool OilSpillDetector::flagDarkSpotsOnChannelCC(TwoDimCharArray& output, const T
                 tile.threshold);
     }
     inParallel((output.nj + rowsAtOnce - 1) / rowsAtOnce, [&](int64_t part) {
-        std::vector<double> limits(size_t(output.ni));  // the highest of the tiles that show a pixel
+        std::vector<double> limits(size_t(output.ni));  // the highest threshold of the tiles that contain a pixel
         for (int32_t j = int32_t(part) * rowsAtOnce; j < std::min((int32_t(part) + 1) * rowsAtOnce, output.nj); ++j) {
             std::fill(limits.begin(), limits.end(), 0.0);
             for (const Tile& tile : tiles) {

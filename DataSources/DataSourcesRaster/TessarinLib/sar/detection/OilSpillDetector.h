@@ -6,16 +6,17 @@ inline namespace tessarin {
 
 namespace ShipDetectionUtil {
 
-// Flags dark spots on the sea, where oil may float. Only channels whose names begin with two equal letters ("VV") are searched.
+// Flags dark spots on the sea, which may be oil. Only co-polarised channels, whose names begin with two equal letters, are searched.
 class TESSARIN_API OilSpillDetector {
 public:
     int32_t numBins = 100;
     int32_t tileWidth = 4096, tileHeight = 4096;
-    double minContrastDb = 3;  // below the sea around
+    double minContrastDb = 3;  // below the surrounding sea
     int32_t minSpotSize = 100;  // pixels
 
-    // Output, mask and channels have one size. Flags are 1 and stand where the mask is valid, all else is 0; false without any. A scene
-    // that isn't larger than two thirds of a tile both ways is not searched. Of several channels, the last one searched counts.
+    // Output, mask and channels must have the same size. Dark spots get 1 where the mask is valid, all other pixels 0; false if there are
+    // none. Scenes whose width or height is at most two thirds of a tile's are not searched. With several channels, the output is that of
+    // the last one searched.
     bool flagDarkSpots(TwoDimCharArray& output, const TwoDimCharArray& mask, signed char validValue,
                        const std::vector<TwoDimDoubleArray>& channels, const std::vector<std::string>& channelNames) const;
 

@@ -8,16 +8,16 @@ namespace ShipDetectionUtil {
 
 namespace {
 
-// While a mask is split, its elements are 0, one side, the other side, or on a boundary with the directions of the edges that pass there.
+// While a mask is split, an element is 0, one of the two sides, or a boundary with the directions of the edges that pass there.
 enum : signed char { toLowerJ = 1, toHigherJ = 2, toHigherI = 4, toLowerI = 8, ccwSide = 16, cwSide = 32 };
 
-// Vertices may lie anywhere: only the part of an edge near the mask is walked, in steps of a pixel or less.
+// Vertices may be anywhere: only the part of an edge near the mask is drawn, in steps of a pixel or less.
 void drawEdge(TwoDimCharArray& mask, const std::pair<double, double>& from, const std::pair<double, double>& to) {
     const signed char code = (to.second < from.second ? toLowerJ : to.second > from.second ? toHigherJ : 0) |
                              (to.first > from.first ? toHigherI : to.first < from.first ? toLowerI : 0);
     const double i = from.first - to.first, j = from.second - to.second, steps = std::floor(std::max(std::abs(i), std::abs(j))) + 1;
     if (!std::isfinite(i) || !std::isfinite(j)) return;
-    double start = 0, end = 1;  // shares of the way from `to`
+    double start = 0, end = 1;  // fractions of the distance from `to`
     const auto clip = [&](double place, double way, double size) {
         constexpr double margin = 2;
         const auto [low, high] = std::minmax({(-margin - place) / way, (size + margin - place) / way});
@@ -38,7 +38,7 @@ void drawEdge(TwoDimCharArray& mask, const std::pair<double, double>& from, cons
     }
 }
 
-// Fills from every boundary pixel to both sides, along rows (step 1) or columns, up to whatever else stands there.
+// Fills from every boundary pixel to both sides, along rows or columns, until another value is reached.
 void fillFromBoundary(TwoDimCharArray& mask, bool alongRows) {
     const signed char forward = alongRows ? toHigherJ : toLowerI, backward = alongRows ? toLowerJ : toHigherI;
     const auto both = [](signed char code, signed char pair) { return (code & pair) == pair; };
@@ -62,7 +62,7 @@ void fillFromBoundary(TwoDimCharArray& mask, bool alongRows) {
         }
 }
 
-// Areas that no fill reached join the side that they touch, unless they touch both.
+// Areas that were not filled join the side that they touch, unless they touch both.
 void fillHoles(TwoDimCharArray& mask) {
     TwoDimIntArray holes(mask.ni, mask.nj, 0);
     std::transform(mask.data.begin(), mask.data.end(), holes.data.begin(), [](signed char code) { return code == 0; });
@@ -105,7 +105,7 @@ void DataUtilities::applyPolyMask(TwoDimCharArray& mask, const std::vector<Polyg
     if (mask.have(0)) fillHoles(mask), report();
     for (signed char& code : mask.data) code = code & ccwSide ? ccwValue : code & cwSide ? cwValue : boundaryValue;
     report();
-    if (fixBorder > 0 && mask.ni >= 7 && mask.nj >= 7) {  // smaller ones have no inside to repeat
+    if (fixBorder > 0 && mask.ni >= 7 && mask.nj >= 7) {  // smaller masks have no interior to repeat
         for (int32_t j = 0; j < mask.nj; ++j)
             for (int32_t i = 0; i < mask.ni; ++i) mask(i, j) = mask(std::clamp(i, 3, mask.ni - 4), std::clamp(j, 3, mask.nj - 4));
         report();

@@ -51,7 +51,7 @@ bool ShipDetectionOperator::SetShipDetectionGenericParameters(Parameters& parame
 
 bool ShipDetectionOperator::Init(RSDParameters& parameters, RSDParameters** owned) {
     if (!dynamic_cast<Parameters*>(&parameters) || !parameters.supportData) return false;
-    const auto rasters = parameters.appParameters.inputRasters;  // loading takes them
+    const auto rasters = parameters.appParameters.inputRasters;  // loading removes them
     rsd.reset(RSDFactory::NewRSD(*parameters.supportData, parameters.appParameters, owned));
     if (!rsd || !rsd->Initialized()) return false;
     sensorCode = rsd->GetSensorCode();
@@ -101,7 +101,7 @@ bool ShipDetectionOperator::getPlace(double line, double pixel, double& latitude
         return mapImage && std::isfinite(latitude) && std::isfinite(longitude);
     }
     if (rsd->GetOrbitStateVectors()) return findOnGround(*rsd, line, pixel, 0, latitude, longitude);
-    const auto* geocoding = rsd->GetTiePointGeocoding();  // less exact: its points may lie on hills
+    const auto* geocoding = rsd->GetTiePointGeocoding();  // less exact: its points may be on hills
     return geocoding && geocoding->GetGeoPosition(line, pixel, latitude, longitude);
 }
 
@@ -135,7 +135,7 @@ bool ShipDetectionOperator::GetPixelPosition(double height, double latitude, dou
     return found;
 }
 
-// How far along the track a bright ship's ghosts appear.
+// Logs how far along the track the ambiguities of a bright ship appear.
 void ShipDetectionOperator::logAmbiguities(const Boxes& boxes) const {
     const auto* orbit = rsd->GetOrbitStateVectors();
     if (!orbit) return;

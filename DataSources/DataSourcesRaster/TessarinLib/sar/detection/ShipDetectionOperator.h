@@ -11,7 +11,7 @@ inline namespace tessarin {
 
 namespace TerrainFlattening { class MapImage; }
 
-// Finds the ships of a radar scene, and where on earth they are. Takes the intensities as arrays; the product tells the rest.
+// Detects the ships in a radar scene and geolocates them. Intensities are passed as arrays, metadata are read from the product.
 class TESSARIN_API ShipDetectionOperator : public SAROperator {
 public:
     using Corners = std::vector<std::pair<double, double>>;  // latitudes and longitudes in degrees
@@ -22,8 +22,8 @@ public:
 
     ~ShipDetectionOperator() override;
 
-    // Null when the parameters are of another operator or their product can't be used. Deleting sets the pointer to null.
-    // Places in an image that lies on the map are known by its rasters, which must be among the parameters' then.
+    // Null if the parameters belong to another operator or their product can't be used. Deleting sets the pointer to null. For images in
+    // map coordinates, the parameters must include the input rasters, from which positions are computed.
     static ShipDetectionOperator* NewShipDetectionOperator(RSDParameters& parameters, RSDParameters** owned);
     static bool DeleteShipDetectionOperator(ShipDetectionOperator** shipDetection);
     static bool SetShipDetectionGenericParameters(Parameters& parameters);
@@ -43,8 +43,8 @@ public:
                    ShipDetectionUtil::TwoDimCharArray& boxMask, signed char validValue, signed char excludedValue, signed char reservedFlag,
                    double minShipSize, double maxShipSize, double borderDistance, const std::vector<std::string>& channelNames,
                    std::vector<Corners>& boxCorners) const;
-    // The line and the sample, with fractions, that show a place; both NaN after a false. Also of places beside the image, so that cells of
-    // a grid cover it up to its edges: such lines and samples lie below 0 or past the last one.
+    // Computes the fractional line and sample of a ground point; both are NaN if it returns false. Points outside the image get values
+    // below 0 or past the last one, so that cells of a grid cover the image up to its edges.
     bool GetPixelPosition(double height, double latitude, double longitude, double& azimuthIndex, double& rangeIndex) const;
 
 protected:
@@ -57,7 +57,7 @@ protected:
     bool getBboxLatLonCorners(const ShipDetectionUtil::DataUtilities::bbox& box, Corners& corners) const;
 
     std::unique_ptr<RSD, Release> rsd;
-    bool isOnMap = false;  // orbit and ranges say nothing of such pixels
+    bool isOnMap = false;  // then orbit and ranges cannot locate pixels
     std::unique_ptr<TerrainFlattening::MapImage> mapImage;
 
 private:

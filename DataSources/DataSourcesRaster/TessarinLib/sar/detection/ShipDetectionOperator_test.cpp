@@ -94,7 +94,7 @@ TEST(ShipDetectionOperator, FindsPlacesByTheOrbit) {
                         double latitude = 0, longitude = 0, foundLine = 0, foundColumn = 0;
                         ASSERT_TRUE(findOnGround(search.scene, line, column, 0, latitude, longitude));
                         EXPECT_GT(longitude, 1);  // east of the satellite
-                        EXPECT_TRUE(search.GetPixelPosition(0, latitude, longitude + 360, foundLine, foundColumn));  // a turn further
+                        EXPECT_TRUE(search.GetPixelPosition(0, latitude, longitude + 360, foundLine, foundColumn));  // a full turn further
                         EXPECT_NEAR(foundColumn, column, 0.01);
                         EXPECT_TRUE(search.GetPixelPosition(0, latitude, longitude, foundLine, foundColumn));
                         EXPECT_NEAR(foundLine, line, 0.002);
@@ -112,7 +112,7 @@ TEST(ShipDetectionOperator, FindsPlacesByTheOrbit) {
             }
 }
 
-// Its lines are not those of the flight.
+// The lines of such an image do not follow the flight path.
 TEST(ShipDetectionOperator, FindsPlacesOfAnImageOnTheMapByItsRaster) {
     sentinel1_fixture::Metadata metadata(sentinel1_fixture::product());
     for (const bool hasRasters : {true, false}) {

@@ -18,7 +18,7 @@ std::vector<int32_t> ChannelIslands::compact() {
         boxes[size_t(count)] = boxes[label];
         newLabels[label] = count++;
     }
-    for (int32_t label = 1; label < int32_t(newLabels.size()); ++label)  // each takes a number that has become free before
+    for (int32_t label = 1; label < int32_t(newLabels.size()); ++label)  // each takes a number that is already free
         if (const int32_t newLabel = newLabels[size_t(label)]; newLabel > 0 && newLabel != label)
             boxes[size_t(newLabel)].visit([&](int32_t i, int32_t j) { if (labels(i, j) == label) labels(i, j) = newLabel; });
     boxes.resize(size_t(count));
@@ -51,7 +51,7 @@ void findGlobalOutliers(ChannelIslands& channel, const TwoDimCharArray& mask, si
 // Removes the islands that are not ten times brighter than the ring around them.
 void removeBlendedIslands(ChannelIslands& channel, const TwoDimCharArray& mask, signed char validValue, int32_t ringWidth) {
     TwoDimIntArray& labels = channel.labels;
-    std::vector<int32_t> reached;  // the islands, then one ring after the other, whose pixels carry -1
+    std::vector<int32_t> reached;  // the islands, then one ring after the other, whose pixels are labelled -1
     const int32_t islands = int32_t(channel.boxes.size());
     for (int32_t label = 1; label < islands; ++label)
         channel.visitIsland(label, [&](int32_t i, int32_t j) { reached.push_back(labels.ij2l(i, j)); });
@@ -106,7 +106,8 @@ std::vector<int32_t> islandsBelow(const ChannelIslands& channel, int32_t label, 
     return met;
 }
 
-// Removes islands that no other channel shows, but for strong ones. With `merge`, islands that one of another channel connects become one.
+// Removes islands that no other channel shows, except for strong ones. With `merge`, islands connected by one of another channel are
+// merged.
 void confirmAcrossChannels(std::vector<ChannelIslands>& channels, bool merge) {
     if (channels.size() < 2) return;
     for (ChannelIslands& channel : channels) {
@@ -185,7 +186,7 @@ void ShipDetector::doWork(const std::vector<TwoDimDoubleArray>& channels, TwoDim
     drawFrames(boxMask, boxes, -50);
 }
 
-// One box a ship, although each channel has its own.
+// One box per ship, although each channel has its own.
 Boxes ShipDetector::matchedBoxes(const std::vector<ChannelIslands>& channels) const {
     struct Island {
         size_t channel, label;
@@ -222,7 +223,7 @@ Boxes ShipDetector::matchedBoxes(const std::vector<ChannelIslands>& channels) co
         if (others == std::vector{island}) others.clear();
     });
     if (channels.size() == 2)
-        eachIsland([&](Island, auto& box, auto& own) {  // what the other channel shows in parts
+        eachIsland([&](Island, auto& box, auto& own) {  // islands that the other channel shows in parts
             if (own.size() < 2) return;
             ships.push_back(box);
             box.clear();

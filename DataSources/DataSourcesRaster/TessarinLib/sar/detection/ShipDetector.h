@@ -12,14 +12,14 @@ public:
     int32_t minSizeI = 3, minSizeJ = 3;  // last pixel minus first; minimum in i or j if several channels show a ship as one island each
     int32_t maxSizeI = 100, maxSizeJ = 100;  // last pixel minus first; islands that exceed one of the two are not ships
     double numLooks = 5;
-    double localFalseAlarmProb = 3.162277568708599e-13;  // no ship is what clutter alone makes more often than this
-    double minValue = 1e-8, maxValue = 1e8;  // intensities that count as clutter
+    double localFalseAlarmProb = 3.162277568708599e-13;  // islands that clutter produces with a higher probability are not ships
+    double minValue = 1e-8, maxValue = 1e8;  // intensities used as clutter
 
-    // Channels and mask have one size, and each channel a name that ends in its polarisation ("Sigma0_VV"). The mask says where to search
-    // and comes back with 1 on ships and 0 elsewhere. The first box is empty, then comes one for each ship.
+    // Channels and mask must have the same size; each channel's name must end in its polarisation ("Sigma0_VV"). mask: in, the pixels to
+    // search; out, 1 on ships and 0 elsewhere. The first box is empty, the others are those of the ships.
     void doWork(const std::vector<TwoDimDoubleArray>& channels, TwoDimCharArray& mask, signed char validValue, signed char excludedValue,
                 const std::vector<std::string>& channelNames, Boxes& boxes) const;
-    // The same, with the boxes a pixel wider on each side, and frames of value -50 around them in an otherwise empty boxMask.
+    // Like the first doWork, but boxes are a pixel wider on each side, and boxMask has frames of value -50 around them and 0 elsewhere.
     void doWork(const std::vector<TwoDimDoubleArray>& channels, TwoDimCharArray& mask, TwoDimCharArray& boxMask, signed char validValue,
                 signed char excludedValue, const std::vector<std::string>& channelNames, Boxes& boxes) const;
 

@@ -43,7 +43,7 @@ TwoDimIntArray inverted(const TwoDimIntArray& mask) {
     return result;
 }
 
-// Land regions of up to `largest` pixels become water (below 1: all land). The mask comes back with the labels of its water bodies.
+// Land regions of up to `largest` pixels become water (below 1: all land). On return, the mask contains the labels of its water bodies.
 void fillHoles(TwoDimIntArray& water, int32_t largest) {
     TwoDimIntArray holes = inverted(water);
     filterIslandsBySize(holes, 0, largest);
@@ -54,7 +54,7 @@ void fillHoles(TwoDimIntArray& water, int32_t largest) {
     logLine("water pixel count after filling in small holes:", int64_t(water.size()) - water.count(0));
 }
 
-// Solid regions have few empty neighbours across the corners of their pixels. Those on the edge of the scene are not looked at.
+// Solid regions have few empty diagonal neighbours. Pixels at the edge of the scene are ignored.
 void removePorousRegions(TwoDimIntArray& labels, double minSolidity) {
     const size_t count = labels.size() ? size_t(*std::max_element(labels.data.begin(), labels.data.end())) + 1 : 1;
     std::vector<int64_t> neighbours(count), empty(count);
@@ -70,7 +70,7 @@ void removePorousRegions(TwoDimIntArray& labels, double minSolidity) {
     }
 }
 
-// Land of which more than a fifth is ships was none.
+// Land regions become water if more than a fifth of their pixels are ships.
 void floodLandUnderShips(TwoDimIntArray& water, const TwoDimCharArray& shipMask) {
     TwoDimIntArray land = inverted(water);
     const size_t count = size_t(mergeNearbyIslands(land).highestLabel) + 1;
@@ -120,8 +120,8 @@ TwoDimIntArray ShorelineDetector::computeWaterMaskFromCCCXratio(const TwoDimDoub
             calm[k] = cross[k] > 0 && cross[k] <= leastMeasured;
             if (pixelIsValid(same, cross, k)) sameSum += same[k], crossSum += cross[k];
         }
-        // Land returns a sixth to a half as much in the cross channel. The sea returns less, and mere noise is alike in both. Beside land, what
-        // the removal of noise left nothing of is calm water.
+        // Land backscatters a sixth to a half as much in the cross-polarised channel. The sea backscatters less there, and mere noise is
+        // the same in both. If there is land, pixels in which noise removal left nothing are calm water.
         const bool isLand = crossSum * 2 < sameSum && sameSum < crossSum * 6;
         if (isLand) fillHoles(calm, maxHoleSize);
         return isLand && filterIslandsBySize(calm, minWaterBodySize, -1) ? calm : TwoDimIntArray(0, 0, 0);

@@ -6,23 +6,23 @@ inline namespace tessarin {
 
 namespace ShipDetectionUtil {
 
-// Separates open water from land. The sea returns far more in the polarisation that was sent (names that end in "HH" or "VV") than in the
-// other one ("HV", "VH"); land does so less. Both channels are needed: without one of them every operation throws.
+// Separates open water from land. The sea backscatters far more in the co-polarised channel (whose name ends in "HH" or "VV") than in the
+// cross-polarised one ("HV", "VH"); on land, the difference is smaller. Every operation throws unless it has both channels.
 class TESSARIN_API ShorelineDetector {
 public:
     double numLooks = 5;
     int32_t minWaterBodySize = 10000;  // pixels
-    int32_t maxHoleSize = 100;         // pixels of land inside water that become water
+    int32_t maxHoleSize = 100;         // pixels; areas of land up to this size inside water become water
     int32_t histogramBins = 100;
-    double tinyValue = 1e-9;           // equal intensities up to it are no measurement
-    double leastMeasured = 1e-5;       // the removal of noise leaves intensities up to it: no statistics count them
-    // Of all pixels: what a bin must hold for the search of a valley to start there. 0.001 is safer for scenes below some four million.
+    double tinyValue = 1e-9;           // up to this intensity, pixels with equal values in both channels are invalid
+    double leastMeasured = 1e-5;       // noise removal leaves intensities up to this; statistics ignore them
+    // The search for a histogram valley starts at the last bin with this share of all pixels. 0.001 is safer below about 4 million pixels.
     double histogramFraction = 1e-5;
-    double maxValidValue = 0.1;        // what returns as much counts as land, even a rough sea
-    double minSolidity = 0.9;          // of a region that isn't porous
+    double maxValidValue = 0.1;        // intensities of this and more are treated as land, even on a rough sea
+    double minSolidity = 0.9;          // share of diagonal neighbours that are not empty; regions up to this are porous, and removed
 
-    // For scenes that hold both: one of land only looks like open sea, and all of it becomes water.
-    // Channels and masks have one size; non-zero elements of the ship mask are ships. The third value is not used.
+    // Only for scenes with both water and land: land alone is mistaken for open sea and becomes water.
+    // Channels and masks must have the same size; non-zero elements of the ship mask are ships. `thirdValue` is not used.
     void buildMaskFromScratch(const std::vector<TwoDimDoubleArray>& channels, TwoDimCharArray& waterMask, const TwoDimCharArray& shipMask,
                               signed char waterValue, signed char landValue, signed char thirdValue,
                               const std::vector<std::string>& channelNames) const;

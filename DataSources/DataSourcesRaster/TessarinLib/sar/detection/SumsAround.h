@@ -5,7 +5,7 @@ inline namespace tessarin {
 
 namespace ShipDetectionUtil {
 
-// For each pixel of row j, the sum of value(position) over the 5 x 5 pixels around it. They tell what speckle hides in a single one.
+// For each pixel of row j, the sum of value(position) over the 5 x 5 pixels around it, which reduces speckle.
 template <class Value> std::vector<double> sumsAround(int32_t ni, int32_t nj, int32_t j, Value&& value) {
     constexpr int32_t reach = 2;
     std::vector<double> sums(ni), columns(ni + 2 * reach);

@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace ShipDetectionUtil {
 
-// Zeros that take neither time nor memory until they are touched. Vectors that use it must not grow within their capacity.
+// Allocator of zeros, which take neither time nor memory until they are accessed. Vectors that use it must not grow within their capacity.
 template <class T> struct ZeroedMemory {
     using value_type = T;
     ZeroedMemory() = default;
@@ -23,8 +23,8 @@ template <class T> struct ZeroedMemory {
     bool operator==(const ZeroedMemory&) const = default;
 };
 
-// A channel, a mask or labels of a scene. i runs along range and fastest, j along azimuth. An array keeps its size for life: only one of
-// the same size can be assigned to it. Positions are 32-bit numbers, so larger scenes are refused.
+// A channel, a mask or labels of a scene. i runs along range and varies fastest, j along azimuth. The size of an array never changes: only
+// arrays of the same size can be assigned to it. Indexes are 32-bit numbers, so the constructor throws std::length_error for larger scenes.
 template <class T> struct TwoDimStorage {
     int32_t ni, nj;
     using Elements = std::vector<T, ZeroedMemory<T>>;
@@ -48,10 +48,10 @@ template <class T> struct TwoDimStorage {
     const T& getVal(int32_t i, int32_t j) const { return (*this)(i, j); }
     uint64_t size() const { return data.size(); }
     void reset(T value) { data.assign(checkedSize(ni, nj), value); }
-    void clear() { data = Elements(data.size()); }  // to zeros; faster than a reset where few elements will be touched
+    void clear() { data = Elements(data.size()); }  // to zeros; faster than reset if few elements are accessed afterwards
     template <class Other> bool sameSize(const TwoDimStorage<Other>& other) const { return ni == other.ni && nj == other.nj; }
 
-    TwoDimStorage getTile(int32_t i0, int32_t j0, int32_t width, int32_t height) const {  // what lies inside the array; may be empty
+    TwoDimStorage getTile(int32_t i0, int32_t j0, int32_t width, int32_t height) const {  // the part inside the array; may be empty
         const auto [i, iEnd] = clipped(i0, width, ni);
         const auto [j, jEnd] = clipped(j0, height, nj);
         TwoDimStorage tile(iEnd - i, jEnd - j, T());
@@ -65,7 +65,7 @@ template <class T> struct TwoDimStorage {
     bool have(T value) const { return std::find(data.begin(), data.end(), value) != data.end(); }
     bool have(T lo, T hi) const { return std::any_of(data.begin(), data.end(), within(lo, hi)); }
 
-    // i1 and j1 are excluded. Answers how many elements were set.
+    // i1 and j1 are exclusive. Returns the number of elements set.
     int32_t fillValuesInBox(int32_t i0, int32_t i1, int32_t j0, int32_t j1, T value, bool verbose) {
         int32_t filled = 0;
         for (int32_t j = std::max(j0, 0); j < std::min(j1, nj); ++j)
@@ -96,7 +96,7 @@ private:
     static auto within(T lo, T hi) { return [=](T value) { return lo <= value && value <= hi; }; }
 };
 
-using TwoDimCharArray = TwoDimStorage<signed char>;  // plain char has no sign on some processors
+using TwoDimCharArray = TwoDimStorage<signed char>;  // plain char is unsigned on some processors
 using TwoDimIntArray = TwoDimStorage<int32_t>;
 using TwoDimDoubleArray = TwoDimStorage<double>;
 

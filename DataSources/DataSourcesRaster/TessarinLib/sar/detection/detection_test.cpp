@@ -90,7 +90,7 @@ TEST(ClutterStatistics, FitFindsTheShapeOfTheSea) {
     EXPECT_NEAR(fitted(3, 4).mean, 0.02, 0.0005);
     EXPECT_EQ(fitKDistribution({0.5, 0.5, 0.5}, 5).shape, 100);
     EXPECT_NEAR(solveKDistributionShape(3, 2 * std::numbers::egamma, 1, 1e-16, 1e-8), 1, 1e-6);
-    std::gamma_distribution<> even(12, 1.0 / 12);  // more looks than the fit is told
+    std::gamma_distribution<> even(12, 1.0 / 12);  // more looks than the fit assumes
     std::vector<double> sample(100000);
     for (double& value : sample) value = even(random);
     EXPECT_EQ(fitKDistribution(sample, 5).shape, 100);

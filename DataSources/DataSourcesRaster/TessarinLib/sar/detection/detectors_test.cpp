@@ -49,7 +49,7 @@ TEST(DarkSpots, AreFoundOnEvenSeaOnly) {
     }
 }
 
-// Pixels at the edge of a slick lie between it and the sea then.
+// The values of pixels at the edge of a slick are then between those of the slick and the sea.
 TEST(DarkSpots, AreFoundWhereSpeckleWasAveraged) {
     constexpr int32_t size = 500, side = 80, reach = 3;
     OilSpillDetector detector;
@@ -238,7 +238,7 @@ TEST(Masks, FromPolygons) {
     std::reverse(square.begin(), square.end());
     EXPECT_EQ(split(square).count(2), 16);
 
-    constexpr double far = 1e12;  // nobody walks there
+    constexpr double far = 1e12;  // too far to follow pixel by pixel
     const std::clock_t start = std::clock();
     const TwoDimCharArray half = split({{6, -far}, {6, far}, {-far, far}, {-far, -far}});
     EXPECT_EQ(half.getTile(0, 0, 6, 12).count(2), 72);

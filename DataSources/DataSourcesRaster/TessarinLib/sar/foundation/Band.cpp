@@ -37,7 +37,7 @@ Band::Band(SARBandDescription from, IRaster* raster, bool calibrated, SARSysCnst
     require(raster);
     checkDescription("GRD");
     require(Band::IsValidRequestedCalibrationType(calibration));
-    require(SUCCEEDED(CloneAs(raster, &sourceRaster)));  // the caller's stays where it is on the map
+    require(SUCCEEDED(CloneAs(raster, &sourceRaster)));  // the caller's raster keeps its transform
     ImageInputStream::RemoveTransform(sourceRaster.get(), coordinate);
     if (ImageInputStream::IsCalibration(calibration)) require(createStream(calibration));
 

@@ -17,22 +17,22 @@ struct SARBandDescription {
     SARSysCnst::DataType inputDataType = SARSysCnst::DataTypeInvalid, outputDataType = SARSysCnst::DataTypeInvalid;
     double azimuthPixelSpacing = NAN, rangePixelSpacing = NAN;  // metres
     SARSysCnst::Sensor sensor = SARSysCnst::SensorUnsupported;
-    std::string bandRootName, measurementFileName, polarization, productType, startTime, stopTime, swath, unit;  // times are UTC texts
+    std::string bandRootName, measurementFileName, polarization, productType, startTime, stopTime, swath, unit;  // times are UTC strings
     uint64_t missionTakeId = 0, numberOfLines = 0, numberOfSamples = 0, sliceNumber = 0;
     TiePointGeocoding* tiePointGeocoding = nullptr;  // not owned
 };
 
-// One band of a radar product as operators see it: what its pixels are, how they were taken, and how they are read.
+// One band of a radar product as operators use it: properties of its pixels and of their acquisition, and access to the pixels.
 class TESSARIN_API Band {
 public:
     enum BandType : int32_t {
         NotSet = -1, Detected, DetectedAmplitude, DetectedIntensity, Complex, ImaginaryPart, InphasePart, QuadraturePart, RealPart,
-        Output  // what an operator makes
+        Output  // created by an operator
     };
 
-    // A detected band over a raster that shows its pixels; they are read by sample and line, wherever a transform puts it on the map. In
-    // radar coordinates what was computed there is refused. `calibrated` tells that the pixels already hold the requested calibration. Both
-    // constructors throw std::invalid_argument for values that are not right.
+    // A detected band with the pixels of `raster`, which are read by sample and line, whatever transform to map coordinates the raster has.
+    // With CoordinateRadar, pixels that were computed in map coordinates are rejected. `calibrated`: the pixels already have this
+    // `calibration`. Both constructors throw std::invalid_argument for invalid arguments.
     Band(SARBandDescription description, IRaster* raster, bool calibrated, SARSysCnst::RadiometricCalibration calibration,
          SARSysCnst::DataCoordinate coordinate);
     // A part of a complex band. It has no pixels; its root name begins with "im_", "i_", "q_" or "rl_".
@@ -41,19 +41,20 @@ public:
     Band(const Band&) = delete;
     Band& operator=(const Band&) = delete;
 
-    // Pixels of a calibration: Beta0, DN, Gamma0 or Sigma0. False and null when they can't be had.
+    // Pixels in a given calibration: Beta0, DN, Gamma0 or Sigma0. False or null if they are not available.
     virtual bool AreDataCalibrated(SARSysCnst::RadiometricCalibration calibration) const;
     virtual bool CalibrateData(SARSysCnst::RadiometricCalibration calibration);
-    virtual IRaster* GetBandRaster(SARSysCnst::RadiometricCalibration calibration);  // with a reference for the caller
-    // The tiles at (sample, line) positions. They stay with the band. `tiles` must be empty.
+    virtual IRaster* GetBandRaster(SARSysCnst::RadiometricCalibration calibration);  // the caller releases it
+    // The tiles that contain the (sample, line) `positions`. The band owns them. `tiles` must be empty.
     virtual bool GetImageTiles(SARSysCnst::RadiometricCalibration calibration, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
                                std::vector<ImageTile*>& tiles);
     virtual bool IsValidRequestedCalibrationType(SARSysCnst::RadiometricCalibration calibration) const;
 
-    // Cuts the image into tiles, once, and tells how many columns and rows of them there are. Both sizes are 2 or more and within the
-    // image.
+    // Divides the image into tiles. Succeeds only once. Each size must be at least 2 and at most that of the image. `columns` and `rows`
+    // receive the numbers of tiles.
     bool SetTileDimension(uint64_t tileWidth, uint64_t tileHeight, size_t* columns = nullptr, size_t* rows = nullptr);
-    // Names the band that this one was made of, once. Its tile size holds here too when it is at least 4096 x 1024 and fits.
+    // Sets the band that this band is derived from; succeeds only once. Also copies the tile size of `band` if it is at least 4096 x 1024
+    // and not larger than this image.
     bool SetSourceBand(const Band* band);
     const Band* GetSourceBand() const { return sourceBand; }
     bool SetDataType(SARSysCnst::DataType input, SARSysCnst::DataType output);
@@ -86,7 +87,7 @@ public:
     uint64_t GetNumOfSamples() const { return description.numberOfSamples; }
     uint64_t GetSliceNumber() const { return description.sliceNumber; }
     TiePointGeocoding* GetTiePointGeocoding() const { return description.tiePointGeocoding; }
-    IRaster* GetSourceRaster() const;  // with a reference for the caller
+    IRaster* GetSourceRaster() const;  // the caller releases it
     ImageInputStream* GetImageInputStream() const { return stream.get(); }
 
     bool IsTileDimensionSet() const { return tiles.IsSet(); }
@@ -102,8 +103,8 @@ public:
     static bool IsSLCBand(BandType type) { return type >= Complex && type <= RealPart; }
 
 protected:
-    Band();  // for bands that describe themselves
-    Band(Band* source, BandType type);  // of the same place and time; throws std::invalid_argument when the source was made so itself
+    Band();  // for derived classes that fill in the description
+    Band(Band* source, BandType type);  // copies the source's metadata; throws std::invalid_argument for a source of type Output
 
     BandType bandType = NotSet;
     SARBandDescription description;
@@ -119,7 +120,7 @@ private:
     bool createStream(SARSysCnst::RadiometricCalibration calibration) const;
 
     double startTime = NAN, stopTime = NAN;
-    mutable std::unique_ptr<ImageInputStream> stream;  // made when pixels are needed for the first time
+    mutable std::unique_ptr<ImageInputStream> stream;  // created on first use
 };
 
 }

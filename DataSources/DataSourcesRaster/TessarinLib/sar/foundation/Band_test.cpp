@@ -110,12 +110,12 @@ TEST(SARBand, RefusesWhatDoesNotFit) {
     EXPECT_THROW(calibrated(describe("SLC")), std::invalid_argument);
     EXPECT_THROW(calibrated(describe("GRD", "real")), std::invalid_argument);
     EXPECT_THROW(calibrated(describe(), scene(rstPixelU16)), std::invalid_argument);
-    for (const double cell : {0.1, 1.0})  // a rough place changes no pixel
+    for (const double cell : {0.1, 1.0})  // rough georeferencing changes no pixel
         EXPECT_NO_THROW(calibrated(describe(), makeRaster({.columns = 40, .rows = 30, .type = rstPixelF32, .cellSize = cell,
                                                            .wkid = 4326})));
     const auto turned = makeRaster({.columns = 40, .rows = 30, .type = rstPixelF32, .cellSize = 0.1, .wkid = 4326,
                                     .value = [](int32_t column, int32_t row, int32_t) { return column % 39 || row % 29 ? 1.0 : NAN; }});
-    EXPECT_THROW(calibrated(describe(), turned), std::invalid_argument);  // saved from the map
+    EXPECT_THROW(calibrated(describe(), turned), std::invalid_argument);  // saved in map coordinates
     ComPtr<IFunctionRasterDataset> computed;
     check(CreateFunctionDataset(CLSID_IdentityFunction, fullRaster(sceneWithTransform().get()).get(), nullptr, &computed));
     const auto onMap = fullRaster(computed.get());
@@ -145,7 +145,7 @@ TEST(SARImageTile, InvalidPixelsOfASource) {
     EXPECT_EQ(index.GetIndex(17), 11);
     EXPECT_THROW(ImageTile(&band, makeBlock(1, 9, 4, rstPixelF32).get(), place), std::invalid_argument);
     EXPECT_THROW(ImageTile(&band, makeBlock(1, 5, 4, rstPixelS16).get(), place), std::invalid_argument);
-    for (const auto& [first, expected] : {std::pair(7., 7.), {double(NAN), 0.}}) {  // 64 bits: the mask counts when it spares no pixel
+    for (const auto& [first, expected] : {std::pair(7., 7.), {double(NAN), 0.}}) {  // 64 bits: the mask applies only if no pixel is valid
         std::vector<double> numbers(20, NAN);
         numbers[0] = first;
         const auto block = makeBlock(1, 5, 4, rstPixelF64, numbers);

@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-// A place on the ellipsoid in degrees; NaN in both stands for "not set".
+// Latitude and longitude in degrees, initially NaN.
 class GeoPosVector {
 public:
     GeoPosVector() = default;
@@ -14,7 +14,7 @@ public:
         if (std::abs(latitude) > 90 || std::abs(longitude) > 180) throw std::invalid_argument("ERROR: Invalid input argument(s).");
     }
 
-    bool Set(double newLatitude, double newLongitude) {  // what lies outside the globe changes nothing
+    bool Set(double newLatitude, double newLongitude) {  // false, without a change, if a value is out of range
         if (!(std::abs(newLatitude) <= 90 && std::abs(newLongitude) <= 180)) return false;
         latitude = newLatitude;
         longitude = newLongitude;
@@ -26,7 +26,7 @@ public:
     }
     bool IsValid() const { return std::abs(latitude) <= 90 && std::abs(longitude) <= 180; }
 
-    // Brings degrees into -180..180. Beyond a whole turn the fraction of a degree is dropped.
+    // Converts degrees to -180..180. Beyond 360 degrees in either direction the fraction of a degree is dropped.
     static double NormalizeLongitude(double longitude) {
         if (std::abs(longitude) > 360) longitude = std::fmod(std::trunc(longitude), 360);
         if (longitude < -180) return longitude + 360;

@@ -1,4 +1,4 @@
-// Heights above the geoid EGM96 and above the ellipsoid.
+// Conversion between heights above the geoid EGM96 and ellipsoidal heights.
 #pragma once
 #include "platform.h"
 
@@ -7,8 +7,8 @@ inline namespace tessarin {
 enum class GeoidInterpolation { Bilinear, NaturalSpline };
 enum class HeightConversion { OrthometricToEllipsoidal, EllipsoidalToOrthometric };
 
-// Converts the heights in place; `lonLat` has pairs of longitude and latitude in degrees. False when a height comes out as none, or for a
-// geoid other than "EGM96" (in any letter case; null stands for it). Several threads may call.
+// Converts the heights in place. `lonLat`: pairs of longitude and latitude in degrees. `geoid`: "EGM96" (case-insensitive), or null for the
+// same. False for another geoid, or if the conversion fails or a result is NaN. Thread-safe.
 bool convertHeights(GeoidInterpolation interpolation, HeightConversion conversion, int32_t count, const double* lonLat, double* heights,
                     const char* geoid);
 

@@ -1,4 +1,4 @@
-// The terrain that images are geocoded with: rasters of heights, and how they are read.
+// Interface of elevation models, which supply the terrain heights for geocoding images.
 #pragma once
 #include <string>
 #include "frame/api.h"
@@ -7,22 +7,22 @@
 
 inline namespace tessarin {
 
-// TerrainModel is the one that reads rasters. Latitudes and longitudes are degrees, heights metres; grids are arrays of rows.
+// Implemented by TerrainModel. Latitudes and longitudes are in degrees, heights in metres; grids are arrays of rows.
 class TESSARIN_API ITerrainModel {
 public:
-    // What the heights of the rasters stand on.
+    // The geoid that the heights of the rasters refer to.
     enum ReferenceGeoid : int32_t { NoReferenceGeoid = 0, EGM96 = 1 };
 
     virtual ~ITerrainModel() = default;
     virtual bool IsInside(double latitude, double longitude, IEnvelope* extent) const = 0;
-    virtual IRaster* GetDEMRasterTile(size_t) const { return nullptr; }  // lent
-    // Above the ellipsoid, from the first raster alone: a place outside it gets the height of its nearest cell, however far that is.
-    // Inside, FindDEMRasterTile answers true and gives raster 0. False, and the NoData value, for a cell without a height. `spare` is NaN.
+    virtual IRaster* GetDEMRasterTile(size_t) const { return nullptr; }  // borrowed
+    // Ellipsoidal height from the first raster. Outside that raster, the nearest cell is used, however far away; inside it,
+    // FindDEMRasterTile returns true and raster 0. For a cell without a height, returns false and the NoData value. `spare` is set to NaN.
     virtual bool GetElevation(double latitude, double longitude, double& height, double& spare) const = 0;
     virtual bool GetElevation(double latitude, double longitude, double& height) const = 0;
     virtual bool ConvertToEllipsoidalHeight(double latitude, double longitude, double& height, const char* geoid) const = 0;
-    // Heights of one raster, over an extent (null: its own) or at single places; applyGeoid turns them into heights above the ellipsoid.
-    // Cells without a height are left as they are.
+    // Heights of one raster, over an extent (null: the raster's own) or at single positions; applyGeoid converts them to ellipsoidal
+    // heights. Where a cell has no height, `heights` is left unchanged.
     virtual bool GetElevationsOnEnvelope(IEnvelope* extent, double** heights, size_t raster, size_t columns, size_t rows,
                                          bool applyGeoid) const = 0;
     virtual bool GetElevationsAtPositions(const double* const* latitudes, const double* const* longitudes, double** heights, size_t raster,
@@ -37,8 +37,8 @@ public:
     bool SetNodataValue(double value) { return noData = value, true; }
     std::string GetInterpolationMethod() const { return interpolationMethod; }
     const std::string& GetTerrainModelName() const { return name; }
-    int32_t GetTerrainModelType() const { return type; }  // 4; -1 before a name is given
-    int32_t GetVerticalDatumFlag() const { return verticalDatumFlag; }  // -1 with a reference geoid, else 0
+    int32_t GetTerrainModelType() const { return type; }  // 4; -1 for a model without a name
+    int32_t GetVerticalDatumFlag() const { return verticalDatumFlag; }  // -1 with a reference geoid, otherwise 0
     ReferenceGeoid GetReferenceGeoid() const { return geoid; }
 
     static rstResamplingTypes GetDEMResamplingTypeCode(const char* method);  // bilinear, whatever the method
@@ -46,14 +46,14 @@ public:
 
 protected:
     ITerrainModel() = default;
-    // The model is always read bilinearly.
+    // `interpolationMethod` is ignored: the interpolation is always bilinear.
     ITerrainModel(const char* modelName, const char* interpolationMethod)
         : ITerrainModel(modelName, NoReferenceGeoid, interpolationMethod) {}
     ITerrainModel(const char* modelName, ReferenceGeoid geoid, const char* interpolationMethod);
     ITerrainModel(const ITerrainModel&) = default;
     ITerrainModel& operator=(const ITerrainModel&) = default;
 
-    // "DEFAULT" and "NORV" name the same model. Throws std::invalid_argument for others, and for a method that is not bilinear.
+    // `modelName`: "DEFAULT" or "NORV", which mean the same. `method`: bilinear or null. Throws std::invalid_argument for other values.
     void InitITerrainModel(const char* modelName, const char* method);
 
 private:

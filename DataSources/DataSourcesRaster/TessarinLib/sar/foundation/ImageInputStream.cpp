@@ -11,7 +11,7 @@ inline namespace tessarin {
 
 namespace {
 
-// In its own columns and rows: a default raster would have square cells.
+// With its own columns and rows: a default raster would have square cells.
 HRESULT showImage(IUnknown* dataset, ComPtr<IRaster>& raster) {
     const auto image = query<IRasterDataset2>(dataset);
     return image ? image->CreateFullRaster(&raster) : E_NOINTERFACE;
@@ -46,8 +46,9 @@ bool lacksCorners(IRaster* raster, int32_t columns) {
     return true;
 }
 
-// A file may name a reference without lying there: its cells are pixels then, counted from its left edge. It may also tell a rough place of
-// an image in its own columns and rows. What a function has led to the map has a transform; once it is saved, only its empty corners tell.
+// A file may have a spatial reference without being georeferenced: its extent is then in pixels, from its left edge. An image in its own
+// columns and rows may also be roughly georeferenced. If a function has computed pixels in map coordinates, there is a transform; once
+// they are saved, only the missing corners show it.
 bool isOnMap(IRaster* raster) {
     double left = 0, bottom = 0, right = 0, top = 0;
     int32_t columns = 0;

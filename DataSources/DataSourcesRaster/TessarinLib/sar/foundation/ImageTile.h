@@ -1,4 +1,4 @@
-// A rectangle of one band with its pixels, which is how operators read and write images.
+// A rectangle of one band with its pixels: the unit in which operators read and write images.
 #pragma once
 #include <memory>
 #include "frame/api.h"
@@ -9,12 +9,12 @@ inline namespace tessarin {
 
 class Band;
 
-// How an image is cut. The last column and the last row may be smaller than the others.
+// The division of an image into tiles. The last column and the last row may be smaller than the others.
 struct TileGrid {
     uint64_t lines = 0, samples = 0, tileWidth = 0, tileHeight = 0;
 
     bool IsSet() const { return tileWidth >= 2 && tileHeight >= 2; }
-    bool Set(uint64_t width, uint64_t height) {  // once; neither below 2 nor beyond the image
+    bool Set(uint64_t width, uint64_t height) {  // succeeds only once; each size from 2 to that of the image
         if (IsSet() || width < 2 || height < 2 || width > samples || height > lines) return false;
         tileWidth = width;
         tileHeight = height;
@@ -28,13 +28,13 @@ struct TileGrid {
     uint64_t Rows() const { return FullRows() + (PartialHeight() != 0); }
 };
 
-// Pixels lie row by row in the array of their type. The band must outlive its tiles. The constructors throw std::invalid_argument for sizes
-// below 2 or beyond a full tile.
+// The pixels are in the array of their type, row-major. The band must outlive its tiles. The constructors throw std::invalid_argument for a
+// width or height below 2 or above that of a full tile.
 class TESSARIN_API ImageTile {
 public:
     struct Place {
-        uint64_t fullTileWidth = 0, fullTileHeight = 0;  // of the tiles that are not cut off
-        uint64_t minX = 0, minY = 0;                     // the first pixel, in the image
+        uint64_t fullTileWidth = 0, fullTileHeight = 0;  // of tiles that the edge of the image does not cut off
+        uint64_t minX = 0, minY = 0;                     // image coordinates of the first pixel
         uint64_t tileColumn = 0, tileRow = 0;
     };
 
@@ -54,9 +54,9 @@ public:
 
     const Band* GetAssociatedBand() const { return band; }
     SARSysCnst::DataType GetDataType() const { return dataType; }
-    float* GetPixelArrayFloatingPoint32Data() const { return float32Samples.get(); }  // null for another type
-    double* GetPixelArrayFloatingPoint64Data() const { return float64Samples.get(); }  // null for another type
-    uint16_t* GetPixelArrayUInt16() const { return uint16Samples.get(); }  // null for another type
+    float* GetPixelArrayFloatingPoint32Data() const { return float32Samples.get(); }  // null for tiles of another type
+    double* GetPixelArrayFloatingPoint64Data() const { return float64Samples.get(); }  // null for tiles of another type
+    uint16_t* GetPixelArrayUInt16() const { return uint16Samples.get(); }  // null for tiles of another type
     uint64_t GetNumberOfSamples() const { return width * height; }
 
     uint64_t GetMinX() const { return place.minX; }
@@ -74,12 +74,12 @@ public:
     bool IsTargetTile() const { return targetTile; }
     bool IsIdenticalTileGeometry(const ImageTile& other) const;
 
-    // The block that a source tile was made of, or an empty one for the results of a target tile. With a reference for the caller.
+    // The block that a source tile was created from; for a target tile, an empty block for its results. The caller releases the block.
     IPixelBlock* GetPixelBlock();
     bool CreateTargetPixelBlock();
 
-    // Stored values as physical ones, and back; NaN without a scale and an offset.
-    bool SetScaleFactor(double factor);  // not 0
+    // Convert stored to physical values and back; NaN unless both the scale and the offset are set.
+    bool SetScaleFactor(double factor);  // false for 0
     bool SetScalingOffset(double offset) { return scalingOffset = offset, true; }
     void SetLog10Scaled(bool scaled) { log10Scaled = scaled; }
     double Scale(double value) const;
@@ -88,10 +88,10 @@ public:
     double ToRawData(double value) const { return ScaleInverse(value); }
 
     static bool IsSupportedDataType(SARSysCnst::DataType type);
-    static SARSysCnst::DataType GetPixelType(rstPixelType type);  // -1 where there is none
-    static rstPixelType GetNorvPixelTypeCode(SARSysCnst::DataType type);  // -1 where there is none
+    static SARSysCnst::DataType GetPixelType(rstPixelType type);  // DataTypeInvalid if there is no equivalent
+    static rstPixelType GetNorvPixelTypeCode(SARSysCnst::DataType type);  // rstPixelUnknown if there is no equivalent
 
-    // Turns positions in the image into indexes of the arrays, a row at a time.
+    // Converts pixel positions in the image to indexes of the pixel arrays: CalculateStrideOffset selects a row, GetIndex a pixel in it.
     class TESSARIN_API TileIndex {
     public:
         TileIndex() = default;

@@ -1,4 +1,4 @@
-// Tiles that are worked on together, and the band that an operator fills with them.
+// Tiles that are processed together, and the band that an operator fills with them.
 #pragma once
 #include <vector>
 #include "frame/api.h"
@@ -10,7 +10,7 @@ class Band;
 class ImageTile;
 class SAROperator;
 
-// The tiles belong to their maker.
+// Does not own the tiles.
 class ImageTileStack {
 public:
     bool AddImageTile(ImageTile* tile) { return tile && (tiles.push_back(tile), true); }
@@ -24,7 +24,7 @@ private:
 
 class TESSARIN_API ImageTileStackOperator {
 public:
-    static ImageTileStackOperator* NewImageTileStackOperator(const Band* band, const SAROperator* filledBy) {  // null without one of them
+    static ImageTileStackOperator* NewImageTileStackOperator(const Band* band, const SAROperator* filledBy) {  // null if either is null
         return band && filledBy ? new ImageTileStackOperator(band, filledBy) : nullptr;
     }
     static bool DeleteImageTileStackOperator(ImageTileStackOperator** stack) {  // sets the pointer to null

@@ -56,7 +56,7 @@ TEST(MJD, SplitsSecondsIntoNanoseconds) {
     EXPECT_DOUBLE_EQ(MJD::DateTimeStringToNumberOfSeconds("2019-01-01T01:02:03.5"), 3723.5);
 }
 
-// The forms in whole numbers say the same as the doubles, before and after noon.
+// The integer forms agree with the doubles, before and after noon.
 TEST(MJD, WholePartsAddUpToTheDate) {
     for (const char* text : {"2021-03-04T05:06:07.25", "2021-03-04T17:06:07.25"}) {
         double julian, modified, again;

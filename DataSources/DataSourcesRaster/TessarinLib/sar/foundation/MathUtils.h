@@ -1,5 +1,5 @@
-// Numeric tools of the radar code. What they cannot compute they answer as NaN, false, null or an empty list; only the
-// constructors of the matrix throw. Coefficients of polynomials stand in ascending order of power.
+// Numerical functions of the radar code. On failure they return NaN, false, null or an empty list; only the constructors of the matrix
+// throw. Polynomial coefficients are in ascending order of power.
 #pragma once
 #include <utility>
 #include <vector>
@@ -30,7 +30,8 @@ public:
 
     static double LinearInterpolation(double t, double a, double b) { return (1 - t) * a + t * b; }
     static double Interpolate2D(double dx, double dy, double f00, double f10, double f01, double f11);  // f10 to the right, f01 below
-    // In a grid of rows, from the sample at (column, row) towards its right and lower neighbours. The last column is its own neighbour.
+    // Interpolates in a row-major grid between the sample at (column, row) and its right and lower neighbours. `count`: width * height. In
+    // the last column, the sample is its own right neighbour.
     static double Interpolate2DGridData(const double* grid, double dx, double dy, size_t count, size_t column, size_t row, size_t width,
                                         size_t height);
 
@@ -41,40 +42,42 @@ public:
 
     static double ComputePolynomialValue(const std::vector<double>& coefficients, double x);
     static double PolyValue(const double* coefficients, double x, size_t count);
-    static double evaluateExpansion(double x, double x0, const std::vector<double>& coefficients);  // of powers of x - x0
-    static Matrix* CreateVandermondeMatrix(const double* x, size_t count, size_t degree);           // the caller's
-    static double* PolyFit(const double* y, const Matrix& vandermonde, size_t count, size_t& coefficientCount);  // new[], the caller's
+    static double evaluateExpansion(double x, double x0, const std::vector<double>& coefficients);  // polynomial in x - x0
+    static Matrix* CreateVandermondeMatrix(const double* x, size_t count, size_t degree);           // owned by the caller
+    static double* PolyFit(const double* y, const Matrix& vandermonde, size_t count, size_t& coefficientCount);  // free with delete[]
 
-    // Least squares of y - y0 over powers of x - x0 from startPower on; `order` coefficients, 0 past the number of points.
+    // Fits a polynomial in x - x0 to y - y0 by least squares. Returns the coefficients of `order` powers, the first of which is startPower.
+    // If there are fewer points, the last coefficients are 0.
     static std::vector<double> fitPolynomial(double x0, const std::vector<double>& xs, double y0, const std::vector<double>& ys, int order,
                                              int startPower);
-    // The inverse x = inverse[0] + inverse[1] (y - y0) + ... of a polynomial in x - x0, fitted to samples from x0 to x0 + range.
-    // Empty without a positive step. Very short steps are widened, for both lengths come from outside.
+    // The inverse x = inverse[0] + inverse[1] (y - y0) + ... of a polynomial in x - x0, fitted to samples from x0 to x0 + range. y0: the
+    // polynomial's value at x0. Empty unless `step` is positive. Very short steps are lengthened to limit the number of samples.
     static void invertPolyFit(double x0, const std::vector<double>& coefficients, double& y0, std::vector<double>& inverse, double range,
                               double step);
-    // The same inverse as a Taylor series. It needs two coefficients, the second not 0; otherwise it is empty.
+    // Like invertPolyFit, but by a Taylor series. Empty unless there are at least two coefficients and the second is not 0.
     static void invertTaylorSeries(double x0, const std::vector<double>& coefficients, double& y0, std::vector<double>& inverse);
     // The partial Bell polynomial B(n, k) of x[0], x[1], ...; factorials from 0! to n!.
     static double BellPolynomial(int n, int k, const std::vector<double>& x, const std::vector<double>& factorials);
 
-    // The columns and rows of about n cells, as square as can be, over a rectangle.
+    // The numbers of columns and rows that divide a rectangle into about n cells, as square as possible.
     static bool FitDimension(int width, int height, int n, int& columns, int& rows);
 
-    // A x = b for the rows of A; more rows than unknowns are solved by least squares. x is NaN on failure.
+    // Solve A x = b for the rows `a` of A, by least squares if there are more rows than unknowns. x is NaN on failure. `length`, the size
+    // of b, must equal `rows`, and `columns` must equal `unknowns`.
     static bool SolveAXEqB(const double* const* a, const double* b, double* x, size_t rows, size_t length, size_t unknowns);
     static bool SolveAXEqBSVD(const double* const* a, const double* b, double* x, size_t rows, size_t columns, size_t unknowns);
-    // The weights with which the basis functions come closest to the samples; x and y stand in the given columns of each sample.
+    // Least-squares fit of a weighted sum of the basis functions to the samples. `columns`: the indexes of x and y in each sample.
     static bool ApproximateFX(const std::vector<const FX*>& basis, const double* const* samples, size_t count,
                               std::vector<double>& coefficients, std::pair<size_t, size_t> columns = {0, 1});
 };
 
-// Dense, with at least two elements unless it is empty. Elements are named by column, then row. Matrices handed out are the caller's.
+// A dense matrix, empty or with at least two elements. Elements are addressed by column, then row. The caller owns returned matrices.
 class TESSARIN_API MathUtils::Matrix {
 public:
     Matrix() = default;
     Matrix(const double* columnPacked, size_t rows, size_t length);
-    Matrix(double**& elements, size_t columns, size_t rows, bool adopt);  // adopts rows and row array, both made by new[]
-    Matrix(size_t columns, size_t rows, const double* value);  // null: 0
+    Matrix(double**& elements, size_t columns, size_t rows, bool adopt);  // adopt: takes ownership of the rows and their array, from new[]
+    Matrix(size_t columns, size_t rows, const double* value);  // of all elements; null: 0
     Matrix(const Matrix&) = delete;
     Matrix& operator=(const Matrix&) = delete;
     ~Matrix();
@@ -91,10 +94,10 @@ public:
     double* GetColumnPackedCopy(size_t& count) const;
     double** GetCopyOfMatrixArray(size_t& columnCount, size_t& rowCount) const;
 
-    Matrix* GetSubMatrix(size_t lastColumn, size_t firstColumn, size_t lastRow, size_t firstRow) const;  // at least two rows
+    Matrix* GetSubMatrix(size_t lastColumn, size_t firstColumn, size_t lastRow, size_t firstRow) const;  // inclusive; at least two rows
     Matrix* GetSubMatrix(const int64_t* rowIndices, size_t lastColumn, size_t firstColumn, size_t indexCount) const;
     Matrix* Transpose() const;
-    // One column X with A X = B, by least squares when A is not square. A square matrix with a 0 on its diagonal is refused.
+    // Solves A x = b, where A is this matrix, by least squares if A is not square. Null for a square matrix with a 0 on its diagonal.
     Matrix* Solve(const Matrix& b) const;
     double Determinant() const;  // NaN unless square
 

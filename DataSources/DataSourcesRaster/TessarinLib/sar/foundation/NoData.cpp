@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace {
 
-// What the keys of a sensor's family begin with.
+// The prefix of the keys of a sensor's family.
 std::string familyName(SARSysCnst::Sensor sensor) {
     const auto family = SARSysCnst::FamilyOf(sensor);
     require(family != SARSysCnst::FamilyUnsupported, "Nodata values of this sensor not found.");

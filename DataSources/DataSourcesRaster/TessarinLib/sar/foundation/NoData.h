@@ -1,4 +1,4 @@
-// Which sample values mean that a sample holds no data.
+// NoData values: the sample values that mark missing samples.
 #pragma once
 #include <map>
 #include "sar/foundation/SARSysCnst.h"
@@ -30,7 +30,7 @@ struct NoDataDefaults {
     uint16_t defaultUShort = SARSysCnst::DEFAULT_USHORT_NODATA;
 };
 
-// Keys are case-sensitive. The uses of a type, such as elevations, share its table.
+// Named NoData values; keys are case-sensitive. There is one table per type, which input, output and elevations share.
 struct NoDataTables {
     template<typename Value> using Table = std::map<std::string, Value, std::less<>>;
 
@@ -52,13 +52,13 @@ struct NoDataTables {
     Table<uint16_t> tableUShort;
 };
 
-// A null key asks for the default of the type and use, any other key for a named value. For a key that the table lacks lookups
-// throw std::invalid_argument and tests answer false. Otherwise a floating test takes every NaN for NoData.
+// A null key selects the default of the type and use, any other key a named value. For a key that is not in the table, getters throw
+// std::invalid_argument and tests return false. With a known or null key, floating-point tests also return true for NaN.
 class TESSARIN_API SARSysCnst::NoData : public NoDataDefaults, public NoDataTables {
 public:
     NoData() = default;
     NoData(const NoData& other);
-    NoData& operator=(const NoData& other);  // merges the tables: keys that only the target has stay
+    NoData& operator=(const NoData& other);  // merges the tables: keys that `other` lacks stay
 
     char GetNoDataChar(const char* key) const { return get(tableChar, defaultChar, key); }
     double GetNoDataDouble(const char* key) const { return get(tableDouble, defaultDouble, key); }
@@ -83,11 +83,12 @@ public:
     uint8_t GetNoDataUInt8(const char* key) const { return get(tableUInt8, defaultUInt8, key); }
     uint16_t GetNoDataUShort(const char* key) const { return get(tableUShort, defaultUShort, key); }
 
-    // The default of the sensor's family: for the keys "DoubleDefaultInputNoData" and "FloatDefaultInputNoData" alone, in any case.
+    // The input value that SetSensorDefaults has set for the sensor's family. `key` must be "DoubleDefaultInputNoData" or
+    // "FloatDefaultInputNoData", respectively (case-insensitive).
     double GetNoDataDouble(const char* key, const char* sensor) const;
     float GetNoDataFloat(const char* key, const char* sensor) const;
 
-    // The named values of the sensor's family: 0 in its images, -9999 in what is made of them. Throws std::invalid_argument without one.
+    // Sets the named values of the sensor's family: 0 for its images, -9999 for results. Throws std::invalid_argument for unknown sensors.
     void SetSensorDefaults(Sensor sensor);
 
     bool IsNoDataChar(char value, const char* key) const { return is(tableChar, defaultChar, value, key); }

@@ -11,7 +11,7 @@ template <class Make> auto orNull(Make&& make) -> decltype(make()) {
         return make();
     } catch (const abi::__forced_unwind&) {
         throw;  // ends a cancelled thread
-    } catch (const ComError&) {  // the call that failed has told why
+    } catch (const ComError&) {  // the failed call has set the error information
     } catch (const std::exception& error) {
         guarded([&] { return RasterUtil::ChainError(E_INVALIDARG, IRaster::iid, L"Radar", String(error.what()), nullptr); });
     } catch (...) {

@@ -1,4 +1,4 @@
-// Orbits that reach past the time of an image, so that interpolation has neighbours on both sides.
+// Extends orbits beyond the acquisition time of an image, so that interpolation has neighbours on both sides.
 #pragma once
 #include <array>
 #include <vector>
@@ -9,12 +9,12 @@ inline namespace tessarin {
 
 using OrbitState = std::array<double, 7>;  // time (Modified Julian Date), x, y, z, vx, vy, vz
 
-// Cuts the states to the time from `start` to `end` and `margin` intervals on either side, but not below two, and puts
-// extrapolated ones at its ends where they are missing. In the order of time; empty when a time is not finite.
+// Returns the states from `margin` intervals before `start` to `margin` intervals after `end`, in ascending order of time. Missing states
+// are extrapolated, up to `margin` on either side; at least two are kept. Empty if there are no states or a time is not finite.
 std::vector<OrbitState> extendOrbit(std::vector<OrbitState> states, double start, double end, int margin);
 
 namespace RadarUtil {
-// The same over arrays of seven values. Appends to `output`.
+// Like extendOrbit, for arrays with the seven values of an OrbitState. Appends to `output`.
 TESSARIN_API HRESULT EnhanceOrbitStateVectors(double start, double end, const std::vector<ComPtr<IDoubleArray>>& input,
                                               std::vector<ComPtr<IDoubleArray>>& output, int margin);
 }

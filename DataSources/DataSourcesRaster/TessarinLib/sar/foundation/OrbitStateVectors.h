@@ -1,5 +1,5 @@
-// The orbit of a radar satellite: time-stamped positions and velocities, and what lies between them. Times are Modified
-// Julian Dates in days, positions metres and velocities metres per second in an Earth-centred, Earth-fixed frame.
+// The orbit of a radar satellite: time-stamped positions and velocities, and interpolation between them. Times are Modified Julian Dates in
+// days. Positions (metres) and velocities (m/s) are in an Earth-centred, Earth-fixed frame.
 #pragma once
 #include <memory>
 #include <string>
@@ -12,7 +12,7 @@ inline namespace tessarin {
 
 class TESSARIN_API OrbitStateVector {
 public:
-    // Null unless all seven are numbers and the time is not negative.
+    // Null if an argument is NaN, or if the time is negative.
     static OrbitStateVector* NewOrbitStateVector(double time, double x, double y, double z, double vx, double vy, double vz);
     static OrbitStateVector* NewOrbitStateVector(const OrbitStateVector& other);
     static bool DeleteOrbitStateVector(OrbitStateVector** vector);
@@ -36,10 +36,10 @@ private:
     VelVector velocity;
 };
 
-// Interpolates over the eight vectors around a time; outside the orbit it extrapolates. May be read by several threads.
+// Interpolates between the eight vectors around a time, and extrapolates outside the orbit. Concurrent reads are safe.
 class TESSARIN_API OrbitStateVectors {
 public:
-    // Copy the list, without vectors that come no later than the one before. Null for fewer than eight, or one that is not valid.
+    // Copy the list, except vectors that are not later than the one before. Null if fewer than eight remain, or if an argument is invalid.
     static OrbitStateVectors* NewOrbitStateVectors(const std::vector<OrbitStateVector*>& list);
     static OrbitStateVectors* NewOrbitStateVectors(const std::vector<OrbitStateVector*>& list, size_t numberOfLines);
     static OrbitStateVectors* NewOrbitStateVectors(const std::vector<OrbitStateVector*>& list, double timeFirstLineMJD,
@@ -51,7 +51,7 @@ public:
     size_t GetNumberOfOrbitStateVectors() const { return vectors.size(); }
     const OrbitStateVector* GetOrbitStateVector(size_t index) const { return index < vectors.size() ? vectors[index] : nullptr; }
 
-    // False, and NaN, for a time that is none.
+    // For an invalid time, return false and NaN.
     bool GetPosition(double time, PosVector& position) const;
     bool GetVelocity(double time, VelVector& velocity) const;
     bool RetrievePositionVelocity(double time, PositionVelocity& state) const;
@@ -60,8 +60,8 @@ public:
     // The mean time between vectors; NaN for fewer than eight.
     static double ComputeImagingDuration(const std::vector<OrbitStateVector*>& list);
 
-    // Cut the list to the time from `start` to `end` and `margin` vectors on either side, and extrapolate those that are missing.
-    // A list that cannot be changed stays as it is.
+    // Keep the vectors from `margin` intervals before `start` to `margin` intervals after `end`, but at least two, and extrapolate missing
+    // ones. A list that cannot be extended is left unchanged.
     bool EnhanceOrbitStateVectors(double start, double end, int margin);
     static bool EnhanceOrbitStateVectorsInPlace(std::vector<OrbitStateVector*>& list, double start, double end, int margin);
 
@@ -76,14 +76,14 @@ private:
     struct Window;
     Window windowAt(double time) const;
 
-    std::vector<OrbitStateVector*> vectors;  // in the order of time
+    std::vector<OrbitStateVector*> vectors;  // in ascending order of time
     double inverseInterval = NAN;  // of the mean time between them
 };
 
-// Four series of samples that describe an orbit. They are kept and copied, but nothing reads them.
+// Four series of samples that describe an orbit. They are stored and copied, but not used by this library.
 class TESSARIN_API Orbit {
 public:
-    // Null when a series is missing or empty. takeOwnership takes over the arrays, made by new[], and sets the pointers to null.
+    // Null if a series is missing or empty. takeOwnership: takes ownership of the arrays, from new[], and sets the pointers to null.
     static Orbit* NewOrbit(double** first, double** second, double** third, double** fourth, size_t count, bool takeOwnership);
     static Orbit* NewOrbit(const Orbit& other);
     static bool DeleteOrbit(Orbit** orbit);

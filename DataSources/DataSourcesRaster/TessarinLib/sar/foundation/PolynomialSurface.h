@@ -1,4 +1,4 @@
-// Surfaces f(x, y) as weighted sums of basis terms. Programs fit them to the tie points of an image; there is no fit here.
+// Surfaces f(x, y) as weighted sums of basis terms. Programs fit them to the tie points of an image; this library only evaluates them.
 #pragma once
 #include <vector>
 #include "frame/api.h"
@@ -48,7 +48,7 @@ class TESSARIN_API FXYSum {
 public:
     using Terms = std::vector<const FXY*>;
 
-    // The standard lists. They and their terms live as long as the process.
+    // Standard lists of terms. The lists and terms exist until the process ends.
     struct TESSARIN_API StandardTerms {
         Terms linear, bilinear, quadric, biquadric, cubic, bicubic, fullQuartic, upToX4Y4;
         static const StandardTerms& get();
@@ -64,14 +64,14 @@ public:
     FXYSum(const Terms* terms, int32_t degree);  // keeps the pointer; throws std::invalid_argument without terms
     virtual ~FXYSum() = default;
 
-    virtual double Evaluate(double x, double y) const;  // NaN unless every term has its coefficient
+    virtual double Evaluate(double x, double y) const;  // NaN unless every term has a coefficient
     virtual double GetSecondFitStatistic() const { return fitStatistics.size() > 1 ? fitStatistics[1] : NAN; }
     virtual int32_t GetDegree() const { return degree; }
     virtual double GetFirstFitStatistic() const { return fitStatistics.empty() ? NAN : fitStatistics[0]; }
 
     const Terms& GetTerms() const { return *terms; }
 
-    // For whoever fits the surface: coefficients in the order of the terms, and what tells how well they fit.
+    // Set by programs that fit the surface: coefficients in the order of the terms, and statistics of the fit.
     std::vector<double> coefficients, fitStatistics;
 
 private:

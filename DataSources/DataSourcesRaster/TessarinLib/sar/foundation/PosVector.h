@@ -1,4 +1,4 @@
-// Positions and velocities in an Earth-centred, Earth-fixed frame. NaN stands for a component that is not known.
+// Positions and velocities in an Earth-centred, Earth-fixed frame. Unknown components are NaN.
 #pragma once
 #include <array>
 #include <cmath>
@@ -26,7 +26,7 @@ struct PosVector {  // metres
     double SetX(double value) { return x = value; }
     double SetY(double value) { return y = value; }
     double SetZ(double value) { return z = value; }
-    bool Get(double& outX, double& outY, double& outZ) const {  // stops at the first component that is not known
+    bool Get(double& outX, double& outY, double& outZ) const {  // if a component is unknown: false, and the remaining outputs are unchanged
         if (std::isnan(x)) return false;
         outX = x;
         if (std::isnan(y)) return false;

@@ -71,7 +71,7 @@ HRESULT RadarUtil::EncodeStreamAsBase64(IStream* stream, String& text, size_t ca
     return guarded([&]() -> HRESULT {
         std::string encoded;
         encoded.reserve(capacity);
-        uint8_t buffer[3 * 1024];  // whole groups: padding belongs to the end alone
+        uint8_t buffer[3 * 1024];  // a multiple of 3: only the end is padded
         for (uint32_t filled = sizeof buffer; filled == sizeof buffer;) {
             filled = 0;
             for (uint32_t read = 1; read > 0 && filled < sizeof buffer; filled += read)

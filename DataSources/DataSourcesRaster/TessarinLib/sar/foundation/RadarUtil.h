@@ -1,4 +1,4 @@
-// How radar images were treated, in words, and small services for such records.
+// Descriptions of how radar images were processed, and helpers for radar metadata.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -11,7 +11,7 @@ TESSARIN_API String CalibrationToString(norvRadarCalibration calibration);
 TESSARIN_API String SpeckleFilterTypeToString(norvSpeckleFilterType type);
 TESSARIN_API String SpeckleKernelSizeToString(norvSpeckleFilterKernel size);
 
-// The settings of a speckle filter under their names, as far as that filter has them.
+// Creates a property set with the settings of a speckle filter, but only those that apply to its type.
 TESSARIN_API HRESULT GetDespeckleProcessingHistory(norvSpeckleFilterType type, norvSpeckleFilterKernel size, int32_t looks,
     double dampingFactor, double noiseVariance, double additiveNoiseMean, double multiplicativeNoiseMean,
     norvSpeckleNoiseModel noiseModel, IPropertySet** history);
@@ -19,7 +19,7 @@ TESSARIN_API HRESULT GetDespeckleProcessingHistory(norvSpeckleFilterType type, n
 // Changes the NoData value of floating-point images, real or complex, to -9999. Images without a NoData value are left unchanged.
 TESSARIN_API HRESULT SetRadarNoDataValue(IRasterInfo* info);
 
-// Appends the rest of the stream to the text, which a failure leaves as it was. `capacity` is the expected length of the text.
+// Appends the rest of the stream in Base64 to `text`, which is unchanged on failure. `capacity`: the expected length of the result.
 TESSARIN_API HRESULT EncodeStreamAsBase64(IStream* stream, String& text, size_t capacity);
 
 }

@@ -7,7 +7,7 @@ using namespace testing_support;
 
 namespace {
 
-// A dataset whose support data take every property but one.
+// A dataset whose support data accept every property except one.
 class FussyDataset final : public ComObject<FussyDataset, testing_support::PartialDataset, IRadarDataset, IRadarSupportData> {
 public:
     HRESULT get_SupportData(IRadarSupportData** out) override { return queryTo(this->asUnknown(), out); }
@@ -23,7 +23,7 @@ public:
     ComPtr<RadarSupportData> data = ComPtr<RadarSupportData>(new RadarSupportData);
 };
 
-// Delivers a few bytes a read, as a network does, and fails after them when told to.
+// Returns a few bytes per read, like a network, and then fails if requested.
 class SlowStream final : public ComObject<SlowStream, IStream> {
 public:
     SlowStream(std::string bytes, uint32_t step, HRESULT end = S_OK) : bytes(std::move(bytes)), step(step), end(end) {}

@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-// For constructors, which refuse what is not right.
+// For constructors to check their arguments.
 inline void require(bool condition, const char* reason = "Invalid input argument(s).") {
     if (!condition) throw std::invalid_argument(reason);
 }

@@ -78,7 +78,7 @@ bool SARUtil::ResamplingRaster::GetEllipsoidalHeight(int column, int row, double
     *height = NAN;
     Variant pixel;
     if (!raster || FAILED(raster->GetPixelValue(0, column, row, &pixel))) return false;
-    // Pixels with the NoData value arrive empty. In rasters without such a value, what is no number is sea.
+    // Pixels with the NoData value are read as empty. In rasters without such a value, NaN is sea.
     auto value = pixel.IsNumeric() ? double(pixel) : noData;
     if (std::isnan(value)) value = 0;
     if (value == noData) {

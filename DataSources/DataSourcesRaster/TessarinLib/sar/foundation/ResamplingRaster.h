@@ -1,4 +1,4 @@
-// Heights to interpolate in, from a window in memory or straight from a raster.
+// Heights for interpolation, from a window in memory or directly from a raster.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -9,18 +9,18 @@ inline namespace tessarin {
 class SARUtil::Raster {
 public:
     virtual ~Raster() = default;
-    // The value of the first band; `spare` becomes NaN. False, and the NoData value, where there is none.
+    // The value in the first band; `spare` is set to NaN. For a missing pixel or a position outside, returns false and the NoData value.
     virtual bool GetPixelValue(int column, int row, double* value, double* spare) const = 0;
     virtual bool GetMapValue(double y, double x, double* value, double* spare) const = 0;
-    // Over EGM96, which is the only geoid; its name may be null.
+    // Uses EGM96, the only supported geoid; its name may be null.
     virtual bool OrthometricToEllipsoidalHeight(double latitude, double longitude, double height, double* out, const char* geoid) const = 0;
     virtual size_t GetNumberOfRows() const = 0;
     virtual bool EllipsoidalToOrthometricHeight(double latitude, double longitude, double height, double* out, const char* geoid) const = 0;
     virtual double GetNoDataValue() const = 0;
-    // Needs a raster in degrees whose heights stand on the geoid. A NaN pixel is sea, one with the NoData value has no height.
+    // Needs a raster in degrees with heights above the geoid. NaN pixels are treated as sea (0 m). False for pixels with the NoData value.
     virtual bool GetEllipsoidalHeight(int column, int row, double* height) const = 0;
-    // out[i][j] for each row index i and column index j: ellipsoidal heights of a raster, or the samples of a window as they
-    // are. `allValid` tells whether every cell got a height; the others hold NaN or the NoData value.
+    // out[i][j] for each row index i and column index j: ellipsoidal heights of a raster, or the unchanged samples of a window.
+    // `allValid`: whether all these cells have a height; cells without one get NaN or the NoData value.
     virtual bool GetValues(bool* allValid, const size_t* rowIndices, const size_t* columnIndices, double** out, size_t rowCount,
                            size_t columnCount) const = 0;
     virtual size_t GetNumberOfColumns() const = 0;
@@ -29,7 +29,7 @@ public:
 
 class TESSARIN_API SARUtil::ResamplingRaster : public SARUtil::Raster {
 public:
-    // Takes over the rows and the array of them, both made by new[]. At least 3 x 3.
+    // Takes ownership of the rows and their array, both from new[]. At least 3 x 3.
     ResamplingRaster(double noData, double**& samples, size_t rows, size_t columns);
     explicit ResamplingRaster(IRaster* raster);  // at least 2 x 2
     ResamplingRaster(const ResamplingRaster&) = delete;

@@ -1,4 +1,4 @@
-// The bursts of a Sentinel-1 image: how azimuth times, lines of the file and lines of an even grid of time belong together.
+// The bursts of a Sentinel-1 image: conversion between azimuth times, lines of the file and lines of a grid that is regular in time.
 #pragma once
 #include <vector>
 #include "frame/api.h"
@@ -8,21 +8,21 @@ inline namespace tessarin {
 
 namespace RadarUtil {
 
-// Numbers and texts of support data. Times come as Modified Julian Dates or as UTC texts; an empty text gives 0.
+// Convert values of support data, which are numbers or strings. Times are Modified Julian Dates or UTC strings. An empty string gives 0.
 TESSARIN_API HRESULT VariantToTime(const Variant& value, double* seconds);
 TESSARIN_API HRESULT VariantToValue(const Variant& value, double* number);
 
-// Times are seconds since the first Modified Julian Date. The file holds the bursts one below the other, lines of their overlaps twice.
-// Without bursts, or for a burst that does not exist, the operations fail, or answer 0 lines.
+// Times are in seconds since Modified Julian Date 0. The file stores the bursts one below the other, so lines in overlaps occur twice.
+// Without bursts, or for a burst that does not exist, the methods fail or return 0 lines.
 class TESSARIN_API S1Bursts {
 public:
     explicit S1Bursts(IUnknown* dataset);
     HRESULT Initialize(IUnknown* dataset);
 
-    // Appends the lines of the file at a time: one, or two in an overlap. S_FALSE between bursts.
+    // Appends the line of the file at `time`, or two lines in an overlap. burst: the first that contains the time. S_FALSE if none does.
     HRESULT Lines(double time, int32_t& burst, std::vector<double>& lines) const;
-    HRESULT Line(double time, int32_t burst, double& line) const;  // S_FALSE when the burst does not reach there
-    // Lines of the even grid.
+    HRESULT Line(double time, int32_t burst, double& line) const;  // S_FALSE if the burst does not contain the time
+    // Lines of the regular grid, numbered from the line at referenceTime.
     int32_t Line(double time, double referenceTime) const;
     int32_t Line(double time) const { return Line(time, firstLineTime); }
 
@@ -37,7 +37,7 @@ public:
     int32_t GetLinesPerBurst() const { return linesPerBurst; }
     int32_t GetBurstCount() const { return burstCount; }
     const std::vector<double>& GetBurstStartTimes() const { return starts; }
-    const std::vector<std::vector<int32_t>>& GetFirstValidSamples() const { return firstValidSamples; }  // of each line; -1: none
+    const std::vector<std::vector<int32_t>>& GetFirstValidSamples() const { return firstValidSamples; }  // by burst and line; -1: none
     const std::vector<std::vector<int32_t>>& GetLastValidSamples() const { return lastValidSamples; }
 
 private:

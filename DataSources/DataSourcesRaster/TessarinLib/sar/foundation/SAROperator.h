@@ -10,16 +10,16 @@ class CplxRSD;
 class RSD;
 class RSDParameters;
 
-// What all operators on radar products share: terrain flattening, the search for ships, the alignment of bursts.
+// Base class of all operators on radar products: terrain flattening, ship detection, coregistration of bursts.
 class TESSARIN_API SAROperator {
 public:
     virtual ~SAROperator() = default;
     SAROperator(const SAROperator&) = delete;
     SAROperator& operator=(const SAROperator&) = delete;
 
-    virtual bool Execute(std::vector<std::string>&) { return Execute(); }  // the texts are not read
+    virtual bool Execute(std::vector<std::string>&) { return Execute(); }  // the strings are ignored
     virtual bool Execute() = 0;
-    // The support data of one of the images that the operator works on; null when there is none.
+    // The support data of one image, by polarisation, swath and role; operators on a single image ignore these. Null if there are none.
     virtual CplxRSD* GetCplxRSD(const char*, const char*, const char*) const { return nullptr; }
     virtual RSD* GetRSD(const char*, const char*, const char*) const = 0;
     virtual bool ValidateSensorSpecificParameters() { return true; }
@@ -31,7 +31,7 @@ public:
     static bool SetGenericParameters(RSDParameters& parameters);
 
 protected:
-    explicit SAROperator(std::string operatorId);  // throws std::invalid_argument for an empty one
+    explicit SAROperator(std::string operatorId);  // throws std::invalid_argument for an empty ID
 
     SARSysCnst::Sensor sensorCode = SARSysCnst::SensorUnsupported;
 

@@ -15,15 +15,15 @@ bool isIn(const std::string& text, std::initializer_list<const char*> texts) {
     return std::find(texts.begin(), texts.end(), text) != texts.end();
 }
 
-// In memory, unless there is a file for it, which goes with it.
+// In memory, unless there is a file for it, which is deleted with it.
 HRESULT createDataset(const String& name, const String& file, const WKSPoint& lowerLeft, const WKSPoint& cell, int32_t samples,
                       int32_t lines, rstPixelType type, ComPtr<IRasterDatasetInit>& dataset) {
     ComPtr<ISpatialReference> reference;
     ComPtr<IRasterStorageDef> storage;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_UnknownCoordinateSystem, reference));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStorageDef, storage));
-    RETURN_IF_FAILED(storage->put_Tiled(VARIANT_TRUE));  // as it is written
-    RETURN_IF_FAILED(storage->put_CreationOptions(L"SPARSE_OK=TRUE"_bstr));  // nothing to fill in when the work is given up
+    RETURN_IF_FAILED(storage->put_Tiled(VARIANT_TRUE));  // pixels are written in tiles
+    RETURN_IF_FAILED(storage->put_CreationOptions(L"SPARSE_OK=TRUE"_bstr));  // nothing to fill if the operation is cancelled
     const bool inMemory = file.IsEmpty();
     RETURN_IF_FAILED(HxCreateInstance(inMemory ? CLSID_MemoryRasterDataset : CLSID_GdalRasterDataset, dataset));
     return dataset->Create(nullptr, BString(inMemory ? name : file), inMemory ? L"MEM"_bstr : L"TIFF"_bstr,
@@ -31,7 +31,7 @@ HRESULT createDataset(const String& name, const String& file, const WKSPoint& lo
                            VARIANT_FALSE, storage.get());
 }
 
-// Like the source, whose lowest left cell begins where that of the result does. Where it lies is known when the result is saved.
+// Has the cells of the source, from its lower left corner on. Georeferencing is known only when the result is saved.
 HRESULT createOutput(IRaster* source, const std::string& name, const String& file, uint64_t samples, uint64_t lines, const Variant& noData,
                      ComPtr<IRaster>& output) {
     const auto properties = query<IRasterProps>(source);
@@ -93,7 +93,7 @@ void SARProduct::InitOutputRaster() {
     sourceRaster = ComPtr<IRaster>::adopt(source->GetBandRaster(GetCalibrationType(requiredInput)));
     const auto made = guarded([&] {
         if (!sourceRaster) return E_FAIL;
-        Variant noValue;  // classes of a mask leave no pixel out
+        Variant noValue;  // a mask classifies every pixel
         if (GetSARProductCode(bandName) != SARSysCnst::ProductShadowMask) noValue = description.noData.GetNoDataDoubleOutput(nullptr);
         return createOutput(sourceRaster.get(), bandName, scratchFile, description.numberOfSamples, description.numberOfLines, noValue,
                             outputRaster);
@@ -103,7 +103,7 @@ void SARProduct::InitOutputRaster() {
 
 void SARProduct::UnlinkScratchFile() {
     const std::string path = HostPath(scratchFile);
-    if (IsBeingWritten(path)) unlink(path.c_str());  // a closed one is opened by its name again
+    if (IsBeingWritten(path)) unlink(path.c_str());  // a closed file is reopened by its name
 }
 
 SARSysCnst::SARProductCode SARProduct::GetSARProductCode(const std::string& name) {

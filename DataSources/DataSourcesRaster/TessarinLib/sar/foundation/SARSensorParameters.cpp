@@ -1,4 +1,4 @@
-// The sensor behind the parameters of an operator, and what the parameters take from it.
+// Identifies the sensor from the parameters of an operator, and sets the parameters that depend on it.
 #include "sar/foundation/SARSensorUtil.h"
 #include "sar/foundation/SARSupportData.h"
 #include "sar/supportdata/parameters.h"

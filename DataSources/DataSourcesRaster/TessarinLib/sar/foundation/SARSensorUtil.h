@@ -1,4 +1,4 @@
-// Which satellite made a product.
+// Identifies the satellite that acquired a product.
 #pragma once
 #include <map>
 #include <span>
@@ -12,8 +12,8 @@ inline namespace tessarin {
 class RSDAppParameters;
 class RSDParameters;
 
-// Answers -1 and an empty text for what is no known sensor, and never throws. A name that begins with "S1" is the family
-// SensorS1, whichever satellite follows.
+// For unknown sensors, returns -1 or an empty string; never throws. Names that begin with "S1" always give the code SensorS1, not that of a
+// single satellite.
 class TESSARIN_API SARSensorUtil {
 public:
     SARSensorUtil() = delete;
@@ -28,19 +28,19 @@ public:
     static SARSysCnst::Sensor GetSARSensorCode(const RSDAppParameters& parameters) {
         return GetSARSensorCode(GetSARSensorName(parameters));
     }
-    // Asks the setting "SensorPlatform", the support data, the input, and at last the other parameters, which may be null.
+    // Checks the setting "SensorPlatform", the support data, the input rasters, and finally the parameters `other`, which may be null.
     static SARSysCnst::Sensor GetSARSensorCode(const RSDParameters& parameters, RSDParameters** other);
 
     static std::string GetSARSensorName(SARSysCnst::Sensor sensor);
     static std::string GetSARSensorName(int code) { return GetSARSensorName(GetSARSensorCode(code)); }
-    static std::string GetSARSensorName(IRadarDataset* dataset);  // of its mission, as the names above have it
-    static std::string GetSARSensorName(const RSDAppParameters& parameters);  // as FindSensorName
+    static std::string GetSARSensorName(IRadarDataset* dataset);  // of its mission, spelled as in SARSysCnst
+    static std::string GetSARSensorName(const RSDAppParameters& parameters);  // the result of FindSensorName
     static std::string GetSARSensorName(const RSDParameters& parameters, RSDParameters** other) {
         return GetSARSensorName(GetSARSensorCode(parameters, other));
     }
 
-    // The platform of an operator's input: the setting "SensorPlatform" as it stands, or else the first known mission among the
-    // named datasets, the datasets of the rasters, and the stored datasets behind these.
+    // The platform of an operator's input: the setting "SensorPlatform", unchanged; if it is not set, the first known mission among the
+    // datasets `named`, those of `rasters`, and the stored datasets that the rasters are computed from.
     static std::string FindSensorName(const std::map<std::string, std::string>& settings, std::span<IUnknown* const> named,
                                       std::span<IUnknown* const> rasters);
 

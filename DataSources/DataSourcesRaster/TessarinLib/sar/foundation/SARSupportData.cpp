@@ -38,7 +38,7 @@ ISARSupportData::ISARSupportData(const IRasterDataset* dataset, const std::vecto
     if (existing) {
         for (const auto& [name, tree] : *existing) {
             if (name.empty() || !tree) refuse();
-            metadataByName[name] = {tree, [](auto*) {}};  // stays its owner's
+            metadataByName[name] = {tree, [](auto*) {}};  // not owned
         }
     }
     else {

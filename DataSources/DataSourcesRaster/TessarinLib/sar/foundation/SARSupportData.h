@@ -1,4 +1,4 @@
-// The metadata trees of one radar dataset, as a rule one a band. One of them is active.
+// The metadata trees of one radar dataset, usually one per band. One of them is active.
 #pragma once
 #include <map>
 #include <memory>
@@ -24,10 +24,11 @@ public:
 
 protected:
     ISARSupportData() = default;
-    // Builds a tree for each name, or refers to existing ones. Throws std::invalid_argument when one is missing.
+    // Uses the trees in `existing`, which remain owned by the caller; if `existing` is null, creates a tree for each name. Throws
+    // std::invalid_argument if a tree is missing or cannot be created.
     ISARSupportData(const IRasterDataset* dataset, const std::vector<std::string>& names, const Trees* existing);
     virtual ~ISARSupportData() = default;
-    // Null when the dataset is of no known sensor.
+    // Null if the sensor of the dataset is unknown.
     virtual MetadataUtil::AbstractMetadata* CreateAbstractMetadata(const std::string& name, IRadarDataset* dataset) const;
     virtual bool SetDefaultActiveAbstractMetadata(const char* name) = 0;
     virtual bool SetSARSupportDataName(const char* name) = 0;
@@ -41,7 +42,7 @@ protected:
 class TESSARIN_API SARSupportData : public ISARSupportData {
 public:
     static ISARSupportData* NewSARSupportData(const IRasterDataset* dataset, const std::vector<std::string>& names, const char* activeName,
-                                              const Trees* existing);  // null when it can't be made
+                                              const Trees* existing);  // null on failure
     static bool DeleteSARSupportData(ISARSupportData** data);  // sets the pointer to null
 
     std::string GetSwath() const override;  // "IW1"; empty for sensors other than Sentinel-1
@@ -49,11 +50,11 @@ public:
 protected:
     SARSupportData(const IRasterDataset* dataset, const std::vector<std::string>& names, const char* activeName, const Trees* existing);
     ~SARSupportData() override = default;
-    bool SetDefaultActiveAbstractMetadata(const char* name) override;  // in any letter case; a single tree is always active
-    bool SetSARSupportDataName(const char* name) override;  // there is but one name
+    bool SetDefaultActiveAbstractMetadata(const char* name) override;  // case-insensitive; a single tree is always active
+    bool SetSARSupportDataName(const char* name) override;  // ignores the name: there is only one kind
 };
 
-// All answer null when the data can't be made. `kind` is "SAR Support Data" in any letter case, or null.
+// All return null on failure. `kind` is "SAR Support Data" (case-insensitive) or null.
 class TESSARIN_API SARSupportDataFactory {
 public:
     using Trees = ISARSupportData::Trees;

@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-// The vocabulary of the radar code: sensors, kinds of data, names, units and limits. Most of the names serve programs outside this project.
+// Constants of the radar code: sensors, data types, names, units and limits. Most of the names are for programs outside this project.
 class SARSysCnst {
 public:
     SARSysCnst() = delete;
@@ -14,7 +14,7 @@ public:
     class MJD;
     class NoData;
 
-    // Those of a family stand side by side.
+    // The sensors of a family are adjacent.
     enum Sensor : int32_t {
         SensorUnsupported = -1,
         SensorCapella, SensorCapella2, SensorCapella3, SensorCapella4, SensorCapella5, SensorCapella6, SensorCapella7, SensorCapella8,
@@ -36,7 +36,7 @@ public:
         return FamilyUnsupported;
     }
 
-    // Whose bands operators take: of Capella and Sentinel-1 only those of the mission itself, not of its single satellites.
+    // Whether operators accept bands of a sensor. For Capella and Sentinel-1, `sensor` must be the mission, not a single satellite.
     static constexpr bool IsProcessed(Sensor sensor) {
         const SensorFamily family = FamilyOf(sensor);
         return family == FamilyICEYE || family == FamilyRCM || sensor == SensorCapella || sensor == SensorS1 || sensor == SensorSentinel1;
@@ -62,15 +62,15 @@ public:
 
     enum SARProductCode : int32_t {
         ProductNone = -2, ProductInvalid, ProductBeta0,
-        ProductComplex, ProductSpectralDiversity = 3,  // spectral diversity is made of complex products
+        ProductComplex, ProductSpectralDiversity = 3,  // spectral diversity is computed from complex products
         ProductForeshorteningRatio, ProductGamma0, ProductIncidentAngle, ProductLookAngle, ProductSimulatedImage, ProductShadowMask,
         ProductSigma0, ProductTerrainSlope,
-        ProductUncalibrated  // what Beta0 is made of
+        ProductUncalibrated  // the input of Beta0
     };
 
     enum DataCoordinate : int32_t {
         CoordinateUnknown = -1,
-        CoordinateEllipsoid, CoordinateTerrain,  // both on the map: over the ellipsoid, or with the terrain corrected
+        CoordinateEllipsoid, CoordinateTerrain,  // both in map coordinates: ellipsoid-corrected, terrain-corrected
         CoordinateRadar  // slant or ground range
     };
 
@@ -133,7 +133,7 @@ public:
     static constexpr WideText WC_FORMAT_TIFF = L"TIFF";
     static constexpr WideText WC_IRSD_KEY_SAR_PRODUCT_MISSION_ID = L"SAR_Product_MissionId";
 
-    // How the image was taken.
+    // Acquisition: modes, pointing and pass directions, and beams.
     static constexpr Text ACQUISITION_MODE_EW = "EW";
     static constexpr Text ACQUISITION_MODE_IW = "IW";
     static constexpr Text ACQUISITION_MODE_SCAN = "Scan";
@@ -418,7 +418,7 @@ public:
     static constexpr double S1_ORBITAL_PERIOD = 98.6;  // minutes
     static constexpr double S1_ORBITAL_REVOLUTIONS_PER_DAY = 14.583333333333334;
     static constexpr double S1_ORBIT_INCLINATION_ANGLE = 98.18;
-    static constexpr double SEC_PER_DEG = 60;  // in a minute of arc, whatever the name says
+    static constexpr double SEC_PER_DEG = 60;  // per minute of arc, despite the name
     static constexpr double TEN_MILLION = 10000000;
     static constexpr double TOLERANCE = 1e-06;
 
@@ -473,7 +473,7 @@ public:
     static constexpr uint64_t SECANT_SEARCH_MAX_ITERATIONS = 300;
     static constexpr double SLANT_RANGE_TOLERANCE = 0.0001;
 
-    // How many entries a record of a product may have.
+    // Limits on the numbers of entries in product records.
     static constexpr uint64_t LIMIT_RCM_PARAM_MAX_PRODUCT_APPLICATION = 10;
     static constexpr uint64_t LIMIT_RCM_PARAM_MAX_PRODUCT_ID = 1;
     static constexpr uint64_t LIMIT_RCM_PARAM_MAX_PRODUCT_ID_CHARS = 116;
@@ -540,7 +540,7 @@ public:
     static constexpr uint64_t S1_FINE_DCE_MAX_SZ = 100;
     static constexpr uint64_t S1_FINE_DCE_MIN_SZ = 0;
 
-    // What marks a pixel without data, and the keys of such values in a NoData registry.
+    // NoData values, and their keys in `NoData`.
     static constexpr char DEFAULT_CHAR_NODATA = 0;
     static constexpr double DEFAULT_DOUBLE_NODATA = DOUBLE_NAN;
     static constexpr float DEFAULT_FLOAT_NODATA = FLOAT_NAN;

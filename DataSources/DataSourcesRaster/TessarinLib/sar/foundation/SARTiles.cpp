@@ -11,7 +11,7 @@ namespace {
 
 int64_t floorDivide(int64_t value, int64_t divisor) { return value / divisor - (value % divisor < 0); }
 
-// How many tiles of a grid the pixels from `first` on touch.
+// The number of tiles of a grid that contain any of `count` pixels from `first` on.
 int64_t tilesTouched(int64_t first, int64_t count, int64_t tileSize, int64_t gridOrigin) {
     return floorDivide(first + count - 1 - gridOrigin, tileSize) - floorDivide(first - gridOrigin, tileSize) + 1;
 }
@@ -34,7 +34,7 @@ double sevenDigits(double value) {
     return value;
 }
 
-// A stored dataset is named by its file, "scene.tif"; what is computed from it may be shown as "scene".
+// The name of a stored dataset is that of its file, "scene.tif"; a dataset computed from it may be shown as "scene".
 bool isNamedAfter(const BString& shownName, IUnknown* source) {
     BString name;
     if (const auto dataset = query<IDataset>(source)) dataset->get_Name(&name);

@@ -9,10 +9,10 @@ inline namespace tessarin {
 
 class RSD;
 
-// Tools of the radar code that belong to no product: geometry, plausibility of parameters, sampling of heights.
+// Functions of the radar code that do not depend on a product: geometry, validation of parameters, sampling of heights.
 class TESSARIN_API SARUtil {
 public:
-    // Heights and pixels to interpolate in (ResamplingRaster.h).
+    // Heights and pixels for interpolation (ResamplingRaster.h).
     class Raster;
     class ResamplingRaster;
 
@@ -31,7 +31,7 @@ public:
         bool ToXYZ(double height, double longitude, PosVector* out) const;
     };
 
-    // A point handed out is new and the caller's; null when the input lies outside the globe.
+    // The caller owns the returned point (delete); null for invalid coordinates.
     static bool FromGeo2xyzWGS84(double height, double latitude, double longitude, Geo2xyzWGS84::EarthModel model, PosVector** out);
     static bool FromGeo2xyzWGS84(double height, double latitude, double longitude, PosVector** out);
     static bool FromXYZ2Geo(const PosVector& point, GeoPosVector** out, Geo2xyzWGS84::EarthModel model);
@@ -41,15 +41,15 @@ public:
                                      double& z);
     static double PrimeVerticalRadius(double e2, double latitudeRadians, double a);
 
-    // Where a product's image shows a place, and from where it was seen (SARImaging.cpp). Indexes count from 0 and may be fractions,
-    // the time is a Modified Julian Date.
+    // The image position of a ground point, and the sensor position at its acquisition (SARImaging.cpp). Indexes start at 0 and may be
+    // fractional; times are Modified Julian Dates.
     struct PositionData {
         double azimuthIndex = NAN, rangeIndex = NAN, slantRange = NAN;
         PosVector target, sensor;
     };
     static bool GetRadarImagingGeometryInfo(const RSD& rsd, double height, double latitude, double longitude, PositionData& out);
     static bool GetZeroDopplerTime(const PosVector& target, const RSD& rsd, double& time);
-    // Minimum and maximum latitude, then longitude, of the corners that the lines and samples make. Throws std::invalid_argument for null.
+    // box: minimum and maximum latitude, then longitude, of the corners given by lines and samples. Throws std::invalid_argument for null.
     static bool ComputeImageGeographicBoundaryCoordinates(const RSD* rsd, double* box, int64_t lineA, int64_t lineB, int64_t sampleA,
                                                           int64_t sampleB);
 
@@ -69,8 +69,8 @@ public:
     static bool IsValidWaveLength(double length) { return length > 0; }
     static bool ValidateGeodeticImageBoundingBox(double north, double east, double south, double west);
 
-    // Names and codes (SARNames.cpp). What has no code is -1, what has no name "unknown", "UNKNOWN" or empty.
-    static SARSysCnst::DataType GetPixelDataType(const char* name);  // in any case
+    // Names and codes (SARNames.cpp). If there is no match, codes are -1, and names "unknown", "UNKNOWN" or empty.
+    static SARSysCnst::DataType GetPixelDataType(const char* name);  // case-insensitive
     static SARSysCnst::DataType GetPixelDataType(int pixelType);     // of an rstPixelType
     static const char* GetPixelDataTypeString(int pixelType);
     static bool IsDataTypeSupportedBySensor(SARSysCnst::DataType type);
@@ -81,8 +81,8 @@ public:
     static SARSysCnst::RadiometricCalibration GetRadiometricCalibrationCode(const char* name);
     static const char* GetRadiometricCalibrationType(SARSysCnst::RadiometricCalibration calibration);
 
-    static SARSysCnst::SAROperator GetSAROperatorCode(const std::string& name);  // exactly spelled; not oil and shorelines
-    static bool IsSupportedOperator(const char* name, SARSysCnst::SAROperator* code);  // in any case; all but "Generic"
+    static SARSysCnst::SAROperator GetSAROperatorCode(const std::string& name);  // case-sensitive; -1 for oil spill and shoreline detection
+    static bool IsSupportedOperator(const char* name, SARSysCnst::SAROperator* code);  // case-insensitive; all except "Generic"
     static bool IsSupportedOperator(SARSysCnst::SAROperator code, std::string* name);
     static std::string GetProductSuffix(const std::string& operatorName);
 
@@ -93,35 +93,35 @@ public:
     static bool IsSupportedSentinel1ProductLevel(const std::string& level);
     static bool IsSupportedDEMInterpolationMethod(const char* method);
     static bool IsTOPSARProduct(const std::string& swath, const std::string& sensorName);
-    static bool IsValidSwathCode(const std::string& code, SARSysCnst::Sensor sensor, int* subSwath);  // -1 for a swath without sub-swaths
+    static bool IsValidSwathCode(const std::string& code, SARSysCnst::Sensor sensor, int* subSwath);  // subSwath: 1 for "IW1", -1 for "IW"
 
     // The fields of "S1A_IW_GRDH_1SDV_20210304T050607_20210304T050632_036852_04556B_1A2B", times as "2021-03-04T05:06:07".
-    // `reserved` stays as it is, and so does everything when the name is no such name.
+    // `reserved` is never changed. If the name has another form, returns false and changes none of the strings.
     static bool DecomposeLevel1SentinelProductNamingConvention(const char* name, std::string& absoluteOrbit, std::string& startTime,
         std::string& stopTime, std::string& dataTakeId, std::string& missionId, std::string& mode, std::string& polarization,
         std::string& processingLevel, std::string& productClass, std::string& reserved, std::string& productType, std::string& productId,
         std::string& resolutionClass);
 
     static bool ComputeTileIndices(size_t rows, size_t columns, size_t tileWidth, size_t tileHeight,
-        std::vector<std::pair<size_t, size_t>>& origins);  // (column, row) of every tile
+        std::vector<std::pair<size_t, size_t>>& origins);  // column and row of each tile's first pixel
     static bool GetTotalNumOfTiles(int& tileRows, int& tileColumns, int& total, int64_t width, int64_t height, int64_t tileWidth,
         int64_t tileHeight, int64_t tileGridOriginX, int64_t minX, int64_t tileGridOriginY, int64_t minY);
 
-    // A single value, or one of an array. Floating values keep seven digits: compare with a tolerance.
+    // source: a value, or an array that is read at `index`. Floating-point values are rounded to seven digits: compare with a tolerance.
     static bool ExtractNoDataValueFromVariant(double& value, const Variant& source, size_t index);
-    // The stored dataset behind a raster or a dataset: itself, or of those that it is computed from the first whose name holds the one
-    // that the dataset shows, else the first of all.
+    // The stored dataset of a raster or a dataset: the dataset itself or, if it is computed, the first of its stored sources whose name
+    // contains the browse name of the dataset, otherwise the first stored source.
     static bool GetNativeRasterDataset(IRaster* raster, IRasterDataset** native);
     static bool GetNativeRasterDataset(IRasterDataset* dataset, IRasterDataset** native);
-    // Whether the links join the given number of nodes into one network.
+    // Whether the links connect the given number of nodes into a single network.
     static bool IsNetworkConnected(const std::vector<std::pair<int64_t, int64_t>>& links, size_t nodeCount);
 
-    // Calendar (MJD.cpp). "2021-03-04" and "2021-03-04T05:06:07", to the nearest second; empty, and the parts -1, outside the
-    // years up to 9999. Every part may be null.
+    // Calendar dates (MJD.cpp): "2021-03-04", and "2021-03-04T05:06:07" to the nearest second. For negative dates and years after 9999 the
+    // string is empty and the parts are -1. All pointers may be null.
     static std::string ModifiedJulianDateToGregorianYMD(int64_t date, int* day, int* month, int* year);
     static std::string ModifiedJulianDateToGregorianYMDHMS(double date, double* seconds, int* day, int* hour, int* minute, int* month,
         int* year);
-    static bool JulianCalendarDateToJDN(const char*, int64_t& dayNumber) { return dayNumber = -1, false; }  // not read
+    static bool JulianCalendarDateToJDN(const char*, int64_t& dayNumber) { return dayNumber = -1, false; }  // not supported
 };
 
 }

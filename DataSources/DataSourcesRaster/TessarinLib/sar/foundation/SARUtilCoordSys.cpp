@@ -32,7 +32,7 @@ bool convertOne(HeightConversion conversion, double latitude, double longitude, 
     return converted;
 }
 
-// a / (1 - e2 sin2 latitude) ^ exponent, which both radii hold; 0 when the ellipsoid or the latitude is none.
+// a / (1 - e2 sin2 latitude) ^ exponent, which both radii contain; 0 if the ellipsoid or the latitude is invalid.
 bool curvature(double e2, double a, double latitude, double exponent, double& radius) {
     const auto valid = isEllipsoid(e2, a) && e2 <= 1 && std::abs(latitude) <= 90;
     const auto sine = std::sin(latitude * radians);

@@ -19,7 +19,7 @@ public:
     static bool FromGeocentricToGeodetic(double e2, double a, const double* x, const double* y, const double* z, size_t count,
                                          double* heights, double* latitudes, double* longitudes);
 
-    // Between heights above the ellipsoid and those above the geoid "EGM96", the only one there is; its name may be null.
+    // Convert between ellipsoidal heights and heights above the geoid "EGM96", the only one supported; its name may be null.
     static bool GetEllipsoidalHeight(double latitude, double longitude, double orthometricHeight, double& ellipsoidalHeight,
                                      const char* geoid);
     static bool GetEllipsoidalHeights(const double* latitudes, const double* longitudes, const double* heights, int count, double* out,

@@ -41,7 +41,7 @@ template<class Char> Char* newCopy(const Char* text, size_t count) {
     return copy;
 }
 
-// Only blanks ask for trimming, which then takes every white space.
+// Only spaces cause trimming, which then removes all white space.
 template<class Char> bool hasOuterBlank(std::basic_string_view<Char> text) {
     return !text.empty() && (text.front() == ' ' || text.back() == ' ');
 }
@@ -148,7 +148,7 @@ bool SARUtilString::ToDouble(const char* text, double& number) {
     const char* last = digits.data() + digits.size();
     double value = NAN;
     auto [end, error] = std::from_chars(first, last, value);
-    if (error == std::errc::result_out_of_range) {  // of both sides: what is too small for a double is 0
+    if (error == std::errc::result_out_of_range) {  // in either direction: values too small for a double are 0
         long double wide = INFINITY;
         std::from_chars(first, last, wide);
         value = double(wide);

@@ -1,4 +1,4 @@
-// What all radar code shares: the names and numbers of its vocabulary, times, orbits, geometry, and the tools that belong to no product.
+// Shared by all radar code: constants and names, times, orbits, geometry, and functions that do not depend on a product.
 #pragma once
 #include "sar/foundation/Band.h"
 #include "sar/foundation/GeoPosVector.h"

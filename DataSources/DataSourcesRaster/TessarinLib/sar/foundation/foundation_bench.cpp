@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-// Geocoding asks for a position many times a pixel: it may take 200 ns.
+// Geocoding needs positions many times per pixel: one may take 200 ns.
 static void positionOnOrbit(benchmark::State& state) {
     std::vector<OrbitStateVector*> list;
     for (int i = 0; i < 17; ++i) list.push_back(OrbitStateVector::NewOrbitStateVector(59000 + i * 1e-4, 7e6 - i, 75000 * i, 0, 0, 7500, 0));

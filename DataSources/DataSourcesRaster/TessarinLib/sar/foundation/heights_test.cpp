@@ -55,7 +55,7 @@ TEST(SARGeometry, geodeticToCartesianAndBack) {
     EXPECT_FALSE(SARUtil::GeodeticRadiansToXYZ(e2, 0, 0, std::numbers::pi, a, point.x, point.y, point.z));
     EXPECT_FALSE(SARUtil::GeodeticRadiansToXYZ(0, 0, 0, 1, a, point.x, point.y, point.z));
     GeoPosVector* place = nullptr;
-    EXPECT_FALSE(SARUtil::FromXYZ2Geo({0, 0, 0}, &place) || place);  // the Earth's centre lies below every place
+    EXPECT_FALSE(SARUtil::FromXYZ2Geo({0, 0, 0}, &place) || place);  // the Earth's centre is below every position
 }
 
 TEST(SARGeometry, plausibility) {
@@ -139,7 +139,7 @@ TEST(ResamplingRaster, handsOutAWindow) {
     EXPECT_TRUE(raster->GetValues(&allValid, columns, columns, out, 2, 2) && !allValid);
     double *two[2] = {}, **samples = two;
     EXPECT_THROW(SARUtil::ResamplingRaster(0, samples, 2, 3), std::invalid_argument);
-    EXPECT_EQ(samples, two);  // still the caller's
+    EXPECT_EQ(samples, two);  // still owned by the caller
 }
 
 TEST(ResamplingRaster, readsHeightsOfARaster) {

@@ -52,7 +52,7 @@ class TESSARIN_API CapellaRadar : public MetadataNode<Typed> {
     METADATA(std::string, ReceivePolarization, L"SAR_Product_ReceivePolarization")
     METADATA(std::string, TransmitPolarization, L"SAR_Product_TransmitPolarization")
     METADATA(Owned<std::vector<const CapellaTimeVaryingParameters*>>, TimeVaryingParameters, L"SAR_Product_TimeVaryingParams")
-    // Products without TimeVaryingParameters are not asked for it.
+    // Not read from products without TimeVaryingParameters.
     METADATA(Owned<std::vector<const CapellaPrf*>>, Prf,
              GetStatus().contains("SAR_Product_TimeVaryingParams") ? nullptr : L"SAR_Product_Prf")
 };

@@ -27,7 +27,7 @@ CapellaPolynomial::Rows CapellaPolynomial::readRows() {
     Rows rows;
     ComPtr<IJSONArray> lists;
     int32_t count = 0;
-    // Whatever the dimension, a polynomial without coefficients is noted.
+    // Missing coefficients are recorded in the status, whatever the dimension.
     if (!readArray(L"coefficients", Required, lists) || Dimension_ != 2) return rows;
     lists->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {

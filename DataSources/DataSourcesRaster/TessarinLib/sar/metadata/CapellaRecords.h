@@ -79,14 +79,14 @@ class TESSARIN_API CapellaQuantization : public MetadataNode<Typed> {
     METADATA(std::string, Type, L"type")
 };
 
-// How lines and samples lie in time ("slant_plane") or in space; each kind has members of its own.
+// The arrangement of lines and samples in time ("slant_plane") or in space; each type has its own members.
 class TESSARIN_API CapellaImageGeometry : public MetadataNode<Typed> {
     METADATA_NODE(CapellaImageGeometry, IJSONObjectEx, L"SAR_Product_ImageGeometry")
     METADATA(std::string, Type, L"type")
     METADATA(std::string, FirstLineTime, ofSlantPlane(L"first_line_time"))
     METADATA(double, DeltaLineTime, ofSlantPlane(L"delta_line_time"))
     METADATA(double, RangeToFirstSample, ofSlantPlane(L"range_to_first_sample"))
-    METADATA(double, DeltaRangeTime, ofSlantPlane(L"delta_range_sample"))  // metres, as the key has it
+    METADATA(double, DeltaRangeTime, ofSlantPlane(L"delta_range_sample"))  // metres, despite the getter's name
     METADATA(std::string, SurfaceType, ofSurface(L"surface_type"))
     METADATA(double, Dx, ofEqualSpacing(L"dx"))
     METADATA(double, Dy, ofEqualSpacing(L"dy"))

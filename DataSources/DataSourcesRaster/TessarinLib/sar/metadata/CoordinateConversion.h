@@ -1,4 +1,4 @@
-// Slant range and ground range of an image at one azimuth time, each as a polynomial of the other. Metres and seconds.
+// Conversion between slant range and ground range of an image at one azimuth time, by one polynomial per direction. Metres and seconds.
 #pragma once
 #include <string>
 #include <vector>
@@ -7,29 +7,30 @@
 
 inline namespace tessarin {
 
-// Setters refuse NaN and tell so; what they refuse changes nothing.
+// Setters reject NaN: they return false and keep the old value.
 class TESSARIN_API CoordinateConversion {
 public:
     virtual ~CoordinateConversion() = default;
 
     virtual bool AddGR2SRCoefficient(double coefficient);
     virtual bool AddSR2GRCoefficient(double coefficient);
-    // Derives ground range from slant range, fitted over `extent` from the ground range origin on in samples `step` apart.
+    // Computes the slant-to-ground coefficients by a fit to samples of the reverse conversion, from the ground range origin to `extent`
+    // beyond it, `step` apart.
     virtual bool BuildSR2GRCoefficients(double extent, double step);
     virtual std::string GetAzimuthTime() const { return azimuthTime; }
     virtual double GetAzimuthTimeMJD() const { return azimuthTimeMJD; }
-    virtual const std::vector<double>& GetGR2SRCoefficients() const { return groundToSlant; }  // powers of the ground range less its origin
+    virtual const std::vector<double>& GetGR2SRCoefficients() const { return groundToSlant; }  // powers of (ground range - its origin)
     virtual size_t GetGR2SRCoefficientsVectorSize() const { return groundToSlant.size(); }
     virtual double GetGroundRangeOrigin() const { return groundRangeOrigin; }
     virtual double GetSlantRangeOrigin() const { return slantRangeOrigin; }
     virtual double GetSlantRangeTime() const { return slantRangeTime; }
-    virtual const std::vector<double>& GetSR2GRCoefficients() const { return slantToGround; }  // powers of the slant range less its origin
+    virtual const std::vector<double>& GetSR2GRCoefficients() const { return slantToGround; }  // powers of (slant range - its origin)
     virtual size_t GetSR2GRCoefficientsVectorSize() const { return slantToGround.size(); }
-    virtual bool IsValid() const;  // complete, with as many coefficients both ways
-    virtual bool SetAzimuthTime(std::string time);  // a UTC text
+    virtual bool IsValid() const;  // complete, with equally many coefficients for both directions
+    virtual bool SetAzimuthTime(std::string time);  // a UTC string
     virtual bool SetGroundRangeOrigin(double origin);
     virtual bool SetSlantRangeOrigin(double origin);
-    virtual bool SetSlantRangeTime(double time);  // two ways, to the first sample; above 0
+    virtual bool SetSlantRangeTime(double time);  // two-way, to the first sample; above 0
 
 protected:
     double groundRangeOrigin = NAN, slantRangeOrigin = NAN, slantRangeTime = NAN, azimuthTimeMJD = NAN;

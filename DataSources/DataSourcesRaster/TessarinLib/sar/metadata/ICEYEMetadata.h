@@ -33,7 +33,7 @@ class TESSARIN_API ICEYECoordConversion : public MetadataNode<FromText> {
     METADATA_NODE(ICEYECoordConversion, IRadarSupportData)
     METADATA(Owned<std::vector<const ICEYECoordinateConversionEntry*>>, CoordinateConversionList, L"SAR_Product_CoordinateConversion")
 
-    HRESULT Init(IRadarSupportData* properties);  // reads everything anew
+    HRESULT Init(IRadarSupportData* properties);  // reads everything again
 };
 
 class TESSARIN_API ICEYEIncidenceAngleCoefficients : public MetadataNode<FromText> {
@@ -48,7 +48,7 @@ class TESSARIN_API ICEYEDopplerCentroidCoefficients : public MetadataNode<FromTe
     METADATA(double, ReferencePixelTime, L"reference_pixel_time")
     METADATA(int, Number, L"number")
     METADATA(std::string, ZeroDopplerTime, L"zero_doppler_time")
-    METADATA(Owned<std::vector<const ICEYECoefficient*>>, Coefficients, L"coefficient")  // singular, here only
+    METADATA(Owned<std::vector<const ICEYECoefficient*>>, Coefficients, L"coefficient")  // this key alone is singular
 };
 
 class TESSARIN_API ICEYEDopplerRate : public MetadataNode<FromText> {

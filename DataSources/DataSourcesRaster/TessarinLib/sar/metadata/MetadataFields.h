@@ -1,5 +1,5 @@
-// Members of metadata trees, each declared once: its type, the name of its getter and its key. They are read while their node is made,
-// in the order in which they stand:
+// Members of metadata trees, each declared once: its type, the name of its getter and its key. They are read while their node is
+// constructed, in the order of their declarations:
 //
 //     class TESSARIN_API CapellaWindow : public MetadataNode<Typed> {
 //         METADATA_NODE(CapellaWindow, IJSONObjectEx)
@@ -7,7 +7,7 @@
 //         METADATA(std::string, Name, L"name")
 //     };
 //
-// METADATA_MEMBER takes any expression in place of the key. What a member reads may depend on those above it, as `BroadeningFactor_`.
+// METADATA_MEMBER takes any expression instead of the key. A member may use those declared above it, such as `BroadeningFactor_`.
 #pragma once
 #include <cmath>
 #include <memory>
@@ -19,7 +19,7 @@ inline namespace tessarin {
 
 namespace MetadataUtil {
 
-// Nodes below another one, which destroys them: `const Node*`, a list of such pointers, or a map of either.
+// Child nodes, destroyed with their parent: `const Node*`, a list of such pointers, or a map of either.
 template <class Nodes> class Owned {
 public:
     Owned() = default;
@@ -60,12 +60,12 @@ template <class One> struct Member<Owned<std::vector<const One*>>> {
     static Result get(const Owned<std::vector<const One*>>& value) { return value.get(); }
 };
 
-// Numbers, flags and lists of numbers come from texts (lists with blanks between), or first from values of their types.
+// Numbers, flags and lists of numbers are parsed from strings (lists separated by spaces); Typed tries values of their own type first.
 enum Reading { FromText, Typed };
-// A required value that can't be read is noted in the status.
+// Required values that cannot be read are recorded in the status.
 enum Need { Required, Optional };
 
-// Base is AbstractMetadataNode or AbstractMetadata. The group stands before the keys of plain values in the status.
+// Base is AbstractMetadataNode or AbstractMetadata. In the status, the group precedes the keys of plain values.
 template <class Base, Reading reading> class TESSARIN_API MetadataFields : public Base {
 protected:
     using Fields = MetadataFields;
@@ -76,7 +76,7 @@ protected:
     explicit MetadataFields(IJSONObjectEx* object, const wchar_t* group = nullptr) : source{Source::Object, nullptr, object, group} {}
     void endReading() { source = {}; }
 
-    // The default for a null key, and for what can't be read.
+    // Returns the default for a null key, and if the value cannot be read.
     template <class Type> Type read(const wchar_t* key, Need need = Required) {
         Type value{};
         if constexpr (requires { typename Member<Type>::Child; }) {
@@ -99,7 +99,7 @@ protected:
         return value;
     }
 
-    // Which of two keys: some nodes are an object in one place and properties of the product in another.
+    // Selects one of two keys, for nodes that are read either from a JSON object or from the properties of the product.
     template <class Choice> Choice either(Choice ofObject, Choice ofProperties) const {
         return source.kind == Source::Object ? ofObject : ofProperties;
     }
@@ -127,7 +127,7 @@ protected:
         }
     }
 
-    // The same in a map by a text that each node holds; a later one takes the place of an earlier one.
+    // Reads the objects of a JSON array into a map. Its keys are the strings that `name` returns; a later node replaces an earlier one.
     template <class Node> Owned<std::map<std::string, const Node*>> readByName(const wchar_t* key, const std::string& (Node::*name)() const,
                                                                                Need need = Required) {
         Owned<std::map<std::string, const Node*>> nodes;
@@ -145,7 +145,7 @@ protected:
         else return new Node(source.object);
     }
 
-    // Calls read(source, found), and notes a failure.
+    // Calls read(source, found), and records a failure in the status.
     template <class Read> void attempt(const wchar_t* key, Need need, const wchar_t* group, Read&& read) {
         if (source.kind == Source::None || !key) return;
         int16_t found = 0;
@@ -170,7 +170,7 @@ private:
         else return TryGetValueFromString(from, key, value, found);
     }
 
-    struct Source {  // lent while the node is made
+    struct Source {  // borrowed while the node is constructed
         enum { None, Properties, Object } kind = None;
         IRadarSupportData* properties = nullptr;
         IJSONObjectEx* object = nullptr;
@@ -183,7 +183,7 @@ template <Reading reading> using MetadataNode = MetadataFields<AbstractMetadataN
 
 template <class Root, Reading reading> class TESSARIN_API MetadataRoot : public MetadataFields<AbstractMetadata, reading> {
 public:
-    // Reads everything anew. Without support data, or without a product type in it, the tree stays as it was.
+    // Reads everything again. Without support data, or if that has no product type, the tree is left unchanged.
     HRESULT Init(IRasterDataset* dataset, std::string name) {
         std::string path;
         ComPtr<IRadarSupportData> properties;

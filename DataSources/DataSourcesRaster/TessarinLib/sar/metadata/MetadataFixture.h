@@ -1,4 +1,4 @@
-// Radar properties in memory, written as JSON: texts, numbers, flags, objects and arrays as products carry them.
+// Radar properties in memory, written as JSON: strings, numbers, flags, objects and arrays as in products.
 #pragma once
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
@@ -20,7 +20,7 @@ inline ComPtr<IJSONObjectEx> makeJSON(const char* json) {
     return object;
 }
 
-// "key 0, other 1": what could not be read.
+// The values that could not be read, as "key 0, other 1".
 inline std::string statusText(const MetadataUtil::MetadataStatus& status) {
     std::string text;
     for (const auto& [key, entry] : status) {

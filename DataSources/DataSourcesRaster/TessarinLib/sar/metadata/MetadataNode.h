@@ -1,4 +1,4 @@
-// The bases of the trees that hold a radar product's metadata: a root, and nodes below it. Both keep a table of what could not be read.
+// Base classes of the metadata trees of radar products: a root, and the nodes below it. Both record which values could not be read.
 #pragma once
 #include <map>
 #include <string>
@@ -10,14 +10,14 @@ inline namespace tessarin {
 
 namespace MetadataUtil {
 
-// What could not be read, by key. The flag is false; the number is 1 when a value was there but of no use, 0 when there was none.
+// Values that could not be read, by key. The flag is false; the number is 1 if the value exists but is unusable, 0 if it is missing.
 using MetadataStatus = std::map<std::string, std::pair<bool, int>>;
 
 class TESSARIN_API AbstractMetadata {
 public:
     virtual ~AbstractMetadata() = default;
-    // Builds a tree for each name, of the member dataset with this name where there are several. The trees are the caller's; a name that
-    // already has one keeps it. True when there are then as many trees as names; without radar data they are empty.
+    // Creates a tree for each name that has none in `trees` yet: for a computed dataset, from the source whose name contains this one. The
+    // caller owns the trees. Returns whether there are then as many trees as names. Without radar data, the trees are empty.
     virtual bool GetAbstractMetadata(IRasterDataset* dataset, std::map<std::string, AbstractMetadata*>& trees,
                                      std::vector<std::string> names, std::vector<std::string>* reserved) const = 0;
     virtual std::string GetSensorName() const { return "UNKNOWN"; }
@@ -34,13 +34,13 @@ public:
     virtual ~AbstractMetadataNode() = default;
 
     void set_group(std::string name) { group = std::move(name); }
-    void set_group(std::vector<std::string> parts);  // joined by ":"; none changes nothing
+    void set_group(std::vector<std::string> parts);  // joined by ":"; an empty list has no effect
 
     MetadataStatus& GetStatus() { return status; }
     const MetadataStatus& GetStatus() const { return status; }
-    void set_status(std::string key, bool flag, int number);  // under the group, where there is one
+    void set_status(std::string key, bool flag, int number);  // the group, if there is one, precedes the key
     void set_status(const wchar_t* key, bool flag, int number) { set_status(String(key).ToUtf8(), flag, number); }
-    // Under the names alone, joined by ":".
+    // The key consists of the given parts, joined by ":", without the group.
     void set_status(const wchar_t* first, const wchar_t* second, bool flag, int number);
     void set_status(const std::vector<std::string>& parts, bool flag, int number);
 

@@ -18,7 +18,7 @@ template <class Source> constexpr bool isObject = std::is_same_v<Source, IJSONOb
 
 BSTR nameOf(const wchar_t* key) { return const_cast<BSTR>(key); }
 
-BString memberOf(IJSONObjectEx* record, const wchar_t* key) {  // records write their names in any letter case
+BString memberOf(IJSONObjectEx* record, const wchar_t* key) {  // names are case-insensitive
     BString found(key);
     VARIANT_BOOL isExact = VARIANT_FALSE;
     if (SUCCEEDED(record->Exists(found, &isExact)) && isExact) return found;
@@ -53,7 +53,7 @@ bool textOf(IJSONObjectEx* source, const wchar_t* key, BString& text) {
     return source && SUCCEEDED(source->GetString(memberOf(source, key), &text, &found)) && found;
 }
 
-// Reads the text and hands it on as UTF-8.
+// Reads the string and passes it on as UTF-8.
 template <class Source, class Convert> HRESULT convertText(Source* source, const wchar_t* key, int16_t& found, Convert&& convert) {
     found = missing;
     BString text;
@@ -271,7 +271,7 @@ HRESULT TryGetSupportData(IRasterDataset* dataset, std::string name, std::string
 
 bool FindFileInDirectory(const wchar_t* folder, const wchar_t* extension, std::vector<String>& files,
                          std::map<std::string, const wchar_t*> filters, bool firstOnly, bool recurse) {
-    ComPtr<ICloudLister> lister;  // knows folders in archives as well as those on the disk
+    ComPtr<ICloudLister> lister;  // also lists folders in archives
     if (FAILED(HxCreateInstance(CLSID_CloudLister, lister)) || FAILED(lister->Open(BString(folder), 0))) return !files.empty();
     std::vector<std::pair<String, bool>> entries;
     while (lister->Next() == S_OK) {

@@ -1,4 +1,4 @@
-// Readers of what RCM products list: tables of values by beam or polarisation, and texts.
+// Functions that read the lists of RCM products: tables of values by beam or polarisation, and strings.
 #pragma once
 #include <optional>
 #include "sar/metadata/MetadataFields.h"
@@ -10,7 +10,7 @@ namespace MetadataUtil {
 template <class Value> using ByText = std::map<std::string, Value>;
 template <class Value> using ByBeamAndPole = std::map<std::pair<std::string, std::string>, Value>;
 
-// What a product may lack as a whole: its getter gives a pointer, or null.
+// Members that a product may lack: their getters return pointers, which are then null.
 template <class Type> struct Member<std::optional<Type>> {
     using Result = std::remove_reference_t<typename Member<Type>::Result>*;
     static Result get(const std::optional<Type>& value) { return value ? &Member<Type>::get(*value) : nullptr; }
@@ -31,7 +31,7 @@ struct RCMRecord {
     bool readKey(std::pair<std::string, std::string>& key, const wchar_t* first, const wchar_t* second) const {
         return read(first, key.first) && read(second, key.second);
     }
-    // Nothing when a member is missing, or the value is no such number.
+    // Adds nothing if a member is missing, or the value cannot be parsed.
     template <class Map, class... Names> void addTo(Map& table, Names... names) const {
         typename Map::key_type key;
         typename Map::mapped_type value{};
@@ -46,7 +46,7 @@ protected:
     using Fields = RCMFields;
     using Base::Base;
 
-    // The member "value" of each record by the other members named.
+    // Reads the member "value" of each record into a map, whose keys are the members `names`.
     template <class Map, class... Names> Map readTable(const wchar_t* key, Names... names) {
         Map table;
         this->template readEach<RCMRecord>(key, Required, [&](auto record) { record->addTo(table, names...); });
@@ -62,7 +62,7 @@ protected:
         return texts;
     }
 
-    // A later node takes the place of an earlier one.
+    // A later node replaces an earlier one.
     template <class Map, class Node> static void put(Owned<Map>& nodes, const typename Map::key_type& key, std::unique_ptr<Node> node) {
         auto& place = nodes.edit()[key];
         delete std::exchange(place, node.release());

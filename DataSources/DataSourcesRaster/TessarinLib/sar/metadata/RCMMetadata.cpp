@@ -5,7 +5,7 @@ inline namespace tessarin {
 namespace MetadataUtil {
 
 double RCMSarProcessingInformation::readInterval() {
-    constexpr const wchar_t* key = L"SAR_Product_AzimuthTimeInterval";  // a number, or its text
+    constexpr const wchar_t* key = L"SAR_Product_AzimuthTimeInterval";  // a number or a string
     double interval = SARSysCnst::DOUBLE_NAN;
     attempt(key, Required, nullptr, [&](auto* from, int16_t& found) { return TryGetValueAsDouble(from, key, interval, found); });
     return interval;
@@ -74,14 +74,14 @@ RCMMetadata::BurstMaps RCMMetadata::readBurstMaps() {
     BurstMaps maps;
     readEach<RCMGRDBurstMap>(L"SAR_Product_GRDBurstMap", Required, [&](auto map) {
         if (!maps) maps.emplace();
-        if (maps->edit().try_emplace(map->GetPole(), map.get()).second) map.release();  // the first one of a polarisation stays
+        if (maps->edit().try_emplace(map->GetPole(), map.get()).second) map.release();  // keeps the first one of a polarisation
     });
     return maps;
 }
 
 Owned<const RCMIncidenceAngles*> RCMMetadata::readIncidenceAngles() {
     constexpr const wchar_t* key = L"SAR_IncidenceAngles";
-    Owned<const RCMIncidenceAngles*> angles;  // also of a product without any
+    Owned<const RCMIncidenceAngles*> angles;  // also created for a product without any
     attempt(key, Optional, nullptr, [&](auto* from, int16_t& found) {
         ComPtr<IJSONObjectEx> object;
         const HRESULT result = TryGetJSONObject(from, key, &object, found);

@@ -32,7 +32,7 @@ class TESSARIN_API RCMGeneralProcessingInformation : public RCMNode {
 
 class TESSARIN_API RCMSarProcessingInformation : public RCMNode {
     double readInterval();
-    // Keeps records that lack a member, and notes it: the key is then empty, the value NaN or 0.
+    // Also reads records that lack a member, and notes that in the status. A missing key is empty, a missing value NaN or 0.
     template <class Value> ByText<Value> readEveryValue(const wchar_t* key, const wchar_t* member = L"beam") {
         ByText<Value> values;
         readEach<RCMRecord>(key, Required, [&](auto record) {
@@ -186,7 +186,7 @@ class TESSARIN_API RCMOrbitAndAttitude : public RCMNode {
 };
 
 class TESSARIN_API RCMRadarParameters : public RCMNode {
-    // By beam, polarisation and burst. The last two are empty unless both are given.
+    // By beam, polarisation and burst. Polarisation and burst are empty unless both are given.
     using PulseFrequencies = Owned<std::map<std::pair<std::string, std::pair<std::string, std::string>>, const RCMPrfInformation*>>;
     PulseFrequencies readPulseFrequencies();
 

@@ -7,17 +7,17 @@ inline namespace tessarin {
 
 namespace MetadataUtil {
 
-// The member of an object, or else the property of the product that is named like the getter.
+// Reads the member of an object, or the property of the product that is named like the getter.
 #define METADATA_EITHER(Type, Name, member, ...) METADATA(Type, Name, either(member, L"SAR_Product_" #Name) __VA_OPT__(, ) __VA_ARGS__)
 
-// What is given once for each polarisation, or once for all of them.
+// Records that exist once for each polarisation, or once for all of them.
 class TESSARIN_API RCMPerPole : public RCMNode {
 protected:
     using Fields = RCMPerPole;
     using RCMNode::RCMNode;
     std::string readPole();
 
-    METADATA_MEMBER(std::string, Pole, readPole())  // "All Polarizations" when there is none
+    METADATA_MEMBER(std::string, Pole, readPole())  // "All Polarizations" if there is none
 };
 
 class TESSARIN_API RCMDopplerCentroidEstimate : public RCMNode {
@@ -111,8 +111,8 @@ class TESSARIN_API RCMPrfInformation : public RCMNode {
     METADATA(std::string, Pole, L"pole", Optional)
 };
 
-// The window that weighted the image's spectrum: that of one beam in azimuth, or the only one in range, which the properties of the product
-// hold.
+// The window function applied to the spectrum of the image: in azimuth one per beam, in range a single one, which is read from the
+// properties of the product.
 class TESSARIN_API RCMWindow : public RCMNode {
     METADATA_NODE(RCMWindow, IJSONObjectEx, L"ImageGenerationParameters")
     explicit RCMWindow(IRadarSupportData* properties) : Fields(properties) { endReading(); }
@@ -138,7 +138,8 @@ class TESSARIN_API RCMRawDataAnalysis : public RCMNode {
     METADATA(double, PhaseOrthogonality, L"phaseOrthogonality")
 };
 
-// One image of a scene. The statistics stand by polarisation, as three numbers of which the product gives one or two.
+// One image of a scene. Its statistics are stored by polarisation, as three numbers: the first two for complex images, the third for
+// detected ones; the others are NaN.
 class TESSARIN_API RCMImageAttribute : public RCMNode {
 public:
     RCMImageAttribute() = default;

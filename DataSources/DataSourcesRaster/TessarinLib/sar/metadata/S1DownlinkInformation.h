@@ -1,5 +1,5 @@
-// What Sentinel-1 sent beside the echoes: pulse parameters, sampling windows and counts of transmission errors. Records that come as one
-// text have blanks between their items; one with too few items keeps its defaults.
+// Downlink information of Sentinel-1: pulse parameters, sampling windows and counts of transmission errors. Records stored as one string
+// have spaces between their items; one with too few items keeps its defaults.
 #pragma once
 #include "sar/metadata/MetadataFields.h"
 
@@ -15,7 +15,7 @@ public:
     METADATA_MEMBER(int, BaqBlockLength, 0)
     METADATA_MEMBER(std::string, CalibrationFormat, {})
     METADATA_MEMBER(std::string, EchoFormat, {})
-    METADATA_MEMBER(std::string, NoiseFormat, {})  // all between the two others
+    METADATA_MEMBER(std::string, NoiseFormat, {})  // all items between the other two formats
 };
 
 class TESSARIN_API S1PointingStatusList : public AbstractMetadataNode {  // "2019-01-01T00:00:00 Normal Pointing false false false"
@@ -38,7 +38,7 @@ public:
     METADATA_MEMBER(int, FilterLength, 0)
 };
 
-class TESSARIN_API S1Sw : public AbstractMetadataNode {  // a sampling window's length or start, from that time on
+class TESSARIN_API S1Sw : public AbstractMetadataNode {  // length or start of a sampling window, valid from AzimuthTime on
 public:
     S1Sw() = default;
     explicit S1Sw(std::pair<std::string, std::string> timeAndValue);
@@ -76,7 +76,7 @@ private:
         });
         return node;
     }
-    Owned<std::vector<const S1Sw*>> readWindows(const wchar_t* key);  // none when a time has no value
+    Owned<std::vector<const S1Sw*>> readWindows(const wchar_t* key);  // empty if a time has no value
 };
 
 class TESSARIN_API S1BitErrorCount : public MetadataNode<FromText> {

@@ -44,7 +44,7 @@ public:
     S1Orbit() = default;
     explicit S1Orbit(IJSONObjectEx* object) { Init(object); }
     HRESULT Init(IJSONObjectEx* object);
-    std::string GetFrame() const { return {}; }  // not kept
+    std::string GetFrame() const { return {}; }  // not stored
 };
 
 class TESSARIN_API S1Support : public MetadataNode<FromText> {
@@ -119,7 +119,7 @@ class TESSARIN_API S1GeneralAnnotation : public MetadataNode<FromText> {
     METADATA(Owned<std::vector<const S1Attitude*>>, AttitudeList, L"SAR_Product_Attitudes")
     METADATA(Owned<std::vector<const S1AzimuthFmRate*>>, AzimuthFmRates, L"SAR_Product_AzimuthFmRates")
     METADATA(Owned<std::vector<const S1DownlinkInformation*>>, DownlinkInformation, L"SAR_Product_DownlinkInformationList")
-    // Products carry the noise record nearest to each downlink record within it.
+    // In products, each downlink record contains the noise record nearest to it.
     METADATA(Owned<std::vector<const S1Noise*>>, NoiseList, L"SAR_Product_DownlinkInformationList")
     METADATA(Owned<std::vector<const S1Orbit*>>, OrbitList, L"SAR_Product_OrbitStateVectors")
     METADATA(Owned<std::vector<const S1RawDataAnalysis*>>, RawDataAnalysisList, L"SAR_Product_RawDataAnalysisList")

@@ -1,4 +1,4 @@
-// How the image of a Sentinel-1 product was taken and processed, and what its manifest says.
+// Acquisition and processing parameters of the image of a Sentinel-1 product, and the contents of its manifest.
 #pragma once
 #include "sar/metadata/MetadataFields.h"
 
@@ -13,7 +13,7 @@ class TESSARIN_API S1Slice : public MetadataNode<FromText> {
     METADATA(std::string, SensingStopTime, L"sensingStopTime")
 };
 
-// GetNumberOfInputSamples and GetNumberOfInputLines are swapped: each answers what the product calls the other.
+// GetNumberOfInputSamples and GetNumberOfInputLines are swapped: each returns what the product calls the other.
 class TESSARIN_API S1InputDimensions : public MetadataNode<FromText> {
     METADATA_NODE(S1InputDimensions, IJSONObjectEx, L"ImageAnnotation")
     METADATA(int, NumberOfInputSamples, L"numberOfInputLines")
@@ -95,7 +95,7 @@ class TESSARIN_API S1ProcessingInformation : public MetadataNode<FromText> {
     METADATA(std::string, EllipsoidName, L"SAR_Product_EllipsoidName")
     METADATA(std::string, OrbitSource, L"SAR_Product_OrbitSource")
     METADATA(std::string, PgSource, L"SAR_Product_PgSource")
-    METADATA(std::string, RrfSpectrum, nullptr)  // products don't tell it
+    METADATA(std::string, RrfSpectrum, nullptr)  // not in products
     METADATA(std::string, TopsFilterConvention, L"SAR_Product_TopsFilterConvention")
     METADATA(Owned<std::vector<const S1InputDimensions*>>, InputDimensions, L"SAR_Product_InputDimensionsList")
     METADATA(Owned<std::vector<const S1SwathProcParams*>>, SwathProcParams, L"SAR_Product_SwathProcParamsList")

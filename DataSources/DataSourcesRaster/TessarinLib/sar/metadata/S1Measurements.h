@@ -1,4 +1,4 @@
-// What was measured along a Sentinel-1 image: antenna patterns, ground ranges, Doppler centroids, tie points, bursts and merged swaths.
+// Measurements along a Sentinel-1 image: antenna patterns, ground ranges, Doppler centroids, tie points, bursts and merged swaths.
 #pragma once
 #include "sar/metadata/MetadataFields.h"
 

@@ -10,12 +10,12 @@ namespace MetadataUtil {
 
 namespace {
 
-std::string nameOf(std::string time) {  // "20141001t000000" in the end
+std::string nameOf(std::string time) {  // "20141001t000000" after the conversion to lower case
     std::erase_if(time, [](char c) { return c == '-' || c == ':'; });
     return time.substr(0, time.find('.'));
 }
 
-String pathOf(const std::string& dataset) {  // of the product, with the archive that it lies in
+String pathOf(const std::string& dataset) {  // of the product, with the archive that contains it
     const String name(dataset.c_str());
     String path = IsChainedDataset(name) ? name : ExtractFileName(name);
     RemoveTrailingSlash(path);

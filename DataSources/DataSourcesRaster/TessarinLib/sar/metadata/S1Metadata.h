@@ -11,8 +11,8 @@ namespace MetadataUtil {
 class TESSARIN_API S1AdsHeader : public MetadataNode<FromText> {
     METADATA_NODE(S1AdsHeader, IRadarSupportData)
     S1AdsHeader(IRadarSupportData* properties, const wchar_t* productPath) : S1AdsHeader(properties) { Init(productPath); }
-    // Finds the names of the product's image files: those in its .SAFE folder, without extension, or else names made from what the header
-    // says, one a polarisation. E_FAIL when there are none in the folder, or when the data take is no number.
+    // Finds the names of the product's image files: those in its .SAFE folder, without extension, or names composed from the header, one
+    // per polarisation. E_FAIL if the folder has none, or if the data take ID is not a number.
     HRESULT Init(const wchar_t* productPath);
 
     METADATA(int, AbsoluteOrbitNumber, L"SAR_Product_AbsoluteOrbitNumber")

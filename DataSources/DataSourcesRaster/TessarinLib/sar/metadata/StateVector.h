@@ -17,11 +17,11 @@ public:
     double GetVelocityY() const { return velocity[1]; }
     double GetVelocityZ() const { return velocity[2]; }
     double GetTimeMJD() const { return time; }
-    std::string GetTime() const { return {}; }  // kept as a number only
+    std::string GetTime() const { return {}; }  // stored only as a number
 
 protected:
-    bool setTime(const std::string& text);  // a UTC text, or a number of days; NaN for anything else
-    double* axesOf(const wchar_t* member);  // "position" or "velocity" in any case, else null
+    bool setTime(const std::string& text);  // a UTC string, or a number of days; NaN for anything else
+    double* axesOf(const wchar_t* member);  // "position" or "velocity" (case-insensitive), otherwise null
 
     double time = SARSysCnst::DOUBLE_NAN;
 

@@ -1,5 +1,5 @@
-// What radar products say about themselves, as one tree a product: the bases, the readers of single values, and the tree of each family
-// of satellites.
+// Metadata of radar products, as one tree per product: the base classes, the readers of single values, and the tree of each family of
+// satellites.
 #pragma once
 #include "sar/metadata/CapellaMetadata.h"
 #include "sar/metadata/CoordinateConversion.h"

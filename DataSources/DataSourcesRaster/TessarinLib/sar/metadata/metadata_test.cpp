@@ -58,7 +58,7 @@ TEST(MetadataReaders, convertTextsAndTellWhatWasThere) {
     EXPECT_EQ(READ(TryGetValueFromString, std::string("x"), L"none"), "fail 0 \"x\" | fail 0 \"x\"");
     EXPECT_EQ(READ(TryGetValueFromString, 9, L"empty"), "invalid -1 9 | invalid -1 9");
     EXPECT_EQ(READ(TryGetValueFromString, 9, L"part"), "ok -1 12 | ok -1 12");
-    EXPECT_EQ(READ(TryGetValueFromString, 9., L"real"), "fail 0 9 | ok -1 2.5");  // a property that is a number has no text
+    EXPECT_EQ(READ(TryGetValueFromString, 9., L"real"), "fail 0 9 | ok -1 2.5");  // a numeric property is not read as a string
     EXPECT_EQ(READ(TryGetValueFromString, false, L"word"), "ok -1 true | ok -1 true");
     EXPECT_EQ(READ(TryGetValueFromString, false, L"one"), "ok -1 true | ok -1 false");
     EXPECT_EQ(READ(TryGetValueFromString, true, L"zero"), "ok -1 false | ok -1 false");
@@ -217,7 +217,7 @@ TEST(CapellaMetadata, readsItsSections) {
     EXPECT_EQ(image->GetImageGeometry(), nullptr);
     EXPECT_FALSE(image->GetStatus().contains("SAR_Product_MultilookingAlgorithm"));
 
-    const auto* radar = tree.GetCapellaCollect()->GetRadar();  // no pulse frequencies without the parameters beside them
+    const auto* radar = tree.GetCapellaCollect()->GetRadar();  // no pulse frequencies without time-varying parameters
     EXPECT_THAT(radar->GetPrf(), IsEmpty());
     EXPECT_FALSE(radar->GetStatus().contains("SAR_Product_Prf"));
     const auto pulses = makeProperties(R"({"SAR_Product_TimeVaryingParams": [], "SAR_Product_Prf": [{"prf": 1}]})");

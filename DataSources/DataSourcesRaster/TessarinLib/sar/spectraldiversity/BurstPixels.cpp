@@ -5,7 +5,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int margin = 16;  // pixels around a window, which the ends of its spectrum spoil
+constexpr int margin = 16;  // pixels around a window, which are distorted by the ends of its spectrum
 
 void require(HRESULT code) {
     if (FAILED(code)) throw ComError(code);
@@ -30,7 +30,7 @@ bool copyComplex(const PixelPlane& plane, cv::Mat_<cv::Vec2d> out) {
     }
 }
 
-// Every row by the same part of a pixel to the left.
+// Shifts every row to the left by the same fraction of a pixel.
 void advanceRows(ComplexPixels& pixels, double by) {
     if (by == 0) return;
     std::vector<double> factors(size_t(pixels.cols) * 2);

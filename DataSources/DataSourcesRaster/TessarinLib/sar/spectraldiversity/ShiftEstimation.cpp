@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Brightness has twice the bandwidth of the pixels that it is made of, so it needs twice as many samples. Less its mean.
+// Brightness has twice the bandwidth of the complex pixels, so it needs twice as many samples. The mean is subtracted.
 cv::Mat1d doubledBrightness(const ComplexPixels& pixels) {
     const int height = pixels.rows, width = pixels.cols;
     ComplexPixels spectrum, wide(height * 2, width * 2, cv::Vec2d());
@@ -23,14 +23,14 @@ cv::Mat1d doubledBrightness(const ComplexPixels& pixels) {
     return brightness;
 }
 
-double kernel(double distance, double reach) {  // interpolates values at whole distances below the reach
+double kernel(double distance, double reach) {  // interpolates between values at integer distances below the reach
     if (std::abs(distance) >= reach) return 0;
     if (std::abs(distance) < 1e-9) return 1;
     const double taper = std::cos(M_PI * 0.5 * distance / reach);
     return std::sin(M_PI * distance) / (M_PI * distance) * taper * taper;
 }
 
-// The highest place between the values, at most one from the middle. Values are those around the highest one.
+// The position of the maximum between the values, at most one from the centre. `around` holds the values around the highest one.
 cv::Point2d refinePeak(const cv::Mat1d& around, uint64_t oversampling, double& height) {
     const cv::Point2d middle(around.cols / 2, around.rows / 2);
     const auto valueAt = [&](cv::Point2d offset) {
@@ -161,7 +161,7 @@ std::vector<CorrelationPeak> correlateBursts(const BurstPixels& reference, const
     return collect<CorrelationPeak>(bursts * windows, [&](size_t item) -> std::optional<CorrelationPeak> {
         const size_t burst = item / windows;
         if (swath.firstValidLines[burst] < 0) return {};
-        const double place = free * (double(item % windows) + 0.5) / double(windows);  // one beside the other, or overlapping
+        const double place = free * (double(item % windows) + 0.5) / double(windows);  // next to each other, or overlapping
         const cv::Rect window(int(double(swath.firstValidSample) + place),
                               int((swath.firstValidLines[burst] + swath.lastValidLines[burst] + 1 - height) / 2), width, height);
         const double delay = burstDelay(reference, secondary, burst);
@@ -223,7 +223,7 @@ std::optional<WeightedShift> solvePhases(const std::vector<OverlapPhase>& phases
     if (settings.estimator == SpectralDiversitySettings::EstimatorAverage)
         return combineShifts(std::move(shifts), SpectralDiversitySettings::MethodL2, 0);
 
-    // The shift that turns all windows the same way, found in steps of a small part of a turn.
+    // The shift that aligns the phases of all windows, found in steps of a small part of a turn.
     const auto agreement = [&](double shift) {
         double sum = 0;
         for (const auto& [phase, weight] : weighted)

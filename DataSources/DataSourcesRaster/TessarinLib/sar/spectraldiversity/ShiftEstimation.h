@@ -1,4 +1,4 @@
-// How far one complex image lies beside another: by what both look like, and by the phases where two bursts see the same ground.
+// The shift between two complex images: from the correlation of their brightness, and from the phases in the overlaps of their bursts.
 #pragma once
 #include <complex>
 #include <optional>
@@ -8,32 +8,32 @@
 inline namespace tessarin {
 
 struct CorrelationPeak {
-    double azimuth, range;  // lines and samples that the second image has to be followed by
-    double height;          // 1: the same image, 0: another one
+    double azimuth, range;  // lines and samples: position in the second image minus that in the first
+    double height;          // 1: identical images, 0: unrelated ones
 };
-// Compares the brightness in two windows without carrier. Empty where there is nothing to see.
+// Correlates the brightness of two windows without carrier. Empty if the brightness of one of them is constant.
 std::optional<CorrelationPeak> findCorrelationPeak(const ComplexPixels& reference, const ComplexPixels& secondary,
                                                    const SpectralDiversitySettings& settings);
-// The peaks of the windows in the middle of all bursts, as far as they reach the settings' threshold.
+// The peaks of windows along the centre line of each burst, if they reach the settings' threshold.
 std::vector<CorrelationPeak> correlateBursts(const BurstPixels& reference, const BurstPixels& secondary,
                                              const SpectralDiversitySettings& settings);
 
-// What a window in the overlap of two bursts tells. The interferograms of the two differ by this phase, which grows with the shift that is
-// left: by one turn every 1 / turnsPerLine lines.
+// Result of a window in the overlap of two bursts. The interferograms of the two bursts differ by this phase. It grows with the remaining
+// azimuth shift, by a full turn every 1 / turnsPerLine lines.
 struct OverlapPhase {
-    std::complex<double> direction;  // of length 1
+    std::complex<double> direction;  // the phase, as a complex number of length 1
     double turnsPerLine, coherence;
 };
-// Moves the second image back by `shift` (samples, lines) first.
+// Compares the overlaps of two images, after moving the second image back by `shift` (samples, lines).
 std::vector<OverlapPhase> compareOverlaps(const BurstPixels& reference, const BurstPixels& secondary, cv::Point2d shift,
                                           const SpectralDiversitySettings& settings);
 
 struct WeightedShift {
     double shift, weight;
 };
-// The lines that are left, and the sum of all weights. Empty when no window has any.
+// The remaining azimuth shift in lines, and the sum of all weights. Empty if no window has a weight above 0.
 std::optional<WeightedShift> solvePhases(const std::vector<OverlapPhase>& phases, const SpectralDiversitySettings& settings);
-// One shift for all: the median (L1), the mean (L2), or the mean of what lies near the median.
+// Combines all shifts: weighted median (L1), weighted mean (L2), or weighted mean of those within `near` of the median (L1L2).
 std::optional<WeightedShift> combineShifts(std::vector<WeightedShift> shifts, SpectralDiversitySettings::NetworkMethod method, double near);
 
 }

@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr double sameShift = 0.5;  // pixels; what lies farther from the median of correlations is no neighbour of it
+constexpr double sameShift = 0.5;  // pixels; correlations farther from their median are outliers
 
 std::string pairName(const CplxData& image) { return image.GetPolarization() + "_" + image.GetSubswath(); }
 
@@ -123,7 +123,7 @@ std::unique_ptr<SpectralDiversityOperator::AzRnShiftData> SpectralDiversityOpera
 bool SpectralDiversityOperator::measureLinks() {
     if (!measuredLinks.empty()) return true;
     const Images images = GetComplexImagesVector();
-    for (const auto& [i, j] : links) {  // the others join images that have no place in common
+    for (const auto& [i, j] : links) {  // the others connect images without a common area
         const CplxData &reference = *images.at(size_t(i)), &secondary = *images.at(size_t(j));
         if (!showsTheSame(reference, secondary)) continue;
         if (const auto shift = CrossCorrelateDataPair(reference, secondary)) measuredLinks.push_back(*shift);

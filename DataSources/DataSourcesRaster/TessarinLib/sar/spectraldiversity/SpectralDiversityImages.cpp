@@ -1,4 +1,4 @@
-// The operator's images, what is to be made of them, and the order of its steps.
+// The operator's source and target images, and the order of its steps.
 #include "sar/foundation/OrNull.h"
 #include "sar/foundation/SARProduct.h"
 #include "sar/spectraldiversity/BurstPixels.h"

@@ -1,4 +1,4 @@
-// How the operator comes to know its images.
+// Creates the operator from its settings and the metadata of its images.
 #include "sar/spectraldiversity/SpectralDiversityOperator.h"
 #include "sar/foundation/OrNull.h"
 #include "sar/foundation/SARProduct.h"

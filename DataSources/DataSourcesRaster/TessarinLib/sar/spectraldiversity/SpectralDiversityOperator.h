@@ -1,5 +1,5 @@
-// Finds how far a complex Sentinel-1 image has to be moved to lie upon another one, to a thousandth of a line: by the overlaps of its
-// bursts.
+// Enhanced spectral diversity (ESD): measures the shift between two complex Sentinel-1 images to a thousandth of a line, from the overlaps
+// of their bursts.
 #pragma once
 #include "sar/foundation/ImageTile.h"
 #include "sar/foundation/ImageTileStack.h"
@@ -12,24 +12,25 @@ inline namespace tessarin {
 class BurstPixels;
 class SARProduct;
 
-// Works on two images, in one or more sub-swaths and polarisations. After Execute, MeasureShifts compares them, or ComputeTileStack does at
-// the first tile; the getters below tell the shifts. They are lines and samples that the secondary image is behind the reference image.
+// Works on two images, in one or more sub-swaths and polarisations. After Execute, call MeasureShifts to compare the images; otherwise, the
+// first call of ComputeTileStack does it. The getters below then return the shifts: the line and sample of a ground point in the secondary
+// image minus those in the reference image.
 class TESSARIN_API SpectralDiversityOperator : public SAROperator, public SpectralDiversityNames {
 public:
-    // The images of one sub-swath. Their complex rasters lie with the application parameters, in inputRastersByName, under polarisation and
+    // The images of one sub-swath. Their complex rasters are in inputRastersByName of the application parameters, named by polarisation and
     // role: "VV_reference" and "VV_secondary".
     class TESSARIN_API Parameters : public RSD::Parameters {
     public:
         Parameters() : RSD::Parameters(SARSysCnst::SAR_OPERATOR_ESD) {}
         ~Parameters() override;
 
-        std::map<std::string, std::map<std::string, ISARSupportData*>> supportDataByRole;  // by polarisation before; owned
+        std::map<std::string, std::map<std::string, ISARSupportData*>> supportDataByRole;  // by polarisation, then role; owned
     };
     using ParameterSets = std::map<std::string, const RSD::Parameters*>;  // by sub-swath, such as "IW1"
 
     struct TESSARIN_API AzRnShiftData {
         double azimuthShift = NAN, rangeShift = NAN, correlation = NAN;
-        int64_t first = -1, second = -1;  // images of the network
+        int64_t first = -1, second = -1;  // image numbers, as in GetLinks
 
         bool IsValidAzimuthShift() const { return !std::isnan(azimuthShift) && IsValidRangeShift() && first >= 0 && second >= 0; }
         bool IsValidRangeShift() const { return !std::isnan(rangeShift) && !std::isnan(correlation); }
@@ -40,7 +41,7 @@ public:
     };
     struct TESSARIN_API WeightFunction {
         WeightFunction() = delete;
-        // 0 up to the threshold. NaN, and not ok, for a coherence outside 0..1 or no threshold.
+        // 0 up to the threshold. NaN, with *ok false, for a coherence outside 0..1 or a threshold that is not above 0.
         static double GetWeight(CplxRSD::WeightFunction kind, double coherence, double threshold, bool* ok);
     };
 
@@ -51,22 +52,22 @@ public:
     static bool SetESDGenericParameters(Parameters& parameters);
 
     using SAROperator::Execute;
-    bool Execute() override;  // once
-    bool MeasureShifts();  // where they were not supplied. False when the images do not show the same place.
+    bool Execute() override;  // succeeds only once
+    bool MeasureShifts();  // keeps supplied shifts. False if the images do not show the same area.
     virtual bool ComputeTileStack(const ImageTile::Rectangle& area, const std::vector<ImageTile*>& tiles);
     double GetOverallAzimuthShift() const { return settings.azimuthShift; }
     double GetOverallRangeShift() const { return settings.rangeShift; }
     const std::map<std::string, AzimuthRangeOffsets>& GetOffsets() const { return offsets; }  // of each pair, such as "VV_IW1"
-    // Pairs of images that the shifts may be measured between. Images count by polarisation and sub-swath, a reference before its
+    // Pairs of images between which shifts may be measured. Images are numbered by polarisation and sub-swath, each reference before its
     // secondary.
     const std::vector<std::pair<int64_t, int64_t>>& GetLinks() const { return links; }
 
-    // By polarisation, sub-swath and role; no role stands for "reference".
+    // By polarisation, sub-swath and role; the default role is "reference".
     CplxRSD* GetCplxRSD(const char* polarization, const char* swath, const char* role) const override;
     RSD* GetRSD(const char* polarization, const char* swath, const char* role) const override;
     uint64_t GetNumberOfBursts(const std::string& role, const std::string& polarization, const std::string& swath) const;
     void GetTileDimension(uint64_t& height, uint64_t& width) const { height = tileHeight, width = tileWidth; }
-    bool SetTileDimension(uint64_t height, uint64_t width);  // neither below 5; else tiles are as high as bursts
+    bool SetTileDimension(uint64_t height, uint64_t width);  // both at least 5; by default, tiles are as high as bursts
     const std::vector<std::pair<size_t, size_t>>& GetTileOrigins() const { return tileOrigins; }  // sample and line
 
     static bool ComputeNumOfTiles(uint64_t lines, uint64_t samples, uint64_t tileHeight, uint64_t tileWidth, uint64_t& rows,
@@ -85,7 +86,7 @@ protected:
     virtual bool Init(const ParameterSets& parameters);
     virtual bool Init(const RSD::Parameters& parameters, const std::string& swath);
     virtual bool MetadataInit(const Parameters& parameters, const std::string& swath);
-    virtual bool SetOperatorProcessParameters(const RSD::AppParameters& parameters);  // once
+    virtual bool SetOperatorProcessParameters(const RSD::AppParameters& parameters);  // succeeds only once
 
     virtual bool ConstructSourceMetadata();
     virtual bool ConstructTargetMetadata();
@@ -116,7 +117,7 @@ private:
     std::vector<std::pair<size_t, size_t>> tileOrigins;
     std::string date;
 
-    // What follows refers to what stands before it.
+    // Declared in this order because later members refer to earlier ones.
     std::map<std::string, std::map<std::string, std::map<std::string, std::unique_ptr<CplxRSD>>>> complexData;  // swath, polarisation, role
     std::map<std::string, ComPtr<IRaster>> rasters;  // by swath, polarisation and role
     std::map<std::string, std::unique_ptr<CplxData>> referenceImages, secondaryImages;

@@ -1,4 +1,4 @@
-// What an operator on bursts may be told: the names of its settings, their values, and what holds when nothing is said.
+// Settings of operators on bursts: names, values and defaults.
 #pragma once
 #include <string>
 #include <vector>
@@ -6,9 +6,9 @@
 
 inline namespace tessarin {
 
-// The names of settings, and their values. Choices stand in textParameters, and so do window sizes, accuracies and the oversampling, which
-// are powers of two. Thresholds and shifts are realParameters, the baseline and the number of windows numericParameters. A shift counts
-// when its "User-Supplied" flag is true in flagParameters.
+// Names and values of settings. Choices are in textParameters, as are window sizes, accuracies and the oversampling factor, which are
+// powers of two. Thresholds and shifts are in realParameters, the baseline and the number of windows in numericParameters. A shift is used
+// if its "User-Supplied" flag is true in flagParameters.
 struct SpectralDiversityNames {
     static constexpr const char *c_pWeightFunctionKey = "Weight Function", *c_pWeightFunctionValNone = "None",
                                 *c_pWeightFunctionValLinear = "Linear", *c_pWeightFunctionValQuadratic = "Quadratic",
@@ -56,7 +56,7 @@ struct TESSARIN_API SpectralDiversitySettings {
     enum NetworkMethod : int32_t { MethodL1, MethodL1L2, MethodL2 };
     enum BaselineType : int32_t { BaselineInDays, BaselineInImages };
 
-    void Read(const RSD::AppParameters& from);  // leaves alone what is not there or out of range
+    void Read(const RSD::AppParameters& from);  // settings that are missing or out of range stay unchanged
 
     CplxRSD::WeightFunction weightFunction = CplxRSD::WeightSquareRoot;
     double coherenceThreshold = SpectralDiversityNames::c_defaultCoherenceThreshold;

@@ -60,7 +60,7 @@ ComPtr<IRaster> makeImage(uint32_t ground, double lineShift, double sampleShift)
         std::vector<Complex> out(samples);
         for (int tap = 0; tap < 2 * reach; ++tap) {
             const double distance = reach - tap - lineShift;
-            const double frequency = rate * (inBurst + tap - reach - linesPerBurst * 0.5) * lineTime;  // when the point was in the middle
+            const double frequency = rate * (inBurst + tap - reach - linesPerBurst * 0.5) * lineTime;  // when the point was in the centre
             const Complex weight(std::polar(spread(distance, 0.65), 2 * M_PI * frequency * distance * lineTime));
             const Complex* row = &rows[size_t(first + tap) * samples];
             for (int x = 0; x < samples; ++x) out[size_t(x)] += weight * row[x];
@@ -121,14 +121,14 @@ TEST(SpectralDiversity, MeasuresTheShiftOfAnImage) {
         images.appParameters.textParameters[Operator::c_pESDEstimatorKey] = estimator;
         const Made one({{"IW1", &images}});
         ASSERT_TRUE(one.made && one.made->Execute());
-        EXPECT_EQ(one.made->GetTileOrigins().size(), 12u);  // 4 beside each other in every burst
+        EXPECT_EQ(one.made->GetTileOrigins().size(), 12u);  // 4 next to each other in every burst
         ASSERT_TRUE(one.measure());
         EXPECT_NEAR(one.made->GetOverallAzimuthShift(), 1.03, 0.001) << estimator;
         EXPECT_NEAR(one.made->GetOverallRangeShift(), 0.4, 0.05) << estimator;
         EXPECT_NEAR(one.made->GetOffsets().at("VV_IW1").azimuth, 1.03, 0.001);
         EXPECT_FALSE(one.made->Execute());
     }
-    for (const auto& image : {reference, secondary}) EXPECT_EQ(extentOf(image), "0 0 5000 21504");  // on the map, as before
+    for (const auto& image : {reference, secondary}) EXPECT_EQ(extentOf(image), "0 0 5000 21504");  // georeferenced as before
     Images others("IW1", reference, makeImage(2, 0, 0));
     const Made one({{"IW1", &others}});
     ASSERT_TRUE(one.made && one.made->Execute());

@@ -8,12 +8,12 @@ inline namespace tessarin {
 class TESSARIN_API AntennaPatternS1 : public RSDRecords::AntennaPattern {
 public:
     struct Values {
-        std::string swath, azimuthTime;  // a UTC text
+        std::string swath, azimuthTime;  // a UTC string
         double roll = NAN, terrainHeight = NAN;  // degrees (NaN: 0) and metres
         RSDRecords::Numbers elevationAngles, incidenceAngles, slantRangeTimes;
         RSDRecords::Numbers elevationPattern;  // a real and an imaginary value for each angle, or its magnitude
     };
-    static AntennaPatternS1* NewAntennaPatternS1(const Values& values);  // null for values that are not right
+    static AntennaPatternS1* NewAntennaPatternS1(const Values& values);  // null for invalid values
 
     double GetRoll() const { return roll; }
     double GetTerrainHeight() const { return terrainHeight; }

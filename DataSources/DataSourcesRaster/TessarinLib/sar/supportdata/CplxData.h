@@ -1,4 +1,4 @@
-// Complex images as an operator that lays them upon each other sees them: two bands, what is known about the image, and pairs of images.
+// Complex images as used by an operator that coregisters them: two bands, metadata about the image, and pairs of images.
 #pragma once
 #include <optional>
 #include "sar/supportdata/CplxRSD.h"
@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 class Band;
 
-// One polarisation of one sub-swath. The bands stay with their support data and must outlive it.
+// One polarisation of one sub-swath. The bands are owned by their support data and must outlive this object.
 class TESSARIN_API CplxData {
 public:
     struct Window {  // lines and samples, the last ones first
@@ -22,14 +22,14 @@ public:
         int64_t SampleLength() const { return lastSample - firstSample + 1; }
     };
 
-    struct SecondaryWindow {  // where the other image lies, in coordinates of the reference image
+    struct SecondaryWindow {  // the position of the other image, in coordinates of the reference image
         std::array<double, 8> values{NAN, NAN, NAN, NAN, NAN, NAN, NAN, NAN};
 
         void Set(const std::array<double, 8>& newValues) { values = newValues; }
         bool IsValid() const { return std::none_of(values.begin(), values.end(), [](double value) { return std::isnan(value); }); }
     };
 
-    // The Doppler centroid over the samples of an image: a0 + a1 t + a2 t^2 hertz, t in seconds since the first sample; or one frequency.
+    // The Doppler centroid over the samples of an image: a0 + a1 t + a2 t^2 in Hz, with t in seconds since the first sample; or constant.
     class TESSARIN_API Doppler {
     public:
         static Doppler* NewDoppler(double a0, double a1, double a2);  // NaN stands for 0
@@ -46,11 +46,11 @@ public:
         bool AreCoefficientsValid() const { return !std::isnan(a0) && !std::isnan(a1) && !std::isnan(a2); }
         bool IsValid() const { return isConstant ? !std::isnan(frequency) : AreCoefficientsValid(); }
 
-        // In hertz; NaN for what is not known. The first pixel is 1. Twice the range sampling rate, as everywhere here, is in hertz too.
+        // In hertz; NaN if unknown. The first pixel is 1. Here and elsewhere, twice the range sampling rate is in hertz, too.
         static double PixelToDopplerCentroidFrequency(double twiceSamplingRate, double a0, double a1, double a2, double pixel);
         static double ActualDopplerChange(const Window& window, double twiceSamplingRate, double a0, double a1, double a2);
-        static double MaximumDopplerChange(double azimuthBandwidth, double prf);  // that a constant one may stand for
-        // Finds out whether one frequency will do for the window. False when that can't be told.
+        static double MaximumDopplerChange(double azimuthBandwidth, double prf);  // up to which a constant frequency is sufficient
+        // Determines whether a constant frequency is sufficient for the window. False if that cannot be determined.
         static bool CheckConstantDopperFrequency(const Window& window, Doppler& doppler, double twiceSamplingRate, double azimuthBandwidth,
                                                  double a0, double a1, double a2, double prf);
 
@@ -62,13 +62,13 @@ public:
         double a0 = 0, a1 = 0, a2 = 0, frequency = 0;
     };
 
-    // Times of day are in seconds. What is not known yet is NaN, -1 or null.
+    // Times of day are in seconds. Values that are not known yet are NaN, -1 or null.
     class TESSARIN_API SLCImageMetadata {
     public:
         virtual ~SLCImageMetadata() = default;
         static SLCImageMetadata* NewSLCImageMetadata(const CplxRSD* rsd, const std::string& swath);  // null when something is missing
         static bool DeleteSLCImageMetadata(SLCImageMetadata** metadata);                             // sets the pointer to null
-        virtual bool IsValid() const { return false; }  // no rule yet for what makes an image fit
+        virtual bool IsValid() const { return false; }  // there is no validation rule yet
 
         bool GetAbsTimingErrorFlag() const { return false; }
         bool IsBistaticStack() const { return false; }
@@ -88,7 +88,7 @@ public:
         double GetAzimuthZeroDopplerTimeTo1stPixel() const { return firstLineTime; }
         double GetOnewayTimeTo1stRangePixel() const { return timeToFirstPixel; }
         double GetWaveLength() const { return waveLength; }
-        double GetAzimuthOriginalTime() const { return dopplerTime; }  // that the Doppler centroid holds for
+        double GetAzimuthOriginalTime() const { return dopplerTime; }  // at which the Doppler centroid applies
         int32_t GetAzimuthMultLookFactor() const { return azimuthLooks; }
         int32_t GetRangeMultLookFactor() const { return rangeLooks; }
         bool SetAzimuthMultLookFactor(int32_t looks) { return looks >= 1 && (azimuthLooks = looks, true); }
@@ -169,7 +169,7 @@ private:
     std::string date, name, operatorName = "UNKNOWN", polarization, subswath;
 };
 
-// What is to be made of a reference image and a secondary one. Both must outlive it.
+// The products to create from a reference image and a secondary one. Both images must outlive the container.
 class TESSARIN_API CplxProductContainer {
 public:
     class TESSARIN_API CplxSubProduct {
@@ -178,7 +178,7 @@ public:
         static CplxSubProduct* NewCplxSubProduct(const std::string& name, const std::string& inphase, const std::string& quadrature);
         static bool DeleteCplxSubProduct(CplxSubProduct** product);  // sets the pointer to null
 
-        // False, and no change, when one is empty.
+        // False, without a change, if a string is empty.
         bool InitCplxSubProductName(const std::string& name, const std::string& inphase, const std::string& quadrature);
         std::string GetCplxSubProductName() const { return name; }
         std::string GetTargetBandNameInphase() const { return inphase; }
@@ -205,7 +205,7 @@ public:
     std::string GetTargetBandNameInphase() const { return {}; }
     std::string GetTargetBandNameQuadrature() const { return {}; }
 
-    bool AddBand(const std::string& bandName, const std::string& key);  // false for a key in use, and for empty texts
+    bool AddBand(const std::string& bandName, const std::string& key);  // false for a key in use, and for empty strings
     std::string GetBandName(const std::string& key) const;              // empty when there is none
 
 private:

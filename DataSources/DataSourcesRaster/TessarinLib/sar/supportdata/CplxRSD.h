@@ -1,13 +1,13 @@
-// The support data of a complex image: those of its product, and what its bursts need to be laid upon those of another image.
+// The support data of a complex image: those of its product, and what is needed to coregister its bursts with those of another image.
 #pragma once
 #include "sar/supportdata/cplxRecords.h"
 #include "sar/supportdata/rsd.h"
 
 inline namespace tessarin {
 
-// Made by CplxRSDFactory. Only Sentinel-1 products have bursts that are known here; those of other satellites answer nothing, 0 or null.
-// Every polarisation has two source bands, the real and the imaginary part. They lie with the support data under keys that end in "_I"
-// and "_Q".
+// Created by CplxRSDFactory. Bursts are supported only for Sentinel-1 products; for other satellites, getters return empty values, 0 or
+// null. Each polarisation has two source bands, the real and the imaginary part. They are stored in the support data under keys that end in
+// "_I" and "_Q".
 class TESSARIN_API CplxRSD : public CplxRSDRecords {
 public:
     virtual ~CplxRSD() = default;
@@ -30,8 +30,8 @@ protected:
     CplxRSD() = default;
 
     virtual bool ExtractSLCMetadata(const ISARSupportData& supportData) = 0;
-    virtual double GetVelocityMagnitude(double timeMJD) const;  // metres a second; -1 without an orbit
-    virtual bool Init(RSD::AppParameters& appParameters);       // once
+    virtual double GetVelocityMagnitude(double timeMJD) const;  // m/s; -1 without an orbit
+    virtual bool Init(RSD::AppParameters& appParameters);       // succeeds only once
     virtual bool InitBands();
     virtual bool InitRSD(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters);
 
@@ -72,9 +72,9 @@ protected:
 
 class TESSARIN_API CplxRSDFactory {
 public:
-    // Null when the product can't be used. As with RSDFactory::NewRSD, *parameters may be taken even then.
+    // Null if the product is unusable. As with RSDFactory::NewRSD, *parameters may be deleted and set to null even then.
     static CplxRSD* NewCplxRSD(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters);
-    // Sets the pointer to null. False, and the object stays, when it holds no support data; CplxRSD::DeleteCplxRSD deletes it then.
+    // Sets the pointer to null. False, and nothing is deleted, if the object has no support data; use CplxRSD::DeleteCplxRSD then.
     static bool DeleteCplxRSD(CplxRSD** data);
 };
 

@@ -9,7 +9,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr double secondsPerDay = 86400;
-constexpr double earliestRangeTime = -1e-12;  // before a record's origin: sample 0 lies on it, but for rounding
+constexpr double earliestRangeTime = -1e-12;  // before a record's origin: sample 0 is at the origin, except for rounding
 
 using Polynomials = RSD::List<RSD::DCPolynomial>;
 
@@ -33,7 +33,7 @@ bool interpolate(const Polynomials& estimates, double time, RSD::DCPolynomial& r
     return setPolynomial(result, before.GetTime0(), time, std::move(coefficients));
 }
 
-// One for each burst at least. Estimates belong to bursts by their position; bursts without one get the polynomial of their middle.
+// At least one per burst. Estimates are assigned to bursts by position; bursts without one get the polynomial interpolated at their centre.
 Polynomials polynomialsOfBursts(Polynomials estimates, const CplxRSDS1::SubswathInfoS1& swath) {
     Polynomials missing;
     for (size_t burst = estimates.size(); burst < swath.numberOfBursts; ++burst) {
@@ -48,7 +48,7 @@ bool copyTiePoints(const RSD& rsd, CplxRSDS1::SubswathInfoS1& swath) {
     size_t rows = 0, columns = 0;
     if (!rsd.GetTiePointGridDimension(rows, columns) || !rows || !columns) return false;
     const size_t allRows = std::max(rows, swath.numberOfBursts + 1);
-    constexpr double oneWaySeconds = 1e-9 * 0.5;  // of nanoseconds for both ways
+    constexpr double oneWaySeconds = 1e-9 * 0.5;  // from two-way times in nanoseconds
     for (const auto& [grid, table, factor] : {std::tuple(rsd.GetTiePointGridAzimuthTimeMJD(), &swath.tiePointTimes, 1.),
                                               {rsd.GetTiePointGridIncidenceAngle(), &swath.tiePointIncidenceAngles, 1.},
                                               {rsd.GetTiePointGridLatitude(), &swath.tiePointLatitudes, 1.},
@@ -82,7 +82,7 @@ bool copyAntennaPatterns(const RSD& rsd, CplxRSDS1::SubswathInfoS1& swath) {
     return true;
 }
 
-// Where the valid pixels of the bursts lie.
+// Copies the positions of the valid pixels of the bursts.
 bool copyBursts(const CplxRSD::SwathTiming& timing, CplxRSDS1::SubswathInfoS1& swath) {
     const size_t bursts = swath.numberOfBursts, lines = swath.linesPerBurst;
     swath.firstLineTimes.assign(bursts, NAN);

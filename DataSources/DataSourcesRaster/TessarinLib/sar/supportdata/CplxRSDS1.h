@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-// The bursts of a complex Sentinel-1 image: when and where each was taken, and how its Doppler frequencies run.
+// The bursts of a complex Sentinel-1 image: acquisition times, positions and Doppler parameters.
 class TESSARIN_API CplxRSDS1 : public CplxRSD {
 public:
     class TESSARIN_API BurstS1 : public Burst {
@@ -14,12 +14,12 @@ public:
         double GetAzimuthTimeMJD();  // of the first line
         int64_t GetByteOffset() const { return byteOffset; }
         const std::string& GetSensingTime() const { return sensingTime; }
-        const std::vector<int64_t>& GetFirstValidSamples() const { return firstValid; }  // of each line; -1 for a line without any
+        const std::vector<int64_t>& GetFirstValidSamples() const { return firstValid; }  // for each line; -1 if it has none
         const std::vector<int64_t>& GetLastValidSamples() const { return lastValid; }
         size_t GetFirstValidSamplesVectorSize() const { return firstValid.size(); }
         size_t GetLastValidSamplesVectorSize() const { return lastValid.size(); }
 
-        // False, and no change, for times that are not above 0 and for empty texts and lists.
+        // False, without a change, for times that are not above 0 and for empty strings and lists.
         bool SetAzimuthAnxTime(double seconds) { return seconds > 0 && (anxTime = seconds, true); }
         bool SetAzimuthTime(const std::string& utc) { return !utc.empty() && (azimuthTime = utc, azimuthTimeMJD = NAN, true); }
         bool SetByteOffset(int64_t bytes) { return byteOffset = bytes, true; }
@@ -41,7 +41,7 @@ public:
         std::vector<int64_t> firstValid, lastValid;
     };
 
-    // Rows of one length.
+    // Rows of equal length.
     template<typename Value> class Table {
     public:
         Table() = default;
@@ -56,7 +56,7 @@ public:
         std::vector<Value> values;
     };
 
-    // Times of lines are Modified Julian Dates, slant range times seconds for one way.
+    // Line times are Modified Julian Dates, slant range times one-way and in seconds.
     class TESSARIN_API SubswathInfoS1 : public SubswathInfo {
     public:
         size_t GetLinesPerBurst() const override { return linesPerBurst; }
@@ -66,11 +66,11 @@ public:
 
         // By burst and sample.
         Table<double> dopplerCentroid;      // Hz
-        Table<double> dopplerCentroidRate;  // Hz/s, as the steered antenna makes it
+        Table<double> dopplerCentroidRate;  // Hz/s, caused by the steering of the antenna
         Table<double> azimuthFmRate;        // Hz/s
         Table<double> referenceTime;        // seconds
 
-        // By burst. A valid line has a valid sample; lines count from the burst's first, and -1 stands for none.
+        // By burst. A line is valid if it has a valid sample; lines are numbered from the burst's first, and -1 means none.
         std::vector<double> firstLineTimes, firstValidLineTimes, lastLineTimes, lastValidLineTimes;
         std::vector<int64_t> firstValidLines, lastValidLines;
         Table<int64_t> firstValidSamples, lastValidSamples;  // by burst and line
@@ -80,18 +80,18 @@ public:
 
         Table<double> antennaElevationAngles, antennaSlantRangeTimes;  // by antenna pattern and point
 
-        // Left empty here: for programs that calibrate single bursts.
+        // Not filled by this library: for programs that calibrate single bursts.
         std::map<std::string, std::vector<std::unique_ptr<CalibrationVector>>> calibrationVectors;
         std::map<std::string, std::vector<std::unique_ptr<NoiseVector>>> noiseVectors;
 
-        double azimuthSteeringRate = NAN;  // degrees a second
+        double azimuthSteeringRate = NAN;  // degrees per second
         double azimuthPixelSpacing = NAN, rangePixelSpacing = NAN;
         double azimuthTimeInterval = NAN, azimuthTimeIntervalMJD = NAN;  // seconds, days
         double radarFrequency = NAN, rangeSamplingRate = NAN;            // Hz
         double ascendingNodeTime = NAN, firstLineTime = NAN, firstValidLineTime = NAN, lastLineTime = NAN, lastValidLineTime = NAN;
         double slantRangeTimeToFirstSample = NAN, slantRangeTimeToFirstValidSample = NAN;
         double slantRangeTimeToLastSample = NAN, slantRangeTimeToLastValidSample = NAN;
-        int64_t firstValidSample = -1, lastValidSample = -1;  // what all valid lines of all bursts have in common
+        int64_t firstValidSample = -1, lastValidSample = -1;  // the range that is valid in all valid lines of all bursts
     };
 
     static CplxRSD* NewCplxRSDS1(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters);
@@ -100,10 +100,10 @@ public:
     size_t GetNumberOfBursts(size_t subswath) const override;
     const SubswathInfo* GetSubswathInfo(const std::string& name) const override;
     using CplxRSD::GetSubswathInfo;
-    virtual double GetSlantRangeTime(size_t sample, size_t subswathNumber) const;  // one way, in seconds; numbers count from 1; else -1
+    virtual double GetSlantRangeTime(size_t sample, size_t subswathNumber) const;  // one-way, in seconds; sub-swaths from 1, -1 for others
 
 protected:
-    // Throws std::invalid_argument when the product can't be used.
+    // Throws std::invalid_argument if the product is unusable.
     CplxRSDS1(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters);
 
     bool ExtractSLCMetadata(const ISARSupportData& supportData) override;

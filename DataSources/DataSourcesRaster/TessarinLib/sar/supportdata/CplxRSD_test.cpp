@@ -71,7 +71,7 @@ TEST(CplxRSD, RefusesWhatHasNoUsableBursts) {
     for (const auto& c : cases) EXPECT_EQ(Loaded(c.changes).data != nullptr, c.loads) << c.what;
 }
 
-// Four bursts, two estimates: the others lie between or beyond them, and the third burst's middle is just where the last estimate is.
+// Four bursts, two estimates: the others are between or beyond them, and the centre of the third burst is exactly at the last estimate.
 TEST(CplxRSD, BurstsWithoutAnEstimate) {
     std::string bursts, rates;
     for (const char* time : {"10:00:00", "10:00:01", "10:00:02", "10:00:03"}) {
@@ -89,7 +89,7 @@ TEST(CplxRSD, BurstsWithoutAnEstimate) {
     EXPECT_EQ(swath.firstValidLines[3], 1);
     EXPECT_EQ(swath.lastValidLines[3], 250);  // as many lines on as are valid
     ASSERT_EQ(swath.tiePointLatitudes.GetRows(), 5u);
-    EXPECT_NEAR(swath.tiePointLatitudes[4][0], 46, 1e-6);  // two rows of the product, 50 and 49 degrees, carried on
+    EXPECT_NEAR(swath.tiePointLatitudes[4][0], 46, 1e-6);  // two rows of the product, 50 and 49 degrees, extrapolated
 }
 
 TEST(CplxRSD, OtherSatellitesHaveNoBursts) {

@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace {
 
-struct Between {  // two neighbours, and how far the second counts
+struct Between {  // two neighbours, and the weight of the second
     size_t first;
     double weight;
 };
@@ -24,7 +24,7 @@ bool findNeighbours(const std::vector<size_t>& places, size_t nodes, double spac
     return true;
 }
 
-// Takes out the jump at 180 degrees, which interpolation would take for a way around the globe.
+// Removes the jump at 180 degrees, across which interpolation would run around the globe.
 RSD::Numbers aroundFirst(RSD::Numbers longitudes) {
     for (double& longitude : longitudes) longitude = longitudes.front() + std::remainder(longitude - longitudes.front(), 360);
     return longitudes;

@@ -1,14 +1,14 @@
-// The tie points of a radar image: places in it whose position on the ground, time and angles the product states.
+// The tie points of a radar image: image positions for which the product contains the position on the ground, the time and angles.
 #pragma once
 #include "sar/supportdata/rsd.h"
 #include "sar/terrain/TiePointGeocoding.h"
 
 inline namespace tessarin {
 
-// Lists have an entry a tie point, in one order. What a family does not know is empty, null, or 0 and false.
+// Lists have one entry per tie point, in the same order. What a satellite family does not provide is empty, null, or 0 and false.
 class TESSARIN_API RSD::GeoLocationGrid {
 public:
-    using Times = std::vector<std::pair<std::string, double>>;  // azimuth as a UTC text, and slant range in seconds
+    using Times = std::vector<std::pair<std::string, double>>;  // azimuth as a UTC string, and slant range in seconds
 
     virtual ~GeoLocationGrid() = default;
     GeoLocationGrid(const GeoLocationGrid&) = delete;
@@ -25,7 +25,7 @@ public:
     const std::vector<size_t>& GetLineVector() const { return lines; }
     const std::vector<size_t>& GetSampleVector() const { return samples; }
     size_t GetNumberOfTiePoints() const { return elevationAngles.size(); }  // of those with an elevation angle
-    bool LineSampleInput() const { return lineSampleInput; }  // else places are rows and columns, which may be fractions
+    bool LineSampleInput() const { return lineSampleInput; }  // otherwise positions are rows and columns, which may be fractional
     bool GetSceneRasterDimension(size_t& height, size_t& width) const { return (height = sceneLines) >= 2 && (width = sceneSamples) >= 2; }
 
     virtual TiePointGeocoding* GetTiePointGeocoding() const { return nullptr; }
@@ -63,7 +63,7 @@ private:
     GeoLocationGridRCM(const RSD::GeographicInformation::GeoLocationGrid& points, size_t lines, size_t samples);
 };
 
-// Also gives each quantity over the whole image, on nodes at even distances.
+// Also provides each quantity for the whole image, on a regular grid.
 class TESSARIN_API GeoLocationGridS1 : public RSD::GeoLocationGrid {
 public:
     struct TiePoints {  // row by row, each row beginning at sample 0
@@ -72,7 +72,7 @@ public:
         Times times;
     };
 
-    // Null unless the points make a grid of two rows and two columns at least, with a time each.
+    // Null unless the points form a grid of at least two rows and two columns, with a time each.
     static GeoLocationGridS1* NewGeoLocationGridS1(size_t lines, size_t samples, const TiePoints& points);
 
     struct Evenness {
@@ -80,8 +80,8 @@ public:
         size_t lines, samples;              // of the image
         size_t sourceRows, sourceColumns, rows, columns;
     };
-    // Values on nodes at even distances, interpolated between the tie points or past the outer ones. False when two rows or columns of tie
-    // points coincide. Throws std::invalid_argument for sizes below 2 and lists that don't fit.
+    // Values on a regular grid, interpolated between the tie points or extrapolated beyond the outer ones. False if two rows or columns of
+    // tie points coincide. Throws std::invalid_argument for sizes below 2 and lists whose lengths do not match.
     static bool GetDataInEvenlySpacingGrid(const Evenness& grid, const RSD::Numbers& values, RSD::Numbers& result,
                                            const std::vector<size_t>& lines, const std::vector<size_t>& samples);
 

@@ -1,4 +1,4 @@
-// Support data of Capella products. Images on the map get a made-up range geometry; those in the slant plane bring their own.
+// Support data of Capella products. Images in map coordinates get an artificial range geometry; those in the slant plane have their own.
 #include <charconv>
 #include "sar/foundation/SARSupportData.h"
 #include "sar/metadata/CapellaMetadata.h"
@@ -55,7 +55,7 @@ bool RSDCapella::LoadMetadata(const ISARSupportData& supportData, AppParameters&
     return (isOnMap() || setSlantPlane(image->GetImageGeometry())) && SetupDataLinks(appParameters) && SetSourceBands("_");
 }
 
-// A product is named after one of its polarisations; the others are told apart by theirs in its place.
+// The name of a product contains one of its polarisations. For the measurement files of the others, it is replaced by theirs.
 void RSDCapella::setMeasurementFiles(const std::string& product) {
     measurementFileNames = {product};
     for (const auto& named : polarizationList) {
@@ -94,7 +94,7 @@ bool RSDCapella::setCentre(const MetadataUtil::CapellaImage& image) {
     return true;
 }
 
-// Lines follow each other as fast as the satellite flies.
+// The line interval is the time in which the satellite flies one pixel spacing.
 bool RSDCapella::setOrbit(const MetadataUtil::CapellaState& state) {
     double squares = 0;
     for (const auto* vector : state.GetOrbitList()) {
@@ -119,7 +119,7 @@ void RSDCapella::setProductType(const std::string& type, const MetadataUtil::Cap
     (isOnMap() ? sceneWidth : numberOfSamples) = image.GetNumberOfCols();
 }
 
-// Without this geometry the first slant range stays unknown, and positions with it.
+// Without this geometry the first slant range remains unknown, and so do positions.
 bool RSDCapella::setSlantPlane(const MetadataUtil::CapellaImageGeometry* geometry) {
     if (!geometry || !MetadataUtil::isNamed(geometry->GetType(), "slant_plane")) return true;
     UTCTime first;

@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 namespace {
 
-// A place in the image: column, row, latitude and longitude.
+// A position in the image: column, row, latitude and longitude.
 bool readPlace(const std::vector<double>& place, double& latitude, double& longitude) {
     if (place.size() != 4) return false;
     latitude = place[2];
@@ -42,7 +42,7 @@ protected:
         validCalibratedBandNames["Beta0_VV"] = "Beta0_VV";
         return RSD::Init(revalidate) && ValidateInputs(revalidate);
     }
-    bool ValidateInputs(bool revalidate) override;  // throws std::runtime_error for a product that can't be used
+    bool ValidateInputs(bool revalidate) override;  // throws std::runtime_error for an unusable product
 
     bool PopulateFirstAndLastNearFarLatLon() override {
         return metadata && readPlace(metadata->GetCoordFirstNear(), firstNearLatitude, firstNearLongitude) &&
@@ -64,7 +64,7 @@ private:
     bool setupCoordinateConversion();
     void setNearRangeSide();
 
-    const MetadataUtil::ICEYEMetadata* metadata = nullptr;  // belongs to the support data of the operator's parameters
+    const MetadataUtil::ICEYEMetadata* metadata = nullptr;  // owned by the support data of the operator's parameters
     std::unique_ptr<GeoLocationGridICEYE> grid;
 };
 
@@ -111,7 +111,7 @@ bool RSDICEYE::LoadMetadata(const ISARSupportData& supportData, AppParameters& a
     return SetupDataLinks(appParameters) && SetSourceBands("-");
 }
 
-// The corners tell it. Images are not always turned the way that look side and pass suggest.
+// Determined by the corners, because images are not always oriented as look side and pass suggest.
 void RSDICEYE::setNearRangeSide() {
     const double nearColumn = metadata->GetCoordFirstNear()[0], farColumn = metadata->GetCoordFirstFar()[0];
     if (nearColumn != farColumn) nearRangeOnLeft = nearColumn < farColumn;

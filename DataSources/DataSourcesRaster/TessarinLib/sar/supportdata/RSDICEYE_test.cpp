@@ -26,7 +26,7 @@ template<class Tree> struct Metadata : ISARSupportData {
     bool SetSARSupportDataName(const char*) override { return false; }
 };
 
-using Replacements = std::vector<std::pair<std::string, std::string>>;  // what the product says, and what it says instead
+using Replacements = std::vector<std::pair<std::string, std::string>>;  // text of the product, and its replacement
 
 template<class Tree> std::unique_ptr<RSD> load(std::string json, const Replacements& replacements, RSD::AppParameters& settings) {
     for (const auto& [from, to] : replacements) {
@@ -47,7 +47,7 @@ template<class Tree> std::unique_ptr<RSD> load(const std::string& json, const Re
     return load<Tree>(json, replacements, settings);
 }
 
-// Nine vectors, a second apart, at a speed of 7500 m/s. ICEYE writes numbers as texts.
+// Nine vectors, a second apart, at a speed of 7500 m/s. ICEYE writes numbers as strings.
 std::string orbit(const char* quote) {
     std::string text;
     for (int i = 0; i < 9; ++i) {
@@ -104,7 +104,7 @@ TEST(ICEYESupportData, FindsTheSideOfNearRange) {
     } cases[] = {
         {{}, false, true},
         {{{nearColumn, "\"5000 1 50 12\""}, {farColumn, "\"1 1 50 10\""}}, false, false},
-        {{{farColumn, "\"1 1 50 10\""}}, false, false},  // no corner tells: look side and pass do
+        {{{farColumn, "\"1 1 50 10\""}}, false, false},  // the corners are undecided: look side and pass decide
         {{{farColumn, "\"1 1 50 10\""}, {"RIGHT", "left"}}, true, true},
         {{{farColumn, "\"1 1 50 10\""}, {"Descending", "ASCENDING"}}, true, true},
     };

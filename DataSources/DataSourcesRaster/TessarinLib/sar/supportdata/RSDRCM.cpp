@@ -95,7 +95,7 @@ bool RSDRCM::SetAverageTerrainHeight() {
 bool RSDRCM::SetAverageAzimuthAndRangePixelSpacings() {
     azimuthPixelSpacings = {imageReferenceAttributes ? imageReferenceAttributes->GetSampledLineSpacing() : NAN};
     rangePixelSpacings = {imageReferenceAttributes ? imageReferenceAttributes->GetSampledPixelSpacing() : NAN};
-    RSD::SetAverageAzimuthAndRangePixelSpacings();  // a product may go without
+    RSD::SetAverageAzimuthAndRangePixelSpacings();  // products may lack them
     return true;
 }
 
@@ -202,7 +202,7 @@ bool RSDRCM::ValidateImageOrientationInformation() {
     const double last = imageGenerationParameters->GetZeroDopplerAzimuthTimeOfTheLastLineMJD();
     const bool ascending = satellitePassDirectionCode == PassAscending;
     if (IsImageFlippable(productType) && (ascending ? last > first : first > last)) return false;
-    nearRangeOnLeft = ascending || !IsImageFlippable(productType);  // on the map, the corners take the left edge for the near one
+    nearRangeOnLeft = ascending || !IsImageFlippable(productType);  // in map coordinates, the corners treat the left edge as near range
     orbitOnWest = ascending;  // the antenna always points to the right
     return true;
 }
@@ -243,7 +243,7 @@ bool RSDRCM::PopulateFirstAndLastNearFarLatLon() {
 // Bands
 
 bool RSDRCM::SetSourceBands(const std::string& separator) {
-    measurementFileNames.clear();  // the rasters come by polarisation, and so do the names of the bands
+    measurementFileNames.clear();  // rasters and bands are identified by polarisation
     for (const auto& polarization : polarizationList)
         measurementFileNames.push_back(SARSysCnst::STR_UNKNOWN + separator + polarization);
     return RSD::SetSourceBands(separator);
@@ -300,19 +300,19 @@ bool RSDRCM::Init(bool revalidate) {
     if (initialized) return true;
     if (!RSD::Init(revalidate)) return false;
     slantRangeToGroundRangeCoeffsExist = productType == "GRC" || productType == "GRD";  // samples of SLC and MLC follow slant range
-    if (!IsImageFlippable(productType)) slantRangeToFirstPixel = NAN;  // time and range say nothing about places on a map
+    if (!IsImageFlippable(productType)) slantRangeToFirstPixel = NAN;  // in map coordinates, time and range determine no positions
     lineTimeIntervalMJD = (timeLastLineMJD - timeFirstLineMJD) / double(numberOfLines - 1);
     lineTimeIntervalMJDInverse = 1 / lineTimeIntervalMJD;
     azimuthTimeIntervalSeconds = lineTimeIntervalMJD * 86400;
     if (!std::isfinite(lineTimeIntervalMJD) || !std::isfinite(lineTimeIntervalMJDInverse) || !ExtendOrbit()) return initialized = false;
 
-    // Corners over the terrain are better than those of the product, which stay where there is no way to have them.
+    // Corners computed with the terrain are more accurate than those of the product, which are used if that fails.
     if (IsImageFlippable(productType) && !PopulateFirstAndLastNearFarLatLonFromForwardProjection()) PopulateFirstAndLastNearFarLatLon();
     return true;
 }
 
 bool RSDRCM::ExtendOrbit() {
-    constexpr int mostAdded = 8;  // on either side; further out extrapolation says nothing
+    constexpr int mostAdded = 8;  // on either side; extrapolation is useless further out
     auto& orbit = *orbitStateVectors;
     const size_t count = orbit.GetNumberOfOrbitStateVectors();
     const double first = orbit.GetOrbitStateVector(0)->GetTimeMJD(), last = orbit.GetOrbitStateVector(count - 1)->GetTimeMJD();
@@ -320,7 +320,7 @@ bool RSDRCM::ExtendOrbit() {
     const auto [earliest, latest] = std::minmax(timeFirstLineMJD, timeLastLineMJD);
     const int before = int(std::clamp(std::ceil((first - earliest) / interval), 0.0, double(mostAdded)));
     const int after = int(std::clamp(std::ceil((latest - last) / interval), 0.0, double(mostAdded)));
-    const int margin = std::max(before, after);  // reaches past both ends by just what they lack, so that no vector is cut off
+    const int margin = std::max(before, after);  // extends both ends by exactly what is missing, so that no vector is removed
     return !margin || orbit.EnhanceOrbitStateVectors(first + (margin - before) * interval, last - (margin - after) * interval, margin);
 }
 

@@ -5,14 +5,14 @@
 
 inline namespace tessarin {
 
-// Images of GRC, GRD, MLC and SLC products lie as the radar saw them: of a descending pass with far range on the left, of an ascending one
-// with the last line on top. Those of GCC and GCD products lie on the map; they have corners but no tie points, and no first slant range,
-// so that time and range tell no positions. The records throw std::invalid_argument for metadata that break a rule of the format; their
-// factories give null.
+// Images of GRC, GRD, MLC and SLC products are in radar geometry, with north at the top: far range is on the left for a descending pass,
+// and the last line is at the top for an ascending one. Those of GCC and GCD products are in map coordinates; they have corners but no
+// tie points, and no slant range to the first pixel, so that positions cannot be derived from time and range. The records throw
+// std::invalid_argument for metadata that violate a rule of the format; their factories return null.
 class TESSARIN_API RSDRCM : public RSD {
 public:
     static constexpr const char* c_validPolarizations[] = {"CH", "CV", "HH", "HV", "VH", "VV", "XC"};
-    static constexpr uint64_t c_szPolVec = std::size(c_validPolarizations), c_szPolStr = 2;  // how many, and the length of each
+    static constexpr uint64_t c_szPolVec = std::size(c_validPolarizations), c_szPolStr = 2;  // number of strings, and length of each
     static constexpr uint64_t c_szValidPolStrings[c_szPolVec] = {2, 2, 2, 2, 2, 2, 2};
     static bool IsValidProductType(const std::string& type);
     static bool IsPolarizationSupportedBySensor(const std::string& polarization);
@@ -90,7 +90,7 @@ public:
 
         protected:
             bool check() override;
-            bool ValidateZeroDopplerTimeFirstAndLastLines() const override;  // either may be the earlier
+            bool ValidateZeroDopplerTimeFirstAndLastLines() const override;  // either line may be the earlier one
         };
         class TESSARIN_API ChirpRCM : public Chirp {
         protected:
@@ -161,7 +161,7 @@ public:
 
     class TESSARIN_API DopplerRateRCM : public DopplerRate {
     public:
-        DopplerRateRCM(const MetadataUtil::RCMDopplerRate& node, const std::string& pole);  // leaves out estimates that are not right
+        DopplerRateRCM(const MetadataUtil::RCMDopplerRate& node, const std::string& pole);  // omits invalid estimates
 
     protected:
         bool check() override { return true; }
@@ -171,7 +171,7 @@ public:
     public:
         class TESSARIN_API GeoLocationGridRCM : public GeoLocationGrid {
         public:
-            // Null unless the points stand row by row, in two rows or more of the same length.
+            // Null unless the points are ordered by row, in at least two rows of equal length, with at least four points each.
             static std::unique_ptr<GeoLocationGridRCM> NewGeoLocationGridRCM(const Numbers& heights, const Numbers& latitudes,
                                                                              const Numbers& longitudes, const Numbers& columns,
                                                                              const Numbers& rows);
@@ -188,7 +188,7 @@ public:
         };
 
         explicit GeographicInformationRCM(const MetadataUtil::RCMGeographicInformation& node);
-        const Corners& GetCorners() const { return corners; }  // NaN for images that do not lie on the map
+        const Corners& GetCorners() const { return corners; }  // NaN for images that are not in map coordinates
         double GetAverageEllipsoidalHeight() const override;   // of the tie points, or of the corners
 
     protected:
@@ -234,12 +234,12 @@ public:
 
     class TESSARIN_API CoordinateConversionRCM : public CoordinateConversion {
     public:
-        bool IsValid() const override;  // also without a way from slant to ground range
+        bool IsValid() const override;  // also without the conversion from slant to ground range
     };
 
     const std::vector<std::string>& GetProductApplication() const { return productApplications; }
     size_t GetNumOfProductApplication() const { return productApplications.size(); }
-    bool GetImageBoundingBox(double& north, double& east, double& south, double& west) const;  // NaN for images on the map
+    bool GetImageBoundingBox(double& north, double& east, double& south, double& west) const;  // NaN for images in map coordinates
 
     bool GetImageOrientationInformation(bool& flippedLeftRight, bool& flippedTopBottom, SatellitePassDirection& pass, TimeOrdering& lines,
                                         TimeOrdering& samples) const override;
@@ -272,7 +272,7 @@ protected:
     bool SetOrbitStateVectors() override;
     bool SetSourceBands(const std::string& separator) override;
     const std::string* FindMeasurementFile(const std::string& polarization, const std::string& separator) const override;
-    bool SetStartAndEndTimeMJDs() override;  // in either order
+    bool SetStartAndEndTimeMJDs() override;  // accepts either order
     bool ValidateAntennaPointingDirection() override { return antennaPointingDirection == SARSysCnst::ANTENNA_POINTING_RIGHT; }
     bool ValidateDataReqSpecialHandlingSettings() override { return true; }
     bool ValidatePixelValue() const override;

@@ -1,4 +1,4 @@
-// What RCM products say, taken over under the rules of their format.
+// Copies the metadata of RCM products, and checks them against the rules of the format.
 #include <algorithm>
 #include <stdexcept>
 #include "sar/foundation/OrNull.h"
@@ -26,7 +26,7 @@ template <class List> bool isOneOf(const std::string& text, const List& list) {
 }
 bool isOneOf(const std::string& text, std::initializer_list<const char*> list) { return isOneOf<decltype(list)>(text, list); }
 
-// How a satellite speeds up in the frame that turns with the Earth: by the pull of the flattened globe, and by the turn.
+// The acceleration of a satellite in the Earth-fixed frame: by the gravity of the flattened Earth, and by its rotation.
 PosVector accelerationOf(const OrbitStateVector& satellite) {
     constexpr double mass = 3.986004418e14, flatness = 1.5 * 1.08263e-3 * 6378137 * 6378137, turn = 7.292115e-5;
     const auto& [x, y, z] = satellite.GetPosition();
@@ -36,10 +36,10 @@ PosVector accelerationOf(const OrbitStateVector& satellite) {
     return {x * across + 2 * turn * vy, y * across - 2 * turn * vx, z * pull * (1 + flatness / squared * (3 - slant))};
 }
 
-// Velocities by the free flight that passes the positions best. The products' own are off by up to 0.4 m/s: what the satellite sees at
-// right angles to them lies 60 m beside its place.
+// Replaces the velocities by those of the free-flight trajectory that fits the positions best. The products' own are off by up to 0.4 m/s:
+// points seen at right angles to them would be displaced by 60 m.
 void fitVelocities(std::vector<OrbitStateVector*>& vectors) {
-    struct Fall { double seconds; PosVector way, speed; };  // since the first vector, beside the way that its own velocity leads
+    struct Fall { double seconds; PosVector way, speed; };  // since the first vector, relative to uniform motion with its velocity
     std::vector<Fall> falls{{0, {0, 0, 0}, {0, 0, 0}}};
     double middle = 0, squares = 0;
     for (size_t i = 1; i < vectors.size(); ++i) {
@@ -59,7 +59,7 @@ void fitVelocities(std::vector<OrbitStateVector*>& vectors) {
         const auto& [x, y, z] = vectors[i]->GetPosition();
         const auto [vx, vy, vz] = first / squares + falls[i].speed;
         auto* const fitted = OrbitStateVector::NewOrbitStateVector(vectors[i]->GetTimeMJD(), x, y, z, vx, vy, vz);
-        if (fitted) delete std::exchange(vectors[i], fitted);  // no flight leads through vectors of one time
+        if (fitted) delete std::exchange(vectors[i], fitted);  // vectors of the same time cannot be fitted
     }
 }
 

@@ -23,7 +23,7 @@ struct Metadata : ISARSupportData {
     MetadataUtil::RCMMetadata tree;
 };
 
-constexpr double turn = 1.076262e-3, speed = 7e6 * turn;  // of a satellite that falls round the Earth
+constexpr double turn = 1.076262e-3, speed = 7e6 * turn;  // of a satellite in orbit around the Earth
 
 // A GRD product of an ascending pass: 1001 lines, the latest on top, seen from a circle over the equator. The orbit ends 1.5 s too early,
 // its positions are known to half a metre, and its velocities to 0.3 m/s.
@@ -99,7 +99,7 @@ TEST(RSDRCM, imageOfAnAscendingPass) {
     EXPECT_TRUE(rsd->GetCoordConversionGR2SRCoefficients(1).empty());
     EXPECT_NEAR(rsd->GetCoordinateConversionAzimuthTimeMJD(0), rsd->GetTimeFirstLineMJD() - 5 / 86400.0, 1e-9);
 
-    // The orbit goes on along its circle until the latest line lies inside.
+    // The orbit is extended along its circle until it covers the latest line.
     const auto* orbit = rsd->GetOrbitStateVectors();
     const auto* last = orbit->GetOrbitStateVector(orbit->GetNumberOfOrbitStateVectors() - 1);
     EXPECT_EQ(orbit->GetNumberOfOrbitStateVectors(), 9);

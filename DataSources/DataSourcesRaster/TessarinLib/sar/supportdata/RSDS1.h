@@ -34,10 +34,10 @@ public:
 
     class TESSARIN_API DopplerCentroidCoefficientsS1 : public DopplerCentroidCoefficients {
     public:
-        explicit DopplerCentroidCoefficientsS1(const DopplerCentroidEstimate& from);  // as the orbit predicts; throws std::invalid_argument
+        explicit DopplerCentroidCoefficientsS1(const DopplerCentroidEstimate& from);  // from the orbit; throws std::invalid_argument
     };
 
-    // The azimuth FM rate at one time: c0 + c1 dt + c2 dt^2 hertz a second, dt being the two-way slant range time less t0.
+    // The azimuth FM rate at one time: c0 + c1 dt + c2 dt^2 in Hz/s, where dt is the two-way slant range time minus t0.
     class TESSARIN_API AzimuthFmRateS1 : public AzimuthFmRate {
     public:
         UTCTime azimuthTime;
@@ -47,16 +47,16 @@ public:
         bool check() override;
     };
 
-    // In the order of the product; empty when one of them is of no use.
+    // The azimuth FM rates in the order of the product. Empty if one of them is invalid.
     static std::vector<AzimuthFmRateS1> GetAzimuthFmRateList(const ISARSupportData& supportData);
-    // The Doppler centroid polynomials of a swath, from the data or from the orbit as the product was processed. Only after this call do
-    // the getters of centroids below know the swath. Empty when the product is of another swath, or an estimate of no use.
+    // The Doppler centroid polynomials of a swath, from the data or from the orbit, whichever the product was processed with. The getters
+    // of centroids below work for the swath only after this call. Empty if the product is of another swath, or an estimate is invalid.
     static List<DCPolynomial> GetDCEstimatePolynomialList(const std::string& swath, const ISARSupportData& supportData, RSD& rsd);
     std::unique_ptr<DopplerCentroidCoefficients> GetDopplerCentroidCoefficients(const std::string& swath, size_t index) const override;
     bool GetDopplerCentroidCoefficientsList(const std::string& swath, List<DopplerCentroidCoefficients>& list) const override;
     DopplerCentroidEstimate* GetDopplerCentroidEstimate(const std::string& swath, size_t index) override;
 
-    bool CalibrateInputData() override;  // makes a band of Beta0 for each measurement
+    bool CalibrateInputData() override;  // creates a Beta0 band for each measurement
     double GetAzimuthSteeringRate() const override { return azimuthSteeringRate; }
     double GetZeroDopplerMinusAcqTime() const { return zeroDopplerMinusAcqTime; }  // seconds
     double GetENL() const override;

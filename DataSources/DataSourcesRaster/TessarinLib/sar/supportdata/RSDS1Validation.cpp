@@ -1,4 +1,4 @@
-// What a Sentinel-1 product must hold, its looks, and the geometry that its tie points tell.
+// Validation of Sentinel-1 products, their numbers of looks, and the geometry derived from their tie points.
 #include "sar/supportdata/RSDS1.h"
 
 inline namespace tessarin {
@@ -63,7 +63,7 @@ bool RSDS1::validateLists(bool strict) {
     const auto allOf = [](const auto& list, auto&& test) { return std::all_of(list.begin(), list.end(), test); };
     const auto isAbove0 = [](double value) { return value > 0; };
     const auto isNamed = [](const std::string& name) { return !name.empty(); };
-    const size_t count = polarizationList.size();  // products state one spacing, which stands twice in the lists
+    const size_t count = polarizationList.size();  // products specify one spacing, which is in the lists twice
     if (!count || terrainHeightInputs.empty() || azimuthPixelSpacings.size() < count || rangePixelSpacings.size() < count ||
         measurementFileNames.size() < count || orbitList.size() < 8 || !grid || !allOf(sourceBandNames, isNamed))
         return false;
@@ -95,7 +95,7 @@ bool RSDS1::SetSwath(const std::string& name) {
 }
 
 bool RSDS1::ComputeAveragePRF() {
-    RSD::ComputeAveragePRF();  // NaN when the product doesn't tell them all
+    RSD::ComputeAveragePRF();  // NaN if one is missing in the product
     return true;
 }
 

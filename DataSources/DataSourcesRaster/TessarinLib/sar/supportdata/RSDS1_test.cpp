@@ -52,7 +52,7 @@ TEST(RSDS1, RefusesWhatOperatorsCannotUse) {
         {{{"MissionDataTakeId", "0"}}, 999, false},
         {{{"AzimuthPixelSpacing", "0"}}, 999, false},
         {{{"OrbitStateVectors", "{}"}}, 999, false},
-        {{{"AntennaPatternList", "{}"}}, 999, true},  // a pattern of no use is left out
+        {{{"AntennaPatternList", "{}"}}, 999, true},  // an invalid pattern is omitted
     };
     for (const auto& c : cases) EXPECT_EQ(load(c.changes, c.lastRow) != nullptr, c.loads) << c.changes.begin()->first << &c - cases;
 }
@@ -121,7 +121,7 @@ TEST(RSDS1, BandsOfMeasurementsNotYetCalibrated) {
         const auto raster = ComPtr<IRaster>::adopt(band->GetBandRaster(SARSysCnst::CalibrationBeta0));
         ASSERT_TRUE(raster);
         EXPECT_EQ(readPixels(raster.get(), 7, 5, 1, 1)[0], value) << name;
-        EXPECT_NO_THROW(SARProduct(band, {}, SARSysCnst::DataTypeFloat32, "", "Gamma0_VV", "intensity"));  // its name tells no calibration
+        EXPECT_NO_THROW(SARProduct(band, {}, SARSysCnst::DataTypeFloat32, "", "Gamma0_VV", "intensity"));  // its name has no calibration
     }
     rsd.reset();
     EXPECT_EQ(references(), before);

@@ -1,4 +1,4 @@
-// A small Sentinel-1 product in memory, which a test changes where it likes.
+// A small Sentinel-1 product in memory, which tests can modify.
 #pragma once
 #include "sar/foundation/SARSupportData.h"
 #include "sar/metadata/MetadataFixture.h"
@@ -16,7 +16,7 @@ struct Item : std::string {
     Item(double number) : std::string(std::to_string(number)) {}
     Item(int number) : std::string(std::to_string(number)) {}
 };
-inline std::string fill(std::string text, const std::vector<Item>& items) {  // in place of each %
+inline std::string fill(std::string text, const std::vector<Item>& items) {  // replaces each %
     size_t at = 0;
     for (const Item& item : items) {
         at = text.find('%', at);

@@ -12,7 +12,7 @@ ComPtr<IRadarDataset> datasetOf(IUnknown* object) {
     return query<IRadarDataset>(dataset);
 }
 
-// They speak of the image's lines and columns, but for products that were delivered on the map.
+// Support data refer to the lines and columns of the image, except for products that were delivered in map coordinates.
 bool holdFor(IUnknown* object, IRadarSupportData* data) {
     const auto raster = query<IRaster>(object);
     if (!raster || showsWholeGrid(raster.get())) return true;

@@ -10,10 +10,10 @@
 
 inline namespace tessarin {
 
-// They are reached as members of CplxRSD. Setters refuse sizes below 2 and empty texts, and tell so.
+// Available as members of CplxRSD. Setters reject sizes below 2 and empty strings by returning false.
 class TESSARIN_API CplxRSDRecords {
 public:
-    // Of the coherence.
+    // Weighting of the coherence.
     enum WeightFunction : int32_t { WeightSquareRoot, WeightLinear, WeightNone, WeightQuadratic };
 
     class TESSARIN_API SubswathInfo {
@@ -60,7 +60,7 @@ public:
             return newLines >= 2 && newSamples >= 2 && (lines = newLines, samples = newSamples, true);
         }
 
-        bool AddBurst(Burst** burst) {  // takes it and sets the pointer to null
+        bool AddBurst(Burst** burst) {  // takes ownership and sets the pointer to null
             if (!burst || !*burst) return false;
             bursts.emplace_back(*burst);
             *burst = nullptr;
@@ -79,7 +79,7 @@ public:
         std::vector<std::unique_ptr<Burst>> bursts;
     };
 
-    // Lookup values at some pixels of one line. Lists have one length. Constructors throw std::invalid_argument.
+    // Lookup values at some pixels of one line. Constructors throw std::invalid_argument for invalid values and lists of unequal length.
     class TESSARIN_API CalibrationVector {
     public:
         struct Values {
@@ -100,7 +100,7 @@ public:
         const std::vector<double>& GetDNArray() const { return values.dn; }
         const std::vector<double>& GetGammaArray() const { return values.gamma; }
         const std::vector<double>& GetSigma0Array() const { return values.sigma0; }
-        // The segment that holds the pixel: -1 before the first, and the last segment past the end.
+        // Index of the segment between two entries that contains the pixel: -1 before the first entry, the last segment past the end.
         int64_t GetIndexOfPixel(int64_t pixel) const {
             const auto next = std::find_if(pixels.begin(), pixels.end(), [&](int64_t entry) { return entry > pixel; });
             return std::min<int64_t>(next - pixels.begin() - 1, int64_t(pixels.size()) - 2);

@@ -1,4 +1,4 @@
-// What an operator on radar images is told: its settings, its rasters, and the products that it is to make.
+// The parameters of an operator on radar images: its settings, its rasters, and the products to create.
 #pragma once
 #include <map>
 #include <memory>
@@ -12,7 +12,7 @@ inline namespace tessarin {
 
 class ISARSupportData;
 
-// Reached as RSD::AppParameters. Settings lie in a map for each type of value, under the keys of SARSysCnst. Flags are texts: "true".
+// Available as RSD::AppParameters. Each type of value has its own map of settings, with the keys of SARSysCnst. Flags are strings: "true".
 class TESSARIN_API RSDAppParameters {
 public:
     virtual ~RSDAppParameters() = default;
@@ -27,13 +27,13 @@ public:
     std::string datasetIdentifier;  // also the role of an image among several, such as "reference"
     std::string operatorName, productLevel;
     std::map<std::string, std::pair<std::string, ComPtr<IUnknown>>> inputRastersByName;
-    // The measurements; loading takes them. Call RemoveGeodataXform before you calibrate them: no way leads back from the map.
+    // The measurements; loading removes them. Call RemoveGeodataXform before calibrating them: later they cannot return to image space.
     std::vector<ComPtr<IUnknown>> inputRasters;
-    std::vector<ComPtr<IRaster>> demRasters;     // heights; loading takes them too
+    std::vector<ComPtr<IRaster>> demRasters;     // heights; loading removes them, too
     std::vector<std::string> requestedPolarizations, requestedOutputProducts;
 };
 
-// Reached as RSD::Parameters. The parameters of each operator derive from it.
+// Available as RSD::Parameters. The parameters of each operator derive from it.
 class TESSARIN_API RSDParameters {
 public:
     RSDParameters() = default;
@@ -46,7 +46,7 @@ public:
 
     ISARSupportData* supportData = nullptr;  // owned
     RSDAppParameters appParameters;
-    std::unique_ptr<RSDParameters> auxiliaryObject;  // names the sensor when these parameters do not
+    std::unique_ptr<RSDParameters> auxiliaryObject;  // identifies the sensor if these parameters do not
 
 private:
     std::string operatorName;

@@ -1,4 +1,4 @@
-// The records of the radar support data: what a product says about its Doppler, antenna, geography, source, image and processing.
+// The records of the radar support data: metadata about a product's Doppler, antenna, geography, source, image and processing.
 #pragma once
 #include <map>
 #include <memory>
@@ -11,12 +11,12 @@
 
 inline namespace tessarin {
 
-// They are reached as members of RSD. What is not set is NaN, 0 or an empty text. Setters answer whether they took the value; what they
-// refuse changes nothing. Records own what they hold, and each family of satellites derives its own from them.
+// Available as members of RSD. Values that are not set are NaN, 0 or an empty string. Setters return whether they accepted the value; a
+// rejected one changes nothing. Records own their members, and each satellite family derives its own from them.
 class TESSARIN_API RSDRecords {
 public:
     enum SatellitePassDirection : int32_t { PassUnknown = -1, PassAscending, PassDescending };
-    // Of lines or samples, over time.
+    // The order of lines or samples over time.
     enum TimeOrdering : int32_t { OrderUnknown = -1, OrderDecreasing, OrderIncreasing };
 
     using Numbers = std::vector<double>;
@@ -36,10 +36,10 @@ protected:
     static bool takeDirection(const std::string& value, std::string& field) { return isDirection(value) && (field = value, true); }
     static bool isDirection(const std::string& value);  // "Left" or "Right"
     static bool holdsNoNaN(const Numbers& values);
-    static std::string trimmed(const std::string& value);  // only when it begins or ends with a blank
+    static std::string trimmed(const std::string& value);  // only if it begins or ends with a space
 
 public:
-    struct TESSARIN_API UTCTime {  // a text, and the same as a Modified Julian Date
+    struct TESSARIN_API UTCTime {  // a UTC string, and the same time as a Modified Julian Date
         std::string text;
         double mjd = NAN;
 
@@ -63,17 +63,17 @@ public:
     class TESSARIN_API DCPolynomial {
     public:
         DCPolynomial() = default;
-        // As Initialize. Throws std::invalid_argument when that fails.
+        // Like Initialize; throws std::invalid_argument if that fails.
         DCPolynomial(double time0, double time, double*& coefficients, size_t count, bool adopt);
 
-        // False, and no change, when there are values already. Adopting takes over the array, made by new[], and sets the pointer to
+        // False, without a change, if there are values already. adopt: takes ownership of the array, from new[], and sets the pointer to
         // null. Throws std::invalid_argument for no coefficients and for times that are NaN or negative.
         bool Initialize(double time0, double time, double*& coefficients, size_t count, bool adopt);
         void Reset();
-        bool Validate();  // the first answer holds until the next Reset; after false, Initialize works again
+        bool Validate();  // the first result is kept until the next Reset; after false, Initialize works again
 
         double GetTime0() const { return time0; }  // the origin of the variable
-        double GetTime() const { return time; }    // the azimuth time that the polynomial holds for
+        double GetTime() const { return time; }    // the azimuth time that the polynomial applies to
         const double* GetDCPolynomialCoefficients(size_t& number) const { return number = count, coefficients.get(); }
         size_t GetDegree() const { return count; }  // the number of coefficients
 
@@ -92,8 +92,8 @@ public:
         virtual std::string GetZeroDopplerTimeUTC() const { return zeroDopplerTime.text; }
 
     protected:
-        // Throws std::invalid_argument without coefficients or for a text that is no time, std::runtime_error for other wrong values.
-        // A number given for the time is not compared with its text.
+        // Throws std::invalid_argument without coefficients or for a string that is not a time, std::runtime_error for other invalid
+        // values. If the time is also given as a number, the two are not compared.
         DopplerCentroidCoefficients(const Numbers& coefficients, double slantRangeTime, std::string zeroDopplerTimeUTC, const double* mjd);
         bool check() override;
 
@@ -103,7 +103,7 @@ public:
         UTCTime zeroDopplerTime;
     };
 
-    // What estimates of the Doppler centroid and of its rate share.
+    // Base class of the estimates of the Doppler centroid and of its rate.
     class TESSARIN_API DopplerEstimate : public Record {
     public:
         std::string GetAzimuthTime() const { return azimuthTime.text; }
@@ -155,7 +155,7 @@ public:
         Numbers coefficients;
     };
 
-    // The estimates for some polarisations. Null answers an index or a burst that there is none for.
+    // The estimates for some polarisations. Getters return null if there is none for an index or a burst.
     template<typename Estimate> class EstimateList : public Record {
     public:
         const std::string& GetPolarizationIdentifiers() const { return polarizations; }
@@ -202,7 +202,7 @@ public:
         virtual bool SetSensorName(const std::string& name) { return takeText(name, sensorName); }
 
     protected:
-        bool check() override { return false; }  // without a family there is nothing to be right
+        bool check() override { return false; }  // satellite families define what is valid
 
     private:
         std::string sensorName;
@@ -225,7 +225,7 @@ public:
     public:
         class TESSARIN_API EllipsoidParameters : public Record {
         public:
-            // Null for values that are not right: axes in metres, and three shifts of the datum.
+            // Null for invalid values. The axes are in metres; there are three datum shift parameters.
             static EllipsoidParameters* NewEllipsoidParameters(const std::string& name, const Numbers& datumShift, double terrainHeight,
                                                                double semiMajorAxis, double semiMinorAxis);
 
@@ -247,7 +247,7 @@ public:
 
         class TESSARIN_API MapProjection : public Record {
         public:
-            static MapProjection* NewMapProjection() { return nullptr; }  // products name one, but its values are not kept
+            static MapProjection* NewMapProjection() { return nullptr; }  // products specify one, but its values are not stored
 
         protected:
             bool check() override { return true; }
@@ -262,7 +262,7 @@ public:
 
         class TESSARIN_API RationalFunctions : public Record {
         public:
-            static RationalFunctions* NewRationalFunctions(RationalFunctionValues values);  // null for values that are not right
+            static RationalFunctions* NewRationalFunctions(RationalFunctionValues values);  // null for invalid values
 
             double GetBiasError() const { return values.biasError; }
             double GetHeightOffset() const { return values.heightOffset; }
@@ -292,13 +292,13 @@ public:
             RationalFunctionValues values;
         };
 
-        // The tie points as the product lists them. RSD::GeoLocationGrid is made of them.
+        // The tie points as listed in the product. RSD::GeoLocationGrid is created from them.
         class TESSARIN_API GeoLocationGrid : public Record {
         public:
             // By image row: column, latitude, longitude and height of its points. Only RCM products fill it.
             using ImageTiePoints = std::map<double, std::vector<std::tuple<double, double, double, double>>>;
 
-            // Null unless there are four points or more, in lists of one length, that span an area.
+            // Null unless there are at least four points, in lists of equal length, that span an area.
             static GeoLocationGrid* NewGeoLocationGrid(const Numbers& heights, const Numbers& latitudes, const Numbers& longitudes,
                                                        const Numbers& columns, const Numbers& rows);
 
@@ -378,7 +378,7 @@ public:
         const std::string& GetOrbitDataSource() const { return orbitDataSource; }
         const std::string& GetPassDirection() const { return passDirection; }
         const std::vector<OrbitStateVector*>& GetOrbitStateVectorList() const { return stateVectors; }
-        static OrbitStateVectors* NewOrbitStateVectors(const OrbitInformation& orbit);  // null when the values make no orbit
+        static OrbitStateVectors* NewOrbitStateVectors(const OrbitInformation& orbit);  // null if the values are not a valid orbit
 
         void SetIsSatelliteWithinOrbitTubeTo(bool within) { withinOrbitTube = within; }
         virtual bool SetLineTimeIntervalMJD(double days) { return takeFrom(0, days, lineTimeIntervalMJD); }
@@ -427,7 +427,7 @@ public:
 
     protected:
         virtual bool SetPolarizationDataMode(const std::string& mode);
-        virtual bool SetSatellite(const std::string& name);  // forgets one that the family does not know
+        virtual bool SetSatellite(const std::string& name);  // clears it if the satellite family does not know the name
         virtual bool SetSensor(const std::string& name) { return takeText(name, sensor); }
         virtual bool ValidateSatellite() const = 0;
 
@@ -563,7 +563,7 @@ public:
     public:
         class TESSARIN_API GeneralProcessingInfo : public Record {
         public:
-            // Null when the time is none, or a product type or polarisations are missing. The other texts may be empty.
+            // Null if the time is invalid, or a product type or polarisations are missing. The other strings may be empty.
             static GeneralProcessingInfo* NewGeneralProcessingInfo(const std::string& facility, const std::string& mode,
                 const std::string& priority, const std::string& time, const std::string& productType, const std::string& softwareVersion,
                 const Texts& polarizations);
@@ -592,7 +592,7 @@ public:
             bool check() override;
 
         private:
-            static bool takeTrimmed(const std::string& value, std::string& field);  // an empty one changes nothing and is no fault
+            static bool takeTrimmed(const std::string& value, std::string& field);  // accepts an empty value, which changes nothing
 
             UTCTime time;
             std::string facility, mode, priority, productType, softwareVersion;
@@ -622,7 +622,7 @@ public:
 
         class TESSARIN_API SlantRangeToGroundRange : public Record {
         public:
-            // Null for values that are not right.
+            // Null for invalid values.
             static SlantRangeToGroundRange* NewSlantRangeToGroundRange(double groundRangeOrigin, double slantRangeTime,
                                                                        const std::string& azimuthTime, const Numbers& groundToSlant);
 
@@ -631,9 +631,9 @@ public:
             double GetZeroDopplerAzimuthTimeMJD() const { return azimuthTime.mjd; }
             const std::string& GetZeroDopplerAzimuthTime() const { return azimuthTime.text; }
             virtual const Numbers& GetGroundRangeToSlantRangeCoefficients() const { return groundToSlant; }
-            virtual double GetSlantRangeOrigin() const;  // the first coefficient, where no origin is set
+            virtual double GetSlantRangeOrigin() const;  // the first coefficient, if no origin is set
             virtual const Numbers& GetSlantRangeToGroundRangeCoefficients() const { return slantToGround; }
-            // Appends, up to the first NaN, as PopulateSlantRangeToGroundCoefficients does.
+            // Both functions append the values up to the first NaN.
             virtual bool PopulateGroundToSlantRangeCoefficients(const Numbers& values) { return append(values, groundToSlant); }
             virtual bool PopulateSlantRangeToGroundCoefficients(const Numbers& values) { return append(values, slantToGround); }
             virtual bool SetGroundRangeOrigin(double metres) { return takeNumber(metres, groundRangeOrigin); }
@@ -674,7 +674,7 @@ public:
         size_t GetNumberOfSlantRangeToGroundRangeVector() const { return conversions.size(); }
 
     protected:
-        virtual bool AddChirp(const std::string& name, Chirp** chirp);  // takes a valid one with a new name, and sets the pointer to null
+        virtual bool AddChirp(const std::string& name, Chirp** chirp);  // takes ownership of valid ones with new names; sets *chirp to null
         virtual bool ContainChirp(const std::string& name) const { return chirps.contains(name); }
 
         double slantRangeTime = NAN;
@@ -684,7 +684,7 @@ public:
         List<SlantRangeToGroundRange> conversions;
     };
 
-    // How one swath was processed. Pairs are azimuth, then range; a pair is taken as a whole or not at all.
+    // Processing parameters of one swath. Pairs are azimuth, then range; a pair is accepted or rejected as a whole.
     class TESSARIN_API SwathProcParams : public Record {
     public:
         double GetLookBandWidthAzimuth() const { return lookBandwidth.azimuth; }

@@ -1,4 +1,4 @@
-// The radar support data of one product: all that an operator needs to know about an image, whatever satellite took it.
+// The radar support data of one product: everything that operators need to know about an image, whatever satellite acquired it.
 #pragma once
 #include "sar/metadata/CoordinateConversion.h"
 #include "sar/supportdata/parameters.h"
@@ -15,9 +15,9 @@ namespace MetadataUtil {
 class StateVectorNode;
 }
 
-// Made by RSDFactory. Times are UTC texts and Modified Julian Dates in days, lengths metres, angles degrees and frequencies hertz, unless
-// told otherwise. What is not known is NaN, -1, null or an empty text. Setters answer whether they took the value; what they refuse changes
-// nothing unless they say so. Pointers handed out stay with the support data.
+// Created by RSDFactory. Times are UTC strings and Modified Julian Dates in days, lengths are in metres, angles in degrees and frequencies
+// in hertz, unless stated otherwise. Unknown values are NaN, -1, null or an empty string. Setters return whether they accepted the value;
+// a rejected one changes nothing unless stated otherwise. Returned pointers remain owned by the support data.
 class TESSARIN_API RSD : public RSDRecords {
 public:
     using AppParameters = RSDAppParameters;
@@ -80,7 +80,7 @@ public:
     const std::string& GetMetadata(const char* key) const { return key ? GetMetadata(std::string(key)) : SARSysCnst::EMPTY_STR; }
     SensorSpecificMetadata* GetMetadataObject(const std::string& key) const;
     SensorSpecificMetadata* GetMetadataObject(const char* key) const { return key ? GetMetadataObject(std::string(key)) : nullptr; }
-    const std::string& GetSensorSpecificMetadata(const char* key) const;  // of the very constant that the value was stored under
+    const std::string& GetSensorSpecificMetadata(const char* key) const;  // needs the same pointer, not only an equal key
     bool GetProcessingFlag(bool& value, const std::string& name) const;
 
     // Operator.
@@ -102,7 +102,7 @@ public:
 
     // Terrain.
     ITerrainModel* GetTerrainModel() const { return terrainModel.get(); }
-    bool SetTerrainModel(ITerrainModel** model);  // takes it and sets the pointer to null
+    bool SetTerrainModel(ITerrainModel** model);  // takes ownership and sets the pointer to null
     bool GetApplyGeoid() const { return applyGeoid; }
     double GetAverageHeight() const { return averageHeight; }
     const std::string& GetDEMName() const { return demName; }
@@ -111,7 +111,7 @@ public:
     void SetDEMInterpolationMethod(const std::string& method) { demInterpolationMethod = method; }
     const std::map<std::string, std::string>& GetSupportedDEMs() const { return supportedDEMs; }
 
-    // Image size and tiles. The forms with a result stop at a size below 2 and answer false.
+    // Image size and tiles. Getters with output parameters stop at the first size below 2 and return false.
     int64_t GetNumberOfLines() const { return numberOfLines; }
     int64_t GetNumberOfSamples() const { return numberOfSamples; }
     bool GetNumberOfLinesAndSamples(int64_t& lines, int64_t& samples) const {
@@ -132,7 +132,7 @@ public:
     double GetAzimuthPixelSpacing() const { return azimuthPixelSpacing; }
     double GetRangePixelSpacing() const { return rangePixelSpacing; }
     double GetRangePixelSpacingInverse() const { return rangePixelSpacingInverse; }
-    double GetCellHeight() const { return cellHeight; }  // of images on the map, in degrees
+    double GetCellHeight() const { return cellHeight; }  // of images in map coordinates, in degrees
     double GetCellWidth() const { return cellWidth; }
 
     // Timing.
@@ -147,8 +147,8 @@ public:
     double GetLineTimeIntervalMJD() const { return lineTimeIntervalMJD; }
     double GetLineTimeIntervalMJDInverse() const { return lineTimeIntervalMJDInverse; }
     double GetAzimuthTimeIntervalSeconds() const { return azimuthTimeIntervalSeconds; }
-    // Some images hold bursts one below the other, whose times overlap. Line and time where the burst that holds a line begins; those of
-    // the image when it has no bursts.
+    // Some images contain bursts one below the other, whose times overlap. Returns the first line of the burst that contains a line, and
+    // its time; without bursts, those of the image.
     std::pair<int64_t, double> GetBurstStart(int64_t line) const;
     int64_t GetLinesPerBurst() const { return burstTimes.empty() ? 0 : linesPerBurst; }
 
@@ -168,7 +168,7 @@ public:
     double GetRadarFrequency() const { return radarFrequency; }  // GHz
     double GetRangeSamplingRate() const { return rangeSamplingRate; }  // MHz
     double GetReferenceRange() const { return referenceRange; }
-    double GetSlantRangeTime() const { return slantRangeTime; }  // two ways, in seconds
+    double GetSlantRangeTime() const { return slantRangeTime; }  // two-way, in seconds
     double GetSlantRangeToFirstPixel() const { return slantRangeToFirstPixel; }
     double GetSlantRangeFarEdge() const;
     double GetSlantRangeNearEdge() const;
@@ -177,7 +177,7 @@ public:
     double GetWaveLength() const { return waveLength; }
     double GetWaveLengthInverse() const { return waveLengthInverse; }
 
-    // Doppler. A record, a list and a key are what the family says; null and false where it has none.
+    // Doppler. The records, lists and keys depend on the satellite family; null and false if it has none.
     virtual std::unique_ptr<DopplerCentroidCoefficients> GetDopplerCentroidCoefficients(const std::string& key, size_t index) const;
     virtual bool GetDopplerCentroidCoefficientsList(const std::string& key, List<DopplerCentroidCoefficients>& list) const;
     virtual DopplerCentroidEstimate* GetDopplerCentroidEstimate(const std::string& key, size_t index);
@@ -209,7 +209,7 @@ public:
     double GetSceneCentreLatitude() const { return sceneCentreLatitude; }
     double GetSceneCentreLongitude() const { return sceneCentreLongitude; }
     double GetSceneHeading() const { return sceneHeading; }
-    bool GetFarMidAndNearIncidenceAngle(double& far, double& mid, double& near) const;  // false unless they fall from far to near
+    bool GetFarMidAndNearIncidenceAngle(double& far, double& mid, double& near) const;  // false unless they decrease from far to near
     bool HasImageBeenFlippedLeftRightOrTopBottom() const { return imageFlipped; }
     bool IsNearRangeOnLeft() const { return nearRangeOnLeft; }
     bool IsOrbitOnWest() const { return orbitOnWest; }
@@ -231,7 +231,7 @@ public:
     virtual TiePointGrid* GetTiePointGridLongitude() const { return nullptr; }
     virtual TiePointGrid* GetTiePointGridSlantRangeTime() const { return nullptr; }  // nanoseconds
 
-    // Slant and ground range, in the order of azimuth time.
+    // Conversions between slant and ground range, in the order of azimuth time.
     const std::vector<CoordinateConversion*>& GetCoordinateConversionList() const { return coordinateConversions; }
     size_t GetCoordinateConversionListSize() const { return coordinateConversions.size(); }
     CoordinateConversion* GetCoordinateConversion(size_t index) const;
@@ -239,37 +239,37 @@ public:
     virtual const Numbers& GetCoordConversionGR2SRCoefficients(size_t index) const;
     virtual const Numbers& GetCoordConversionSR2GRCoefficients(size_t index) const;
     bool SlantRangeToGroundRangeCoeffsExist() const { return slantRangeToGroundRangeCoeffsExist; }
-    virtual CoordinateConversion* NewCoordinateConversion() const { return nullptr; }  // empty, of the kind that the family keeps
+    virtual CoordinateConversion* NewCoordinateConversion() const { return nullptr; }  // empty, of the type that the satellite family uses
 
-    // Bands. The operator reads those of GetSourceBands; all that were built lie under the names of their measurement files. The names are
-    // "Band_001_HH", but for those of GetSourceBandNames, which also tell what the pixels are: "Band_001_HH_Amplitude_Beta0".
+    // Bands. Operators read those of GetSourceBands; GetAllSourceBands has all of them by the names of their measurement files. Names are
+    // "Band_001_HH", except those of GetSourceBandNames, which also describe the pixels: "Band_001_HH_Amplitude_Beta0".
     const std::map<std::string, Band*>& GetSourceBands() const { return sourceBands; }
     const std::map<std::string, SourceBand>& GetAllSourceBands() const { return allSourceBands; }
     const std::vector<std::string>& GetSourceBandNames() const { return sourceBandNames; }
-    const std::vector<ComPtr<IUnknown>>& GetInputRasters() const { return inputRasters; }  // one a polarisation, null where there is none
+    const std::vector<ComPtr<IUnknown>>& GetInputRasters() const { return inputRasters; }  // one per polarisation, null if there is none
     const std::map<std::string, std::string>& GetValidSourceBandNames() const { return validSourceBandNames; }
     const std::map<std::string, std::string>& GetValidCalibratedBandNames() const { return validCalibratedBandNames; }
     virtual bool CalibrateInputData() { return true; }
-    // False, and the band is gone, for a key in use, unless the band may replace the one that is there.
+    // Takes ownership of the band. If the key exists and `replace` is not set, returns false, and the band is deleted.
     bool AddSourceBand(const std::string& key, SourceBand band, bool replace = false);
     using MeasurementFiles = std::vector<std::pair<std::string, std::string>>;  // polarisation and file
     const MeasurementFiles& GetMeasurementFiles() const { return measurementFiles; }
-    bool SetMeasurementFile(const std::string& polarization, const std::string& file);  // of the first that is of this polarisation
+    bool SetMeasurementFile(const std::string& polarization, const std::string& file);  // of the first entry with this polarisation
 
-    // Lists. What is added is taken over, and the pointer set to null.
+    // Lists. Adding an object takes ownership of it and sets the pointer to null.
     bool AddAntennaPattern(AntennaPattern** pattern);
     bool AddCoordinateConversionObject(CoordinateConversion** conversion);
     bool AddMeasurementFile(const std::string& name);
     bool AddOrbitStateVectorObject(OrbitStateVector** vector);
-    bool PopulatePolarizationList(const std::vector<std::string>& polarizations);  // without the empty ones
+    bool PopulatePolarizationList(const std::vector<std::string>& polarizations);  // skips empty strings
 
-    // Values, each under its own rule.
+    // Values, each with its own validation rule.
     bool SetAbsoluteOrbitNumber(int64_t orbit) { return takeCount<int64_t>(0, orbit, absoluteOrbit); }
     bool SetAcquisitionMode(const std::string& mode) { return takeText(mode, acquisitionMode); }
-    bool SetAntennaPointingDirection(const std::string& direction);  // "Left" or "Right"; others clear it
+    bool SetAntennaPointingDirection(const std::string& direction);  // "Left" or "Right"; other values clear it
     bool SetAntennaPointingDirection(const char* direction) { return direction && SetAntennaPointingDirection(std::string(direction)); }
     bool SetAscendingNodeTime(const std::string& utc);
-    bool SetAscendingNodeTime();  // converts the text, where there is one
+    bool SetAscendingNodeTime();  // converts the string, if there is one
     bool SetAzimuthFrequency(double frequency) { return takeAbove(0, frequency, azimuthFrequency); }
     virtual bool SetAzimuthSteeringRate(double) { return false; }
     void SetDataRequiredSpecialHandlingTo(bool required) { dataRequiredSpecialHandling = required; }
@@ -281,7 +281,7 @@ public:
     bool SetMetadataVerion(const std::string& version);
     bool SetMissionDataTakeID(int64_t identifier) { return missionDataTakeId = identifier, true; }
     bool SetMissionID(const std::string& mission) { return takeText(mission, missionId); }
-    virtual bool SetNearAndFarIncidenceAngle();  // checks the angles that there are
+    virtual bool SetNearAndFarIncidenceAngle();  // validates the existing angles
     bool SetNumberOfLines(int64_t lines) { return takeCount<int64_t>(2, lines, numberOfLines); }
     bool SetNumberOfSamples(int64_t samples) { return takeCount<int64_t>(2, samples, numberOfSamples); }
     bool SetNumberOfLinesAndSamples(int64_t lines, int64_t samples) { return setBoth(lines, samples, numberOfLines, numberOfSamples); }
@@ -303,34 +303,34 @@ public:
     bool SetRangeSamplingRate(double hertz) { return takeAbove(tiny, hertz, rangeSamplingRate); }
     bool SetReferenceRange(double range) { return takeFrom(tiny, range, referenceRange); }
     bool SetRelativeOrbitNumber(int64_t orbit) { return relativeOrbit = orbit, true; }
-    bool SetSatellitePassDirection(const std::string& direction);  // in any letter case; others clear it
+    bool SetSatellitePassDirection(const std::string& direction);  // case-insensitive; unknown values clear it
     bool SetSceneDimension(int64_t height, int64_t width) { return setBoth(height, width, sceneHeight, sceneWidth); }
     bool SetSceneHeight(int64_t height) { return takeCount<int64_t>(2, height, sceneHeight); }
     bool SetSceneWidth(int64_t width) { return takeCount<int64_t>(2, width, sceneWidth); }
     bool SetSecurityClassification(const std::string& classification) { return takeText(classification, securityClassification); }
     bool SetSensorCode();  // from the platform
-    bool SetSensorSpecificMetadata(const char* key, const char* value, bool replace = true);  // under the key's address, not its characters
+    bool SetSensorSpecificMetadata(const char* key, const char* value, bool replace = true);  // by the key's address, not its characters
     bool SetSlantRangeTime(double seconds) { return takeAbove(1e-10, seconds, slantRangeTime); }
     bool SetSliceNumber(int64_t number) { return takeCount<int64_t>(1, number, sliceNumber); }
-    bool SetStartAndEndTimes(const std::string& start, const std::string& stop);  // clears both when they are no span of time
+    bool SetStartAndEndTimes(const std::string& start, const std::string& stop);  // clears both if they are not a valid interval
     virtual bool SetSwath(const std::string& name) { return takeText(name, swath); }
     virtual bool SetZeroDopplerMinusAcqTime(double) { return false; }
 
-    // The means of both lists; NaN and false when one is empty or holds a spacing that is none.
+    // The means of both lists; NaN and false if one is empty or contains an invalid spacing.
     static bool ComputePixelSpacing(double& azimuth, double& range, const Numbers& azimuthList, const Numbers& rangeList);
 
 protected:
     friend class RSDFactory;
     RSD();
 
-    // Loading: LoadMetadata of the family begins with this one, and Init follows. After a false the object is of no more use.
+    // Loading calls LoadMetadata, then Init; if one returns false, the object is unusable. Overrides of LoadMetadata first call this one.
     virtual bool LoadMetadata(const ISARSupportData& supportData, AppParameters& appParameters, Parameters** parameters);
     virtual bool Init(bool revalidate);
     virtual bool ValidateInputs(bool revalidate);
     bool SetProcessParameters(const AppParameters& appParameters);
     bool SetSupportedDEMs();
 
-    // Steps of loading that a family may do in its own way.
+    // Steps of loading that satellite families may override.
     virtual bool ComputeAverageLooks() { return false; }
     virtual bool ComputeAveragePRF();
     virtual bool ImageCouldPotentiallyBeFlipped(const std::string&) const { return false; }
@@ -344,14 +344,14 @@ protected:
     virtual bool SetFirstAndLastLineTimeMJD();
     virtual bool SetImageIsFlippedLeftRightOrTopBottom() { return imageFlipped = false, true; }
     virtual bool SetOrbitStateVectors();
-    virtual bool SetSourceBands(const std::string& separator);  // the separator stands around polarisations in file names
-    // The measurement file of a polarisation, null when there is none.
+    virtual bool SetSourceBands(const std::string& separator);  // the separator surrounds polarisations in file names
+    // The measurement file of a polarisation, null if there is none.
     virtual const std::string* FindMeasurementFile(const std::string& polarization, const std::string& separator) const;
-    bool AddOrbitStateVector(const MetadataUtil::StateVectorNode* vector);  // a copy of it; false for one that is not complete
-    bool SetSideOfOrbit(const std::string& lookSide, const std::string& passDirection);  // of the orbit and of near range, on the map
+    bool AddOrbitStateVector(const MetadataUtil::StateVectorNode* vector);  // adds a copy; false if it is incomplete
+    bool SetSideOfOrbit(const std::string& lookSide, const std::string& passDirection);  // sides of orbit and near range, with north up
     virtual bool SetStartAndEndTimeMJDs();
     virtual bool SetValidSourceBandInformation() { return true; }
-    // Takes the rasters out of the parameters: a raster for each polarisation, and the terrain model. Whatever else was there is released.
+    // Moves the rasters out of the parameters: one for each polarisation, and those of the terrain model. All others are released.
     bool SetupDataLinks(AppParameters& appParameters);
 
     virtual bool ValidateAntennaPointingDirection() { return true; }
@@ -364,7 +364,7 @@ protected:
     bool ValidateSatellitePassDirection() const { return SARUtil::IsValidSatellitePassDirection(satellitePassDirection); }
     bool ValidateSecurityClassificationString() const { return !securityClassification.empty(); }
 
-    void putSourceBand(const std::string& name, Band* band);  // deletes the one it replaces, where the bands are owned
+    void putSourceBand(const std::string& name, Band* band);  // deletes the replaced band if the bands are owned
     void clearSourceBands();
 
     // Settings of the operator.
@@ -410,7 +410,7 @@ protected:
     int64_t numberOfLines = -1, numberOfSamples = -1, sceneHeight = -1, sceneWidth = -1;
     size_t preferTileSizeColumn = 4096, preferTileSizeRow = 1024, preferSceneHeightTileSize = 1024, preferSceneWidthTileSize = 4096;
     double offsetLine = 0, offsetSample = 0;
-    Numbers azimuthPixelSpacings, rangePixelSpacings;  // one a measurement
+    Numbers azimuthPixelSpacings, rangePixelSpacings;  // one per measurement
     double azimuthPixelSpacing = NAN, rangePixelSpacing = NAN, rangePixelSpacingInverse = NAN;
     double cellHeight = NAN, cellWidth = NAN;
 
@@ -421,7 +421,7 @@ protected:
     int64_t linesPerBurst = 0;
     Numbers burstTimes;  // of their first lines
 
-    // Radar. Frequency and sampling rate are hertz while loading.
+    // Radar. Frequency and sampling rate are in hertz while loading.
     std::string antennaPointingDirection;
     List<AntennaPattern> antennaPatterns;
     double azimuthFrequency = NAN, radarFrequency = NAN, rangeSamplingRate = NAN, referenceRange = NAN, slantRangeTime = NAN;
@@ -462,7 +462,7 @@ protected:
     std::unique_ptr<SourceAttributes> sourceAttributes;
 
     // Bands.
-    bool ownsSourceBands = true;  // else the bands of sourceBands belong to allSourceBands
+    bool ownsSourceBands = true;  // otherwise allSourceBands owns the bands in sourceBands
     std::map<std::string, Band*> sourceBands;
     std::map<std::string, SourceBand> allSourceBands;
     std::vector<std::string> sourceBandNames;
@@ -477,13 +477,13 @@ private:
     std::unique_ptr<Band> makeSourceBand(size_t measurement, const std::string& file, SARSysCnst::RadiometricCalibration calibration);
 };
 
-// Loads the support data of a product. The families of satellites register themselves.
+// Loads the support data of a product. Satellite families register themselves.
 class TESSARIN_API RSDFactory {
 public:
     using Creator = RSD* (*)(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters);
 
-    // Null when the product can't be used. On success the result owns *parameters, which is null then; so it may be after a failure, and
-    // with it the support data and the settings are gone.
+    // Null if the product is unusable. On success the result owns *parameters, which is set to null. That may also happen on failure: the
+    // parameters are then deleted, with their support data and settings.
     static RSD* NewRSD(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters);
     static bool DeleteRSD(RSD** rsd);  // sets the pointer to null
 
@@ -502,7 +502,7 @@ public:
 
 class TESSARIN_API CoordinateConversionFactory {
 public:
-    static CoordinateConversion* NewCoordinateConversion(const RSD* rsd);  // null for null, and for families that keep none
+    static CoordinateConversion* NewCoordinateConversion(const RSD* rsd);  // null for null, and for families without conversions
     static bool DeleteCoordinateConversion(CoordinateConversion** conversion);  // sets the pointer to null
 };
 

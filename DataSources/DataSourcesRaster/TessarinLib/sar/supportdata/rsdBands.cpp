@@ -1,4 +1,4 @@
-// What an operator hands over, tied to the product: rasters to polarisations, polarisations to files, and the terrain model.
+// Assigns the input of an operator to the product: rasters to polarisations, polarisations to files, and the terrain model.
 #include <algorithm>
 #include <set>
 #include "sar/foundation/Band.h"
@@ -31,7 +31,7 @@ bool isOutputDataType(SARSysCnst::DataType type) {
     }
 }
 
-double spacingOf(const std::vector<double>& spacings, size_t measurement) {  // a single one stands for all
+double spacingOf(const std::vector<double>& spacings, size_t measurement) {  // a single one applies to all
     return spacings.empty() ? NAN : spacings[std::min(measurement, spacings.size() - 1)];
 }
 
@@ -63,7 +63,7 @@ bool RSD::SetMeasurementFile(const std::string& polarization, const std::string&
 }
 
 bool RSD::SetupDataLinks(AppParameters& from) {
-    auto rasters = std::exchange(from.inputRasters, {});  // what is not taken is released on every way out
+    auto rasters = std::exchange(from.inputRasters, {});  // unused ones are released on every return
     auto heights = std::exchange(from.demRasters, {});
 
     requestedPolarizations.insert(requestedPolarizations.end(), from.requestedPolarizations.begin(), from.requestedPolarizations.end());

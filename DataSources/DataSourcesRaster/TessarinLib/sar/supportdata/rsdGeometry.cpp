@@ -1,4 +1,4 @@
-// Times, spacings, angles and corners of the image, as they follow from what the product says.
+// Times, spacings, angles and corners of the image, derived from the metadata of the product.
 #include <algorithm>
 #include "sar/foundation/Band.h"
 #include "sar/foundation/OrNull.h"

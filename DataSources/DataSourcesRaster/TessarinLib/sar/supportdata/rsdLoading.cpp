@@ -1,4 +1,4 @@
-// How support data come to be: the operator's settings, then the values that follow from what the product says.
+// Loading of support data: the operator's settings, then the values derived from the metadata of the product.
 #include <algorithm>
 #include <map>
 #include "sar/foundation/Band.h"

@@ -15,7 +15,7 @@ using testing::Pair;
 
 namespace {
 
-// A product of a made-up family: it loads without metadata, and its steps can be tried one by one.
+// A product of a fictitious family: it loads without metadata, and its steps can be tested one by one.
 class Product : public RSD {
 public:
     Product() {
@@ -352,7 +352,7 @@ TEST(RSDRecords, DopplerPolynomial) {
     ASSERT_TRUE(polynomial.Initialize(0.005, 0, values, 3, true));
     EXPECT_FALSE(values);
     EXPECT_EQ(polynomial.GetDegree(), 3u);
-    EXPECT_FALSE(polynomial.Validate());  // a time of 0 is none
+    EXPECT_FALSE(polynomial.Validate());  // a time of 0 is invalid
     EXPECT_FALSE(polynomial.Validate());
     double more[] = {4, 5}, *pointer = more;
     EXPECT_TRUE(polynomial.Initialize(0.005, 1, pointer, 2, false));

@@ -10,7 +10,7 @@ namespace TerrainFlattening {
 
 CellView viewCell(const Corners& ground, const Corners& ellipsoid, const PosVector& satellite) {
     constexpr double degrees = 180 / std::numbers::pi;
-    constexpr double level = 1e-3;  // degrees: rounding and the bend of the earth are no slope
+    constexpr double level = 1e-3;  // degrees: rounding and the curvature of the earth are not slopes
     const auto arc = [](double cosine) { return std::acos(std::clamp(cosine, -1.0, 1.0)); };
     CellView view{};
 

@@ -1,4 +1,4 @@
-// How a small piece of ground looks to a radar.
+// The geometry of a terrain cell as a radar sees it.
 #pragma once
 #include <cstdint>
 #include "frame/api.h"
@@ -15,15 +15,15 @@ struct Corners {
 
 // Lengths are metres, angles degrees.
 struct CellView {
-    double surfaceArea, illuminatedArea;  // the latter as seen along the line of sight, without what faces away
+    double surfaceArea, illuminatedArea;  // the latter projected along the line of sight, without parts that face away
     double slantRange, ellipsoidSlantRange, depressionAngle;
-    double localIncidenceAngle;           // below 0 where the ground leans over towards the satellite
+    double localIncidenceAngle;           // negative in layover, where the ground leans over towards the satellite
     double referenceIncidenceAngle;       // on the ellipsoid
     double terrainSlope, foreshortening;
     int8_t flags;                         // NodeFlags
 };
 
-// `ellipsoid` are the places of the corners at height 0.
+// `ellipsoid`: the same corners at ellipsoidal height 0.
 TESSARIN_API CellView viewCell(const Corners& ground, const Corners& ellipsoid, const PosVector& satellite);
 
 }

@@ -118,7 +118,7 @@ std::vector<PosVector> DemLineIntersector::Intersect(double slantRange, const Po
 
     struct Sample {
         PosVector point;
-        double error;  // of its distance against the slant range
+        double error;  // its distance from the satellite minus the slant range
     };
     std::vector<Sample> profile;
     for (int i = 0, end = (walksRows ? rows : columns) - 1; i < end; ++i) {

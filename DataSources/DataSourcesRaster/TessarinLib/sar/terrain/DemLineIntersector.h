@@ -1,4 +1,4 @@
-// Where a radar sees the ground: the points of the terrain at one slant range in the plane across the flight path.
+// Finds the points of the terrain that a radar sees at one slant range, in the plane across the flight path.
 #pragma once
 #include <memory>
 #include <vector>
@@ -10,20 +10,20 @@ inline namespace tessarin {
 
 class ITerrainModel;
 
-// Points are Earth-centred metres. Heights are kept as they are read, so each thread takes an object of its own.
+// Points are Earth-centred coordinates in metres. Heights are cached, so each thread needs an object of its own.
 class TESSARIN_API DemLineIntersector {
 public:
-    // Throws std::invalid_argument without a model, std::runtime_error for a model of other than one raster.
+    // Throws std::invalid_argument for null, std::runtime_error for a model that does not have exactly one raster.
     explicit DemLineIntersector(const ITerrainModel* model);
 
-    // More than one point where slopes overlap in the image. At ranges beyond the terrain, the point on a line through its last two points.
+    // Returns several points in layover. For ranges beyond the terrain, extrapolates from the two points at the nearer end.
     std::vector<PosVector> Intersect(double slantRange, const PosVector& satellite, const VelVector& velocity) const;
 
 private:
     static constexpr int tileSize = 256;
-    struct Line;  // of the raster: along a row or a column
+    struct Line;  // along a row or a column of the raster
 
-    float cellHeight(int column, int row) const;  // the nearest cell's for a place outside; NaN without one
+    float cellHeight(int column, int row) const;  // outside the raster: that of the nearest cell; NaN if missing
     PosVector cellPoint(int column, int row) const;
     PosVector pointAt(double latitude, double longitude) const;
     double findOnPlane(bool alongRow, double fixed, const PosVector& satellite, const VelVector& normal) const;

@@ -8,7 +8,7 @@ inline namespace tessarin {
 namespace TerrainFlattening {
 namespace {
 
-// The area of a pixel as a share of its own size. Pixels of detected images lie on the ground, those of others in the line of sight.
+// The terrain area of a pixel relative to its own area, which is measured on the ground in detected images, otherwise in the line of sight.
 class NormalizedArea {
 public:
     NormalizedArea(const Scene& scene, const Grid<double>& area, const Grid<double>& angles, int32_t firstRow, int32_t firstColumn)
@@ -20,7 +20,7 @@ public:
         return rows >= 1 && columns >= 1 && firstRow >= 0 && firstColumn >= 0 && area.rows() == rows && area.columns() == columns &&
                (tiePoints || (angles.rows() == rows && angles.columns() == columns));
     }
-    // Row and column count from those of the grids. NaN where nothing is known.
+    // Rows and columns are those of the grids. NaN if unknown.
     double Raw(int64_t row, int64_t column) const {
         const double value = area[row][column];
         return value == scene.outputNoData ? NAN : value * scene.pixelAreaInverse;

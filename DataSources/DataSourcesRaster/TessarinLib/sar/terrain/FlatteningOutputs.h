@@ -1,6 +1,6 @@
-// From the simulation of a tile to the pixels of the products. All fill some rows of a tile, from `firstRow` on. They answer false, and
-// write nothing, when sizes don't fit. What has no value becomes the output's NoData value. The reference angles serve where the product
-// has no grid of incidence angles.
+// Converts the simulation of a tile to pixels of the products. The functions fill some rows of a tile, starting at `firstRow`. They return
+// false, and write nothing, if sizes don't match. Missing values become the output's NoData value. referenceIncidenceAngleGrid is used only
+// for images in map coordinates, and for products without a grid of incidence angles.
 #pragma once
 #include <span>
 #include "sar/terrain/FlatteningStages.h"
@@ -9,14 +9,14 @@ inline namespace tessarin {
 
 namespace TerrainFlattening {
 
-// Backscatter divided by the area that the terrain shows, as a share of a pixel's own.
+// Backscatter divided by the area of the terrain in a pixel, relative to the area of the pixel itself.
 template<typename Value>
 bool OutputNormalizedImage(const Scene& scene, const Grid<double>& area, const Grid<double>& referenceIncidenceAngleGrid,
                            const TileWindow& window, int32_t firstRow, std::span<const Value> source, std::span<float> target);
-// The same for a block that may begin before the image; the grids hold only the part inside. Null when they don't fit.
+// Like the first function, for a block that may begin before the image; the grids contain only the part inside. Null if sizes don't match.
 std::unique_ptr<double[]> OutputNormalizedImage(const Scene& scene, const float* pixels, const Grid<double>& area,
                                                 const Grid<double>& referenceIncidenceAngleGrid, const TileWindow& window);
-// That share itself. Where it is next to nothing the pixel stays as it is.
+// The relative area of the terrain itself. Pixels where it is almost 0 stay unchanged.
 bool OutputSimulatedArea(const Scene& scene, const Grid<double>& area, const Grid<double>& referenceIncidenceAngleGrid,
                          const TileWindow& window, int32_t firstRow, std::span<float> target);
 bool OutputDiagnostic(const Scene& scene, const Grid<double>& values, int32_t firstRow, std::span<float> target);

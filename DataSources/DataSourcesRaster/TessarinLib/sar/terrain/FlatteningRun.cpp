@@ -1,4 +1,4 @@
-// The flattening of a whole image, tile by tile, and how its products are written.
+// Flattens a whole image tile by tile, and writes its products.
 #include <algorithm>
 #include "frame/RasterStatusHelper.h"
 #include "paths/PathStrings.h"
@@ -20,14 +20,14 @@ namespace {
 
 constexpr auto beta0 = SARSysCnst::CalibrationBeta0;
 
-// A tile has at least two pixels on each side, the last one too.
+// A tile has at least two pixels on each side, including the last one.
 int64_t tileSizeOf(int64_t pixels, size_t preferred) {
     int64_t size = std::clamp<int64_t>(int64_t(preferred), 2, pixels);
     while (size > 2 && pixels % size == 1) --size;
     return size;
 }
 
-// Whether the terrain model reaches the ground that a radar's image shows, with heights or without.
+// Whether the terrain model reaches the ground that an image in radar geometry shows, with heights or without.
 bool reachesGround(const Scene& scene, const std::vector<TileWindow>& tiles) {
     return std::ranges::any_of(
         tiles, [&](const TileWindow& tile) { return !readHeights(scene, groundOf(scene, tile, tile.firstRow)).heights.empty(); });
@@ -39,7 +39,7 @@ void blankInvalid(const PixelPlane& plane, auto* pixels) {
             if (!plane.isValid(pixel)) pixels[pixel] = NAN;
 }
 
-// A source may hold the number of the results' missing pixels without declaring it.
+// A source may contain the NoData value of the results without declaring it.
 void copyNoData(const PixelPlane& from, double noData, std::vector<float>& pixels) {
     visitElementType(from.type, [&](auto element) {
         const auto* source = from.as<decltype(element)>();
@@ -48,7 +48,7 @@ void copyNoData(const PixelPlane& from, double noData, std::vector<float>& pixel
     });
 }
 
-// Whether a call went well. One that failed without a word is told by its code.
+// Whether a call succeeded. A failure without error information is reported by its code.
 bool isDone(HRESULT result) {
     ERRORINFO newest{};
     const auto errors = createObject<IErrorRecords>(CLSID_ErrorChain);
@@ -85,7 +85,7 @@ public:
     }
     bool empty() const { return !raster; }
 
-    // Where the source lies, the result lies too.
+    // The result has the georeferencing of the source.
     HRESULT save(const std::wstring& path, bool asBytes = false) const {
         String folder, name;
         ComPtr<IWorkspace> workspace;
@@ -104,7 +104,7 @@ public:
         const auto place = query<IGeoDatasetSchemaEdit2>(saved);
         if (!stream || !place) return S_OK;
         if (stream->GetGeodataXform()) RETURN_IF_FAILED(place->AlterGeodataXform(stream->GetGeodataXform().get()));
-        if (const auto reference = stream->GetSpatialReference(); IsValidSpatialReference(reference.get()))  // else the transform tells it
+        if (const auto reference = stream->GetSpatialReference(); IsValidSpatialReference(reference.get()))  // otherwise in the transform
             RETURN_IF_FAILED(place->AlterSpatialReference(reference.get()));
         return S_OK;
     }
@@ -151,12 +151,12 @@ bool RadiometricTerrainFlatteningOperator::cutIntoTiles(std::vector<TileWindow>&
     return true;
 }
 
-// One tile after the other from the source to the results: a scene has no room in memory several times. While the bands of a tile are
-// written, the terrain of the next one is looked at.
+// Processes one tile after the other from the source to the results: a scene does not fit into memory several times. While the bands of a
+// tile are written, the terrain of the next one is simulated.
 bool RadiometricTerrainFlatteningOperator::flattenImage() {
     std::vector<TileWindow> tiles;
     std::vector<Band*> sources;
-    RasterUtil::ClearErrors();  // else an older one may pass for the reason of a failure
+    RasterUtil::ClearErrors();  // otherwise an older one may be taken for the reason of a failure
     require(cutIntoTiles(tiles) && GetSourceBands(sources));
     if (rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar)
         require(reachesGround(scene, tiles), "The heights don't reach the image.");
@@ -208,7 +208,7 @@ void RadiometricTerrainFlatteningOperator::prepare(const TileWindow& window, Til
     start(geometry.lookAngleGrid, isRequested("LookAngle"), double(NAN));
 }
 
-// All products of one band, some rows at a time, which stay in the processor's cache. Pixels that the source has not stay invalid.
+// Writes all products of one band, some rows at a time, which stay in the processor's cache. Pixels missing in the source stay invalid.
 HRESULT RadiometricTerrainFlatteningOperator::writeTile(Band* band, const TileWindow& window, const TileGeometry& geometry) const {
     constexpr int32_t rowsAtOnce = 32;
     struct Target {

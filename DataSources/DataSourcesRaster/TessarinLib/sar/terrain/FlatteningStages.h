@@ -1,4 +1,4 @@
-// The stages of terrain flattening, in the order of a run, and what each takes and leaves. All work on one tile of an image.
+// The stages of terrain flattening in their order, with their inputs and outputs. All work on one tile of an image.
 #pragma once
 #include <cmath>
 #include <optional>
@@ -16,7 +16,7 @@ class TiePointGeocoding;
 
 namespace TerrainFlattening {
 
-// Values row by row: grid[row][column]. An empty grid stands for a quantity that was not asked for.
+// Values row by row: grid[row][column]. An empty grid stands for a quantity that was not requested.
 template<typename Value> class Grid {
 public:
     Grid() = default;
@@ -42,19 +42,19 @@ private:
     std::vector<Value> values;
 };
 
-// What a pixel shows. Where classes meet in a pixel the geometry decides.
+// Geometric distortion of a pixel. If several classes meet in a pixel, its areas and slopes decide.
 enum MaskClass : int8_t { NoGeometry, Foreshortened, NotDistorted, Shadow, Layover, LayoverAndShadow };
-// What is known of a node of the densified heights; flags add up.
+// Flags of a node of the oversampled heights; they can be combined.
 enum NodeFlag : int8_t { ShadowNode = 1, LayoverNode = 2, FacingNode = 4, ComputedNode = 8 };
-// Below this share of a pixel's own area there is nothing to divide by.
+// Terrain areas below this share of a pixel's own area are too small to divide by.
 constexpr double areaThreshold = 0.0002;
-// No ground lies 15 km above or below the sea: such values stand for missing ones, declared or not.
+// Heights of more than 15 km above or below sea level are missing values, whether declared as NoData or not.
 constexpr bool isHeight(double metres) { return metres >= -15000 && metres <= 15000; }
 
-// What all stages read and none changes, so that threads may share it.
+// Input of all stages. The stages only read it, so threads may share it.
 struct Scene {
     const RSD* rsd = nullptr;  // has an orbit and a terrain model
-    const IResampler* resampler = nullptr;  // of heights
+    const IResampler* resampler = nullptr;  // for heights; not used by the stages
     double demNoData = NAN, demMinHeight = NAN, demMaxHeight = NAN;
     double outputNoData = NAN;
     double pixelArea = NAN, pixelAreaInverse = NAN;  // square metres
@@ -62,12 +62,12 @@ struct Scene {
     bool gamma0Requested = false, sigma0Requested = false;
 };
 
-// The part of the image that is worked on.
+// The part of the image that is processed.
 struct TileWindow {
     int32_t firstRow = 0, firstColumn = 0, rows = 0, columns = 0;
 };
 
-// How far beyond a tile the ground is read, as shares of its rows and columns. Throws std::invalid_argument for NaN.
+// Margins around a tile in which terrain is read, too, as shares of its rows and columns. Throws std::invalid_argument for NaN.
 struct OverlapPercentage {
     OverlapPercentage(double above, double below, double left, double right) : below(below), left(left), right(right), above(above) {
         if (std::isnan(above + below + left + right)) throw std::invalid_argument("Invalid input argument(s).");
@@ -76,16 +76,16 @@ struct OverlapPercentage {
     double below, left, right, above;
 };
 
-// What the simulation of a tile leaves, each of the tile's size. Areas are square metres and begin at 0, angles are degrees and
-// begin at NaN, as does the ratio. What is empty is not wanted, but for illuminatedArea, which is always there.
+// Results of the simulation of a tile, each of the tile's size. Areas are in square metres and initially 0; angles are in degrees and, like
+// the ratio, initially NaN. Empty grids are not computed; illuminatedArea is never empty.
 struct TileGeometry {
-    Grid<double> illuminatedArea;  // across the line of sight: for gamma nought
+    Grid<double> illuminatedArea;  // perpendicular to the line of sight: for gamma nought
     Grid<double> sigma0Area;       // of the surface itself
-    Grid<int8_t> layoverShadowMask;  // a MaskClass, beginning with NoGeometry
+    Grid<int8_t> layoverShadowMask;  // a MaskClass, initially NoGeometry
     Grid<double> localIncidenceAngleGrid, referenceIncidenceAngleGrid, foreshorteningRatioGrid, terrainSlopeGrid, lookAngleGrid;
 };
 
-// Where the image shows a point on the ground, as a line and a sample with their fractions; both NaN after a false.
+// Computes the fractional line and sample of a ground point; both are NaN if it returns false.
 TESSARIN_API bool GetPixelPosition(const Scene& scene, double height, double latitude, double longitude, double& azimuthIndex,
                                    double& rangeIndex);
 // Finds a terrain point that the image shows within two pixels of the given line and sample, and returns its exact position. False and NaN
@@ -93,22 +93,22 @@ TESSARIN_API bool GetPixelPosition(const Scene& scene, double height, double lat
 TESSARIN_API bool GetTruePixelPosition(const Scene& scene, const TiePointGeocoding* geocoding, double line, double sample,
                                        double& azimuthIndex, double& rangeIndex);
 
-// Degrees, of an image on the map; NaN without measurements. False for images in radar geometry and for bands that differ.
+// Degrees, for images in map coordinates; NaN without rasters. False for radar geometry, and if the georeferencing of bands differs.
 TESSARIN_API bool ComputeMeasurementRasterCellSize_geoRaster(const Scene& scene, double& cellHeight, double& cellWidth);
 
-// How far relief can move the ground into a tile or out of it; nothing when that can't be told.
+// Margins across which relief can displace ground into a tile or out of it; empty if they cannot be determined.
 TESSARIN_API std::optional<OverlapPercentage> ComputeTileOverlapPercentage(const Scene& scene, const TileWindow& window);
 
-// What the terrain of a tile shows to the radar, for images that lie on the ellipsoid, on the terrain, and in radar geometry. Where no
-// heights reach, areas and angles are the output's NoData value. False, or an exception, when a tile can't be simulated; false when the
-// operation is cancelled.
+// Simulate how a radar sees the terrain of a tile, for images projected onto the ellipsoid, terrain-corrected images, and images in radar
+// geometry. Where there are no heights, areas and angles are the output's NoData value. False, or an exception, if a tile can't be
+// simulated; false if the operation is cancelled.
 TESSARIN_API bool IntegrateDEMellipse(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins,
                                       TileGeometry& geometry);
 TESSARIN_API bool IntegrateDEMortho(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins, TileGeometry& geometry);
 TESSARIN_API bool IntegrateDEMinterp(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins,
                                      TileGeometry& geometry);
-// In radar geometry too, but each piece of ground goes to the four pixels around its corner. Quicker to follow, and rough where the ground
-// is known less densely than the image. Adds to grids that hold zeros and sets no NoData.
+// Like IntegrateDEMinterp, but distributes each facet to the four pixels around its corner: simpler, and coarse where heights are less
+// dense than pixels. Adds to grids that must contain zeros, and sets no NoData.
 TESSARIN_API bool IntegrateDEM(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins, TileGeometry& geometry);
 }
 

@@ -32,9 +32,9 @@ GeographicBox groundOf(const Scene& scene, const TileWindow& window, int64_t bur
     const double lowest = std::isfinite(scene.demMinHeight) ? scene.demMinHeight : -500;
     const double highest = std::isfinite(scene.demMaxHeight) ? scene.demMaxHeight : 9000;
     GeographicBox box;
-    for (const double down : {0.0, 0.5, 1.0})  // the middle too: edges of images are bent
+    for (const double down : {0.0, 0.5, 1.0})  // also at the centre: edges of images are curved
         for (const double across : {0.0, 0.5, 1.0})
-            for (const double height : {lowest - 100, highest + 100}) {  // the geoid is not in their figures
+            for (const double height : {lowest - 100, highest + 100}) {  // the range of heights ignores the geoid
                 double latitude = NAN, longitude = NAN;
                 if (!findOnGround(*scene.rsd, burstLine, window.firstRow + down * window.rows,
                                   window.firstColumn + across * window.columns, height, latitude, longitude))
@@ -53,7 +53,7 @@ HeightGrid readHeights(const Scene& scene, const GeographicBox& box) {
     std::vector<double*> rows;
     const auto read = [&](size_t index, const GeographicBox& extent, double turn) {
         const auto least = [&](double wanted, double edge, double step) { return std::floor((wanted - edge) / step - 0.5) - 1; };
-        if (grid.heights.empty()) {  // the first raster's cells, a cell more on each side
+        if (grid.heights.empty()) {  // the first raster's cells, and one more on each side
             const double firstRow = least(extent.north, box.north, grid.rowStep);
             const double firstColumn = least(box.west, extent.west + turn, grid.columnStep);
             grid.top = extent.north - (firstRow + 0.5) * grid.rowStep;

@@ -1,4 +1,4 @@
-// Heights of the ground around a part of an image.
+// Terrain heights around a part of an image.
 #pragma once
 #include "sar/terrain/FlatteningStages.h"
 
@@ -6,11 +6,11 @@ inline namespace tessarin {
 
 namespace TerrainFlattening {
 
-// Degrees. East may lie beyond 180, so that a box over that meridian is one piece.
+// Degrees. East may exceed 180, so that a box across that meridian is in one piece.
 struct GeographicBox {
     double south = 1e30, north = -1e30, west = 1e30, east = -1e30;
 
-    void add(double latitude, double longitude);  // longitudes are brought next to those that are in
+    void add(double latitude, double longitude);  // shifts longitudes by full turns towards those in the box
     bool operator==(const GeographicBox&) const = default;
     bool crosses(const GeographicBox& other) const {
         return south <= other.north && other.south <= north && west <= other.east && other.west <= east;
@@ -20,16 +20,16 @@ struct GeographicBox {
 // Cell (row, column) lies at latitude top - row * rowStep and longitude left + column * columnStep, in degrees.
 struct HeightGrid {
     double top = NAN, left = NAN, rowStep = NAN, columnStep = NAN;
-    Grid<double> heights;  // above the ellipsoid; NaN where none is known
+    Grid<double> heights;  // ellipsoidal; NaN where unknown
 
-    double at(double row, double column) const;  // between the four cells around; NaN without one of them, and outside
+    double at(double row, double column) const;  // interpolated; NaN outside, and if one of the four heights around is unknown
 };
 
-// A tile with its margins, as far as the image goes.
+// A tile with its margins, clipped to the image.
 TileWindow widened(const TileWindow& tile, const OverlapPercentage& margins, const RSD& rsd);
-// All that a part of an image may show, whatever the height of its ground. Lines are those of the burst that holds `burstLine`.
+// The area that a part of an image can show at any terrain height. Lines are those of the burst that contains `burstLine`.
 GeographicBox groundOf(const Scene& scene, const TileWindow& window, int64_t burstLine);
-// The cells of the terrain model's own grid in and next to a box. Empty when the model does not reach there. Throws std::runtime_error.
+// The terrain model's cells in and next to a box, in its own grid. Empty if it does not reach the box. Throws std::runtime_error.
 HeightGrid readHeights(const Scene& scene, const GeographicBox& box);
 
 }

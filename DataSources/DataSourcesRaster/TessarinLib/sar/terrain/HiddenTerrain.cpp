@@ -1,4 +1,5 @@
-// Slopes that face away throw shadows over the ground behind them, and slopes that lean over appear together with ground in front of them.
+// Shadow and layover: slopes that face away cast shadows on the ground behind them, and slopes that lean over appear together with ground
+// in front of them.
 #include <algorithm>
 #include <atomic>
 #include "sar/terrain/TerrainNodes.h"
@@ -9,14 +10,14 @@ namespace TerrainFlattening {
 
 namespace {
 
-constexpr int marks = 4;  // a flag this many bits up was added here and starts nothing itself
+constexpr int marks = 4;  // flags added here are shifted by this many bits, and start no search themselves
 
 // How the positions in the image change from one node to the next.
 struct Trend {
     double lineDown = 0, lineAcross = 0, rangeDown = 0, rangeAcross = 0;
 
     explicit Trend(const NodeGrid& nodes) {
-        constexpr int64_t stride = 16;  // a sample will do
+        constexpr int64_t stride = 16;  // a sample is sufficient
         double down = 0, across = 0;
         for (int64_t row = 0; row + 1 < nodes.rows(); row += stride)
             for (int64_t column = nodes.span(row).begin; column + 1 < nodes.span(row).end; column += stride) {
@@ -36,8 +37,8 @@ struct Trend {
     }
 };
 
-// The nodes that the satellite saw together with a node lie in a narrow band across the grid. It is followed outwards, a column at a time,
-// or a row where it runs along columns.
+// The nodes that the satellite saw at the same time as a given node are in a narrow band across the grid. It is followed outwards, a column
+// at a time, or a row if it runs along columns.
 class Band {
 public:
     explicit Band(const Trend& trend) : alongRow(std::abs(trend.lineDown) >= std::abs(trend.lineAcross)) {
@@ -47,11 +48,11 @@ public:
         outwards = range > 0 ? 1 : -1;
     }
 
-    // Until a step finds no node that counts. `direction` is 1 away from the satellite, -1 towards it.
+    // Ends at the first step without a node for which `counts` is true. `direction` is 1 away from the satellite, -1 towards it.
     template<typename Counts>
     void follow(NodeGrid& nodes, int64_t row, int64_t column, double firstLine, double lastLine, int direction, int8_t flag,
                 const Counts& counts) const {
-        constexpr double slack = 2;  // nodes by which hills and the bend of the earth move the band
+        constexpr double slack = 2;  // nodes by which relief and the curvature of the earth displace the band
         const double line = nodes[row][column].line;
         const auto [least, most] = std::minmax({(firstLine - line) / perStep, (lastLine - line) / perStep});
         const int64_t start = alongRow ? column : row, side = alongRow ? row : column;
@@ -77,7 +78,7 @@ public:
 private:
     bool alongRow;
     int outwards;
-    double perStep, drift;  // lines for a node across the band; nodes that the band moves aside with each step
+    double perStep, drift;  // lines per node across the band; nodes by which the band shifts with each step
 };
 
 }

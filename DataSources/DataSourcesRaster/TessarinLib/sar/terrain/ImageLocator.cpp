@@ -85,7 +85,7 @@ bool ImageLocator::findPassage(const PosVector& ground, Position& position) cons
         position.satellite = at(track.position, fraction);
         const PosVector velocity = at(track.velocity, fraction), way = ground - position.satellite;
         const double change = dot(way, velocity) / (dot(velocity, velocity) - dot(way, slopeAt(track.velocity, fraction)));
-        // Out here the orbit is not known.
+        // The orbit is not known this far out.
         if (!(std::abs(fraction) < 1e3)) return false;
         seconds += change;
         if (std::abs(change) > 1e-7) continue;
@@ -137,7 +137,7 @@ bool ImageLocator::lower(const PosVector& ground, const Position& position, doub
     const double range = length(way), a = 6378137.0 + height, b = 6356752.314245179 + height;
     PosVector forward = way / range, upward = cross(forward, velocity);
     upward /= length(upward);
-    // Turned about the flight path until it meets the ellipsoid.
+    // Rotated about the flight path until it meets the ellipsoid.
     for (int step = 0; step < 20; ++step) {
         point = position.satellite + forward * range;
         const PosVector normal(point.x / (a * a), point.y / (a * a), point.z / (b * b));

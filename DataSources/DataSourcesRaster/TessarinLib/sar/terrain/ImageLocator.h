@@ -1,4 +1,4 @@
-// Finds very many points of the ground in an image, each near the one before.
+// Finds the image positions of very many ground points, each close to the previous one.
 #pragma once
 #include <vector>
 #include "frame/api.h"
@@ -8,25 +8,25 @@ inline namespace tessarin {
 
 class RSD;
 
-// Answers what findInImage does, tens of times faster. Threads may share one; each keeps positions of its own.
+// Returns the same positions as findInImage, tens of times faster. Threads may share a locator, but not a position.
 class TESSARIN_API ImageLocator {
 public:
-    // Also finds what lies up to `margin` pixels beside the image. Lines count on from those of the burst that holds `line`, where an image
-    // has bursts. Throws std::runtime_error without an orbit.
+    // Also finds points up to `margin` columns to either side of the image. In images with bursts, lines are extrapolated from the burst
+    // that contains `line`. Throws std::runtime_error without an orbit.
     ImageLocator(const RSD& rsd, double margin, int64_t line = 0);
 
     struct Position {
         double line = NAN, column = NAN;
-        double seconds = 0, groundRange = NAN;  // since the first line, and metres from near range; where the next search begins
+        double seconds = 0, groundRange = NAN;  // since the first line; metres from near range. The next search begins there
         PosVector satellite;
     };
-    bool find(const PosVector& ground, Position& position) const;  // from the position of a point near by, or from a new one
+    bool find(const PosVector& ground, Position& position) const;  // position: in, that of a nearby point, or a new one
     bool findPassage(const PosVector& ground, Position& position) const;  // only the satellite, the time and the line
-    // Where the satellite saw that time's range on an ellipsoid this much above the earth's own, near the given ground.
+    // The point near `ground` that has the same time and slant range but lies on the ellipsoid raised by `height`.
     bool lower(const PosVector& ground, const Position& position, double height, PosVector& point) const;
 
 private:
-    struct Track {  // a second of the orbit, as polynomials of that second
+    struct Track {  // one second of the orbit, as polynomials of the time in it
         PosVector position[4], velocity[4];
     };
     struct Ranges {  // slant ranges as a polynomial of ground ranges, at one time
@@ -37,7 +37,7 @@ private:
     bool findColumn(double slantRange, Position& position) const;
 
     std::vector<Track> tracks;
-    std::vector<Ranges> ranges;  // none: columns are even steps of slant range
+    std::vector<Ranges> ranges;  // empty: columns are equal steps of slant range
     double start = NAN;          // seconds from the first line to the first track
     double firstLine = 0, firstSeconds = 0;  // of the burst
     double linesPerSecond = NAN, nearRange = NAN, spacing = NAN, samples = NAN, margin = NAN;

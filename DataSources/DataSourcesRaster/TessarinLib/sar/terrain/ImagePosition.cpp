@@ -12,7 +12,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Columns count from near range in all formulas; the image may begin with far range.
+// All formulas number columns from near range; the image may begin with far range.
 double mirrored(const RSD& rsd, double column) { return rsd.IsNearRangeOnLeft() ? column : double(rsd.GetNumberOfSamples() - 1) - column; }
 
 double columnOf(const RSD& rsd, const ImagePosition& position) {
@@ -32,7 +32,7 @@ double slantRangeOf(const RSD& rsd, double column, double time) {
                                           : SARGeocoding::CalculateSlantRange(records, records[0]->GetGroundRangeOrigin() + range, time);
 }
 
-// Beside the image columns go on as they begin or end.
+// Outside the image, columns are extrapolated from its edge.
 double columnAnywhere(const RSD& rsd, const ImagePosition& position) {
     if (const double column = columnOf(rsd, position); std::isfinite(column)) return column;
     const double last = double(rsd.GetNumberOfSamples() - 1);
@@ -47,7 +47,7 @@ bool looksRight(const RSD& rsd, const VelVector& velocity) {
     return side.empty() ? rsd.IsOrbitOnWest() == (velocity.vz > 0) : side == SARSysCnst::ANTENNA_POINTING_RIGHT;
 }
 
-// A place on the other side of the flight path has the same time and range.
+// A point on the other side of the flight path has the same time and range.
 bool isOnSeenSide(const RSD& rsd, const PosVector& ground, double time) {
     PosVector satellite;
     VelVector velocity;
@@ -64,7 +64,7 @@ bool find(const RSD& rsd, double height, double latitude, double longitude, doub
     if (!findPassage(rsd, ground, found) || !isOnSeenSide(rsd, ground, found.time)) return false;
     try {
         found.column = mirrored(rsd, column(rsd, found));
-    } catch (const std::out_of_range&) {  // records of the product that don't fit together
+    } catch (const std::out_of_range&) {  // inconsistent records of the product
         return false;
     }
     if (!std::isfinite(found.column)) return false;
@@ -82,7 +82,7 @@ bool findPassage(const RSD& rsd, const PosVector& ground, ImagePosition& positio
     if (!(position.time >= 0)) return false;
     position.slantRange = SARGeocoding::CalculateSlantRange(*orbit, ground, position.satellite, position.time);
     int64_t line = 0;
-    do {  // where bursts overlap, the first that shows the point
+    do {  // if bursts overlap, the first that shows the point
         const auto [first, start] = rsd.GetBurstStart(line);
         position.line = double(first) + (position.time - start) * rsd.GetLineTimeIntervalMJDInverse();
         line = first + rsd.GetLinesPerBurst();

@@ -17,7 +17,8 @@ struct SeenFacet : Facet {
     double slantRange = NAN, depressionAngle = NAN, meanHeight = NAN;
 };
 
-// From near to far: what lies below the line of sight over nearer ground is hidden, what comes back before it leans over.
+// From near to far: ground below the line of sight over nearer ground is in shadow, ground at a shorter range than nearer ground in
+// layover.
 template<typename Iterator> void classify(Iterator begin, Iterator end) {
     double lowestAngle = std::numeric_limits<double>::max(), farthest = -1;
     for (Iterator facet = begin; facet != end; ++facet) {
@@ -104,7 +105,7 @@ bool SaveIlluminatedArea2(double area, double line, double column, const TileWin
 }
 
 bool IntegrateDEM(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins, TileGeometry& geometry) {
-    constexpr int32_t factor = 3;  // facets on each side of a height's own cell
+    constexpr int32_t factor = 3;  // facets per side of a height's own cell
     if (window.rows < 2 || window.columns < 2 || !scene.rsd || !scene.rsd->GetTerrainModel() ||
         scene.rsd->GetInputDataCoordinate() != SARSysCnst::CoordinateRadar)
         return false;

@@ -9,7 +9,7 @@ namespace TerrainFlattening {
 
 namespace {
 
-// Heights are read several times as dense as they are, the more the coarser they are than the image.
+// The factor by which heights are oversampled: the coarser they are than the image, the larger it is.
 int32_t oversampling(const Scene& scene, double spacing) {
     double height = scene.rsd->GetAverageHeight();
     if (!std::isfinite(height)) height = (scene.demMinHeight + scene.demMaxHeight) / 2;
@@ -20,7 +20,7 @@ int32_t oversampling(const Scene& scene, double spacing) {
 
 }
 
-// The tile with what lies around it: a ridge outside may throw its shadow into it.
+// The tile with its surroundings: a ridge outside may cast its shadow into it.
 TileWindow widened(const TileWindow& tile, const OverlapPercentage& margins, const RSD& rsd) {
     const auto edges = [](int32_t first, int32_t count, double before, double after, int64_t size) {
         const double start = std::max(0.0, first - std::trunc(count * before));
@@ -50,7 +50,7 @@ bool IntegrateDEMinterp(const Scene& scene, const TileWindow& window, const Over
     const double cellColumns = cellLength / scene.rsd->GetRangePixelSpacing() + 2;
     const auto place = [&](const PosVector& ground, ImageLocator::Position& position, double& line, double& column) {
         const bool found = locator.find(ground, position);
-        line = position.line + 0.5;  // whole numbers are the middles of pixels there, and their corners here
+        line = position.line + 0.5;  // there, pixel centres have integer coordinates; here, pixel corners do
         column = position.column + 0.5;
         if (std::isnan(line)) return int64_t(1);
         const int64_t distance = distanceFrom(around, line, column, cellLines, cellColumns);

@@ -1,4 +1,4 @@
-// The simulation for images that lie on the map: every pixel has its own piece of ground there, or a piece of the ellipsoid.
+// The simulation for images in map coordinates: every pixel has its own piece of ground there, or a piece of the ellipsoid.
 #include <algorithm>
 #include "sar/foundation/SARUtil.h"
 #include "sar/supportdata/rsd.h"
@@ -45,7 +45,7 @@ GeographicBox boxOf(const PointNet& ground, const TileWindow& window) {
 
 bool isTooWide(const GeographicBox& box) { return !(box.north - box.south <= widestTile && box.east - box.west <= widestTile); }
 
-// The place, in degrees, at which the satellite saw a point's time and slant range at another height. NaN without one.
+// The position, in degrees, at which the satellite saw a point's time and slant range at another height. NaN if there is none.
 WKSPoint movedTo(double height, const PosVector& ground, const ImageLocator& locator, ImageLocator::Position& position) {
     PosVector moved;
     WKSPoint place{NAN, NAN};
@@ -55,8 +55,8 @@ WKSPoint movedTo(double height, const PosVector& ground, const ImageLocator& loc
     return {place.x * SARSysCnst::RAD_TO_DEG, place.y * SARSysCnst::RAD_TO_DEG};
 }
 
-// The image shows ground aside by its height above the plane that the image lies on. How far, the heights themselves tell: the box grows
-// until it holds all ground of such heights that the tile can show.
+// The image displaces ground by its height above the plane of the image. How far, depends on the heights themselves: the box is extended
+// until it contains all ground of such heights that the tile can show.
 HeightGrid readShownHeights(const Scene& scene, const ImageLocator& locator, double plane, const GeographicBox& tile, GeographicBox& box) {
     for (;;) {
         HeightGrid heights = readHeights(scene, box);
@@ -117,7 +117,7 @@ bool IntegrateDEMortho(const Scene& scene, const TileWindow& window, const Overl
            });
 }
 
-// Such an image shows ground where the ellipsoid, raised to the scene's average height, has the same time and slant range.
+// Such an image shows ground at the position where the ellipsoid, raised to the scene's average height, has the same time and slant range.
 bool IntegrateDEMellipse(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins, TileGeometry& geometry) {
     if (!canIntegrate(scene, window, SARSysCnst::CoordinateEllipsoid)) return false;
     const MapImage image(*scene.rsd);
@@ -140,7 +140,7 @@ bool IntegrateDEMellipse(const Scene& scene, const TileWindow& window, const Ove
     const int32_t factor = ratio > 1 ? int32_t(std::min(std::round(std::sqrt(ratio)), 100.0)) : 1;
     const double cellRows = 2 * heights.rowStep / factor / cellHeight + 2, cellColumns = 2 * ratio / factor + 2;
 
-    // Degrees to pixels, over all that terrain can move into reach.
+    // Converts degrees to pixels, for all positions to which terrain can be displaced.
     const double columnStep = double(knot) * cellWidth, rowStep = double(knot) * cellHeight;
     const PointNet pixelsOf(box.west, box.north, columnStep, -rowStep, int64_t((box.east - box.west) / columnStep) + 1,
                             int64_t((box.north - box.south) / rowStep) + 1, [&](std::vector<WKSPoint>& points) {
@@ -152,7 +152,7 @@ bool IntegrateDEMellipse(const Scene& scene, const TileWindow& window, const Ove
         const WKSPoint pixel = pixelsOf.at(shown.x + 360 * std::round(((box.west + box.east) / 2 - shown.x) / 360), shown.y);
         line = pixel.y;
         column = pixel.x;
-        return std::min(distanceFrom(window, line, column, cellRows, cellColumns), int64_t(1));  // rows of a map are moved by terrain too
+        return std::min(distanceFrom(window, line, column, cellRows, cellColumns), int64_t(1));  // terrain displaces rows of maps, too
     };
     NodeGrid nodes;
     return viewTerrain(meshOf(heights, factor), place, 0, nodes) &&

@@ -1,4 +1,4 @@
-// The grid of an image that lies on the map, as places on the globe.
+// Converts between pixels and geographic coordinates, for images in map coordinates.
 #pragma once
 #include "sar/terrain/GroundHeights.h"
 
@@ -6,14 +6,14 @@ inline namespace tessarin {
 
 namespace TerrainFlattening {
 
-// Columns and rows begin at 0 at the first pixel's outer corner, so that its centre lies at (0.5, 0.5).
+// Columns and rows start with 0 at the outer corner of the first pixel, so that its centre is at (0.5, 0.5).
 class MapImage {
 public:
-    // Throws std::runtime_error when bands differ, or don't say where they lie.
+    // Throws std::runtime_error if the georeferencing of bands differs or is missing.
     explicit MapImage(const RSD& rsd);
     explicit MapImage(const std::vector<ComPtr<IUnknown>>& bands);
 
-    // Turn points in place: x from columns to longitudes in degrees and back, y from rows to latitudes. NaN for what has no place.
+    // Convert points in place: from (column, row) to (longitude, latitude) in degrees, and back. NaN for points that cannot be converted.
     void toGround(std::vector<WKSPoint>& points) const;
     void toImage(std::vector<WKSPoint>& points) const;
 
@@ -24,13 +24,13 @@ private:
     double x0 = NAN, y0 = NAN, xPerColumn = NAN, yPerColumn = NAN, xPerRow = NAN, yPerRow = NAN;
 };
 
-// Square metres on the ellipsoid that a pixel in the middle of the image covers; NaN when it has no place on the map.
+// The area on the ellipsoid of the pixel at the centre of the image, in square metres; NaN if the image is not georeferenced.
 TESSARIN_API double mapPixelArea(const RSD& rsd);
 
-// Projecting single points takes long; between the knots of a net they lie almost evenly.
+// Projecting single points is slow, so that only the nodes of a net are projected, and points between them interpolated.
 class PointNet {
 public:
-    // Over `columns` by `rows` steps from a corner on; `convert` turns points in place.
+    // `columns` by `rows` steps from a corner on; `convert` converts points in place.
     template<typename Convert>
     PointNet(double left, double top, double columnStep, double rowStep, int64_t columns, int64_t rows, const Convert& convert)
         : left(left), top(top), columnStep(columnStep), rowStep(rowStep), columns(columns) {

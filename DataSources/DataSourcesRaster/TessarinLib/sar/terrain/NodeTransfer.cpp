@@ -9,7 +9,7 @@ bool interpolateNodesOntoImagePixels(const NodeGrid& nodes, const MapNet& nodeNe
     const int64_t columns = geometry.illuminatedArea.columns();
     if (nodes.rows() < 2 || nodes.columns() < 2) return true;
     return forRows(geometry.illuminatedArea.rows(), [&](int64_t row) {
-        // Cells have their first node in the south-west: their middle lies half a step north and east of it.
+        // Cells have their first node in the south-west: their centre is half a step north and east of it.
         const double y = (nodeNet.top - imageNet.top + double(row) * imageNet.rowStep) / nodeNet.rowStep + 0.5;
         if (!(y >= 0 && y <= double(nodes.rows() - 1))) return;
         const int64_t top = std::min(int64_t(y), nodes.rows() - 2);

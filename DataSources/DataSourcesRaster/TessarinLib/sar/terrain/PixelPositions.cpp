@@ -18,7 +18,8 @@ bool GetPixelPosition(const Scene& scene, double height, double latitude, double
     return found;
 }
 
-// The geocoding knows the ground below a pixel only roughly. The search moves the pixel until the terrain there appears where it is wanted.
+// The geocoding knows the ground of a pixel only roughly. The search moves the pixel until the terrain there appears at the wanted
+// position.
 bool GetTruePixelPosition(const Scene& scene, const TiePointGeocoding* geocoding, double line, double sample, double& azimuthIndex,
                           double& rangeIndex) {
     constexpr double closeEnough = 2;  // pixels
@@ -31,7 +32,7 @@ bool GetTruePixelPosition(const Scene& scene, const TiePointGeocoding* geocoding
 
     struct Guess {
         double line, sample;
-        double shownLine = NAN, shownSample = NAN, error = NAN;  // where the image has the ground of that pixel
+        double shownLine = NAN, shownSample = NAN, error = NAN;  // where the image shows the ground of that pixel
     };
     const auto evaluate = [&](double guessedLine, double guessedSample) {
         Guess guess{std::clamp(guessedLine, 0.0, lastLine), std::clamp(guessedSample, 0.0, lastSample)};
@@ -54,7 +55,7 @@ bool GetTruePixelPosition(const Scene& scene, const TiePointGeocoding* geocoding
             if (next.error < best.error) break;
             if (!std::isnan(next.error) && trial + 1 < mostTrials) down /= 2, across /= 2;
         }
-        // A random part of the step leads out of a loop.
+        // A random part of the step breaks out of loops.
         if (next.error >= best.error) next = evaluate(best.line + down * part(random), best.sample + across * part(random));
         best = next;
     }

@@ -39,8 +39,8 @@ double ComputeQuadPixelOverlap(int32_t column, int32_t row, const ImagePoint (&c
 
 namespace {
 
-constexpr int64_t blockLength = 64;  // nodes of a row that are passed over together
-constexpr int32_t stripeHeight = 16; // rows of pixels that one thread has for itself
+constexpr int64_t blockLength = 64;  // nodes of a row that are skipped together
+constexpr int32_t stripeHeight = 16; // rows of pixels that belong to one thread
 
 struct Cell {
     ImagePoint corners[4];  // around
@@ -105,7 +105,7 @@ void shareOut(const Cell& cell, const TileWindow& window, int32_t firstRow, int3
 
 }
 
-// Every thread has rows of pixels of its own and visits the cells that reach them. That needs no locks, and sums come out the same on any
+// Every thread has rows of pixels of its own and visits the cells that reach them. This needs no locks, and the sums do not depend on the
 // number of threads.
 bool shareOut(const NodeGrid& nodes, const TileWindow& window, const FinishSums& finish) {
     const int64_t blocks = (nodes.columns() + blockLength - 1) / blockLength;
@@ -154,7 +154,7 @@ void finishPixels(const Scene& scene, const PixelSum* sums, int64_t row, bool on
             if (!grid.empty()) grid[row][column] = std::isfinite(value) ? value : none;
         };
         const auto mean = [&](float value) { return sum.reached() ? value / sum.weight : NAN; };
-        const double whole = std::min(sum.covered, 1.0);  // the ground goes on where its heights end
+        const double whole = std::min(sum.covered, 1.0);  // the ground is assumed to continue where its heights end
         const double gamma0Area = sum.gamma0Area / whole, sigma0Area = sum.sigma0Area / whole;
         set(geometry.localIncidenceAngleGrid, mean(sum.localIncidenceAngle));
         set(geometry.foreshorteningRatioGrid, mean(sum.foreshortening));

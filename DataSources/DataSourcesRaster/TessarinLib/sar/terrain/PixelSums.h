@@ -1,4 +1,4 @@
-// Shares out the area of the ground over the pixels that show it.
+// Distributes the areas of terrain cells to the pixels that show them.
 #pragma once
 #include <cstdlib>
 #include "sar/terrain/FlatteningStages.h"
@@ -8,18 +8,18 @@ inline namespace tessarin {
 
 namespace TerrainFlattening {
 
-// A point of the densified terrain, and what the radar sees of the cell between it and its neighbours above and to the right. Only zeros
-// stand where nothing was looked at.
+// A point of the oversampled terrain, and what the radar sees of the cell between it and its neighbours above and to the right. All members
+// are 0 where nothing was computed.
 struct Node {
     double line, column;  // of the image
     float gamma0Area, sigma0Area;
-    float slantRange, ellipsoidSlantRange;  // beyond the image's near range, for the sake of digits
+    float slantRange, ellipsoidSlantRange;  // minus the near range of the image, for the precision of floats
     float depressionAngle, localIncidenceAngle, referenceIncidenceAngle, terrainSlope, foreshortening;
     int8_t flags;   // 0: nothing is known of the cell
-    bool isPlaced;  // the image has the point
+    bool isPlaced;  // the image shows the point
 };
 
-// A tile lies askew on the net of heights and shows a band across it. Memory is taken only for nodes that are written.
+// A tile is oblique in the grid of heights and covers only a band of it, so memory is used only for nodes that are written.
 class NodeGrid {
 public:
     struct Span {
@@ -37,7 +37,7 @@ public:
     int64_t columns() const { return columnCount; }
     Node* operator[](int64_t row) { return nodes.get() + row * columnCount; }
     const Node* operator[](int64_t row) const { return nodes.get() + row * columnCount; }
-    Span& span(int64_t row) { return spans[size_t(row)]; }  // of the columns that hold something
+    Span& span(int64_t row) { return spans[size_t(row)]; }  // the columns that may contain data
     const Span& span(int64_t row) const { return spans[size_t(row)]; }
 
 private:
@@ -57,7 +57,7 @@ struct PixelSum {
     int8_t flags = 0;
 
     bool reached() const { return weight > 0; }
-    MaskClass maskClass() const {  // without a look at areas
+    MaskClass maskClass() const {  // regardless of areas
         const bool shadow = flags & ShadowNode, layover = flags & LayoverNode;
         return shadow && layover    ? LayoverAndShadow
                : shadow             ? Shadow
@@ -73,23 +73,23 @@ using FinishSums = std::function<void(int32_t firstRow, int32_t rows, const Grid
 TESSARIN_API bool shareOut(const NodeGrid& nodes, const TileWindow& window, const FinishSums& finish);
 
 struct ImagePoint { double column, line; };
-// The part of a quadrilateral that lies in one pixel, in pixels.
+// The area, in pixels, of the part of a quadrilateral that lies in one pixel.
 TESSARIN_API double ComputeQuadPixelOverlap(int32_t column, int32_t row, const ImagePoint (&corners)[4]);
 // The area between a segment and the axis below it, within the unit square. Throws std::runtime_error when the segment runs leftwards.
 TESSARIN_API double ComputeAreaUnderSegment(double leftX, double leftY, double rightX, double rightY);
 
-// A net over the map: its first point and the way to the next one, southwards and eastwards; degrees.
+// A grid in geographic coordinates: its first point, and the steps to the next ones southwards and eastwards, in degrees.
 struct MapNet {
     double top, left, rowStep, columnStep;
 };
-// The quick way for images on the map: each pixel takes what lies between the four nodes around it, and what they hide. Pixels without
-// them stay as they are. False when the operation is cancelled.
+// The fast method for images in map coordinates: interpolates each pixel from the four nodes around it, and combines their shadow and
+// layover flags. Pixels without these nodes stay unchanged. False if the operation is cancelled.
 TESSARIN_API bool interpolateNodesOntoImagePixels(const NodeGrid& nodes, const MapNet& nodeNet, const MapNet& imageNet,
                                                   TileGeometry& geometry);
 
-// Turns the sums of one row into means, areas and classes. Pixels in shadow keep their areas in images on the map only.
+// Converts the sums of one row to means, areas and classes. Pixels in shadow keep their areas only in images in map coordinates.
 void finishPixels(const Scene& scene, const PixelSum* sums, int64_t row, bool onMap, TileGeometry& geometry);
-// What a tile holds that no heights reach.
+// For tiles without any heights.
 void setToNoData(const Scene& scene, TileGeometry& geometry);
 
 }

@@ -1,4 +1,4 @@
-// A made-up product for tests: a satellite that flies north over a meridian and looks east, at the equator.
+// A fictitious product for tests: a satellite that flies north over a meridian and looks east, at the equator.
 #pragma once
 #include "sar/foundation/SARUtil.h"
 #include "sar/supportdata/rsd.h"
@@ -37,7 +37,7 @@ public:
         SetCorners();
     }
 
-    // The first line then comes last in time, as in images that are turned to have north on top.
+    // The first line is then the last in time, as in images that are rotated to have north at the top.
     void FlyDownwards() {
         std::swap(timeFirstLineMJD, timeLastLineMJD);
         lineTimeIntervalMJD *= -1;

@@ -14,7 +14,7 @@ constexpr const char *flatteningName = SARSysCnst::SAR_OPERATOR_RTF, *bilinear =
 constexpr const char* productNames[] = {"ForeshorteningRatio", "Gamma0", "IncidentAngle", "LookAngle", "ShadowMask", "Sigma0",
                                         "SimulatedImage", "TerrainSlope"};
 
-// What a band's name tells of its polarisation; the first text that it holds decides.
+// The polarisation that a band's name indicates: that of the first string that it contains.
 constexpr std::pair<const char*, const char*> polarizationMarks[] = {
     {"C22", "C2"}, {"C33", "C3"}, {"_HH", "HH"}, {"_HV", "HV"}, {"LCH", "LCHCP"}, {"LCV", "LCHCP"}, {"LH", "LCHCP"}, {"RCH", "RCHCP"},
     {"RCV", "RCHCP"}, {"RH", "RCHCP"}, {"T33", "T3"}, {"_VH", "VH"}, {"_VV", "VV"}, {"_CH", "CH"}, {"_CV", "CV"}};
@@ -25,7 +25,7 @@ bool holdsOne(const std::string& text, std::initializer_list<const char*> parts)
 
 bool isFlattened(const std::string& product) { return holdsOne(product, {"Gamma0", "Sigma0"}); }
 
-// Widens the range by a raster's own: that of its stored statistics or, without usable ones, of all pixels.
+// Extends the range by that of a raster: from its stored statistics or, if they are unusable, from all pixels.
 HRESULT addHeightRange(IRaster* raster, double& lowest, double& highest) {
     ComPtr<IRasterDataset> dataset;
     const auto owner = query<IRaster2>(raster);
@@ -126,7 +126,7 @@ bool RadiometricTerrainFlatteningOperator::Initialize() {
     scene.baseOverlap = rsd->GetBaseTileOverlap() >= 0 ? rsd->GetBaseTileOverlap() : 0.1;
     scene.pixelArea = rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar
                           ? rsd->GetRangePixelSpacing() * rsd->GetAzimuthPixelSpacing()
-                          : TerrainFlattening::mapPixelArea(*rsd);  // products tell the spacing, or the resolution, before the projection
+                          : TerrainFlattening::mapPixelArea(*rsd);  // products have the spacing, or the resolution, before the projection
     if (!(scene.pixelArea > 0)) return false;
     scene.pixelAreaInverse = 1 / scene.pixelArea;
     if (GetSourceProductType() == "UNKNOWN" || !ComputOverSamplingFactor()) return false;
@@ -223,7 +223,7 @@ std::string RadiometricTerrainFlatteningOperator::GetSourceProductType() const {
     if (linear == 3) return "DUAL_VH_VV";
     if (linear == 12) return "DUAL_HH_HV";
     if (linear == 15) return "FULL";
-    if (has("CH") && has("CV")) return "DUAL_CH_CV";  // sent circular, received linear
+    if (has("CH") && has("CV")) return "DUAL_CH_CV";  // transmitted circular, received linear
     for (const char* mark : {"LCHCP", "RCHCP", "T3"})
         if (has(mark)) return mark;
     return names.size() == 1 && !marks.empty() ? *marks.begin() : "UNKNOWN";

@@ -13,10 +13,10 @@
 
 inline namespace tessarin {
 
-// Takes the brightness of hills out of radar images. A slope that faces the satellite shows it more ground in a pixel, so each pixel is
-// divided by that area. Below, `beta` is a raster of one band: RemoveGeodataXform has led the product's raster back to the image, and then
-// it was calibrated to beta nought. `heights` is a raster in degrees on WGS 1984 (code 4326; others are refused), and covers the scene:
-// pixels without a height are missing in the products.
+// Removes the influence of terrain on the brightness of radar images. Pixels on slopes that face the satellite contain more ground, so each
+// pixel is divided by that area. In the example, `beta` is a raster of one band: the product's raster, returned to image space by
+// RemoveGeodataXform and then calibrated to beta nought. `heights` is a raster in degrees on WGS 1984 (code 4326; others are refused) that
+// covers the scene: pixels without a height are missing in the products.
 //
 //     RadiometricTerrainFlatteningOperator::Parameters parameters;
 //     RadiometricTerrainFlatteningOperator::SetRTFGenericParameters(parameters);
@@ -28,12 +28,12 @@ inline namespace tessarin {
 //     settings.requestedPolarizations = {"VV"};
 //     settings.inputRasters = {beta};
 //     settings.demRasters = {heights};
-//     settings.textParameters["ApplyGeoid"] = "true";  // for heights above the sea; without it they are above the ellipsoid
+//     settings.textParameters["ApplyGeoid"] = "true";  // for heights above mean sea level; without it, they are ellipsoidal
 //     settings.applicationSpecificParameters[L"TargetPath"] = L"/data/flat.tif";
 //     const std::unique_ptr<RadiometricTerrainFlatteningOperator> flattening(
 //         RadiometricTerrainFlatteningOperator::NewRadiometricTerrainFlatteningOperator(parameters, nullptr));
 //     if (!flattening) throw CallFailed(E_INVALIDARG);  // says what is needed
-//     const bool isWritten = flattening->Execute();  // if not, the thread's newest error information tells why
+//     const bool isWritten = flattening->Execute();  // if not, the thread's newest error information contains the reason
 class TESSARIN_API RadiometricTerrainFlatteningOperator : public SAROperator {
 public:
     using OverlapPercentage = TerrainFlattening::OverlapPercentage;
@@ -46,25 +46,25 @@ public:
 
     // Fills new parameters with the defaults.
     static bool SetRTFGenericParameters(Parameters& parameters);
-    // Null when the product, its bands or its terrain can't be used; the thread's error information then says what is needed. The second
-    // argument goes to RSDFactory::NewRSD.
+    // Null if the product, its bands or its terrain can't be used; the thread's error information then says what is needed. `sensor` is
+    // passed to RSDFactory::NewRSD.
     static RadiometricTerrainFlatteningOperator* NewRadiometricTerrainFlatteningOperator(RSDParameters& parameters, RSDParameters** sensor);
     ~RadiometricTerrainFlatteningOperator() override;
 
     using SAROperator::Execute;
-    // Flattens the whole image and writes the products that requestedOutputProducts names as TIFF datasets. Their paths stand in
-    // applicationSpecificParameters; what has none is left out. False when one of them can't be written, and when the heights miss an image
-    // in radar geometry altogether.
-    // - "TargetPath", which is always needed: "Sigma0", then "Gamma0", which also comes when neither is named
+    // Flattens the whole image and writes the products listed in requestedOutputProducts as TIFF datasets. Their paths are in
+    // applicationSpecificParameters; products without a path are not written. False if one of them can't be written, or if the heights
+    // don't reach an image in radar geometry at all.
+    // - "TargetPath", which is always needed: "Sigma0", then "Gamma0", which is also written if neither is requested
     // - "SimulatedImageOutputPath": "SimulatedImage"
     // - "GeometricDistortionMasksOutputPath": "ShadowMask"
     // - "LocalIncidentAngleOutputPath": "IncidentAngle"
-    // - "GeometricDistortionOutputPath": "ForeshorteningRatio", "IncidentAngle", "LookAngle" and "TerrainSlope", each a band
+    // - "GeometricDistortionOutputPath": "ForeshorteningRatio", "IncidentAngle", "LookAngle" and "TerrainSlope", one band each
     bool Execute() override;
-    // Hands the products out instead, in the order of their names, with a reference to each raster for the caller.
+    // Like Execute(), but returns the products, sorted by name, instead of writing them. The caller owns a reference to each raster.
     virtual bool Execute(std::vector<std::pair<Band*, IRaster*>>& products);
-    // Flattens a block of calibrated pixels whose first one lies at `position`; what lies outside the image is NoData. Gamma nought always
-    // comes, then sigma nought when it is among the products. The arrays are new[] and the caller's; null stands for a simulated image.
+    // Flattens a block of calibrated pixels, the first of which is at `position`; pixels outside the image are NoData. Always returns gamma
+    // nought, then sigma nought if it is among the products. The caller owns the arrays (delete[]); that of a simulated image is null.
     // `results` must be empty.
     virtual bool ComputeTile(const float* pixels, int32_t rows, int32_t columns, IPnt* position,
                              std::vector<std::pair<SARSysCnst::SARProductCode, double*>>& results,
@@ -73,7 +73,7 @@ public:
     RSD* GetRSD(const char*, const char*, const char*) const override { return rsd.get(); }
     bool ValidateSensorSpecificParameters() override;
     Band* GetTargetBand(const std::string& name) const;
-    bool GetSourceBands(std::vector<Band*>& bands) const;  // they stay with the support data
+    bool GetSourceBands(std::vector<Band*>& bands) const;  // owned by the support data
     std::string GetSourceProductType() const;              // its polarisations, such as "DUAL_VH_VV", or "UNKNOWN"
     virtual bool AcceptableRequestedSARProducts(const std::vector<SARSysCnst::SARProductCode>& codes);
 
@@ -85,10 +85,10 @@ protected:
     RadiometricTerrainFlatteningOperator();
     bool Init(RSDParameters& parameters, RSDParameters** sensor);
     bool Initialize();
-    // Sorts what was asked for, leaves out what is no product, and adds gamma nought when no flattened band is among the rest.
+    // Sorts the requested products, removes unknown ones, and adds gamma nought if no flattened band remains.
     bool CheckRequestedSARProduct();
     bool InitOutputSARProducts();
-    // How much denser than the terrain its heights should be read, from the spacing of the terrain's kind; false without pixel spacings.
+    // Computes the factor by which heights should be oversampled, from the cell size of known terrain models; false without pixel spacings.
     // The stages don't use it, but derived operators may.
     bool ComputOverSamplingFactor();
 

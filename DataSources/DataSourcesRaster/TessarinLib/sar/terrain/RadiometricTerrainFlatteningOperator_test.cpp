@@ -22,7 +22,7 @@ ComPtr<IRaster> makePlain(double left, double height = 0) {
                        .value = [&](int32_t, int32_t, int32_t) { return height; }});
 }
 
-// An image with a place that went through the calibration, on the map or in the image itself.
+// A georeferenced image after calibration, in map coordinates or in image space.
 ComPtr<IRaster> makeCalibrated(const std::filesystem::path& path, bool isOnMap) {
     const auto dataset = makeFile(path, {.columns = samples, .rows = lines, .type = rstPixelF32});
     placeOnMap(dataset.get(), 4, 3);
@@ -297,7 +297,7 @@ TEST(TerrainFlatteningOperator, AnyRasterOfTheTerrainCounts) {
     ASSERT_TRUE(std::ranges::all_of(expected, [](double value) { return value > 0; }));
     for (const double elsewhere : {0.0, double(NAN), -3.4e38, 7.0}) {
         const auto first = makePlain(6, elsewhere);
-        if (elsewhere == 7) check(need<IRasterProps>(first)->put_NoDataValue(Variant(3000.0)));  // means nothing to the others
+        if (elsewhere == 7) check(need<IRasterProps>(first)->put_NoDataValue(Variant(3000.0)));  // does not apply to the others
         EXPECT_THAT(flatten({first, makePlain(4, 3000)}), testing::Pointwise(testing::DoubleNear(1e-4), expected)) << elsewhere;
     }
     Flattening nowhere;

@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace TerrainFlattening {
 
-// Calls work(row) for all rows, on all processors. False when one of them fails or the operation is cancelled.
+// Calls work(row) for all rows, in parallel. False if a call throws or the operation is cancelled.
 template<typename Work> bool forRows(int64_t rows, Work&& work) {
     const int64_t rowsAtOnce = std::clamp<int64_t>(rows / 64, 1, 16);
     return runWorkers((rows + rowsAtOnce - 1) / rowsAtOnce, usefulWorkers(), [&](int64_t item, int32_t) {

@@ -27,7 +27,7 @@ bool canSolve(const OrbitStateVectors& orbit, const PosVector& point, double ste
     return orbit.GetNumberOfOrbitStateVectors() >= fewestVectors && point.IsValid() && std::abs(step) > tiny && waveLength > tiny;
 }
 
-// The records around a time and how far it lies from the first to the second.
+// The records around a time, and its relative position between them.
 struct RecordPair {
     const CoordinateConversion* before = nullptr;
     const CoordinateConversion* after = nullptr;
@@ -88,7 +88,7 @@ double SARGeocoding::GetZeroDopplerTimeSecantAdap(const OrbitStateVectors& orbit
     auto [fA, start, fB, end] = bracket;
     if (std::abs(fA) <= tiny) return start;
     if (std::abs(fB) <= tiny) return end;
-    // Times are counted from the start of the bracket: full dates would leave no digits for the last steps.
+    // Times are relative to the start of the bracket: full dates would leave no digits for the last steps.
     double a = 0, b = end - start;
     const auto crossing = [&] { return (b * fA - fB * a) / (fA - fB); };
     for (size_t i = 0; i < mostIterations; ++i) {

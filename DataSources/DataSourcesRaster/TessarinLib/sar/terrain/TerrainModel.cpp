@@ -21,14 +21,14 @@ bool isOnWGS84(IRasterProps* properties) {
            SUCCEEDED(reference->get_FactoryCode(&code)) && code == 4326;
 }
 
-// A raster of its own over the same dataset, free to take another extent and size.
+// A separate raster of the same dataset, whose extent and size may be changed.
 ComPtr<IRaster> privateCopy(IRaster* raster) {
     ComPtr<IRasterDataset> dataset;
     ComPtr<IRaster> copy;
     const auto shared = query<IRaster2>(raster);
     if (!shared || FAILED(shared->get_RasterDataset(&dataset)) || !dataset) return nullptr;
     dataset->CreateDefaultRaster(&copy);
-    Variant noData;  // may have been put on the raster alone
+    Variant noData;  // may be set on the raster alone
     const auto from = query<IRasterProps>(raster), to = query<IRasterProps>(copy);
     if (from && to && SUCCEEDED(from->get_NoDataValue(noData.Out())) && !noData.IsEmpty()) to->put_NoDataValue(noData);
     return copy;

@@ -35,7 +35,7 @@ private:
     };
 
     std::vector<Tile> tiles;
-    mutable std::mutex reading;  // of single pixels: a raster serves one thread at a time
+    mutable std::mutex reading;  // for reading single pixels: a raster serves one thread at a time
     std::unique_ptr<SARUtil::ResamplingRaster> first;
     ResamplerBilinearInterpolation resampler;
 };
@@ -44,7 +44,7 @@ class TESSARIN_API TerrainModelFactory {
 public:
     TerrainModelFactory() = delete;
 
-    // Null when the heights can't be used; `kind` is "DEFAULT" or "NORV". Success empties the list. Interpolation is always bilinear.
+    // Null if the heights can't be used. `kind`: "DEFAULT" or "NORV". Success empties the list. The interpolation is always bilinear.
     static ITerrainModel* NewTerrainModel(std::vector<ComPtr<IRaster>>& rasters, const char* interpolationMethod, const char* kind);
     static ITerrainModel* NewTerrainModel(const char* path, const char* interpolationMethod, const char* kind);
     static bool DeleteTerrainModel(ITerrainModel** model);  // sets the pointer to null

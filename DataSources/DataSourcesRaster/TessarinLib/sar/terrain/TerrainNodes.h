@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 namespace TerrainFlattening {
 
-// The points of one row of nodes, on the ground and straight below it on the ellipsoid. NaN where no height is known.
+// The points of one row of nodes, on the ground and vertically below on the ellipsoid. NaN where the height is unknown.
 struct GroundRow {
     std::vector<PosVector> ground, ellipsoid;
 
@@ -21,24 +21,25 @@ struct GroundRow {
     void set(int64_t column, double height, const Direction& latitude, const Direction& longitude);
 };
 
-// A net of cells over the ground, from north to south and from west to east.
+// A mesh of terrain cells, from north to south and from west to east.
 struct Mesh {
     int64_t rows, columns;  // of nodes
     std::function<void(int64_t row, GroundRow& points)> fill;
 };
-// The mesh over known heights, with `factor` by `factor` cells for each.
+// The mesh of a grid of heights, with `factor` by `factor` cells for each height.
 Mesh meshOf(const HeightGrid& heights, int32_t factor);
 
-// Where an image has a point of the ground: 0 when it has a place there. Else the number of nodes that surely have none either, from this
-// one on along the row. The position is that of the point before.
+// Finds the image position of a ground point. Returns 0 if it has one, otherwise the number of nodes along the row, including this one,
+// that certainly have none. position: in, that of the previous point.
 using Placement = std::function<int64_t(const PosVector& ground, ImageLocator::Position& position, double& line, double& column)>;
-// Looks at all cells that have a place. False when the operation is cancelled.
+// Computes the nodes that have an image position, and the view of their cells. False if the operation is cancelled.
 bool viewTerrain(const Mesh& mesh, const Placement& placement, double nearRange, NodeGrid& nodes);
-// Only cells that face away or lean over are marked so far. Marks also what they hide and what appears in the same place.
+// Extends the flags ShadowNode and LayoverNode from the cells that face away or lean over to the ground in their shadow, and to the ground
+// that shares their position in the image.
 TESSARIN_API bool extendLayoverAndShadowGeometry(NodeGrid& nodes);
 
-// The answer of a Placement: whether a cell of a size in pixels can reach into a window. Terrain moves a point along its line at will, but
-// hardly to another one.
+// The return value of a Placement: 0 if a cell of this size in pixels can reach into a window. Terrain displaces points along their line by
+// any distance, but hardly to other lines.
 inline int64_t distanceFrom(const TileWindow& window, double line, double column, double cellLines, double cellColumns) {
     const double beside = std::max(window.firstRow - line, line - (window.firstRow + window.rows));
     if (beside > cellLines) return int64_t(beside / cellLines);

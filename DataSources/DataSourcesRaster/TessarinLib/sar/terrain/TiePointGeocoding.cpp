@@ -38,7 +38,7 @@ bool TiePointGeocoding::GetGeoPosition(double line, double pixel, double& latitu
     return true;
 }
 
-// From the nearest node on by Newton's method. Steps end at the image's edge, since the grids say nothing beyond it.
+// Newton's method, from the nearest node on. Steps end at the edge of the image, since the grids contain nothing beyond it.
 bool TiePointGeocoding::GetPixelPosition(double latitude, double longitude, double& pixel, double& line) const {
     pixel = line = NAN;
     if (!(std::abs(latitude) <= 90 && std::abs(longitude) <= 180)) return false;

@@ -1,4 +1,4 @@
-// Between the pixels of an image and the ground, over grids of latitudes and longitudes; and distances on the ground.
+// Converts between image positions and geographic coordinates by grids of latitudes and longitudes; distances on the ground.
 #pragma once
 #include <optional>
 #include <string>
@@ -6,14 +6,14 @@
 
 inline namespace tessarin {
 
-// Lines and pixels may be fractions; latitudes and longitudes are degrees on WGS84. Several threads may read one object.
+// Lines and pixels may be fractions; latitudes and longitudes are degrees on WGS84. Concurrent reads are safe.
 class TESSARIN_API TiePointGeocoding {
 public:
-    // The grids must outlive the object. Throws std::invalid_argument when they are not cut alike.
+    // The grids must outlive the object. Throws std::invalid_argument if they differ in size, offset or spacing.
     TiePointGeocoding(const TiePointGrid* latitudes, const TiePointGrid* longitudes);
     virtual ~TiePointGeocoding() = default;
 
-    // False, and NaN, outside the image.
+    // Outside the image, return false and NaN.
     virtual bool GetGeoPosition(double line, double pixel, double& latitude, double& longitude) const;
     virtual bool GetPixelPosition(double latitude, double longitude, double& pixel, double& line) const;
 
@@ -27,14 +27,14 @@ private:
     bool crossesMeridian = false;
 };
 
-// Null where the constructor throws.
+// Like the constructor, but returns null instead of throwing. The caller deletes the object.
 TESSARIN_API TiePointGeocoding* NewTiePointGeocoding(const TiePointGrid* latitudes, const TiePointGrid* longitudes);
 
 struct DistanceAndHeading {
     double distance;                       // metres, on a sphere
     double forwardAzimuth, reverseAzimuth;  // from the first point to the second, and back; degrees from 0 to 360
 };
-// Nothing for points that coincide or lie outside the globe.
+// Empty for points that coincide, or if a latitude or longitude is out of range.
 TESSARIN_API std::optional<DistanceAndHeading> ComputeDistanceAndHeading(double latitude1, double longitude1, double latitude2,
                                                                          double longitude2);
 }

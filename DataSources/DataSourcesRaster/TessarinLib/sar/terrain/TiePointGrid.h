@@ -9,16 +9,16 @@ inline namespace tessarin {
 // One quantity of a radar image, known at the nodes of a coarse grid over it: a latitude, a time, an angle.
 class TESSARIN_API TiePointGrid {
 public:
-    // How angles wrap: not at all, as their values show, at 180 or at 360 degrees.
+    // Where angles wrap around: nowhere, as detected from the values, at 180 or at 360 degrees.
     enum DiscontinuityMode : uint32_t { None = 0, Detect = 1, At180 = 180, At360 = 360 };
 
-    // Offsets are the pixel and line of the first node, subsamplings the distances between nodes; values go row by row.
-    // Throws std::invalid_argument, and std::runtime_error for values that hold a NaN.
+    // Offsets are the pixel and line of the first node, subsamplings the distances between nodes; values are row-major. Throws
+    // std::invalid_argument, and std::runtime_error if a value is NaN.
     TiePointGrid(double offsetX, double offsetY, double subsamplingX, double subsamplingY, uint32_t mode, size_t rows, size_t columns,
                  size_t sceneLines, size_t sceneSamples, std::string name, std::string unit, std::vector<double> values);
     TiePointGrid(double offsetX, double offsetY, double subsamplingX, double subsamplingY, size_t rows, size_t columns, size_t sceneLines,
                  size_t sceneSamples, std::string name, std::string unit, std::vector<double> values);
-    virtual void SetDiscontinuityMode(uint32_t mode);  // throws std::invalid_argument for an unknown one
+    virtual void SetDiscontinuityMode(uint32_t mode);  // throws std::invalid_argument for an unknown mode
     virtual ~TiePointGrid() = default;
 
     double GetValue(double line, double pixel) const;  // extrapolates past the outer nodes; NaN before the image
@@ -48,7 +48,7 @@ private:
     std::vector<double> cosines, sines;  // of angles that wrap
 };
 
-// Null where the constructors throw.
+// Like the constructors, but return null instead of throwing. The caller deletes the object.
 TESSARIN_API TiePointGrid* NewTiePointGrid(double offsetX, double offsetY, double subsamplingX, double subsamplingY, uint32_t mode,
                                            size_t rows, size_t columns, size_t sceneLines, size_t sceneSamples, const std::string& name,
                                            const std::string& unit, const std::vector<double>& values);

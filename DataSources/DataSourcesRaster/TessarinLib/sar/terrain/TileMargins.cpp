@@ -24,7 +24,7 @@ GroundSize sizeOf(const Scene& scene, const TileWindow& window) {
         return {window.rows * rsd.GetAzimuthPixelSpacing(), window.columns * rsd.GetRangePixelSpacing()};
     PosVector centre;
     if (!SARUtil::GeoToXYZWGS84(0, rsd.GetSceneCentreLatitude(), rsd.GetSceneCentreLongitude(), &centre))
-        centre = {6378137, 0, 0};  // not all products tell it
+        centre = {6378137, 0, 0};  // not all products contain it
     double cellHeight = rsd.GetCellHeight(), cellWidth = rsd.GetCellWidth();
     if ((std::isnan(cellHeight) || std::isnan(cellWidth)) && !ComputeMeasurementRasterCellSize_geoRaster(scene, cellHeight, cellWidth))
         return {};
@@ -40,7 +40,7 @@ std::vector<int64_t> samplesOf(int64_t begin, int64_t end) {
     return samples;
 }
 
-// From where the terrain comes that the image shows around the tile.
+// Margins by the displacement of the terrain that the image shows around the tile.
 OverlapPercentage searched(const Scene& scene, const TileWindow& window, const TiePointGeocoding* geocoding) {
     const auto around = [](int64_t first, int64_t count, int64_t all) {
         return std::pair(std::max<int64_t>(first - count / 2, 0), std::min(first + count + count / 2, all));
@@ -83,12 +83,12 @@ std::optional<OverlapPercentage> ComputeTileOverlapPercentage(const Scene& scene
     if (coordinate < SARSysCnst::CoordinateEllipsoid || coordinate > SARSysCnst::CoordinateRadar) return {};
     const GroundSize size = sizeOf(scene, window);
     const double base = scene.baseOverlap, relief = scene.demMaxHeight - scene.demMinHeight;
-    const double shadow = base + 1.6 * relief / size.width;  // as far as mountains throw it
+    const double shadow = base + 1.6 * relief / size.width;  // as far as mountains cast it
     const auto* geocoding = coordinate == SARSysCnst::CoordinateRadar ? rsd.GetTiePointGeocoding() : nullptr;
     if (geocoding) {
         OverlapPercentage margins = searched(scene, window, geocoding);
         double& near = rsd.IsNearRangeOnLeft() ? margins.left : margins.right;
-        near = std::max(near, shadow);  // NaN, which loses, where the relief is not known
+        near = std::max(near, shadow);  // NaN, where the relief is unknown, is ignored
         return margins;
     }
     if (!size.IsValid()) return {};

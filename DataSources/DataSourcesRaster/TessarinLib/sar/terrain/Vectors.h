@@ -1,4 +1,4 @@
-// Products of positions that compilers can see through, for loops over whole terrains.
+// Products of positions that compilers can inline, for loops over whole terrains.
 #pragma once
 #include "sar/foundation/PosVector.h"
 

@@ -19,7 +19,7 @@ namespace {
 
 constexpr double radians = std::numbers::pi / 180;
 
-// Ground around the scene, whose height a function of latitude and longitude tells.
+// Ground around the scene, whose height is a function of latitude and longitude.
 void addTerrain(RadarScene& scene, const std::function<double(double, double)>& height, double cellSize = 0.0005, double left = 4) {
     constexpr double bottom = -0.1, size = 0.4;
     const auto cells = int32_t(std::lround(size / cellSize));
@@ -106,7 +106,7 @@ TEST(Flattening, FacetsGoToThePixelsAroundThem) {
     Facet facet{.line = 10, .column = 20.5, .gamma0Area = 8, .localIncidenceAngle = 40, .maskClass = Shadow};
     EXPECT_TRUE(SaveIlluminatedArea(scene, facet, sums));
     facet.maskClass = Foreshortened;
-    facet.column = 22.75;  // a part lies beside the tile
+    facet.column = 22.75;  // a part is outside the tile
     EXPECT_TRUE(SaveIlluminatedArea(scene, facet, sums));
     facet.gamma0Area = 0;
     EXPECT_FALSE(SaveIlluminatedArea(scene, facet, sums));
@@ -362,7 +362,7 @@ TEST(Flattening, ImagesOnTheMapKeepTheirGrid) {
         }
 }
 
-// Ground lies aside in them by its height: on a slope each metre shows ground that is higher still.
+// These images displace ground by its height: on a slope, each metre shows ground that is higher still.
 TEST(Flattening, ImagesOnTheMapHaveAllPixelsOfMountains) {
     struct Ground { double height, slope, meridian = 0; };
     for (const auto& [height, slope, meridian] : {Ground{1000, 0}, {-700, 0}, {0, 0.5}, {1000, 0, 175.746}}) {  // the last over 180 degrees

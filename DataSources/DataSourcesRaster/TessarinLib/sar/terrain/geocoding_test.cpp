@@ -82,7 +82,7 @@ TEST(SARGeocoding, findsColumnsBesideTheImage) {
     const std::vector<CoordinateConversion*> both{&first, &second};
     EXPECT_NEAR(index({&first}, 799990, 100.125, 50), -2, 1e-4);
     EXPECT_NEAR(index(both, 799990, 99.995, 50), -2, 1e-4);
-    EXPECT_NEAR(index(both, 799992.5, 100.125, 50), -2, 1e-4);  // the margin counts between records too
+    EXPECT_NEAR(index(both, 799992.5, 100.125, 50), -2, 1e-4);  // the margin applies between records, too
     EXPECT_NEAR(index(both, 800000, 100.505, 50), -2, 1e-4);
     for (const auto time : {99.995, 100.125, 100.505}) EXPECT_THAT(index(both, 799900, time, 50), IsNan()) << time;
     EXPECT_THAT(index(both, 800500, 99.98, 50), IsNan());

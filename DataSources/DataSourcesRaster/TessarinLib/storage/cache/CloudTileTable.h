@@ -5,7 +5,7 @@ inline namespace tessarin {
 
 namespace CacheUtil {
 
-// Reads a bundle in cloud storage and keeps each tile in a local copy, so that it is fetched once. Changes nothing in the cloud.
+// Reads a bundle in cloud storage and keeps each tile in a local copy, so that it is fetched once. Never changes the bundle in the cloud.
 class TESSARIN_API CloudTileTable : public TileTable {
 public:
     using TileTable::TileTable;
@@ -18,9 +18,9 @@ public:
     HRESULT UpdateTile(int32_t, int32_t, IStream*) override { return E_NOTIMPL; }
     HRESULT Delete(int32_t, int32_t) override { return E_NOTIMPL; }
     void DeleteOnDisk() override {}
-    HRESULT Flush() override;  // the local copy; E_FAIL when the bundle itself is open for reading only
+    HRESULT Flush() override;  // compacts the local copy, but returns E_FAIL if the bundle itself is read-only, as in the cloud
 
-    // Opens or makes the local copy in the folder; a damaged one is made anew. E_PENDING before the bundle is open.
+    // Opens or creates the local copy in the folder; a damaged copy is recreated. E_PENDING if the bundle is not open.
     HRESULT CacheOpen(const FileSystemPath& folder);
 
 private:

@@ -22,7 +22,7 @@ String GetLockFile(const String& folder, int32_t row, int32_t column) {
 }
 
 TileTable::~TileTable() {
-    TileTable::Close();  // first: whoever gets the lock opens the bundle at once
+    TileTable::Close();  // first: the next owner of the lock opens the bundle at once
     ReleaseUpdateLock();
 }
 
@@ -42,7 +42,7 @@ HRESULT TileTable::open(const String& path, bool readOnly, int32_t& error) {
         ComPtr<ICloudFile> stored;
         BString object;
         const bool isStored = SUCCEEDED(RasterUtil::GetCloudStorage(path, &storage, &object)) && !String(object).IsEmpty();
-        const bool isAddress = path.BeginsWithNoCase(L"http://") || path.BeginsWithNoCase(L"https://");  // of a server that is no store
+        const bool isAddress = path.BeginsWithNoCase(L"http://") || path.BeginsWithNoCase(L"https://");  // of a plain web server
         recordFile = std::make_unique<VFileNGInline>(isStored ? String(object) : isAddress ? L"/vsicurl/" + path : path);
         if (isStored && readOnly) storage->OpenFile(object, L"rb"_bstr, &stored);
         if (stored ? recordFile->Open(stored.get()) : recordFile->Open(readOnly ? 0 : 1, false)) return S_OK;
@@ -166,7 +166,7 @@ String TileTable::GetLastErrorMessage() const {
 
 namespace {
 
-// An open file can be deleted here, so the lock on it tells whether its writer lives. Only who has that lock deletes the file.
+// An open file can be deleted here, so the lock on it shows whether its writer is alive. Only the owner of that lock deletes the file.
 bool isStillAt(int file, const std::string& path) {
     struct stat opened{}, named{};
     return fstat(file, &opened) == 0 && lstat(path.c_str(), &named) == 0 && opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
@@ -197,7 +197,7 @@ HRESULT TileTable::AcquireUpdateLock(const String& path) {
                 return S_OK;
             }
             file = FileLock();
-            usleep(50);  // a process that only looks whether there is a lock has it for a moment
+            usleep(50);  // a process that only checks for a lock holds it for a moment
         }
         return E_FAIL;
     });
@@ -206,7 +206,7 @@ HRESULT TileTable::AcquireUpdateLock(const String& path) {
 HRESULT TileTable::ReleaseUpdateLock() {
     if (lock < 0) return S_OK;
     lock = FileLock();
-    LockExists(lockPath);  // deletes the file, unless another one has it by now
+    LockExists(lockPath);  // deletes the file, unless another process has the lock by now
     lockPath = String();
     return S_OK;
 }

@@ -14,8 +14,8 @@ TESSARIN_API String GetBlockFileName(int32_t row, int32_t column);  // of the bl
 TESSARIN_API String GetTileMetaTableName(int32_t row, int32_t column);  // "R0080C0280.meta"
 TESSARIN_API String GetLockFile(const String& folder, int32_t row, int32_t column);  // the path for AcquireUpdateLock
 
-// The handle on one bundle. Rows and columns are those of the level; a tile outside the block counts as empty and cannot be stored.
-// Readers see what a writer stores while they are open. One thread at a time.
+// A handle to one bundle. Rows and columns are those of the level; a tile outside the block is treated as empty and cannot be stored.
+// Readers that have the bundle open see the tiles that a writer stores. Not thread-safe.
 class TESSARIN_API TileTable {
 public:
     TileTable(int32_t rowOrigin, int32_t colOrigin, uint32_t tilesPerSide)
@@ -24,11 +24,11 @@ public:
     TileTable(const TileTable&) = delete;  // two owners of one lock and one file
     TileTable& operator=(const TileTable&) = delete;
 
-    virtual HRESULT Create(const String& path, const String& unused);  // without tiles; E_FAIL for a file that is there
+    virtual HRESULT Create(const String& path, const String& unused);  // without tiles; E_FAIL if the file exists
     virtual HRESULT Close();
-    virtual HRESULT InsertTile(int32_t row, int32_t column, IStream* tile);  // an IMemoryBlobStream; replaces what is there
-    virtual HRESULT QueryTile(int32_t row, int32_t column, IMemoryBlobStream* tile);  // E_FAIL for an empty one
-    virtual HRESULT UpdateTile(int32_t row, int32_t column, IStream* tile);  // the same
+    virtual HRESULT InsertTile(int32_t row, int32_t column, IStream* tile);  // an IMemoryBlobStream; replaces an existing tile
+    virtual HRESULT QueryTile(int32_t row, int32_t column, IMemoryBlobStream* tile);  // E_FAIL for an empty tile
+    virtual HRESULT UpdateTile(int32_t row, int32_t column, IStream* tile);  // like InsertTile
     virtual HRESULT Delete(int32_t row, int32_t column);
     virtual void DeleteOnDisk();
     virtual HRESULT Flush();  // rewrites the bundle without dead space
@@ -36,20 +36,20 @@ public:
     HRESULT Open(const String& path, bool readOnly);  // also a path in cloud storage, for reading
     bool IsOpen() const { return bool(recordFile); }
     bool IsOpenForWrite() const;
-    HRESULT QueryTileSize(int32_t row, int32_t column, int32_t* size);  // in bytes; 0 for an empty one
+    HRESULT QueryTileSize(int32_t row, int32_t column, int32_t* size);  // in bytes; 0 for an empty tile
     bool TileExists(int32_t row, int32_t column);
     uint32_t GetValidTileCount(uint32_t& totalBytes);  // the total stops at 4294967295
     int32_t HasTiles();  // 1 or 0
     int32_t GetMetaOffset(int32_t row, int32_t column) const;  // the tile's record number, from 1
     String GetLastErrorMessage() const;  // empty after a failed Open, which closes the bundle
 
-    // One writer a bundle, across processes: held while the lock file is open. What an ended writer left behind is cleared.
+    // A lock for one writer per bundle, across processes. The lock ends with its process; lock files of terminated writers are deleted.
     bool LockExists(const String& path);
-    HRESULT AcquireUpdateLock(const String& path);  // E_FAIL while anybody holds it, or this table holds another
+    HRESULT AcquireUpdateLock(const String& path);  // E_FAIL if the lock is held, or this object holds any lock
     HRESULT ReleaseUpdateLock();
 
 protected:
-    HRESULT open(const String& path, bool readOnly, int32_t& error);  // error: why not, as VFileNGInline tells it
+    HRESULT open(const String& path, bool readOnly, int32_t& error);  // error: the reason, as in VFileNGInline
 
 private:
     int32_t recordOf(int32_t row, int32_t column) const;  // 0 outside the block

@@ -113,7 +113,7 @@ TEST_F(TileCache, LockEndsWithItsProcess) {
     close(ready[1]);
 }
 
-// Writers take turns: who has the lock finds the bundle free.
+// Writers take turns: the owner of the lock finds the bundle free.
 TEST_F(TileCache, IsOpenedByWhoeverHasTheLock) {
     table.Close();
     const String lock = GetLockFile(String(folder.path().c_str()), 128, 256);

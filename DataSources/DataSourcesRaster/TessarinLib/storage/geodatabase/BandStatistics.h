@@ -3,11 +3,11 @@
 
 inline namespace tessarin {
 
-// Statistics and histogram of the stored tiles of a band. The caller's thread reads them, another one decodes and counts.
+// Statistics and histogram of the stored tiles of a band. The calling thread reads the tiles, another thread decodes and counts them.
 class BandStatistics {
 public:
     BandStatistics(ITable* blockTable, const QvRasterBand& band, int32_t level);
-    void calculateStatsThreaded();  // throws what went wrong on either thread
+    void calculateStatsThreaded();  // throws errors of either thread
 
     QvStatistics results[3];
     int32_t count = 1;  // 3 for interleaved bands

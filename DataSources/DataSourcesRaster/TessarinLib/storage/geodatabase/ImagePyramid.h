@@ -5,7 +5,7 @@ inline namespace tessarin {
 
 class PloxRasterAttr;
 
-// Builds whole levels of a stored band.
+// Builds complete levels of a stored band.
 class ImagePyramid : public Pyramid {
 public:
     ImagePyramid(const QvRasterBand& band, PloxRasterAttr& attribute) : Pyramid(band), attribute(attribute) {}
@@ -18,7 +18,7 @@ protected:
     PloxRasterAttr& attribute;
 };
 
-// Builds the tiles above a changed region and takes the stored ones everywhere else.
+// Rebuilds the tiles above a changed region and uses the stored ones elsewhere.
 class PartialImagePyramid final : public ImagePyramid {
 public:
     PartialImagePyramid(const QvRasterBand& band, PloxRasterAttr& attribute, const IntEnvelope& changedTiles);  // of level 0

@@ -11,7 +11,7 @@ public:
     virtual ~PloxPyramidIO();
 
     int32_t bandId = 0;
-    void deleteRegion(int32_t firstLevel, int32_t lastLevel, IntEnvelope tiles);  // the stored tile numbers are those of the first level
+    void deleteRegion(int32_t firstLevel, int32_t lastLevel, IntEnvelope tiles);  // tiles: range at firstLevel, in stored tile numbers
 
 private:
     const ComPtr<ITable> blockTable;

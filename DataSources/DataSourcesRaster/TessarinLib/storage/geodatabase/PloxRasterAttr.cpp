@@ -31,7 +31,7 @@ HRESULT PloxRasterAttr::openTables(const wchar_t* name) {
     RETURN_IF_FAILED(tables->OpenTable(BString(GetBndName(name)), &bandTable));
     RETURN_IF_FAILED(tables->OpenTable(BString(GetBlkName(name)), &blockTable));
     tileRows = query<ITileRows>(blockTable);
-    if (FAILED(tables->OpenTable(BString(GetRasName(name)), &rasterTable))) rasterTable.reset();  // a raster can be read without
+    if (FAILED(tables->OpenTable(BString(GetRasName(name)), &rasterTable))) rasterTable.reset();  // rasters can be read without it
     return S_OK;
 }
 
@@ -210,7 +210,7 @@ void PloxRasterAttr::change(const std::function<void()>& work) {
         releaseInsertCursor();
         storesNewBands = false;
     }
-    rasterId = idBefore;  // what was changed in memory is taken back as well
+    rasterId = idBefore;  // changes in memory are rolled back, too
     srid = sridBefore;
     loadBands();
     std::rethrow_exception(failure);

@@ -18,7 +18,7 @@ bool carriesQuality(int32_t compression, int32_t quality) {
 
 uint32_t flagIf(bool holds, QV_BAND_FLAG flag) { return holds ? uint32_t(flag) : 0; }
 
-// How levels are made, as the record of a raster that is written says it.
+// How levels are built, according to the record of the raster that is written.
 uint32_t levelFlags(const _QV_RasterAttrRecord& record) {
     return (uint32_t(record.pyramidInterpolation) & QV_BAND_INTERPOLATION) | flagIf(record.options & 1, QV_BAND_SKIPS_LEVEL1);
 }
@@ -33,7 +33,7 @@ uint32_t withLevels(uint32_t flags, int32_t wanted, int32_t width, int32_t heigh
 
 QvRasterBand PloxRasterAttr::bandTemplate(int32_t id) {
     if (!record || record->width < 1 || record->height < 1 || record->bandCount < 1 || record->pixelType < 8) throw ComError(E_INVALIDARG);
-    // A single column or row does not tell how far it lies from another origin: its tiles would not be found again.
+    // The distance of a single column or row from another origin is unknown: its tiles would not be found again.
     const bool isArea = record->width > 1 && record->height > 1, originSet = isArea && clntRasterAttr::isOriginSet(record);
     const bool placed = originSet || (isArea && record->explicitOrigin);
     QvRasterBand band{};
@@ -55,7 +55,7 @@ QvRasterBand PloxRasterAttr::bandTemplate(int32_t id) {
 void PloxRasterAttr::createBands(bool isInline, int32_t id) {
     QvRasterBand band = bandTemplate(id);
     const auto isSide = [](int32_t side) { return side >= 1 && side <= 4096; };
-    if (isInline) band.tileWidth = band.width, band.tileHeight = band.height;  // one tile holds all
+    if (isInline) band.tileWidth = band.width, band.tileHeight = band.height;  // one tile contains all
     else if (!isSide(band.tileWidth) || !isSide(band.tileHeight)) throw ComError(E_INVALIDARG);
     quality = record->compressionQuality;
     deleteBands();
@@ -96,7 +96,7 @@ void PloxRasterAttr::checkMosaicPrerequisites(const QvEnvelope& region) const {
     double cx, cy, newX, newY;
     getCellSize(cx, cy);
     region.getCellSizeCenter(record->width, record->height, newX, newY);
-    if (record->width == 1) newX = cx;  // a single column tells no size
+    if (record->width == 1) newX = cx;  // the cell size of a single column is unknown
     if (record->height == 1) newY = cy;
     const QvEnvelope& extent = band.record().extent;
     if (record->bandCount != bandCount || band.hasColormap() || !RasterMisc::cellSizeEqual(cx, newX, extent.maxX)
@@ -109,7 +109,7 @@ void PloxRasterAttr::alterBands(const QvEnvelope& region) {
     getCellSize(cx, cy);
     int32_t ownColumn, ownRow;
     RasterBand(first).getFirstPixel(ownColumn, ownRow);
-    // The region's cells on the band's grid: a source that lies a little off it must not stretch the raster.
+    // The region's cells in the band's grid: a source that is slightly misaligned must not extend the raster.
     const int32_t column = pixels(region.minX + cx / 2 - first.blockOriginX, cx);
     const int32_t row = pixels(first.blockOriginY - region.maxY + cy / 2, cy);
     const int32_t left = std::min(column, ownColumn), top = std::min(row, ownRow);

@@ -1,4 +1,4 @@
-// Where the cells of a stored raster and of its levels lie.
+// The grids of a stored raster and of its levels.
 #include <cmath>
 #include "storage/geodatabase/PloxRasterAttr.h"
 
@@ -18,7 +18,7 @@ double keptCellSize(IPropertySet* keyProperties, BSTR name) {  // of the first b
     return value > 0 && std::isfinite(value) ? value : 0;
 }
 
-struct Grid {  // of a level; pixels are counted from the tile grid's origin
+struct Grid {  // of a level; pixels are relative to the origin of the tile grid
     int32_t column, row, endColumn, endRow;
 };
 

@@ -1,4 +1,4 @@
-// Single tiles of a stored raster: read on any thread, written inside a change.
+// Single tiles of a stored raster: read on any thread, written inside `change`.
 #include <algorithm>
 #include "pixelops/masking.h"
 #include "quv/PackedPixels.h"
@@ -12,7 +12,7 @@ using namespace rasterRows;
 
 namespace {
 
-// Calls the visitor with the stored tiles of a range until it answers S_FALSE.
+// Calls the visitor with the stored tiles of a range until it returns S_FALSE.
 void visitTiles(ITileRows* table, int32_t bandId, int32_t level, const IntEnvelope& tiles, const TileVisitor& visitor) {
     if (!table) throw ComError(E_FAIL);
     bool ended = false;
@@ -61,7 +61,7 @@ void PloxRasterAttr::fetchTileArray(const RasterBand& band, RasterTile& codec, c
     for (int32_t i = 0; i < 4; ++i) array[i].length = 0;
     const IntEnvelope square{tiles.minColumn, tiles.minRow, tiles.minColumn + 1, tiles.minRow + 1};
     visitTiles(tileRows.get(), band.record().bandId, level, square, [&](const TileRow& tile) -> HRESULT {
-        if (!square.contains(tile.column, tile.row)) return E_FAIL;  // the row has other numbers than its key
+        if (!square.contains(tile.column, tile.row)) return E_FAIL;  // the numbers in the row differ from its key
         RasterTileData& entry = array[tile.column - tiles.minColumn + 2 * (tile.row - tiles.minRow)];
         entry.length = codec.decode(tile.data, tile.length, entry.pixels);
         return S_OK;

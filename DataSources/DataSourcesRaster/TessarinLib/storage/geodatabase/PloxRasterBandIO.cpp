@@ -14,7 +14,7 @@ namespace {
 
 enum ObjectKind : int32_t { StatisticsKind = 2, ColormapKind = 3, TransformKind = 4, QualityKind = 6, KeyPropertiesKind = 9 };
 
-struct StoredKind { ObjectKind kind; uint32_t flag; };  // the flag without which a stored object counts as removed; 0: none
+struct StoredKind { ObjectKind kind; uint32_t flag; };  // without this flag, a stored object is treated as removed; 0: no flag
 constexpr StoredKind storedKinds[] = {{StatisticsKind, QV_BAND_STATISTICS}, {ColormapKind, QV_BAND_COLORMAP},
                                       {TransformKind, QV_BAND_TRANSFORM}, {QualityKind, 0}, {KeyPropertiesKind, QV_BAND_KEY_PROPERTIES}};
 
@@ -84,7 +84,7 @@ HRESULT PloxRasterBandIO::Initialize(IRow* row, ITable* auxiliaryTable) {
     });
 }
 
-// A damaged object leaves the band without it, and the failure to the caller; the next row is read all the same.
+// Returns the failure for a damaged object, which the band then lacks; the caller continues with the next row.
 HRESULT PloxRasterBandIO::processAuxRow(IRow* row) {
     const int32_t kind = numberOf<int32_t>(row, 2);
     const auto* known = std::find_if(std::begin(storedKinds), std::end(storedKinds),

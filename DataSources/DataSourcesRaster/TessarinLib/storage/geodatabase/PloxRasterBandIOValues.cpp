@@ -1,4 +1,4 @@
-// What a band tells and takes without touching its tables.
+// Properties of a band that need no access to its tables.
 #include "storage/geodatabase/PloxRasterBandIO.h"
 
 inline namespace tessarin {

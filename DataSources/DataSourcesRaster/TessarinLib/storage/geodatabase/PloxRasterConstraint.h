@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Which tiles of a raster to read: a level, some bands or all, a range of tiles or all. Failures are thrown as ComError.
+// Selects the tiles of a raster to read: a level, some bands or all, a range of tiles or all. Failures are thrown as ComError.
 class TESSARIN_API PloxRasterConstraint {
 public:
     PloxRasterConstraint() = default;
@@ -14,16 +14,16 @@ public:
     PloxRasterConstraint(const PloxRasterConstraint&) = default;
     PloxRasterConstraint& operator=(const PloxRasterConstraint&) = default;
 
-    // Sequence numbers from 1, in the order of reading; E_INVALIDARG for one named twice.
+    // Sequence numbers from 1, in the order of reading; E_INVALIDARG for duplicates.
     void setBands(int32_t count, const int32_t* numbers);
     const std::vector<int32_t>& getBands() const { return bands; }  // empty: all
-    // Tile columns and rows, ends included, counted from the band's first tile at the level.
+    // Tile columns and rows, inclusive, counted from the band's first tile at the level.
     void setEnvelope(int32_t minColumn, int32_t minRow, int32_t maxColumn, int32_t maxRow);
     void getEnvelope(int32_t& minColumn, int32_t& minRow, int32_t& maxColumn, int32_t& maxRow) const;
     bool hasEnvelope() const { return limited; }
 
     int32_t level = 0;
-    int32_t extra = 0;  // the caller's, copied with the rest
+    int32_t extra = 0;  // for the caller's use, copied with the rest
 
 private:
     char tag[4] = {'F', 't', 'R', 0};  // "rTf" after the end

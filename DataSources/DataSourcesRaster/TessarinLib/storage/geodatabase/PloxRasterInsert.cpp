@@ -11,7 +11,7 @@ namespace {
 
 constexpr int64_t blockBytes = 64 << 20;  // of a block and its tiles
 
-// Hands out the pixels of a whole raster in memory.
+// Reads the pixels of a raster that is completely in memory.
 int32_t readBlock(void* context, int32_t x, int32_t y, int32_t columnOffset, int32_t rowOffset, int32_t band, QvPixelBlock& block) {
     auto& source = *static_cast<QvPixelBlock*>(context);
     PixelUtil copier;
@@ -32,7 +32,7 @@ int32_t readBlock(void* context, int32_t x, int32_t y, int32_t columnOffset, int
 
 }
 
-// Encoder threads between two rings of tiles. They have ended when this is gone.
+// Encoder threads between two ring buffers of tiles. The destructor ends them.
 class PloxRasterInsert::Encoders {
 public:
     Encoders(int32_t count, int32_t slotBytes, const QvRasterBand& band, int32_t quality)
@@ -55,7 +55,7 @@ public:
     ~Encoders() { end(); }
     Encoders(const Encoders&) = delete;
 
-    int32_t capacity() const { return count + 8; }  // so many tiles can be on their way without anybody waiting for the caller
+    int32_t capacity() const { return count + 8; }  // so many tiles can be in progress without a thread waiting for the caller
 
     void put(const QvRasterTile& tile) {
         const std::lock_guard lock(input.mutex);
@@ -63,7 +63,7 @@ public:
         input.putTile(tile);
         input.dataCondition.broadcast();
     }
-    bool take(bool wait, QvRasterTile& tile) {  // an encoded tile; its bytes stay until the next call
+    bool take(bool wait, QvRasterTile& tile) {  // an encoded tile; its bytes are valid until the next call
         const std::lock_guard lock(output.mutex);
         if (wait) output.waitToRemoveData();
         if (output.errorCode) throw ComError(output.errorCode);
@@ -161,7 +161,7 @@ void PloxRasterInsert::checkInterleave() {
 
 void PloxRasterInsert::initFromReader() {
     mergeMode = record->mergeMode;
-    fillByte = mergeMode == 2 && updates ? 255 : 0;  // what the source does not cover erases nothing
+    fillByte = mergeMode == 2 && updates ? 255 : 0;  // areas outside the source must not erase anything
     sourceWidth = record->width;
     sourceHeight = record->height;
     sourceBands = record->bandCount;

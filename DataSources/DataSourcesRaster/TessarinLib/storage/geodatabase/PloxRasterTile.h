@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// A tile as a query hands it out. Its bytes belong to the query and stay until the next tile.
+// A tile returned by a query. Its bytes belong to the query and are valid until the next tile.
 class TESSARIN_API PloxRasterTile {
 public:
     PloxRasterTile();
@@ -16,11 +16,11 @@ public:
     void copy(const _QV_RasterTileRecord* tile);
     const QvRasterTile& record() const { return tile; }
 
-    // The "block_key" of a tile. Rows and columns keep four hexadecimal digits: others are refused when a tile is stored (isStorable).
+    // The "block_key" of a tile. Rows and columns have four hexadecimal digits: tiles with larger numbers cannot be stored (isStorable).
     static String generateKey(int32_t bandId, int32_t level, int32_t row, int32_t column);
     static bool isStorable(int32_t level, int32_t row, int32_t column);
 
-    // Keys sort negative columns from -1 down and before column 0, so that a row of tiles takes one range of keys for each side of 0.
+    // Keys sort negative columns from -1 downwards and before column 0, so a row of tiles needs one range of keys for each side of 0.
     struct KeyRange { String first, last; };
     static std::vector<KeyRange> keyRanges(int32_t bandId, int32_t level, int32_t row, int32_t minColumn, int32_t maxColumn);
 

@@ -6,8 +6,8 @@
 
 inline namespace tessarin {
 
-// Reads the tiles that a constraint selects, one band after the other and each from the top row down. Empty and damaged ones are passed
-// over. Failures are thrown as ComError.
+// Reads the tiles that a constraint selects, one band after the other and each from the top row down. Skips empty and damaged tiles.
+// Failures are thrown as ComError.
 class TESSARIN_API PloxRasterTileQuery {
 public:
     PloxRasterTileQuery(ITable* blockTable, std::vector<QvRasterBand> bands);  // at least one band
@@ -15,7 +15,7 @@ public:
     PloxRasterTileQuery(const PloxRasterTileQuery&) = delete;
 
     void start(const PloxRasterConstraint& constraint);  // without an envelope: all tiles of the level
-    const QvRasterTile* nextTile();  // decoded, numbered from the band's first tile; null at the end. The bytes stay until the next call
+    const QvRasterTile* nextTile();  // decoded, numbered from the band's first tile; null at the end. Bytes are valid until the next call
 
 private:
     bool nextBand();

@@ -20,7 +20,7 @@ int32_t PloxRasterUpdate::fetchStored(const QvRasterTile& tile) {
 void PloxRasterUpdate::combine(QvRasterTile& tile) {
     const bool erases = record->mergeMode == 2, isWhole = tile.length == tile.pixelBytes;
     if (isWhole || tile.length < 1) {
-        if (erases) tile.length = 0;  // all that is stored stays
+        if (erases) tile.length = 0;  // all stored pixels are kept
         return;
     }
     const int32_t storedLength = fetchStored(tile);

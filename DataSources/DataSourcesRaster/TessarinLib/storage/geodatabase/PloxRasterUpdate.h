@@ -3,20 +3,20 @@
 
 inline namespace tessarin {
 
-// Puts a source into a raster that has pixels already. Invalid pixels of the source change nothing. Merge mode 2 only erases: it keeps the
-// stored pixels under the source's valid ones, and takes nothing from it.
+// Writes a source into a raster that already has pixels. Invalid pixels of the source have no effect, except in merge mode 2, which only
+// erases: it keeps stored pixels where the source is valid, and copies nothing from it.
 class TESSARIN_API PloxRasterUpdate : public PloxRasterInsert {
 public:
-    // previousBands: as they were before they grew.
+    // previousBands: the bands before the raster grew.
     PloxRasterUpdate(PloxRasterAttr& attribute, const QvRasterBand* bands, const QvRasterBand* previousBands);
 
 protected:
     void combine(QvRasterTile& tile) override;
 
 private:
-    int32_t fetchStored(const QvRasterTile& tile);  // the tile in its place, decoded; its length, 0 when there is none
+    int32_t fetchStored(const QvRasterTile& tile);  // decodes the stored tile at the same position; returns its length, 0 if there is none
 
-    const IntEnvelope existing;  // the tiles of the raster before
+    const IntEnvelope existing;  // the tiles of the raster before the update
     MemBuffer stored;
 };
 

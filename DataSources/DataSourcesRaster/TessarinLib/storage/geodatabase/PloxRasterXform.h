@@ -3,12 +3,12 @@
 
 inline namespace tessarin {
 
-// The transform that leads a stored band to the map, as it is kept with the band.
+// The transform from a stored band to map coordinates, as stored with the band.
 class TESSARIN_API PloxRasterXform : public StoredObject {
 public:
     PloxRasterXform() = default;
     explicit PloxRasterXform(IGeodataXform* transform) : StoredObject(transform) {}
-    bool serializable() const override;  // not an identity without a spatial reference: it says nothing
+    bool serializable() const override;  // false for an identity without a spatial reference, which is not stored
 protected:
     const GUID& interfaceId() const override { return IGeodataXform::iid; }
 };

@@ -46,7 +46,7 @@ bool PloxTileDataQuery::fetch() {
         }
         const PloxRasterTile::KeyRange range = ranges.back();
         ranges.pop_back();
-        String last;  // where the reading was broken off
+        String last;  // the key at which reading was interrupted
         rasterRows::check(table->Read(range.first, range.last, [&](const TileRow& row) -> HRESULT {
             if (row.length >= 1 && row.length <= largestTile) {
                 entries.push_back({row.bandId, row.level, row.row, row.column, bytes.size(), row.length});
@@ -56,7 +56,7 @@ bool PloxTileDataQuery::fetch() {
             last = PloxRasterTile::generateKey(row.bandId, row.level, row.row, row.column);
             return S_FALSE;
         }));
-        if (!last.IsEmpty()) ranges.push_back({last += L'!', range.last});  // "!" sorts before all that keys are made of
+        if (!last.IsEmpty()) ranges.push_back({last += L'!', range.last});  // "!" sorts before all characters of keys
     }
     return true;
 }

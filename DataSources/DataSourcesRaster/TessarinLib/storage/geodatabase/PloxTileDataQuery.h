@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-// Walks the stored tiles of one band, level and range, row by row, and hands out their encoded bytes. It fetches a few tiles at a time, so
-// that nothing stays open between two of them. One thread at a time. Failures are thrown as ComError.
+// Iterates over the stored tiles of one band, level and range, row by row, and returns their encoded bytes. Fetches a few tiles at a time,
+// so that nothing stays open between calls. One thread at a time. Failures are thrown as ComError.
 class TESSARIN_API PloxTileDataQuery {
 public:
     PloxTileDataQuery(ITable* blockTable, int32_t largestTile);  // longer tiles are skipped
@@ -15,7 +15,7 @@ public:
 
     void start(int32_t bandId, int32_t level, const IntEnvelope& tiles);  // in stored tile numbers
     void startAll();  // every tile of the table, in the order of the keys
-    const QvRasterTile* nextTile();  // null at the end; the bytes stay until the next call
+    const QvRasterTile* nextTile();  // null at the end; the bytes are valid until the next call
 
 private:
     struct Entry { int32_t bandId, level, row, column; size_t at; int32_t length; };

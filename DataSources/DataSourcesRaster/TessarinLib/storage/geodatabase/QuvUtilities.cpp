@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-enum DbmsKind : int32_t { SqlServer = 3, PostgreSql = 5 };  // as workspaces answer
+enum DbmsKind : int32_t { SqlServer = 3, PostgreSql = 5 };  // as returned by workspaces
 
 bool isPlainName(std::wstring_view name) {
     constexpr size_t longest = 128;
@@ -94,12 +94,12 @@ HRESULT QuvUtilities::GetRasterStorage(IWorkspace* workspace, wchar_t* keyword, 
 HRESULT QuvUtilities::SetBlobStorageOutOfRow(IWorkspace* workspace, wchar_t* table, wchar_t* keyword) {
     if (!workspace || !table || !isTableName(table)) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        enumQuvRasterStorage storage = Binary;  // of a workspace that cannot tell
+        enumQuvRasterStorage storage = Binary;  // if the workspace cannot provide it
         RETURN_IF_FAILED(GetRasterStorage(workspace, keyword, &storage));
         const auto dbms = query<IDbmsKind>(workspace);
         int32_t kind = 0;
         if (storage != RasterBlob || !dbms || FAILED(dbms->get_DbmsKind(&kind))) return S_OK;
-        if (kind == PostgreSql) {  // the engine's names are in small letters there
+        if (kind == PostgreSql) {  // the engine's names are in lower case there
             String name = table;
             name.MakeLower();
             name.Replace(L".", L"\".\"");
@@ -134,7 +134,7 @@ HRESULT QuvUtilities::OpenRasterDataset(wchar_t* connection, wchar_t* name, IDat
             while (!rest.empty()) {
                 const std::wstring_view item = rest.substr(0, rest.find(L';'));
                 rest.remove_prefix(std::min(rest.size(), item.size() + 1));
-                const size_t equals = item.find(L'=');  // a password may hold further ones
+                const size_t equals = item.find(L'=');  // a password may contain further ones
                 if (equals == item.npos) continue;
                 RETURN_IF_FAILED(properties->SetProperty(BString(std::wstring(item.substr(0, equals)).c_str()),
                                                          Variant(std::wstring(item.substr(equals + 1)).c_str())));

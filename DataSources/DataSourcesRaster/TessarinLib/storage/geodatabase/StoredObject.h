@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// An object as a blob: the length of its class identifier's text, the text with its end, then what the object saves itself.
+// An object as a blob: the length of its class identifier as a string, the string with its terminator, then the data saved by the object.
 class TESSARIN_API StoredObject {
 public:
     StoredObject() = default;
@@ -12,10 +12,10 @@ public:
     virtual ~StoredObject() = default;
 
     virtual bool serializable() const { return bool(object); }
-    // Appends; data: the stream's bytes, with what it held before.
+    // Appends to the stream. data: all bytes of the stream, including earlier ones.
     HRESULT serialize(IMemoryBlobStream* out, void** data, int32_t* length) const;
-    // Makes the object of a blob, with a reference. Only a class that answers the interface which this kind of object has is loaded: the
-    // blob names the class, and may come from a stranger.
+    // Creates the object from a blob, with a reference. Only classes that implement the interface of this kind of object are loaded: the
+    // blob names the class, and may be untrusted.
     HRESULT deserialize(IPersistStream** out, const uint8_t* data, uint32_t length) const;
 
 protected:

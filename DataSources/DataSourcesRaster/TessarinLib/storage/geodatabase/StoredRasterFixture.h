@@ -16,7 +16,7 @@ using namespace testing_support;
 
 inline constexpr const wchar_t* column = L"hills";
 
-// Pixels of the source by place; below 0: none.
+// Pixels of the source by position; below 0: invalid.
 using Pixels = std::function<int32_t(int32_t x, int32_t y, int32_t band)>;
 
 struct Source {
@@ -79,7 +79,7 @@ inline void write(PloxRasterAttr& attribute, Source& source, double x, double y,
     attribute.writeRaster();
 }
 
-inline std::vector<std::string> keys(IWorkspace* workspace) {  // without the band
+inline std::vector<std::string> keys(IWorkspace* workspace) {  // without the band ID
     ComPtr<ITable> table;
     check(query<ITableWorkspace>(workspace)->OpenTable(BString(PloxRasterAttr::GetBlkName(column)), &table));
     std::vector<std::string> found;

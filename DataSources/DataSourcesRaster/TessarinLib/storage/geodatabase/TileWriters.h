@@ -6,13 +6,13 @@ inline namespace tessarin {
 
 class PloxRasterAttr;
 
-// Threads that encode and store the tiles they are given, inside the change of the thread that made them.
+// Threads that encode and store tiles, as part of the transaction of the thread that created them.
 class TileWriters {
 public:
     TileWriters(PloxRasterAttr& attribute, IWorkspace* workspace, const QvRasterBand& band, int32_t threads);
     ~TileWriters() { stop(); }
-    void put(const QvRasterTile& tile);  // decoded; copies it. Throws what went wrong on the threads
-    HRESULT stop();  // when every tile is stored; what went wrong, S_OK for nothing
+    void put(const QvRasterTile& tile);  // tile: decoded; is copied. Throws errors of the threads
+    HRESULT stop();  // returns when every tile is stored, with the first error or S_OK
 
 private:
     static void* ThreadMainWriter(void* writers);

@@ -1,4 +1,4 @@
-// Rasters in geodatabases, tile by tile: PloxRasterAttr is one of them; the other classes are what it is made of.
+// Rasters stored in geodatabases as tiles: PloxRasterAttr is such a raster, the other classes are its parts.
 #pragma once
 #include "storage/geodatabase/PloxRasterAttr.h"
 #include "storage/geodatabase/PloxRasterInsert.h"

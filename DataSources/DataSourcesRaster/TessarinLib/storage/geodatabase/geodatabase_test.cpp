@@ -63,7 +63,7 @@ TEST(GeodatabaseRaster, GrowsToTheLeftAndKeepsItsTiles) {
     EXPECT_EQ(pixels.at({7, 0}), 21);
 }
 
-// After any row of additions the levels are those of the same pixels written at once.
+// After any sequence of additions, the levels are those of the same pixels written at once.
 TEST(GeodatabaseRaster, LevelsFollowEveryAddition) {
     uint32_t seed = 11;
     const auto random = [&](int32_t below) { return int32_t((seed = seed * 1664525 + 1013904223) >> 8) % below; };
@@ -155,7 +155,7 @@ TEST(GeodatabaseRaster, CountsItsPixels) {
     EXPECT_EQ(statistics->histogram, std::vector<double>(100, 400));
 }
 
-// Whatever ends a write, the raster is the one before it, in memory as in the tables.
+// Whatever ends a write, the raster is unchanged, in memory and in the tables.
 TEST(GeodatabaseRaster, AFailedWriteLeavesEverythingAsItWas) {
     Store store;
     auto attribute = openRaster(store.workspace.get(), 0, true);
@@ -180,7 +180,7 @@ TEST(GeodatabaseRaster, AFailedWriteLeavesEverythingAsItWas) {
     EXPECT_EQ(failureOf([&] { attribute->writeRaster(); }), E_FAIL);
 }
 
-// A second process extends the raster and comes to a bad end.
+// A second process extends the raster, and is killed or fills the disk.
 TEST(GeodatabaseRaster, AWriterThatDiesOrFillsTheDiskLeavesAReadableRaster) {
     for (const bool isKilled : {true, false}) {
         Store store;
@@ -217,7 +217,7 @@ TEST(GeodatabaseRaster, AWriterThatDiesOrFillsTheDiskLeavesAReadableRaster) {
         const auto reopened = openRaster(store.workspace.get(), id);
         EXPECT_EQ(keys(store.workspace.get()), before);
         EXPECT_EQ(pixelsOf(*reopened, 0).size(), 90000u);
-        write(*reopened, good, 300, 0, true, {.levels = 2});  // nothing keeps the next one out
+        write(*reopened, good, 300, 0, true, {.levels = 2});  // nothing blocks the next writer
         EXPECT_EQ(pixelsOf(*reopened, 0).size(), 180000u);
     }
 }
@@ -250,7 +250,7 @@ TEST(GeodatabaseRaster, WriterThreadsStoreTheSameTiles) {
     EXPECT_EQ(pixels.at({699, 698}), pattern(698, 699, 0));
 }
 
-// One process extends a raster again and again, another one opens it all the time: each state that it finds is whole.
+// One process extends a raster again and again, another one opens it all the time: each state that it finds is complete.
 TEST(GeodatabaseRaster, IsReadWhileItGrows) {
     const TemporaryFolder folder;
     const pid_t reader = fork();  // before this process has opened a database
@@ -281,7 +281,7 @@ TEST(GeodatabaseRaster, IsReadWhileItGrows) {
         Source source{100, 200, pattern};
         write(*attribute, source, 0, 0, false, {.levels = 2, .tile = 32});
         std::ofstream(folder / "ready").put('1');
-        for (int turn = 0; waitpid(reader, &status, WNOHANG) == 0; ++turn) {  // once it has grown, its parts are written anew
+        for (int turn = 0; waitpid(reader, &status, WNOHANG) == 0; ++turn) {  // once it has grown, its parts are rewritten
             const int step = turn % 12 + 1;
             write(*attribute, source, step % 2 ? 50 * (step + 1) : -50 * step, 0, true, {.levels = 2, .tile = 32});
             usleep(20000);
@@ -294,7 +294,7 @@ namespace {
 
 std::atomic<int> questions;
 
-// Stands for the caller's progress display, and gives up after a while.
+// Simulates the caller's progress display, and cancels after a while.
 class Impatient final : public ComObject<Impatient, IRasterStatus, IRasterStatusCancel> {
 public:
     HRESULT Start(int32_t, int32_t) override { return S_OK; }

@@ -55,7 +55,7 @@ TEST(StoredBands, TellTheirStorageOnTheFamilysScales) {
     write(*attribute, source, 10, 20, false, {.levels = -1, .compression = QV_COMPRESSION_JPEG2000, .tile = 64,
                                               .interpolation = QV_INTERPOLATION_CUBIC});
     const auto reopened = openRaster(store.workspace.get(), attribute->getRasterID());
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(reopened->getRasterBand(0)->getCompressionQuality(), 50);  // asking does not change it
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(reopened->getRasterBand(0)->getCompressionQuality(), 50);  // reading does not change it
     ComPtr<IRasterStorageDef> definition;
     ASSERT_EQ(reopened->CreateStorageDef(&definition), S_OK);
     int32_t level, tileWidth;
@@ -87,7 +87,7 @@ TEST(StoredBands, RefuseHistogramsThatNobodyCanCount) {
     EXPECT_FALSE(band.hasStats());
 }
 
-// A row whose sizes no band has is a failure, not a division by zero.
+// A row with impossible sizes is a failure, not a division by zero.
 TEST(StoredBands, DamagedSizesFailTheOpening) {
     Store store;
     auto attribute = openRaster(store.workspace.get(), 0, true);

@@ -1,4 +1,4 @@
-// What the classes of this folder do with rows. Failures are thrown.
+// Operations on table rows for the classes of this folder. Failures are thrown.
 #pragma once
 #include "platform.h"
 
@@ -8,7 +8,7 @@ namespace rasterRows {
 
 inline void check(HRESULT result) { if (FAILED(result)) throw ComError(result); }
 
-// Runs what throws ComError or the storage engine's codes, and answers the code.
+// Runs code that throws ComError or codes of the storage engine, and returns an HRESULT.
 template <class Work> HRESULT answered(Work&& work) {
     return guarded([&]() -> HRESULT {
         try { work(); }
@@ -24,7 +24,7 @@ template <class... Arguments> ComPtr<IQueryFilter> rowsWhere(const wchar_t* clau
     return filter;
 }
 
-// All tiles of a band: "G" sorts behind the hexadecimal digits of their keys.
+// All tiles of a band: "G" sorts after the hexadecimal digits of their keys.
 inline ComPtr<IQueryFilter> tilesOf(int32_t bandId) {
     return rowsWhere(L"block_key BETWEEN '%08X' AND '%08XG'", uint32_t(bandId), uint32_t(bandId));
 }
@@ -53,7 +53,7 @@ template <class T> T numberOf(IRowBuffer* row, int32_t position) {
     return value.vt == VT_NULL ? T() : T(value);
 }
 
-// New rows of a table. Nothing stays open after it is gone.
+// Inserts rows into a table. Nothing stays open after its destruction.
 class Inserter {
 public:
     explicit Inserter(ITable* table) {
@@ -67,7 +67,7 @@ public:
         check(rows->InsertRow(buffer.get(), &id));
         return id.vt == VT_I8 ? id.llVal : int32_t(id);
     }
-    void insertWithId() {  // under the id that the row was given
+    void insertWithId() {  // with the ID that was set in the row
         const auto preset = query<IPresetIdCursor>(rows);
         if (!preset) throw ComError(E_FAIL);
         check(preset->InsertRowWithId(buffer.get()));

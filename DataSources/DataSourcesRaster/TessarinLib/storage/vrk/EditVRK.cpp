@@ -14,7 +14,7 @@ int64_t rounded(double value) { return saturated<int32_t>(std::floor(value + 0.5
 int64_t floorDivide(int64_t value, int64_t by) { return value >= 0 ? value / by : -((by - 1 - value) / by); }
 bool fillsBytes(rstPixelType type) { return type >= rstPixelU8 && type <= rstPixelF64; }
 
-// The block itself when it has that type.
+// Returns the block itself if it has that type already.
 HRESULT convert(IPixelBlock* source, rstPixelType type, ComPtr<IPixelBlock>& result) {
     const auto shape = shapeOf(source);
     if (shape.type == type) return result = source, S_OK;
@@ -118,7 +118,7 @@ HRESULT EditVRK::Write(IPnt* origin, IPixelBlock* block) {
             RETURN_IF_FAILED(edit->Refresh());
             return written;
         }
-        // Tiles keep the raster's own type: in a narrower one, the pixels around the block would not survive.
+        // Tiles have the raster's own type: in a narrower one, the pixels around the block would be damaged.
         auto shape = shapeOf(block);
         rstPixelType type = rstPixelUnknown;
         if (const auto properties = query<IRasterProps>(raster)) properties->get_PixelType(&type);

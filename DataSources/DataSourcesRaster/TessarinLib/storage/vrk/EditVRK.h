@@ -5,9 +5,9 @@
 
 inline namespace tessarin {
 
-// Edits a raster block by block. Where its dataset is a VRK dataset, whose tiles are stored whole, blocks are merged into tiles first, and
-// up to 8 edited tiles wait here: several blocks in one tile cost one write. Read sees them. Other rasters are read and written directly.
-// The caller keeps the raster alive until the editor is gone. Copies share the waiting tiles, and each writes them. One thread at a time.
+// Edits a raster block by block. VRK datasets store tiles as a whole, so blocks are merged into tiles first, and up to 8 edited tiles are
+// cached: several blocks in one tile cost one write. Read returns cached edits, too. Other rasters are read and written directly. The
+// raster must exist until the editor is destroyed. Copies of an editor share the cached tiles, and each copy writes them. Not thread-safe.
 class TESSARIN_API EditVRK {
 public:
     static constexpr int32_t cMaxNumCacheTiles = 8;
@@ -15,18 +15,18 @@ public:
     EditVRK() = default;
     EditVRK(const EditVRK&) = default;
     EditVRK& operator=(const EditVRK&) = default;
-    virtual ~EditVRK() { Flush(); }  // call Flush before to learn of a failure
+    virtual ~EditVRK() { Flush(); }  // call Flush before to detect failures
 
-    HRESULT Init(IRaster* raster, int32_t tileWidth, int32_t tileHeight);  // flushes first; when that fails, the editor stays as it was
+    HRESULT Init(IRaster* raster, int32_t tileWidth, int32_t tileHeight);  // flushes first; if that fails, the editor stays unchanged
     HRESULT Write(IPnt* origin, IPixelBlock* block);
-    HRESULT Read(IPnt* origin, IPixelBlock* block);  // E_NOTIMPL for pixels that do not fill whole bytes, and complex ones
+    HRESULT Read(IPnt* origin, IPixelBlock* block);  // E_NOTIMPL unless pixels are real numbers of 8 to 64 bits
     HRESULT Flush();
     HRESULT ResetBlock(IPixelBlock* block);  // all planes 0 and invalid
 
 private:
     struct Slot {
         int32_t row = -1, column = -1;
-        ComPtr<IPixelBlock> block;  // empty: nothing waits
+        ComPtr<IPixelBlock> block;  // null: unused slot
     };
     template <class Use> HRESULT forEachTile(IPnt* origin, IPixelBlock* block, const Use& use);
     IPixelBlock* find(int32_t row, int32_t column) const;

@@ -15,7 +15,7 @@ struct TiledDataset : ComObject<TiledDataset, PartialDataset, IDatasetTiling> {
     HRESULT get_CompleteName(BSTR* result) override { return answer(name, result); }
 };
 
-// Remembers where it was written.
+// Records where it was written.
 struct EditedRaster : ComObject<EditedRaster, BasicRaster> {
     ComPtr<IRasterDataset> pixels;
     ComPtr<TiledDataset> dataset = makeObject<TiledDataset>();

@@ -16,7 +16,7 @@ namespace {
 
 constexpr const wchar_t* alignmentName = L"MS_BAND_ALIGNMENT";
 
-// The geometric function of a dataset, as far as its transform goes. Empty for other datasets.
+// The geometric function of a dataset, with its transform. Empty for other datasets.
 struct GeometricBand {
     explicit GeometricBand(IUnknown* dataset) : dataset(dataset) {
         ComPtr<IUnknown> held;
@@ -41,7 +41,7 @@ struct GeometricBand {
     ComPtr<IGeodataXform> xform;
 };
 
-// Bands give up their alignments before they are compared. They get them back unless all of them were.
+// Alignments are removed from the bands before these are registered, and restored unless all registrations succeed.
 class KeptAlignments {
 public:
     ~KeptAlignments() {
@@ -93,7 +93,7 @@ String textOf(IRasterKeyProperties* properties, const wchar_t* name) {
     return readItem(properties, name, value) && ChangeVariantType(&value, &value, 0, VT_BSTR) >= 0 ? value.Text() : String(L"");
 }
 
-// The way from pixels (column, -row) to the raster's coordinates.
+// The transform from pixels (column, -row) to the raster's coordinates.
 HRESULT pixelsToMap(IRaster* raster, cv::Matx33d& matrix) {
     const auto properties = query<IRasterProps>(raster);
     ComPtr<IEnvelope> extent;
@@ -109,7 +109,7 @@ HRESULT pixelsToMap(IRaster* raster, cv::Matx33d& matrix) {
     return width > 0 && height > 0 ? S_OK : E_FAIL;
 }
 
-// The registration counts pixels of the two rasters; the band's chain goes on from where they lie.
+// The registration uses pixels of the two rasters; the band's transform chain continues in their coordinates.
 HRESULT carryToMap(IRaster* band, IRaster* reference, IProjectiveXform* xform) {
     Variant stored;
     std::vector<double> h;
@@ -127,7 +127,7 @@ HRESULT carryToMap(IRaster* band, IRaster* reference, IProjectiveXform* xform) {
     return xform->put_Coefficients(norvTransformForward, arrayValue(coefficients));
 }
 
-// The finer picture, from a longer lens or smaller pixels, takes the other's grid: the registration looks for ground near the same pixel.
+// The finer image, from a longer lens or smaller pixels, gets the grid of the other: the registration searches near the same pixel.
 HRESULT shareGrid(IRaster* band, IRaster* reference) {
     cv::Matx33d fromBand, fromReference;
     RETURN_IF_FAILED(pixelsToMap(band, fromBand));
@@ -188,7 +188,7 @@ HRESULT registerBands(IArray* bands, int32_t count, int32_t referenceIndex, IPro
     return S_OK;
 }
 
-// Two bands of one name would share an entry, and each get the transform of the last.
+// Two bands with the same name would share an entry, and both get the transform of the last.
 bool haveOwnNames(const std::vector<String>& names, int32_t referenceIndex) {
     for (size_t i = 0; i < names.size(); ++i)
         for (size_t j = 0; j < i; ++j)
@@ -234,7 +234,7 @@ HRESULT alignBand(IRasterDataset* band, IPropertySet* alignment) {
     return CameraUtil::AppendGeodataXformToGeometric(copy.get(), band);
 }
 
-// A chain lies in the system of its last step.
+// A chain has the spatial reference of its last step.
 void inheritReference(IGeodataXform* step, IGeodataXform* before) {
     ComPtr<ISpatialReference> own, inherited;
     step->get_SpatialReference(&own);
@@ -266,7 +266,7 @@ HRESULT RemoveBandAlignmentXforms(IRasterDataset* dataset) {
     return guarded([&]() -> HRESULT {
         GeometricBand band(dataset);
         if (!band) return S_FALSE;
-        if (isNoXform(band.xform.get())) {  // the input's own transform goes on serving
+        if (isNoXform(band.xform.get())) {  // the input's own transform remains in use
             RETURN_IF_FAILED(band.arguments->putref_GeodataXform(nullptr));
             return band.refresh();
         }

@@ -1,5 +1,5 @@
-// Lays the bands of a multispectral camera on one another, as each lens sees the ground from a place of its own. A band's alignment is the
-// last step of the transform in its geometric function.
+// Aligns the bands of a multispectral camera, whose lenses see the ground from different positions. A band's alignment is the last step of
+// the transform in its geometric function.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -8,25 +8,25 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-// Measures how the bands of the dataset's first member lie on the reference band. The result has a set for each band name, with "Xform" (to
-// the place in the reference) and "CC" (how well the two correlate), besides "FlightID", "MinCC" and "MaxCC"; older alignments are taken
-// off the bands. Where all are aligned already, it has their transforms by name, "FlightID" and "Existing". A null or empty name asks the
-// dataset for its reference band, an unknown one stands for the first band. S_FALSE when alignment is switched off or there is one band
-// only. E_FAIL when two bands to align have one name. After a failure the bands are as they were.
+// Registers the bands of the dataset's first member to the reference band and removes their older alignments. `alignment` receives
+// "FlightID", "MinCC", "MaxCC" and, by the name of each other band, a property set with "Xform" (to the reference band) and "CC"
+// (correlation). If all bands are already aligned, they are unchanged, and it receives "FlightID", "Existing" and the transforms
+// themselves. referenceBandName: null or empty: the dataset specifies the reference band; unknown: the first band. S_FALSE if alignment is
+// disabled or there is only one band. E_FAIL if two bands to align have the same name. After a failure the bands have their old alignments.
 TESSARIN_API HRESULT ComputeBandAlignment(IRasterDataset* dataset, const wchar_t* referenceBandName, IPropertySet** alignment);
 
-// Puts a measured alignment on the bands. Those that have no set in it stay as they are.
+// Applies the result of ComputeBandAlignment to the bands. Bands without a property set in `alignment` are unchanged.
 TESSARIN_API HRESULT ApplyBandAlignment(IRasterDataset* dataset, IPropertySet* alignment);
 
-// Makes the transform the last step of the dataset's geometric function. S_FALSE for a dataset without such a function.
+// Appends `xform` to the transform of the dataset's geometric function. S_FALSE for a dataset without such a function.
 TESSARIN_API HRESULT AppendGeodataXformToGeometric(IGeodataXform* xform, IRasterDataset* dataset);
 
 }
 
-TESSARIN_API HRESULT QueryBandName(IRasterDataset* band, BSTR* name);  // E_FAIL for a band without one
-TESSARIN_API bool IsBandAlignmentXform(IUnknown* xform);  // projective or polynomial, and without another name
+TESSARIN_API HRESULT QueryBandName(IRasterDataset* band, BSTR* name);  // E_FAIL if the band has no name
+TESSARIN_API bool IsBandAlignmentXform(IUnknown* xform);  // projective or polynomial; unnamed, or named "MS_BAND_ALIGNMENT"
 TESSARIN_API HRESULT RemoveBandAlignmentXforms(IRasterDataset* band);  // S_FALSE for a dataset without a geometric function
-// The transforms that align the bands, by band name. E_FAIL unless every band but the reference has exactly one.
+// Returns the transforms that align the bands, by band name. E_FAIL unless every band except the reference band has exactly one.
 TESSARIN_API HRESULT QueryExistingBandAlignment(IArray* bands, int32_t referenceIndex, IPropertySet** alignment);
 
 }

@@ -11,9 +11,9 @@ namespace {
 
 constexpr int32_t wide = 640, high = 480;
 const wchar_t* const names[]{L"Blue", L"Green", L"Red", L"NIR", L"Panchro"};
-constexpr WKSPoint lensOffsets[]{{0, 0}, {7, 4}, {-12, 9}, {5, -14}, {9, -6}};  // pixels that the same ground lies further right and down
+constexpr WKSPoint lensOffsets[]{{0, 0}, {7, 4}, {-12, 9}, {5, -14}, {9, -6}};  // pixels by which the same ground is further right and down
 
-// The last band's lens is twice as long: its pixels are half as wide, and it lacks a rim of the ground.
+// The last band's lens is twice as long: its pixels are half as wide, and it lacks the edges of the ground.
 constexpr size_t fineBand = 4;
 constexpr int32_t rim = 50;
 int32_t pixelsIn(size_t band, int32_t ofFirst) { return band == fineBand ? 2 * (ofFirst - 2 * rim) : ofFirst; }
@@ -22,7 +22,7 @@ WKSPoint pixelOf(size_t band, WKSPoint ofFirst) {
     return band == fineBand ? WKSPoint{2 * (pixel.x - rim) + 0.5, 2 * (pixel.y - rim) + 0.5} : pixel;
 }
 
-// What the camera writes: one file a band, all with the place where it was.
+// Files as the camera writes them: one per band, all with the camera's position.
 void writeBand(const std::filesystem::path& path, size_t band) {
     const WKSPoint corner = pixelOf(band, {0, 0});
     const double finer = pixelOf(band, {1, 1}).x - corner.x;
@@ -56,7 +56,7 @@ void writeBand(const std::filesystem::path& path, size_t band) {
                                    rational(6, {120})}}});
 }
 
-// A band where its own metadata puts it.
+// A band, georeferenced by its own metadata.
 ComPtr<IFunctionRasterDataset> placedBand(const std::filesystem::path& path) {
     const auto image = openDataset(path);
     ComPtr<ISpatialReference> zone;
@@ -107,7 +107,7 @@ ComPtr<IGeodataXform> xformOf(const ComPtr<IFunctionRasterDataset>& band) {
     return xform;
 }
 
-// How far, in metres, a band shows ground from where the first band does.
+// The distance in metres between the same ground in a band and in the first band.
 double distance(const Camera& camera, size_t band) {
     double farthest = 0;
     for (const WKSPoint pixel : {WKSPoint{100, 80}, {540, 90}, {320, 240}, {110, 400}, {530, 390}}) {

@@ -70,7 +70,7 @@ public:
     }
     bool isComplete() const { return !bands.empty(); }
 
-    // Shifts alone, from the smallest pictures up; in pixels of the whole ones.
+    // Estimates a shift only, from the smallest pyramid level up; in pixels of full resolution.
     bool findShift(cv::Mat& shift) const {
         shift = cv::Mat::eye(2, 3, CV_32F);
         for (int level = coarsest; level > 0; --level) {
@@ -83,7 +83,7 @@ public:
 
     double align(int level, cv::Mat& warp, int motion) const {
         cv::Mat mask;
-        if (level == 0 && !valid.empty()) {  // the filled rim must not draw the band to itself
+        if (level == 0 && !valid.empty()) {  // the filled border must not attract the band
             constexpr int margin = 4;
             cv::erode(valid, mask, cv::Mat(), {-1, -1}, margin);
         }
@@ -92,7 +92,7 @@ public:
     }
 
 private:
-    int iterations(int level) const {  // 100 for the smallest picture, 20 for the whole one
+    int iterations(int level) const {  // 100 for the smallest level, 20 for full resolution
         const int largest = bands[0].rows, smallest = bands[coarsest].rows;
         if (largest == smallest) return 100;
         const float size = float(bands[level].rows - smallest) / float(largest - smallest);
@@ -154,7 +154,7 @@ PixelSize sizeOf(IRaster* raster) {
     return size;
 }
 
-// Which part of a picture the points enclose. They count its pixels, wherever on the map it lies.
+// The fraction of an image that the points enclose. They are in pixels, whatever its map coordinates.
 double coverage(IPointCollection* points, const PixelSize& size) {
     ComPtr<IEnvelope> box;
     WKSEnvelope extent;

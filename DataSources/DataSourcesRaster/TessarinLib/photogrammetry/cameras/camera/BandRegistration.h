@@ -1,5 +1,5 @@
-// How the picture of one band lies on that of another band of the same camera. Both functions fill a transform (projective, or polynomial
-// of the first order) that leads from the band to the reference. Points are pixels (column, -row). E_INVALIDARG for a null raster and for
+// Registers the image of a band to that of the reference band of the same camera. Both functions define `transform` (projective, or
+// first-order polynomial) from the band to the reference band. Points are pixels (column, -row). E_INVALIDARG if a raster is null, and for
 // other transforms.
 #pragma once
 #include "frame/api.h"
@@ -7,11 +7,12 @@
 
 inline namespace tessarin {
 
-// Compares the edges in the two pictures. Begins with what the transform holds, unless it is as new. `correlation` may be null. E_FAIL, and
-// the transform as it was, for pictures that don't fit.
+// Aligns the edges in the two images, starting from `transform` unless that is in its initial state. `correlation` may be null. E_FAIL,
+// with the transform unchanged, if the images do not match.
 TESSARIN_API HRESULT RegisterBandImage(IRaster* band, IRaster* reference, IUnknown* transform, double* correlation);
 
-// Matches points that both pictures show. E_FAIL unless there are enough of them all over both; the transform is of no use then.
+// Matches tie points and fits the transform to them. E_FAIL if there are fewer than 30, if their extent covers less than 60 % of either
+// image, or if the fit error is 1 pixel or more; the transform may then have changed.
 TESSARIN_API HRESULT EstimateBandXformFromTiePoints(IRaster* band, IRaster* reference, IUnknown* transform);
 
 }

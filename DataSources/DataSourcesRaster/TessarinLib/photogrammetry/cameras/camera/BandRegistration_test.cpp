@@ -72,7 +72,7 @@ TEST(BandRegistration, GoesOnFromAnEstimate) {
     EXPECT_NEAR(inBand(xform, {320, 240}).y, 240 + down, 0.1);
 }
 
-// Both pictures end in the same slanted lines, which would hold them fast.
+// Both images end at the same slanted lines, which would attract the registration.
 TEST(BandRegistration, IsNotDrawnToTheRimOfThePictures) {
     const auto isSeen = [](int32_t column, int32_t row) { return column > 60 + row / 5 && column < 480 + row / 5; };
     const auto picture = [&](double right, double down) {

@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace {
 
-// The lines of a calibration file. Keys stand in a fixed order, with other lines between them; a missing one doesn't hide those behind it.
+// The lines of a calibration file. Keys are in a fixed order, with other lines between them; those after a missing key are still found.
 class CalibrationLines {
 public:
     explicit CalibrationLines(std::istream& text) {

@@ -1,4 +1,4 @@
-// Descriptions of cameras in text files.
+// Reads descriptions of cameras from text files.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -7,12 +7,13 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-// Reads a calibration file of one camera (its first word is "camera_calibration_file") or a table of cameras with commas between the
-// fields. A camera is a set: "cameraid", "make", "model", "columns", "rows", and in millimetres "pixelsize", "focallength", "x0", "y0",
-// besides "k0" to "k3" and "p1" to "p3" as the file has them. Several cameras come as an array of such sets under "cameras".
+// Reads the calibration file of one camera (its first word is "camera_calibration_file") or a comma-separated table of cameras. `cameras`
+// receives the property set of the camera: "cameraid", "make", "model", "columns", "rows", in millimetres "pixelsize", "focallength", "x0"
+// and "y0", and, with the values of the file, "k0" to "k3" and "p1" to "p3". For several cameras, it receives an array of such property
+// sets as "cameras".
 //
 // The first line of a table names its columns: "CameraID", "Maker", "CameraModel", "NCols", "NRows", in micrometres "PixelSize",
-// "FocalLength", "PrincipalX" and "PrincipalY", and with semicolons between their numbers "Radial" (k0 to k3) and "Tangential" (p1, p2).
+// "FocalLength", "PrincipalX" and "PrincipalY", and as semicolon-separated numbers "Radial" (k0 to k3) and "Tangential" (p1, p2).
 TESSARIN_API HRESULT LoadCameraInfo(const wchar_t* path, IPropertySet** cameras);
 
 }

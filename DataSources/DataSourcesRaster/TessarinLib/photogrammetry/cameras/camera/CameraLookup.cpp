@@ -29,7 +29,7 @@ bool middleOf(IEnvelope* extent, WKSPoint& middle) {
     return true;
 }
 
-// Where the middle of a satellite image lies, in degrees.
+// The centre of a satellite image, in degrees.
 HRESULT centreOnGround(IGeodataXform* xform, IEnvelope* extent, WKSPoint& centre) {
     if (!query<IRPCXform>(xform) && !query<IADSXform>(xform)) return E_INVALIDARG;
     if (!middleOf(extent, centre)) return E_INVALIDARG;

@@ -1,4 +1,4 @@
-// Picks the camera and the orientation of one image out of loaded tables, and the map projection for its place.
+// Finds the camera and the orientation of an image in loaded tables, and the UTM zone for its position.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -7,8 +7,9 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-// Picks a camera from what LoadCameraInfo read: of several the one with that identifier, a single one unless the identifier, or make and
-// model, are others. S_FALSE when there is none, E_INVALIDARG for several without an identifier.
+// Finds a camera in the result of LoadCameraInfo. From several cameras, returns the one with the identifier `id`; E_INVALIDARG if `id` is
+// empty. Returns a single camera unless its identifier differs or, if either identifier is unknown, its make or model; these are only
+// compared if all are known. S_FALSE if no camera matches.
 TESSARIN_API HRESULT GetCameraProperties(IPropertySet* cameras, const wchar_t* id, const wchar_t* make, const wchar_t* model,
                                          IPropertySet** camera);
 
@@ -19,11 +20,12 @@ TESSARIN_API HRESULT GetOrientation(IPropertySet* orientations, const wchar_t* i
 // Longitude and latitude are in degrees. From longitude 180 on, the zone numbers continue with 61.
 TESSARIN_API HRESULT ComputeUTMZone(double longitude, double latitude, int32_t& zone);
 
-// The UTM system on WGS 1984 for a place in degrees, for where a photograph was taken, and for the middle of a dataset in degrees.
+// Create the spatial reference of the UTM zone on WGS 1984 for a position in degrees, for the camera position of a photograph, or for the
+// centre of a dataset. E_INVALIDARG for a photograph without position, and for a dataset that is not in degrees.
 TESSARIN_API HRESULT CreateUTMZoneSpatialReference(double longitude, double latitude, ISpatialReference** reference);
 TESSARIN_API HRESULT CreateUTMZoneSpatialReference(const wchar_t* imagePath, ISpatialReference** reference);
 TESSARIN_API HRESULT CreateUTMZoneSpatialReference(IGeoDataset* dataset, ISpatialReference** reference);
-// The same for the place between the centres of two satellite images. E_INVALIDARG for other sensors.
+// Creates the UTM spatial reference for the midpoint between the centres of two satellite images. E_INVALIDARG for other sensors.
 TESSARIN_API HRESULT CreateStereoSpatialReferenceUTM(IGeodataXform* left, IEnvelope* leftExtent, IGeodataXform* right,
                                                      IEnvelope* rightExtent, ISpatialReference** reference);
 }

@@ -18,7 +18,7 @@ bool parseWhole(const wchar_t* text, int base, int32_t& number) {
     return true;
 }
 
-// 0 above the sea, 1 below; -1 when unknown. As a byte the item reads "0x01".
+// 0 above sea level, 1 below; -1 if unknown. The item may be a string like "0x01".
 int32_t altitudeReference(const Variant& value) {
     int32_t reference = -1;
     if (value.IsNumeric()) return int32_t(value);

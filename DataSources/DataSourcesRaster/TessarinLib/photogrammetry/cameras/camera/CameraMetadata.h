@@ -1,4 +1,4 @@
-// What a photograph's EXIF and XMP items say about its place, time and camera. Texts that are handed out are BSTR, and the caller's.
+// Position, time and camera of a photograph, from its EXIF and XMP items. Returned strings are BSTR, owned by the caller.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -7,18 +7,18 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-// Where the camera stood, in degrees and metres above the sea; NaN, and -9999 for the altitude, where the image doesn't tell. The flags may
-// be null; they are true when the item that gives the sign is missing or unknown.
+// Returns the camera position in degrees (NaN if missing) and its height above mean sea level in metres (-9999 if missing). The flags may
+// be null; they become true if the metadata item that specifies the sign is missing or has an unknown value, otherwise false.
 TESSARIN_API HRESULT QueryGPSLocation(IDataset* dataset, double& longitude, double& latitude, double& altitude,
                                       bool* noLongitudeReference = nullptr, bool* noLatitudeReference = nullptr,
                                       bool* noAltitudeReference = nullptr);
-// How large a pixel is on the sensor, in micrometres: by the items of the focal plane (E_FAIL without them), or by the focal length and its
-// match on 35 mm film (E_INVALIDARG).
+// Return the size of a pixel on the sensor in micrometres. QueryPixelSize uses the focal plane resolution; E_FAIL if it is missing.
+// EstimatePixelSize uses the focal length and its 35 mm equivalent; E_INVALIDARG if one of them or the image size is missing.
 TESSARIN_API HRESULT QueryPixelSize(IRasterDataset* dataset, double& width, double& height);
 TESSARIN_API HRESULT EstimatePixelSize(IRasterDataset* dataset, double& size);
-TESSARIN_API HRESULT QueryMakeAndModel(IRasterDataset* dataset, wchar_t** make, wchar_t** model);  // empty texts when unknown
-TESSARIN_API HRESULT QueryDateTimeOriginal(IPropertySet* metadata, double* date);  // the value of a time object; S_FALSE without a time
-TESSARIN_API HRESULT QueryFlightID(IRasterDataset* dataset, wchar_t** id);  // E_FAIL without one
+TESSARIN_API HRESULT QueryMakeAndModel(IRasterDataset* dataset, wchar_t** make, wchar_t** model);  // empty strings if unknown
+TESSARIN_API HRESULT QueryDateTimeOriginal(IPropertySet* metadata, double* date);  // days since 30 December 1899; S_FALSE without a time
+TESSARIN_API HRESULT QueryFlightID(IRasterDataset* dataset, wchar_t** id);  // E_FAIL if the image has no flight ID
 
 }
 

@@ -1,4 +1,4 @@
-// Fixtures: small text tables, photographs with metadata items, and property sets to look at.
+// Fixtures: small text files, photographs with metadata items, and property sets as strings.
 #pragma once
 #include <fstream>
 #include <string>
@@ -18,7 +18,7 @@ inline std::wstring writeText(const std::filesystem::path& path, const std::stri
 
 using Items = std::vector<std::pair<const wchar_t*, Variant>>;
 
-// Without map position unless the spec gives one.
+// Not georeferenced by default.
 inline ComPtr<IRasterDataset> makePhoto(const Items& items,
                                         const RasterSpec& spec = {.columns = 4, .rows = 3, .left = -0.5, .bottom = -2.5}) {
     const auto photo = makeDataset(spec);
@@ -32,7 +32,7 @@ inline ComPtr<IPropertySet> makeSet(const Items& items) {
     return set;
 }
 
-// "lat=47.5 lon=8.25", in order; a set inside in braces, an array in brackets.
+// Formats a property set as "lat=47.5 lon=8.25", with nested sets in braces and arrays in brackets.
 inline std::string textOf(const VARIANT& value);
 inline std::string textOf(IPropertySet* set) {
     if (!set) return "none";

@@ -40,7 +40,7 @@ bool isTrue(IPropertySet* properties, const wchar_t* name) {
     return value.vt == VT_BOOL ? value.boolVal != 0 : value.IsInteger() && double(value) != 0;
 }
 
-// What the steps below read from.
+// Inputs of the functions below.
 struct Sources {
     ComPtr<IRasterDataset> image;
     ComPtr<IRasterKeyProperties> metadata;
@@ -78,7 +78,7 @@ ImageSize imageSize(const Sources& from) {
     return size;
 }
 
-double pixelSize(const Sources& from) {  // micrometres; 0 when unknown
+double pixelSize(const Sources& from) {  // micrometres; 0 if unknown
     for (const auto& set : {from.camera, from.known})
         if (const double size = numberOf(set.get(), L"pixelsize") * 1000; size > 0) return size;
     double size = 0, height = 0;
@@ -97,7 +97,7 @@ double pixelSize(const Sources& from) {  // micrometres; 0 when unknown
     return 0;
 }
 
-double focalLength(const Sources& from) {  // millimetres; 0 when unknown
+double focalLength(const Sources& from) {  // millimetres; 0 if unknown
     for (const auto& set : {from.camera, from.known})
         if (const double length = numberOf(set.get(), L"focallength"); length > 0) return length;
     Variant value;
@@ -109,21 +109,21 @@ double focalLength(const Sources& from) {  // millimetres; 0 when unknown
     return length;
 }
 
-// Yaw counts from true north; omega, phi and kappa count from the map's. Each lies so many degrees clockwise from the plane's y axis.
+// Yaw is measured from true north; omega, phi and kappa from grid north. Both directions are in degrees clockwise from the plane's y axis.
 HRESULT setAttitude(IFrameXform* frame, IPropertySet* orientation, double trueNorth, double mapNorth) {
     double roll = 0, pitch = 0, yaw = 0;
     if (orientation && GetPropertyAsDouble(orientation, L"roll", &roll) == S_OK &&
         GetPropertyAsDouble(orientation, L"pitch", &pitch) == S_OK && GetPropertyAsDouble(orientation, L"yaw", &yaw) == S_OK)
         return frame->SetRollPitchYaw(roll, pitch, yaw, trueNorth, VARIANT_TRUE);
     constexpr double degree = M_PI / 180;
-    double m[9];  // as roll, pitch and yaw, which can count from any direction
+    double m[9];  // as roll, pitch and yaw, which can be measured from any direction
     rotationFromAngles(numberOf(orientation, L"omega") * degree, numberOf(orientation, L"phi") * degree,
                        numberOf(orientation, L"kappa") * degree, m);
     return frame->SetRollPitchYaw(std::atan2(-m[2], m[8]), std::atan2(m[5], std::hypot(m[3], m[4])), std::atan2(m[3], m[4]),
                                   mapNorth * degree, VARIANT_FALSE);
 }
 
-// The camera's height above the level that the ground's height counts from.
+// The camera's height, with the same datum as the ground's.
 double cameraHeight(const Sources& from, double ground, double flightHeight) {
     double altitude = numberOf(from.orientation.get(), L"alt", NAN);
     if (std::isnan(altitude)) {
@@ -160,9 +160,9 @@ String cameraID(const Sources& from) {
     return body.IsEmpty() ? body : body + L"_" + (lens.IsEmpty() ? String(L"Unknown") : lens);
 }
 
-// A photograph that has map coordinates of its own is taken back to its pixels first.
+// A photograph that already has map coordinates is first transformed back to its pixels.
 HRESULT behindPixelXform(IRasterDataset* image, IEnvelope* pixels, IFrameXform* frame, IGeodataXform** xform) {
-    ComPtr<IEnvelope> extent;  // its own, also while an earlier camera shows it on the ground
+    ComPtr<IEnvelope> extent;  // the native one, even if an earlier camera georeferences the image
     if (const auto dataset = query<IGeoDataset2>(image)) dataset->get_NativeExtent(&extent);
     if (!extent) return E_FAIL;
     ComPtr<IPolynomialXform> affine;
@@ -188,7 +188,7 @@ ComPtr<IPoint> middleOf(IRasterDataset* image) {
     return makePoint((box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2, reference.get());
 }
 
-// Where a metre to the north leads on the map; up, where that can't be measured.
+// A vector one metre to the north, in map coordinates; (0, 1) if it cannot be computed.
 WKSPoint metreNorth(IPoint* position, ISpatialReference* degrees) {
     ComPtr<ISpatialReference> map;
     Projection intoDegrees;
@@ -209,8 +209,8 @@ HRESULT makeDegrees(ComPtr<ISpatialReference>& degrees) {
     return factory->CreateSpatialReference(4326, &degrees);
 }
 
-// Heights are metres: where the map's units are not (feet, and Mercator's far from the equator), the camera stands on the ground's own
-// plane, with true north at the top, and its picture is projected.
+// Heights are in metres. If the map units are not (feet, or Mercator far from the equator), the camera is placed in a local ground plane
+// with true north at the top, and its image is projected.
 HRESULT placeCamera(IFrameXform* frame, IPoint* position, IPropertySet* orientation) {
     ComPtr<ISpatialReference> degrees;
     ComPtr<IPoint> stand;
@@ -307,7 +307,7 @@ HRESULT CreateFrameXform(IRasterDataset* image, ISpatialReference* target, doubl
 
         double ground = numberOf(orientation, L"z", NAN);
         if (std::isnan(ground) && elevation) {
-            ComPtr<IPoint> asked;  // an elevation source moves the point into its own coordinates
+            ComPtr<IPoint> asked;  // an elevation source transforms the point to its own coordinates
             RETURN_IF_FAILED(CloneAs(position.get(), &asked));
             if (elevation->GetZ(asked.get(), &ground) != S_OK) ground = NAN;
         }

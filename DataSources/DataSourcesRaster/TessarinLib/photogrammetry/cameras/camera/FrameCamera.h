@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-using CameraWarning = std::function<void(const wchar_t* text)>;  // the text is lent for the call
+using CameraWarning = std::function<void(const wchar_t* text)>;  // the text is valid only during the call
 
 // Creates the transform from the camera's description in `cameras` (see LoadCameraInfo), the image's orientation (see GetOrientation), the
 // built-in camera database and the image's metadata, in this order. Heights are in metres. Yaw is measured from true north; omega, phi and
@@ -22,8 +22,8 @@ using CameraWarning = std::function<void(const wchar_t* text)>;  // the text is 
 TESSARIN_API HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHeight, IPropertySet* cameras,
                                       IPropertySet* orientation, IGeodataXform** xform, const CameraWarning& warn = {});
 
-// The same at the place that the orientation or the metadata names, in the target's coordinates (null: degrees). The ground's height is
-// the orientation's "z", else that of the elevation source, else 0. RASTER_E_CAMERA_LOCATION for an image without a place.
+// Creates the transform for the camera position in `orientation` or in the metadata, projected to `target` (null: degrees). The ground
+// height is the orientation's "z", else that of the elevation source, else 0. RASTER_E_CAMERA_LOCATION for an image without a position.
 TESSARIN_API HRESULT CreateFrameXform(IRasterDataset* image, ISpatialReference* target, double flightHeight, IPropertySet* cameras,
                                       IPropertySet* orientation, IElevation* elevation, IGeodataXform** xform);
 }

@@ -65,7 +65,7 @@ TEST(CameraMetadata, TellsThePlace) {
     }
 }
 
-// The second picture of a file has no items of its own.
+// The second image in a file has no items of its own.
 TEST(CameraMetadata, OfAPictureInsideAFileIsTheFiles) {
     const TemporaryFolder folder;
     const std::string path = folder / "two.tif";
@@ -182,7 +182,7 @@ TEST(FrameCamera, CoversAsMuchGroundOnEveryMap) {
     }
 }
 
-// Each photograph is turned until its top left corner lies north of the camera, 100 m away, and until it lies up the map.
+// Each photograph is rotated twice: until its top left corner is due north of the camera, 100 m away, and until it is grid north of it.
 TEST(FrameCamera, CountsYawFromTrueNorthAndKappaFromTheMaps) {
     const double corner = std::atan2(80, 60) * 180 / M_PI;
     const auto cornerOn = [](const ComPtr<ISpatialReference>& map, const Items& orientation) {
@@ -247,7 +247,7 @@ TEST(FrameCamera, FindsItsHeight) {
     }
 }
 
-// An elevation source answers in its own coordinates, and not everywhere.
+// An elevation source uses its own coordinates, and does not cover every position.
 TEST(FrameCamera, AsksForTheHeightOfTheGround) {
     const auto terrain = makeRaster({.columns = 2,
                                      .rows = 2,

@@ -1,4 +1,4 @@
-// All that an image's file says about the camera, in one set: "EXIF_<tag>", "XMP:<prefix>:<name>", "FLIR:<name>".
+// All camera metadata of an image file in one property set: "EXIF_<tag>", "XMP:<prefix>:<name>", "FLIR:<name>".
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -7,10 +7,12 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-// Adds "width", "height" and "planes". Lengths and directions are numbers. A computed dataset answers for the first file below it.
+// Also returns the dataset's "width", "height" and "planes". Lengths and directions are numbers. For a function raster dataset, the tags
+// are read from the first file in its function tree.
 TESSARIN_API HRESULT QueryEXIFMetadata(IRasterDataset* dataset, IPropertySet** metadata);
 
-// Adds the constants of thermal pictures, and leaves all values as they are stored. E_INVALIDARG for datasets that are no files.
+// Also return the calibration constants of thermal images ("FLIR:"). All values are as stored. E_INVALIDARG for datasets that are not
+// files.
 TESSARIN_API HRESULT QueryMetadata(IRasterDataset* dataset, IPropertySet** metadata);
 TESSARIN_API HRESULT QueryMetadata(const wchar_t* path, IPropertySet** metadata);
 

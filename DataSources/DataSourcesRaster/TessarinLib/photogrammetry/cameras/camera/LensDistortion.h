@@ -1,4 +1,4 @@
-// Cameras that need handling of their own, and how lenses bend the picture.
+// Recognises cameras that need special handling, and reads lens distortion.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -10,14 +10,14 @@ namespace CameraUtil {
 TESSARIN_API bool IsDatasetRedEdge(IRasterDataset* dataset);
 TESSARIN_API bool IsDatasetAltum(IRasterDataset* dataset);
 TESSARIN_API bool IsDatasetSequoia(IRasterDataset* dataset);
-TESSARIN_API bool IsDatasetRJPEG(IRasterDataset* dataset);  // a thermal picture with the constants that turn it into temperatures
+TESSARIN_API bool IsDatasetRJPEG(IRasterDataset* dataset);  // a thermal image with the constants for converting it to temperatures
 
-// The calibration that the camera wrote into the image, in pixels: "Model" ("OpenCV Perspective"), "fx", "fy", "cx", "cy", "k1", "k2",
-// "k3", "p1", "p2". E_FAIL for makers that write none.
+// Returns the lens calibration that the camera stored in the image: "Model" ("OpenCV Perspective"), in pixels "fx", "fy", "cx" and "cy",
+// and the coefficients "k1", "k2", "k3", "p1" and "p2". E_FAIL for makers other than MicaSense and DJI.
 TESSARIN_API HRESULT QueryDistortionProps(IRasterDataset* dataset, IPropertySet** distortion);
 
-// The distortion that a transform works with, in film units: "Model" ("Norv Perspective"), "cx", "cy", "ps" (a pixel's size), "w" and "h"
-// (the film's), the coefficients, and "dd", the direction in which they work. E_PENDING while the transform isn't complete.
+// Returns the distortion that a transform applies, in film units: "Model" ("Norv Perspective"), "cx", "cy", "ps" (pixel size), "w" and "h"
+// (film size), the coefficients, and "dd" (IFrameXform2's DistortionDirection). E_PENDING while the transform is incomplete.
 TESSARIN_API HRESULT QueryDistortionProps(IFrameXform* frame, IPropertySet** distortion);
 
 }

@@ -1,4 +1,4 @@
-// Datasets that join the band pictures of a multispectral camera, and what is done all over their function trees.
+// Datasets that combine the band images of a multispectral camera, and operations on their function trees.
 #pragma once
 #include "frame/api.h"
 #include "functions/tree/FunctionTree.h"
@@ -8,21 +8,22 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-// S_OK when a dataset joins the bands of such a camera, else E_FAIL. E_INVALIDARG for all but function raster datasets with key properties.
+// Returns S_OK if the dataset combines the bands of a multispectral camera, otherwise E_FAIL. E_INVALIDARG unless it is a function raster
+// dataset with key properties.
 TESSARIN_API HRESULT IsMultispectralCameraDataset(IUnknown* dataset);
 // Whether the property "MultispectralCamera" is true and the dataset has exactly one member of the raster type.
 TESSARIN_API bool HasMultispectralCameraProperty(IFunctionRasterDataset* dataset, IRasterKeyProperties* properties, const GUID& rasterType);
 
 }
 
-// Collects the bands below a dataset: what a geometric function sees through a frame camera.
+// Collects the bands in a dataset's function tree: datasets with a geometric function whose transform contains a frame camera.
 class TESSARIN_API GetMultispectralCameraBandsOperator final : public ForeachOperator {
 public:
     HRESULT Operate(IUnknown* node) override;
-    ComPtr<IArray> bands;  // null until there is one
+    ComPtr<IArray> bands;  // null until a band is found
 };
 
-// Tells the radiometric functions of a tree which quantity to compute from their next read on.
+// Sets the quantity that the radiometric functions of a tree compute, from their next read on.
 class TESSARIN_API RadiometricQuantityTypeOperator final : public ForeachOperator {
 public:
     explicit RadiometricQuantityTypeOperator(int32_t type) : type(type) {}

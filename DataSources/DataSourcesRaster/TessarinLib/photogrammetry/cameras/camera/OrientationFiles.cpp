@@ -31,8 +31,8 @@ struct Columns {
     int32_t last() const { return *std::max_element(at.begin(), at.end()); }
 };
 
-// Where the last title begins, if the titles are aligned with the values; else INT32_MAX. Gaps between aligned titles have at least three
-// widths. Others have one, or two where somebody typed a blank too many.
+// Where the last title begins, if the titles are aligned with the values; otherwise INT32_MAX. Gaps between aligned titles have at least
+// three different widths. Others have one, or two with a superfluous space.
 int32_t findLastTitle(String titles) {
     const std::wstring text(titles.TrimRight());
     std::set<size_t> gaps;
@@ -52,7 +52,7 @@ Columns findColumns(const String& line) {  // incomplete unless the line holds t
         // Columns without a title are ignored, unless the first is one: the lines below then have a field for each.
         const DelimitedList titles(parted, L"\n", true, separator[0] == L' ' || !header.BeginsWithNoCase(separator));
         Columns columns(titles);
-        const int32_t unit = separator == L" " ? FindFieldIndex(titles, L"(,[") : -1;  // single blanks would part "Latitude [deg]"
+        const int32_t unit = separator == L" " ? FindFieldIndex(titles, L"(,[") : -1;  // single spaces would split "Latitude [deg]"
         if (!columns.areComplete() || (unit >= 0 && unit < columns.last())) continue;
         columns.separator = separator[0];
         columns.lastTitle = findLastTitle(line);
@@ -63,28 +63,28 @@ Columns findColumns(const String& line) {  // incomplete unless the line holds t
 
 bool isSkipped(String line) { return line.Trim().IsEmpty() || line.BeginsWithNoCase(L"---"); }
 
-bool isNumber(String field) {  // "520m" is one; a date and the end of "IMG 1.jpg" are none
+bool isNumber(String field) {  // "520m" is one; a date and the end of "IMG 1.jpg" are not
     double number = 0;
     const wchar_t* unit = nullptr;
     field.Replace(L',', L'.');
     return ParseDouble(field, &number, &unit) && (!*unit || (unit[-1] != L'.' && !std::wcspbrk(unit, L"0123456789")));
 }
 
-// Whether numbers stand where they belong, from the latitude to the given column.
+// Whether the columns from the latitude to the given one contain numbers, where they are not empty.
 bool holdNumbers(const DelimitedList& fields, const Columns& columns, Column last) {
     const auto isRight = [&](int32_t at) { return at < 0 || fields.Item(at).IsEmpty() || isNumber(fields.Item(at)); };
     return fields.Count() > columns.last() && !fields.Item(columns.at[Image]).IsEmpty() &&
            std::all_of(&columns.at[Latitude], &columns.at[last] + 1, isRight);
 }
 
-// Only the last column may be empty or hold several words. Else a value is missing, nobody can tell which one, and those behind it would
-// take its place: the line gives no fields.
+// Only the last column may be empty or contain several words. Otherwise a value is missing, it is unknown which one, and those after it
+// would be assigned to the wrong columns: the line gives no fields.
 DelimitedList partAtBlanks(String line, const Columns& columns) {
     const DelimitedList values(line, L" ");
     if (values.Count() == columns.titles) return values;
     const bool endsInWords = values.Count() > columns.titles, endsEarly = line.TrimRight().Length() <= columns.lastTitle;
     if ((endsInWords || endsEarly) && holdNumbers(values, columns, Kappa)) return values;
-    const DelimitedList places(line.Trim(), L" ", true, false);  // single blanks leave an empty place for a missing value
+    const DelimitedList places(line.Trim(), L" ", true, false);  // with single spaces, a missing value leaves an empty field
     return places.Count() == columns.titles ? places : DelimitedList(L"", L" ");
 }
 
@@ -103,7 +103,7 @@ ComPtr<IPropertySet> readOrientation(const Columns& columns, const DelimitedList
     for (int column = Latitude; column < ColumnCount; ++column) {
         if (columns.at[column] < 0 || (column >= Roll && column <= Kappa && !columns.haveAttitude())) continue;
         const String& field = fields.Item(columns.at[column]);
-        if (column <= Altitude && !std::wcspbrk(field, L"0123456789")) continue;  // 0 would be a place
+        if (column <= Altitude && !std::wcspbrk(field, L"0123456789")) continue;  // 0 would be a valid position
         put(orientation.get(), keys[column], column == CameraID ? Variant(field) : Variant(ToDouble(field)));
     }
     return orientation;

@@ -1,4 +1,4 @@
-// Text tables that say where each image of a flight was taken, and how the camera was turned.
+// Text tables with the camera position and attitude for each image of a flight.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -7,21 +7,21 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-// Reads a table of images into a set with an entry for each image name: a set with "lat", "lon" and "alt", unless they are empty, and,
-// where the table has them, "roll", "pitch", "yaw", "omega", "phi", "kappa" and "cameraid".
+// Reads a table of images into a property set with an entry for each image name: a property set with "lat", "lon" and "alt", unless the
+// fields are empty, and, if the table has them, "roll", "pitch", "yaw", "omega", "phi", "kappa" and "cameraid".
 //
-// Angles are degrees, and count as a whole: "roll", "pitch" and "yaw", which turns clockwise from true north, or "omega", "phi" and
-// "kappa", which count from the map's north. Pitch 0 looks straight down; drones write -90 for that. A table without "roll" and "omega"
-// gives none, and CreateFrameXform then takes the camera to look straight down, with the top of the picture to the map's north. So it does
-// where "roll" lacks "pitch" or "yaw".
+// Angles are in degrees and used as triples: "roll", "pitch" and "yaw" (clockwise from true north), or "omega", "phi" and "kappa" (from
+// grid north). At pitch 0 the camera points to the nadir; drones write -90 for that. If a table has neither "roll" nor "omega", no angles
+// are read: CreateFrameXform then assumes a camera that points to the nadir, with the top of the image towards grid north. It assumes this,
+// too, if a table has "roll" without "pitch" or "yaw", and none of "omega", "phi" and "kappa".
 //
-// `header` names the columns, with commas between; "cameraid" is then not read. Null: the file's own header does.
-// E_INVALIDARG when nothing names those of image, latitude and longitude. In tables with blanks between the fields, a line that seems to
-// lack a value is left out: those behind would take its place.
+// header: comma-separated column names, of which "cameraid" is ignored; null: the header in the file is used. E_INVALIDARG if no header
+// names the columns of image, latitude and longitude. In space-separated tables, lines that seem to lack a value are skipped, since the
+// values after the missing one would be assigned to the wrong columns.
 TESSARIN_API HRESULT LoadOrientationInfo(const wchar_t* path, const wchar_t* header, IPropertySet** orientations);
 
-// Appends where the header has image, longitude, latitude, altitude, omega, phi, kappa, roll, pitch and yaw (-1: nowhere), and tells what
-// stands between its columns. E_FAIL when the first 20 lines hold no header.
+// Appends the column indexes of image, longitude, latitude, altitude, omega, phi, kappa, roll, pitch and yaw (-1: no such column), and
+// returns the delimiter of the header. E_FAIL if the first 20 lines contain no header.
 TESSARIN_API HRESULT QueryOrientationFieldIndexes(const wchar_t* path, BaseArray<int32_t>& indexes, String& delimiter);
 
 }

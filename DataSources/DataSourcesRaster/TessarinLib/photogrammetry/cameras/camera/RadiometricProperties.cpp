@@ -47,7 +47,7 @@ constexpr const wchar_t* thermalItems[]{L"PlanckR1",
                                         L"AtmosphericTransBeta2",
                                         L"AtmosphericTransX"};
 
-// The file's own items; key properties where the dataset is no file.
+// The file's own items; key properties if the dataset is not a file.
 class ItemSource {
 public:
     HRESULT open(IRasterDataset* dataset) {
@@ -81,7 +81,7 @@ HRESULT readForm(IRasterDataset* dataset, ImageForm& form) {
     return form.type == rstPixelU16 ? S_OK : RASTER_E_PIXELTYPE;
 }
 
-String copyBandItems(IRasterKeyProperties* properties, int32_t bands, IPropertySet* target) {  // the last band's name
+String copyBandItems(IRasterKeyProperties* properties, int32_t bands, IPropertySet* target) {  // returns the last band's name
     String bandName;
     for (int32_t band = 0; band < bands; ++band)
         for (const wchar_t* name : {RasterDB::c_name_BandName, RasterDB::c_name_WavelengthMin, RasterDB::c_name_WavelengthMax}) {

@@ -1,4 +1,4 @@
-// What turns a camera's pixel values into radiance, reflectance or temperature.
+// Properties for converting a camera's pixel values to radiance, reflectance or temperature.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -7,12 +7,12 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-// For MicaSense RedEdge and Altum bands and for thermal pictures: "Model" and the camera's calibration, as far as the image has it. For
-// other cameras just the names and wavelengths of the bands. RASTER_E_PIXELTYPE unless pixels have 16 bits without a sign.
+// Returns the names and wavelengths of the bands. For MicaSense RedEdge and Altum bands and for thermal images also "Model" and the
+// camera's calibration, as far as the image contains it. RASTER_E_PIXELTYPE unless pixels are unsigned 16-bit integers.
 TESSARIN_API HRESULT QueryRadiometricProps(IRasterDataset* dataset, IPropertySet** properties);
 
-// Which quantity a dataset's functions compute, and which one they support. Those here know 0 alone: pixels as they are stored. E_FAIL
-// where none tells.
+// Return the quantity that the dataset's functions compute, or the quantity that they support. The functions of this library support only
+// 0: pixels as stored. E_FAIL if the dataset does not specify the quantity.
 TESSARIN_API HRESULT GetRadiometricQuantityType(IRasterDataset* dataset, int32_t* type);
 TESSARIN_API HRESULT GetSupportedRadiometricQuantityType(IRasterDataset* dataset, int32_t* type);
 TESSARIN_API HRESULT ChangeRadiometricQuantityType(IRasterDataset* dataset, int32_t type);

@@ -87,7 +87,7 @@ TEST(ImageMetadata, IsOneSet) {
     EXPECT_EQ(valueOf(photo, L"EXIF_PixelXDimension"), "3:1280");
     EXPECT_EQ(valueOf(photo, L"width") + valueOf(photo, L"height") + valueOf(photo, L"planes"), "3:43:33:1");
 
-    // Computed from that file, from none, and a packet that is no XML.
+    // Computed from that file, from none, and a packet that is not XML.
     ComPtr<IFunctionRasterDataset> computed;
     check(CreateFunctionDataset(CLSID_IdentityFunction, makeArguments({{L"Raster", Variant(file)}}).get(), nullptr, &computed));
     ASSERT_EQ(CameraUtil::QueryEXIFMetadata(need<IRasterDataset>(computed).get(), &photo), S_OK);
@@ -115,7 +115,7 @@ TEST(RadiometricQuantity, IsChangedAllOverATree) {
     ASSERT_GE(CameraUtil::ChangeRadiometricQuantityType(whole.get(), 2), 0);
     EXPECT_EQ(CameraUtil::GetRadiometricQuantityType(whole.get(), &type), S_OK);
     EXPECT_EQ(type, 2);
-    EXPECT_THROW(pixels(inner.get()), ComError);  // nobody computes it yet
+    EXPECT_THROW(pixels(inner.get()), ComError);  // not implemented yet
     ASSERT_GE(CameraUtil::ChangeRadiometricQuantityType(whole.get(), 0), 0);
     EXPECT_EQ(pixels(inner.get()), "0 1");
 

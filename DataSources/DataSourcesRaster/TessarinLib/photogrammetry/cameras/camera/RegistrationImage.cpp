@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-int depthOf(rstPixelType type) {  // -1: no picture
+int depthOf(rstPixelType type) {  // -1: not supported
     switch (type) {
         case rstPixelU1: case rstPixelU2: case rstPixelU4: case rstPixelU8: return CV_8U;
         case rstPixelS8: return CV_8S;

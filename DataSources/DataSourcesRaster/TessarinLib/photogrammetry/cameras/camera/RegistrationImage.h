@@ -1,12 +1,12 @@
-// Rasters as pictures whose edges can be compared.
+// Converts rasters to images whose edges can be compared.
 #pragma once
 #include <opencv2/core.hpp>
 #include "platform.h"
 
 inline namespace tessarin {
 
-// The whole raster in 8 bits with even contrast, three and more bands as one; pixels without data in the others' mean. Empty when it cannot
-// be read. valid: 255 where there is data; empty when there is everywhere.
+// Returns the whole raster as an 8-bit image with equalised contrast; three or more bands are combined into one, and missing pixels get the
+// mean of the others. Empty if the raster cannot be read. valid: receives a mask, 255 for valid pixels; empty if all pixels are valid.
 cv::Mat PrepareRegistrationImage(IRaster* raster, cv::Mat* valid = nullptr);
 
 cv::Mat ComputeGradientMagnitude(const cv::Mat& image);

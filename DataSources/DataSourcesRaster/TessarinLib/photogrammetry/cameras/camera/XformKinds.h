@@ -1,4 +1,4 @@
-// What kind of transform leads an image to the ground.
+// Examines the transform of an image: identities, wrappers, chains and frame cameras.
 #pragma once
 #include <vector>
 #include "frame/api.h"
@@ -7,9 +7,9 @@
 inline namespace tessarin {
 
 TESSARIN_API bool isNoXform(IGeodataXform* xform);  // null, or an identity
-// What a wrapper holds, perhaps null; any other transform itself.
+// Returns the transform inside an IXformWrapper (may be null), and any other transform itself.
 TESSARIN_API ComPtr<IGeodataXform> unwrapped(IGeodataXform* xform);
-// The members of a chain in order; any other transform alone, and nothing for null.
+// Returns the members of an IXformChain in order. Returns any other transform as the only step; empty for null.
 TESSARIN_API std::vector<ComPtr<IGeodataXform>> stepsOf(IGeodataXform* xform);
 
 TESSARIN_API ComPtr<IFrameXform> FindFrameXform(IRasterDataset* dataset);  // null when the dataset has no frame camera

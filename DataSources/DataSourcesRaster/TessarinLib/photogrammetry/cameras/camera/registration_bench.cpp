@@ -1,4 +1,4 @@
-// How long a band takes to find its place, against the calls of OpenCV that it cannot do without.
+// The time to register a band, compared with the calls of OpenCV that it needs.
 #include <benchmark/benchmark.h>
 #include <opencv2/imgproc.hpp>
 #include <opencv2/video/tracking.hpp>

@@ -1,4 +1,4 @@
-// A new interior orientation for every frame camera that the functions of a dataset warp with.
+// Sets a new interior orientation in all frame cameras that the functions of a dataset use.
 #pragma once
 #include "frame/api.h"
 #include "functions/tree/FunctionTree.h"
@@ -8,9 +8,10 @@ inline namespace tessarin {
 
 namespace FiducialUtil {
 
-// Hand it to ForeachDataset; the datasets show the new orientation once they are refreshed. For the arguments of a geometric function,
-// Operate answers S_OK when their transform holds it, and S_FALSE where there is no frame camera. Arguments without a transform take that
-// of their input. They must be CLSID_GeometricFunctionArguments: functions with those of CreateFunctionArguments stay as they are.
+// Pass an object to ForeachDataset, then refresh the datasets. For the arguments of a geometric function, Operate returns S_OK if it has
+// replaced the interior orientation in their transform, and S_FALSE if that contains no frame camera. Arguments without a transform get the
+// transform of their input raster. Only CLSID_GeometricFunctionArguments are changed, not the arguments that CreateFunctionArguments
+// creates.
 class TESSARIN_API ApplyIO final : public ForeachOperator {
 public:
     explicit ApplyIO(IGeodataXform* interior) : interior(interior) {}

@@ -15,7 +15,7 @@ struct Sums { double sum = 0, squares = 0; };
 
 double varianceOf(const Sums& sums, double count) {
     const double variance = sums.squares - sums.sum * sums.sum / count;
-    return variance < 0.5 ? 0 : variance;  // whole numbers that differ at all have more: the rest is rounding
+    return variance < 0.5 ? 0 : variance;  // integers that differ at all have more: the rest is rounding
 }
 double coefficientOf(double productSum, const Sums& a, const Sums& b, double count) {
     const double variances = varianceOf(a, count) * varianceOf(b, count);
@@ -42,10 +42,10 @@ PIXEL_LOOP Sum productSum(const Pixel* a, const Pixel* b, size_t stride, int32_t
 
 struct Range { int32_t first, last; };  // both included
 
-// The pattern's coefficient at every place of its corner: visit(column, row, coefficient, variance of the image there).
+// The pattern's coefficient at every position of its corner: visit(column, row, coefficient, variance of the image there).
 template <class Pixel, class Sum, class Total, class Visit>
 void correlateAs(const PixelBuffer& pattern, const PixelBuffer& image, Range columns, Range rows, Visit&& visit) {
-    // Rows are filled up with zeros, so that whole vectors can be taken.
+    // Rows are padded with zeros to whole vectors.
     constexpr int32_t unit = 16;
     const int32_t width = (pattern.width + unit - 1) / unit * unit;
     const int32_t places = columns.last - columns.first + 1, wide = places - 1 + pattern.width,
@@ -109,7 +109,7 @@ BestPlace findBest(const PixelBuffer& pattern, const PixelBuffer& image, Range c
     return best;
 }
 
-// A place between pixels. Neighbours without weight are never read.
+// A position between pixels. Neighbours without weight are never read.
 struct Sample {
     int32_t column, row;
     double right, below;
@@ -129,7 +129,7 @@ struct Sample {
 
 bool isPlace(double x, double y) { return x >= 0 && y >= 0 && x < INT32_MAX && y < INT32_MAX; }
 
-// The pixels around a place; empty when they reach over the edge.
+// The pixels around a position; empty if they exceed the image.
 PixelBuffer resampled(const PixelBuffer& from, double x, double y, int32_t halfWidth, int32_t halfHeight) {
     if (halfWidth < 0 || halfHeight < 0 || !isPlace(x, y)) return {};
     const Sample place(x, y);
@@ -160,7 +160,7 @@ PixelBuffer turned(const PixelBuffer& from, int32_t quarterTurns) {
     return to;
 }
 
-struct Cut { int32_t first = 0, size = 0; double shift = 0; };  // shift: of an offset from the middle
+struct Cut { int32_t first = 0, size = 0; double shift = 0; };  // shift: of an offset from the centre
 
 Cut cutTo(int32_t window, int32_t size, Short side) {
     const int32_t over = std::max(size - window, 0), first = side == Short::Low ? over : side == Short::High ? 0 : over / 2;
@@ -176,11 +176,11 @@ PixelBuffer cropped(const PixelBuffer& from, const Cut& columns, const Cut& rows
     return to;
 }
 
-// What a pixel of a window adds to the normal equations follows from the products of these terms: both gradients, each once plain and once
-// times the column, 1, the pattern's value, and what the image differs.
+// The contribution of a window's pixel to the normal equations consists of products of these terms: both gradients, each alone and times
+// the column, 1, the pattern's value, and the difference from the image.
 constexpr int matchTerms = 7;
 
-// The sums of all products over a row. They are added in one order on every processor.
+// The sums of all products over a row. They are added in the same order on every processor.
 PIXEL_LOOP void multiplyTerms(const double* values, size_t stride, double (*products)[matchTerms]) {
     constexpr int lanes = 8;
     for (int i = 0; i < matchTerms; ++i)
@@ -220,7 +220,7 @@ private:
     std::vector<double> values;
 };
 
-// Along one axis: three neighbouring values and the weights that make the difference between half a pixel before and after.
+// The gradient along one axis: weights of three neighbouring values, for the difference between half a pixel before and after.
 struct Slope {
     int32_t first;
     double weights[3];

@@ -11,7 +11,7 @@ using namespace FiducialUtil;
 
 namespace {
 
-// A smooth surface, seen from a place between its pixels.
+// A smooth surface, sampled between its pixels.
 PixelBuffer texture(int32_t width, int32_t height, double left = 0, double top = 0, double gain = 1) {
     return drawn(width, height, [=](double x, double y) {
         x += left;
@@ -34,7 +34,7 @@ TEST(FiducialCorrelation, HalvesWithTheNeighboursThatThereAre) {
     EXPECT_EQ(ReduceByHalf(flat).pixels, std::vector<uint32_t>(6, 255));
 }
 
-// Small values, 16 bits and 32 bits take roads of their own.
+// Small values, 16 bits and 32 bits use different code.
 TEST(FiducialCorrelation, ScoresTheSameInAllDepths) {
     const PixelBuffer image = texture(60, 50);
     for (const uint32_t factor : {1, 50, 1000000}) {
@@ -68,7 +68,7 @@ TEST(FiducialCorrelation, LeastSquaresMatch) {
     x = 5, y = 20;
     EXPECT_GT(LeastSquaresMatch(texture(21, 21, 20, 10), image, x, y), 0);
 
-    // Half a pixel before the last column with a neighbour: nothing behind the picture is read.
+    // Half a pixel before the last column with a neighbour: nothing past the image is read.
     x = 55.5, y = 20.5;
     const PixelBuffer near = texture(7, 7, 52.5, 17.5);
     EXPECT_NE(LeastSquaresMatch(near, image, x, y), 0);
@@ -91,7 +91,7 @@ TEST(FiducialCorrelation, FindsTheMiddleOfSymmetricMarks) {
     }
 }
 
-// Templates as they lie, turned, cut on either side, of odd and even sizes: the mark stays where it is.
+// Templates unchanged, rotated, cropped on either side, of odd and even sizes: the mark's position is the same.
 TEST(FiducialCorrelation, FindsTurnedAndCutTemplates) {
     constexpr double markX = 83.3, markY = 71.8;
     struct Case { int32_t width, height, turns, reduction; double offsetX, offsetY; Short columns; int32_t windowLeft, windowRight; };
@@ -101,7 +101,7 @@ TEST(FiducialCorrelation, FindsTurnedAndCutTemplates) {
                        {105, 41, 0, 1, 0, 0, Short::High, 31, 93}};
     for (const Case& each : cases) {
         SCOPED_TRACE(&each - cases);
-        // The template as it was scanned: the picture turned back around the mark.
+        // The template as it was scanned: the image rotated back around the mark.
         const PixelBuffer pattern = drawn(each.width, each.height, [&](double x, double y) {
             x -= (each.width - 1) / 2.0 + each.offsetX;
             y -= (each.height - 1) / 2.0 + each.offsetY;

@@ -19,7 +19,7 @@ bool giveReversed(FilmAffine from, double* to) { return to && pmlibReverseAffine
 // The location id opposite to a mark on the film, counter-clockwise in steps of 45 degrees.
 int32_t oppositeOf(const WKSPoint& mark) { return int32_t(mark.Angle() * 4 / M_PI + 4.5) % positionCount; }
 
-// Templates of the wrong kind stand 45 degrees further; those that cannot be prepared go.
+// Removes templates that cannot be prepared, and moves those of the wrong kind to the next position clockwise.
 void settle(std::vector<FiducialTemplate>& templates, int32_t parity) {
     std::erase_if(templates, [](FiducialTemplate& each) { return !each.TemplatePreparation(); });
     for (FiducialTemplate& each : templates)
@@ -110,7 +110,7 @@ bool AutoFiducialOrientation::createInitialOrientation() {
     if (pixelSize == 0 && !estimatePixelSize()) return false;
     if (columns < smallestScan || rows < smallestScan) return false;
 
-    // The frame is taken for the largest square in the middle of the image.
+    // The frame is assumed to be the largest square in the centre of the image.
     const int32_t side = std::min(columns, rows), left = (columns - side) / 2, top = (rows - side) / 2;
     const double right = columns - left - 0.5, bottom = rows - top - 0.5;
     const double halfWidth = (columns - 2 * left) * pixelSize / 2, halfHeight = (rows - 2 * top) * pixelSize / 2;
@@ -131,7 +131,7 @@ bool AutoFiducialOrientation::createInitialOrientation() {
 bool AutoFiducialOrientation::estimatePixelSize() {
     if (markCount < 2) return false;
     if (!sides.empty() && !corners.empty()) {
-        // Two templates of one scanned photo lie as far apart as their marks on the film.
+        // Two templates from one scanned photograph are as far apart as their marks on the film.
         WKSPoint side{}, corner{};
         sides.front().GetFiducialCenter(&side);
         corners.front().GetFiducialCenter(&corner);
@@ -149,7 +149,7 @@ bool AutoFiducialOrientation::estimatePixelSize() {
             return true;
         }
     }
-    // Marks stand at the film's rim, and scans are a little larger than the film.
+    // Marks are at the film's edge, and scans are a little larger than the film.
     double cornerSum = 0, sideSum = 0;
     int32_t cornerCount = 0, sideCount = 0;
     for (int32_t i = 0; i < markCount; ++i) {

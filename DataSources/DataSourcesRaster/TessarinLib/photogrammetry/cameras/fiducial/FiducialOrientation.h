@@ -1,4 +1,4 @@
-// Measures the marks of a scanned film and fits the way from pixels to the film's own coordinates.
+// Measures the fiducial marks of a scanned film and fits the interior orientation: the transform from pixels to film coordinates.
 #pragma once
 #include <array>
 #include "photogrammetry/cameras/fiducial/FiducialTypes.h"
@@ -10,10 +10,10 @@ namespace FiducialUtil {
 // Pixels (column, row) to film micrometres: x = a[0] + a[1] column + a[2] row, y = a[3] + a[4] column + a[5] row.
 using FilmAffine = std::array<double, 6>;
 
-// Set the image, the places of its marks on the film, their templates in corners and at side middles, the number of these, and the pixel
-// size in micrometres if that is known; then RunAutoFiduMeasurement finds the marks. A scan with a side below 2100 pixels needs
-// SetInitialOrientation, too. Answers are false or null where something is missing or does not fit. Orientations are six numbers, as in
-// FilmAffine; the reverse ones lead from the film to pixels. One thread at a time.
+// Set the image, the film coordinates of its marks, the templates of corner marks and of side marks, the number of templates, and the pixel
+// size if it is known; then RunAutoFiduMeasurement finds the marks. A scan with a side below 2100 pixels also needs SetInitialOrientation.
+// Functions return false or null if an input is missing or the marks cannot be measured. `parameters` are the six numbers of a FilmAffine;
+// reverse orientations transform film coordinates to pixels. Not thread-safe.
 class TESSARIN_API AutoFiducialOrientation {
 public:
     static constexpr int32_t mostMarks = 8;
@@ -23,7 +23,7 @@ public:
     AutoFiducialOrientation(const AutoFiducialOrientation&) = default;
     AutoFiducialOrientation& operator=(const AutoFiducialOrientation&) = default;
 
-    bool SetRasterImage(IRaster* image);  // forgets the pixel size and everything measured
+    bool SetRasterImage(IRaster* image);  // resets the pixel size and all measurements
     bool SetFilmFiducials(int32_t count, const WKSPoint* points);
     void SetPixelSizeInMicron(double size);
     double GetPixelSizeInMicron() const { return pixelSize; }
@@ -31,21 +31,23 @@ public:
     void SetFiduTemplateNumber(int32_t number) { templateNumber = number; }
     bool SetFiduTemplateSide(FiducialTemplateCollection* templates) { return take(templates, sides); }
     bool SetFiduTemplateCorner(FiducialTemplateCollection* templates) { return take(templates, corners); }
-    bool GetFiduTemplateSide(FiducialTemplate* side) const { return side != nullptr; }  // gives nothing
+    bool GetFiduTemplateSide(FiducialTemplate* side) const { return side != nullptr; }  // only checks for null
     void SetFiduAxisDirection(tagFCSID direction);
 
-    // The final orientation, and the initial one as soon as that is known.
+    // direction: of the film's axes in the image. `parameters` receives the final orientation. If the marks cannot be measured, returns
+    // false, and `parameters` receives the initial orientation if that is known.
     bool RunAutoFiduMeasurement(double* parameters, tagFCSID direction);
 
     bool GetInitOrientationReady() const { return isInitialReady; }
     bool GetFiduOrientationReady() const { return isFinalReady; }
     bool GetInitOrientationPars(double* parameters, tagFCSID direction);
-    WKSPoint* GetInitAffineAndFiducials(int32_t* count, double* parameters, tagFCSID direction);  // where the marks are expected
+    WKSPoint* GetInitAffineAndFiducials(int32_t* count, double* parameters, tagFCSID direction);  // returns the predicted marks
     bool GetReverseInitOrientation(double* parameters);
     bool GetFiduOrientationPars(double* parameters) const;
     bool GetReverseFiduOrientation(double* parameters) const;
-    // Columns and rows with a quality as z: 0 not used, 11 not found, from 58 on the score in percent. Count 0: only predicted. Sigma in
-    // pixels. The array is lent, as that of the expected marks: it stays this object's, and the next measurement overwrites it.
+    // Returns the column, row and quality (z) of each film mark. Quality 0: the mark is not used, and its position is computed; otherwise
+    // the score in percent, above 58. count: the number of marks found; 0: all positions are only predicted. sigma: in pixels. This object
+    // owns the array, like that of GetInitAffineAndFiducials, and overwrites it at the next measurement.
     WKSPointZ* GetMeasuredFiducials(int32_t* count, double* sigma);
 
 private:
@@ -55,7 +57,7 @@ private:
     static bool take(FiducialTemplateCollection* from, std::vector<FiducialTemplate>& to);
     bool prepareTemplates();
     bool createInitialOrientation();
-    bool turnTo(tagFCSID direction);  // the initial orientation for these axes
+    bool turnTo(tagFCSID direction);  // provides the initial orientation for these axes
     bool estimatePixelSize();
     bool predictMarks();
 

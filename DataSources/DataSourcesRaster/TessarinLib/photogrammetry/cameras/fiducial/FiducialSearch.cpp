@@ -1,4 +1,4 @@
-// Looks for the marks of a scanned film: first where the frame's layout puts them, then the missing ones where the others say.
+// Searches for the marks of a scanned film: first where the frame's layout predicts them, then for missing ones where the others do.
 #include <algorithm>
 #include <optional>
 #include "photogrammetry/cameras/fiducial/FilmFrame.h"
@@ -10,7 +10,7 @@ namespace FiducialUtil {
 
 namespace {
 
-constexpr int32_t convincingScore = 7000;  // from here on, templates made for other positions are not tried
+constexpr int32_t convincingScore = 7000;  // from this score on, templates for other positions are not tried
 
 struct Window { int32_t left, top, right, bottom; };  // columns and rows, all included
 
@@ -30,7 +30,7 @@ public:
                 std::min(columns - 1, nearest(place.x) + halfWidth), std::min(rows - 1, nearest(place.y) + halfHeight)};
     }
 
-    // The mark anywhere in the window. Its surroundings may reach over the window, but not over the image.
+    // Finds the mark anywhere in the window. The template may extend beyond the window, but not beyond the image.
     Find find(FiducialTemplate& pattern, int32_t quarterTurns, const Window& window) {
         WKSPoint centre{};
         if (!pattern.TemplatePreparation() || pattern.GetlocalFiducialCenter(&centre) < 0) return {};
@@ -57,7 +57,7 @@ public:
     }
 
 private:
-    bool read(const Window& window) {  // several templates in turn look at the same one
+    bool read(const Window& window) {  // several templates in turn search the same one
         if (held && held->left == window.left && held->top == window.top && held->right == window.right && held->bottom == window.bottom)
             return true;
         held.reset();
@@ -86,14 +86,14 @@ public:
     Candidates(std::vector<FiducialTemplate>& sides, std::vector<FiducialTemplate>& corners, int32_t location)
         : templates(location % 2 ? corners : sides), location(location) {}
 
-    // Seen in an image with these film axes, the template stands at the wanted position.
+    // Whether the template is for the wanted position in an image with these film axes.
     bool isExact(const FiducialTemplate& pattern, int32_t axes) const {
         const int32_t quarters = pattern.fcs() ? (axes - pattern.fcs() + 4) % 4 : 0;
         return (pattern.location() + 2 * quarters) % positionCount == location;
     }
     int32_t turnsOf(const FiducialTemplate& pattern) const {
         const int32_t eighths = (location - pattern.location() + positionCount) % positionCount;
-        return pattern.GetAutoCenterDone() || eighths % 2 ? 0 : eighths / 2;  // a symmetric mark needs no turning
+        return pattern.GetAutoCenterDone() || eighths % 2 ? 0 : eighths / 2;  // a symmetric mark needs no rotation
     }
 
     std::vector<FiducialTemplate>& templates;
@@ -102,7 +102,7 @@ private:
     int32_t location;
 };
 
-// The best find near where the other marks say. It must fit them, as something else may look alike.
+// The best match near the position that the other marks predict. It must be consistent with them, as something else may look alike.
 Find findMissing(ScanReader& scan, FilmFrame& frame, size_t index, const Candidates& candidates, int32_t halfWidth, int32_t halfHeight) {
     FilmMark& mark = frame.marks[index];
     const Window window = scan.around(mark.image, halfWidth, halfHeight);
@@ -132,7 +132,7 @@ bool AutoFiducialOrientation::RunAutoFiduMeasurement(double* parameters, tagFCSI
         if (markCount > 4 && (sides.empty() || corners.empty())) return S_FALSE;
 
         std::vector<FilmMark> expected(markCount);
-        int32_t borderX = 0, borderY = 0;  // of the marks near the image's rim: the farthest
+        int32_t borderX = 0, borderY = 0;  // the largest distance from the image's edge, of the marks near it
         const auto reachToBorder = [](double position, int32_t size, int32_t& farthest) {
             const int32_t at = int32_t(position + 1.5);
             for (const int32_t distance : {at, size - at})

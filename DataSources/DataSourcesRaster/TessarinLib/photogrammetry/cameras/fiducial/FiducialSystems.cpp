@@ -7,7 +7,7 @@ namespace FiducialUtil {
 
 namespace {
 
-// 0 when the film lies askew.
+// 0 if the film is not rotated by about a multiple of 90 degrees.
 int32_t systemOf(const WKSPoint* image, const WKSPoint* film) {
     const auto direction = [](const WKSPoint* points) { return WKSPoint{points[1].x - points[0].x, points[1].y - points[0].y}.Angle(); };
     double turn = std::fmod(direction(image) - direction(film), 2 * M_PI);

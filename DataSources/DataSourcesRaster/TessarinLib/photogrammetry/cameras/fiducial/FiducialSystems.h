@@ -1,5 +1,5 @@
-// Which way a film lies in its scan, and the marks that a dataset's frame camera already knows. Image points are (column, -row), pixel
-// centres on whole numbers; film points are micrometres.
+// The orientation of a film in its scan, and the fiducial marks that a dataset's frame camera already has. Image points are (column, -row),
+// with integer coordinates at pixel centres; film points are in micrometres.
 #pragma once
 #include "photogrammetry/cameras/camera/XformKinds.h"
 #include "photogrammetry/cameras/fiducial/FiducialTypes.h"
@@ -11,20 +11,20 @@ namespace FiducialUtil {
 TESSARIN_API HRESULT ToFCSID(const wchar_t* name, int32_t* system);  // 0 for unknown names
 TESSARIN_API HRESULT ToFPTYPE(const wchar_t* code, int32_t* bit);  // S_FALSE and 0 for unknown codes
 
-// Where the film's axes point in the image (a tagFCSID), by the first two pairs of points. E_FAIL when it lies askew by 0.3 radians or
-// more.
+// Computes the direction of the film's axes in the image (a tagFCSID) from the first two pairs of points. E_FAIL if the film's rotation
+// differs from all multiples of 90 degrees by 0.3 radians or more.
 TESSARIN_API HRESULT ComputeFCS(IPointCollection* imagePoints, IPointCollection* filmPoints, int32_t* system);
-TESSARIN_API HRESULT ComputeFCS(IRasterDataset* dataset, int32_t* system);  // by the points that GetFiducials tells
-TESSARIN_API HRESULT EstimateFCS(IPolynomialXform* xform, int32_t* system);  // S_OK too, with the system untouched, when none fits
+TESSARIN_API HRESULT ComputeFCS(IRasterDataset* dataset, int32_t* system);  // from the points of GetFiducials
+TESSARIN_API HRESULT EstimateFCS(IPolynomialXform* xform, int32_t* system);  // S_OK, with `system` unchanged, if no direction fits
 
-// Turns the film points, at least 4, into another system. S_FALSE when they are in it, and for systems that do not exist.
+// Rotates the film points, at least 4, to the axis direction `system`. S_FALSE if they already have this direction, or it is not 1 to 4.
 TESSARIN_API HRESULT ChangeFCS(IPointCollection* imagePoints, IPointCollection* filmPoints, int32_t system);
 
-// The pairs that the interior orientation was fitted to: the live collections. Without them the image's four outer corners and their places
-// on the film, and `estimated` (may be null) is true. Either collection may be left out.
+// Returns the pairs of points that the interior orientation was fitted to, as live collections. If there are none, returns the image's four
+// outer corners with their film coordinates, and sets `estimated` to true. `estimated` and one of the collections may be null.
 TESSARIN_API HRESULT GetFiducials(IRasterDataset* dataset, IPointCollection** imagePoints, IPointCollection** filmPoints, bool* estimated);
 
-ComPtr<IPolynomialXform> interiorOrientation(IFrameXform* frame);  // null too for a null frame
+ComPtr<IPolynomialXform> interiorOrientation(IFrameXform* frame);  // null for a null frame, too
 bool queryPixelCounts(IRasterDataset* dataset, int32_t& columns, int32_t& rows);  // false unless both are above 0
 
 std::vector<WKSPoint> pointsOf(IPointCollection* points);

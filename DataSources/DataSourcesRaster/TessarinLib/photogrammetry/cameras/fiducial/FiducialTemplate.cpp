@@ -10,7 +10,7 @@ namespace FiducialUtil {
 namespace {
 
 constexpr double filmWidth = 2100;  // of a template without a given size, in micrometres
-constexpr int32_t unknownWidth = 105;  // and when the pixel size is unknown too
+constexpr int32_t unknownWidth = 105;  // in pixels, if the pixel size is unknown too
 
 HRESULT replaceText(BString& text, const wchar_t* newText) {
     if (newText == text) return S_OK;
@@ -110,7 +110,7 @@ bool FiducialTemplate::TemplatePreparation() {
 
     const int32_t left = std::max(0, column - width / 2), right = std::min<int64_t>(columns - 1, int64_t(column) + width / 2);
     const int32_t top = std::max(0, row - height / 2), bottom = std::min<int64_t>(rows - 1, int64_t(row) + height / 2);
-    // So near to the edge of the chip, symmetry would find something else.
+    // This close to the edge of the chip, symmetry would find something else.
     if (std::min(column - left, right - column) < width / 4 || std::min(row - top, bottom - row) < height / 4) mayCentre = false;
     width = right - left + 1;
     height = bottom - top + 1;

@@ -13,7 +13,7 @@ namespace {
 
 constexpr int32_t largestTemplate = 1024;  // pixels on a side
 
-// Where photos with relative paths lie: beside the table's database, or in its folder. Empty when it has no place on a disk.
+// The folder of photographs with relative paths: that of the table, or of its database. Empty if it is not on a disk.
 String folderOf(ITable* table) {
     ComPtr<IWorkspace> workspace;
     norvWorkspaceType type{};
@@ -51,7 +51,7 @@ public:
     }
     bool isComplete() const { return std::all_of(indexes.begin(), indexes.begin() + CenterRow, [](int32_t index) { return index >= 0; }); }
 
-    // Null for a row that makes no template.
+    // Null for an unusable row.
     std::unique_ptr<FiducialTemplate> read(IRow* row) const {
         Variant photo, camera, position, pixelSize, centreRow, centreColumn, width, height;
         const auto hasText = [&](Field field, Variant& value) { return has(row, field, VT_BSTR, value) && !value.Text().IsEmpty(); };

@@ -8,7 +8,7 @@ using namespace FiducialUtil;
 
 namespace {
 
-// A ring around a place between two pixels.
+// A ring around a position between two pixels.
 constexpr WKSPoint ringAt{60.3, 49.6};
 RasterSpec ring(int32_t columns, int32_t rows) {
     return {.columns = columns, .rows = rows, .value = [](int32_t column, int32_t row, int32_t) {
@@ -89,7 +89,7 @@ TEST(FiducialTemplate, TablesNameThePhotos) {
     EXPECT_EQ(all.GetCornerTemplates(L"", &everybodys), S_OK);
     EXPECT_EQ(std::tuple(corners.Count(), sides.Count(), everybodys.Count()), std::tuple(1, 1, 2));
 
-    // Without a field for it, the mark is in the middle of the photo.
+    // Without a field for it, the mark is in the centre of the photograph.
     FiducialTemplate first;
     WKSPoint centre{};
     ASSERT_EQ(all.GetTemplate(0, &first), S_OK);

@@ -1,4 +1,4 @@
-// Marks on scanned film: where they sit on the frame, what they look like, and the table that says so for each camera.
+// Fiducial marks on scanned film: their positions on the frame, their templates, and the table that contains the templates of each camera.
 #pragma once
 #include <vector>
 #include "frame/api.h"
@@ -18,7 +18,7 @@ inline constexpr const wchar_t *c_Field_FiducialPhoto = L"FiducialPhoto", *c_Fie
                                *c_Field_CenterRow = L"CenterRow", *c_Field_CenterColumn = L"CenterColumn", *c_Field_Width = L"Width",
                                *c_Field_Height = L"Height", *c_Field_IsSymmetry = L"IsSymmetry";
 
-// Where the axes of the film point in the scanned image; each a quarter turn counter-clockwise from the one before.
+// The directions of the film's axes in the scanned image; each is rotated counter-clockwise by 90 degrees from the previous one.
 enum tagFCSID : int32_t { FCS_NoChange = 0, FCS_XRightYUp = 1, FCS_XUpYLeft = 2, FCS_XLeftYDown = 3, FCS_XDownYRight = 4 };
 inline constexpr const wchar_t *c_str_FCS_NoChange = L"NO_CHANGE", *c_str_FCS_XRightYUp = L"X_RIGHT_Y_UP",
                                *c_str_FCS_XUpYLeft = L"X_UP_Y_LEFT", *c_str_FCS_XLeftYDown = L"X_LEFT_Y_DOWN",
@@ -29,20 +29,21 @@ inline constexpr const wchar_t *c_str_FP_RightMiddle = L"RM", *c_str_FP_UpperRig
                                *c_str_FP_UpperLeft = L"UL", *c_str_FP_LeftMiddle = L"LM", *c_str_FP_LowerLeft = L"LL",
                                *c_str_FP_BottomMiddle = L"BM", *c_str_FP_LowerRight = L"LR";
 
-// In this order they go round counter-clockwise from the right, in steps of 45 degrees: the index is the location id. Odd ones are corners.
+// The positions counter-clockwise from the right, in steps of 45 degrees: the index is the location ID. Odd indexes are corners.
 struct FramePosition { const wchar_t* code; int32_t bit; };
 inline constexpr FramePosition framePositions[]{{c_str_FP_RightMiddle, 64}, {c_str_FP_UpperRight, 4}, {c_str_FP_UpMiddle, 32},
                                                 {c_str_FP_UpperLeft, 2},    {c_str_FP_LeftMiddle, 16}, {c_str_FP_LowerLeft, 1},
                                                 {c_str_FP_BottomMiddle, 128}, {c_str_FP_LowerRight, 8}};
 inline constexpr int32_t positionCount = 8, cornerPositions = 0x0F, sidePositions = 0xF0;
 
-TESSARIN_API int32_t locationOf(const wchar_t* code);  // in any letter case; -1 for unknown codes
+TESSARIN_API int32_t locationOf(const wchar_t* code);  // case-insensitive; -1 for unknown codes
 
-// The templates of a camera at the positions of a mask; without a camera id, those of all cameras. S_FALSE: the target is still empty.
+// Adds to `found` the templates of a camera (null or empty: of all cameras) at the positions of a bit mask. S_FALSE if `found` is still
+// empty.
 HRESULT findTemplates(const FiducialTemplateCollection& from, int32_t positions, const wchar_t* cameraID,
                       FiducialTemplateCollection* found);
 
-// A reference whose copies refer to copies of the object: they may be read side by side.
+// A reference whose copies refer to clones of the object, so that each copy can be used in a thread of its own.
 template <class T> class OwnReference : public ComPtr<T> {
 public:
     OwnReference() = default;
@@ -56,11 +57,12 @@ public:
     }
 };
 
-// A chip of a scanned photo around one mark. Positions are columns and rows of the photo. Prepared at first use.
+// An image chip: the part of a scanned photograph around one mark. Positions are columns and rows of the photograph. Prepared on first use.
 class TESSARIN_API FiducialTemplate {
 public:
     FiducialTemplate() = default;
-    // Empty for invalid arguments. Pixel size in micrometres; width or height 0: 2.1 millimetres on the film.
+    // Creates an empty template if an argument is invalid. Pixel size in micrometres. If width or height is 0, both become 2.1 millimetres
+    // on the film.
     FiducialTemplate(IRaster* photo, WKSPoint centre, int32_t width, int32_t height, const wchar_t* cameraID, const wchar_t* position,
                      double pixelSize, int32_t fcs, bool allowAutoCentring);
     FiducialTemplate(const FiducialTemplate&) = default;
@@ -73,11 +75,11 @@ public:
     HRESULT SetFiducialCenter(WKSPoint newCentre, bool allowAutoCentring);
     HRESULT GetFiducialCenter(WKSPoint* out) const;
     HRESULT GetlocalFiducialCenter(WKSPoint* out) const;  // in the chip; E_FAIL before it is prepared
-    // A 0 for either: 2.1 millimetres, or 105 pixels while their size is unknown.
+    // If width or height is 0, both become 2.1 millimetres on the film, or 105 pixels if the pixel size is unknown.
     HRESULT SetTemplateSize(int32_t newWidth, int32_t newHeight);
     HRESULT GetTemplateSize(int32_t* widthOut, int32_t* heightOut) const;
-    HRESULT SetTemplateLocaID(int32_t newLocation);  // others than 0 to 7 change nothing
-    HRESULT SetTemplateFCS(int32_t newFcs);  // others than 0 to 4 change nothing
+    HRESULT SetTemplateLocaID(int32_t newLocation);  // values other than 0 to 7 are ignored
+    HRESULT SetTemplateFCS(int32_t newFcs);  // values other than 0 to 4 are ignored
     HRESULT SetCameraID(const wchar_t* id);
     HRESULT GetCameraID(wchar_t** id) const;  // a new BSTR, null when unset
     HRESULT SetFiducialPosition(const wchar_t* code);
@@ -86,14 +88,14 @@ public:
     bool GetAutoCenterDone() const { return isCentred; }
 
     bool TemplatePreparation();
-    IPixelBlock* GetRefinePixelBlock(double* size);  // lent; null when it cannot be prepared
-    IPixelBlock* GetCoarsePixelBlock(double* size);  // always null: the search reduces pictures itself
-    bool GetFiducialBias(int32_t& x, int32_t& y);  // 1: the mark lies in the first third of the chip, 2: in the last
+    IPixelBlock* GetRefinePixelBlock(double* size);  // owned by this object; null if the template cannot be prepared
+    IPixelBlock* GetCoarsePixelBlock(double* size);  // always null: the search itself reduces the images
+    bool GetFiducialBias(int32_t& x, int32_t& y);  // 1: the mark is in the first third of the chip, 2: in the last, 0: between
 
     int32_t location() const { return locationID; }
     int32_t fcs() const { return axes; }
-    String photoName() const;  // empty when the photo has none
-    const PixelBuffer& pixels() const { return chip; }  // of the first band; empty before it is prepared
+    String photoName() const;  // empty if the photo has no name
+    const PixelBuffer& pixels() const { return chip; }  // of the first band; empty before the template is prepared
 
 private:
     void useDefaultSize();
@@ -108,10 +110,10 @@ private:
     PixelBuffer chip;
 };
 
-// Templates of marks, as a table lists them.
+// The templates in a table.
 class TESSARIN_API FiducialTemplateCollection {
 public:
-    // Rows that cannot be used are left out. E_INVALIDARG without one of the fields photo, camera, position and pixel size.
+    // Unusable rows are skipped. E_INVALIDARG if one of the fields for photo, camera, position and pixel size is missing.
     HRESULT Read(ITable* table, IQueryFilter* filter);
     int32_t Count() const { return int32_t(templates.size()); }
     HRESULT AddTemplate(FiducialTemplate* added);

@@ -1,4 +1,4 @@
-// Fixtures: pictures of marks, and a scanned film with a frame camera.
+// Fixtures: images of marks, and a scanned film with a frame camera.
 #pragma once
 #include <cmath>
 #include <filesystem>
@@ -16,7 +16,7 @@ template <class Value> FiducialUtil::PixelBuffer drawn(int32_t width, int32_t he
     return buffer;
 }
 
-// A dot, half a ring above it and an arm to the right, so many pixels from the middle. Looks different from each side.
+// The pixel value at an offset from a mark's centre: a dot, half a ring above it and an arm to the right. Rotated marks look different.
 inline double markPixel(double x, double y) {
     const auto below = [](double distance) { return 1 / (1 + std::exp(distance / 0.6)); };  // a soft edge at 0
     const double radius = std::hypot(x, y), dot = below(radius - 3), ring = below(std::abs(radius - 14) - 1.5) * below(y);
@@ -24,7 +24,7 @@ inline double markPixel(double x, double y) {
     return 30 + 200 * std::max({dot, ring, arm});
 }
 
-// A film with a mark in each corner (and at each side's middle), a little askew in its scan. Micrometres on the film.
+// A film with a mark in each corner (and at each side's centre), slightly rotated in its scan. Micrometres on the film.
 struct Film {
     int32_t columns = 2400, rows = 2300;
     double pixelSize = 100, askew = 0.8 * M_PI / 180;
@@ -33,8 +33,7 @@ struct Film {
 
     static constexpr double reach = 105000;
 
-    // Corners from the upper right, then sides from the right, counter-clockwise: as the image shows them. Quarters: how far the film lies
-    // turned.
+    // Corners from the upper right, then sides from the right, counter-clockwise as seen in the image. quarters: the film's rotation.
     std::vector<WKSPoint> marks(int32_t quarters = 0) const {
         std::vector<WKSPoint> points;
         for (const int32_t location : {1, 3, 5, 7, 0, 2, 4, 6}) {
@@ -70,7 +69,7 @@ struct Film {
         return makeFile(path, spec);
     }
 
-    // A camera 2,500 metres above the ground, which so far only knows about where the marks are.
+    // A camera 2,500 metres above the ground, with only approximate positions of the marks.
     ComPtr<IGeodataXform> camera(int32_t quarters = 0) const {
         const auto image = create<IPointCollection>(CLSID_Multipoint), film = create<IPointCollection>(CLSID_Multipoint);
         const Film straight{

@@ -8,7 +8,7 @@ namespace FiducialUtil {
 
 namespace {
 
-// Between the sides a and b, opposite to the third. Not a number for a side without length.
+// The angle between the sides a and b, opposite to the third. NaN for a side of length 0.
 double angleBetween(double a, double b, double opposite) {
     return std::acos(std::clamp((a * a + b * b - opposite * opposite) / (2 * a * b), -1.0, 1.0));
 }

@@ -9,14 +9,14 @@ namespace FiducialUtil {
 
 struct FilmMark {  // a mark on the film and in the image
     WKSPoint film, image;  // micrometres; column and row
-    int32_t quality = 0;  // 0 rejected, 11 not found, from 58 on found
-    int32_t location = 0;  // id of the frame position where it is expected
+    int32_t quality = 0;  // 0: rejected, 11: not found, from 58 on: found
+    int32_t location = 0;  // ID of the frame position where the mark is expected
 
     static constexpr int32_t missing = 11, barely = 58;
     bool isFound() const { return quality > missing; }
 };
 
-// The marks of one film: where they were found in the image, and whether their places fit each other and the film.
+// The marks of one film: their positions in the image, and whether these are consistent with each other and with the film.
 class FilmFrame {
 public:
     FilmFrame(std::vector<FilmMark> marks, int32_t columns, int32_t rows, double pixelSize)
@@ -25,10 +25,11 @@ public:
 
     std::vector<FilmMark> marks;
 
-    int32_t keepConsistent();  // rejects marks that contradict the two that agree best; how many are left
-    bool fits(size_t mark) const;  // beside these two
-    bool predictMissing();  // from the marks that were found
-    // Fits the way from image to film to the marks that were surely found; the others get the places that follow. Sigma in pixels.
+    int32_t keepConsistent();  // rejects marks that contradict the two that agree best; returns how many are left
+    bool fits(size_t mark) const;  // whether the mark is consistent with these two
+    bool predictMissing();  // computes the image positions of missing marks from the others
+    // Fits the transform from image to film to the marks with a quality above 58, without outliers, and moves the others to the positions
+    // that it gives them. sigma: in pixels.
     bool solve(FilmAffine& orientation, double& sigma);
 
 private:

@@ -1,4 +1,4 @@
-// Finds the marks of a scanned film by itself, and what follows from them.
+// Finds the fiducial marks of a scanned film automatically, and the footprint that they enclose.
 #pragma once
 #include "photogrammetry/cameras/fiducial/FiducialSystems.h"
 
@@ -17,16 +17,17 @@ namespace FiducialUtil {
 TESSARIN_API HRESULT LocateFiducials(IRasterDataset* dataset, FiducialTemplateCollection* templates, int32_t system,
                                      const wchar_t* cameraID, IPointCollection** imagePoints, IPointCollection** filmPoints,
                                      IDoubleArray** scores, ILongArray** flags, double* sigma);
-// The same for a row of a raster catalog, whose field "CameraID" names the camera.
+// Measures the marks for a row of a raster catalog, whose field "CameraID" identifies the camera.
 TESSARIN_API HRESULT LocateFiducials(IFeature* feature, FiducialTemplateCollection* templates, int32_t system,
                                      IPointCollection** imagePoints, IPointCollection** filmPoints, IDoubleArray** scores,
                                      ILongArray** flags, double* sigma);
 
-// Where film points would lie if the film's origin were the middle of the image. Without a known pixel size the marks are taken to fill it.
+// Estimates the image positions of film points, assuming that the film's origin is at the centre of the image. If the pixel size is
+// unknown, the marks are assumed to fill the image.
 TESSARIN_API HRESULT EstimateImageFiducials(IRasterDataset* dataset, IPointCollection* filmPoints, int32_t system,
                                             IPointCollection** imagePoints);
 
-TESSARIN_API HRESULT ComputeFootprint(IRasterDataset* dataset, IGeometry** footprint);  // on the ground, of what the marks enclose
+TESSARIN_API HRESULT ComputeFootprint(IRasterDataset* dataset, IGeometry** footprint);  // on the ground, of the area that the marks enclose
 
 }
 

@@ -92,7 +92,7 @@ TEST(LocateFiducials, FindsTheMarksOfAScannedFilm) {
     }
 }
 
-// Also through functions, whether they leave the film in its image or put it on the map.
+// Also through functions, whether they leave the film in image space or georeference it.
 TEST(LocateFiducials, FindsThemBehindFunctions) {
     const TemporaryFolder folder;
     const Film film;
@@ -146,7 +146,8 @@ TEST(LocateFiducials, AsksACatalogRowForItsCamera) {
     }
 }
 
-// The marks are bars that begin at their places, all the same way up. Half turned, a template fits the opposite one, but begins at its end.
+// The marks are bars that begin at their positions, all in the same direction. Rotated by 180 degrees, a template fits the opposite mark,
+// but begins at its end.
 TEST(AutoFiducialOrientation, TakesTheTemplateOfTheSameMarkHoweverTheFilmsLay) {
     const auto turnedFilm = [](int32_t quarters) {
         return makeRaster({.columns = 400, .rows = 400, .value = [quarters](int32_t column, int32_t row, int32_t) {
@@ -265,7 +266,7 @@ TEST(ApplyIO, ReachesFrameCamerasInChainsAndWrappers) {
     EXPECT_EQ(visitor.Operate(arguments.get()), E_FAIL);
 }
 
-// The whole way: marks are measured, a new orientation is fitted to them, and the picture on the map moves.
+// The whole workflow: marks are measured, a new orientation is fitted to them, and the georeferenced image moves.
 TEST(ApplyIO, MovesTheFilmOnTheMap) {
     const TemporaryFolder folder;
     const Film film;

@@ -1,4 +1,4 @@
-// Photographs as their camera or scanner delivered them: rasters over the stored columns and rows, and pixel buffers into files.
+// Photographs as their camera or scanner delivered them: rasters in the stored columns and rows, and saving pixel buffers to files.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -7,24 +7,25 @@ inline namespace tessarin {
 
 extern "C" {
 
-// A new raster over the rows and columns of the stored image, whatever transform leads it to the ground. The source stays as it is.
+// Returns a new raster in the columns and rows of the stored image, whatever its transform to the ground. The source is unchanged.
 TESSARIN_API HRESULT Convert2RawImageRaster(IRaster* source, IRaster** raw);
 
-// The first GDAL dataset that a function raster dataset is built from: its full raster and its block reader (IRasterDataset3). S_OK and a
-// null reader when there is none, as for every other source.
+// Finds the first GDAL dataset that a function raster dataset is built from, and returns its full raster and its block reader (an
+// IRasterDataset3). S_OK with a null `reader` if there is no GDAL dataset, or `source` is not a function raster dataset.
 TESSARIN_API HRESULT Convert2ImageReaderRaster(IUnknown* source, IRaster** fullRaster, IUnknown** reader);
 
-// Integers from minimum..maximum onto the whole range of the target. Nothing is limited: the range has to cover the data. E_FAIL, and
-// nothing written, for an empty range and for pixels that are no integers.
+// Scale integers linearly from minimum..maximum to the whole range of the target type. Values are not clamped: the range must cover the
+// data. E_FAIL, with nothing written, for an empty range and for pixels that are not integers.
 TESSARIN_API HRESULT LinearScalingToWORD(const void* source, uint16_t* target, rstPixelType type, int32_t count, double maximum,
                                          double minimum);
 TESSARIN_API HRESULT LinearScalingToBYTE(const void* source, uint8_t* target, rstPixelType type, int32_t count, double maximum,
                                          double minimum);
 
-// 32-bit unsigned values, row by row, as a TIFF file of the pixel type; at least 3 by 3. Pixel centres lie on whole numbers.
+// Writes row-major 32-bit unsigned values as a TIFF file with pixels of `type`. The image must have at least 3 columns and 3 rows. Pixel
+// centres have integer coordinates.
 TESSARIN_API bool WriteRawBlock2RasterFile(BString path, const void* values, int32_t columns, int32_t rows, rstPixelType type);
 
-// A second file, "<name>_Fidu.tif", stays beside the one that is asked for. An existing file is replaced only by a whole new one.
+// Leaves a second file, "<name>_Fidu.tif", next to the requested one. An existing file is replaced only by a complete new one.
 TESSARIN_API bool SaveToRasterTiffFile(IPixelBlock* block, IEnvelope* extent, BString path);
 
 }

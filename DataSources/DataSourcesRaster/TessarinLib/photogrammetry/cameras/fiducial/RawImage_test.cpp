@@ -18,7 +18,7 @@ std::string gridOf(IRaster* raster) {
     return std::to_string(columns) + " x " + std::to_string(rows) + ": " + extentText(extent.get());
 }
 
-// An image of 1000.4 by 800.6 cells, whatever dataset it is asked about.
+// An image of 1000.4 by 800.6 cells, for any dataset.
 struct UnevenImage : ComObject<UnevenImage, IImageCoordinateSystemHelper> {
     HRESULT put_IncludePlainImages(VARIANT_BOOL) override { return S_OK; }
     HRESULT putref_RasterDataset(IRasterDataset*) override { return S_OK; }
@@ -42,7 +42,7 @@ TEST(RawImage, TakesWholeCellsFromTheUpperLeft) {
     const std::string before = gridOf(source.get());
     ComPtr<IRaster> raw;
     ASSERT_EQ(Convert2RawImageRaster(source.get(), &raw), S_OK);
-    EXPECT_EQ(gridOf(raw.get()), before);  // a plain picture has no image space of its own
+    EXPECT_EQ(gridOf(raw.get()), before);  // a plain image has no image space of its own
     const auto scan = makeDataset();
     placeOnMap(scan.get(), 8, 5);
     ASSERT_EQ(Convert2RawImageRaster(fullRaster(scan.get()).get(), &raw), S_OK);

@@ -1,4 +1,4 @@
-// How long a mark takes to be found, against one plain search for it at full size.
+// The time to find a mark, compared with one plain search for it at full resolution.
 #include <benchmark/benchmark.h>
 #include <opencv2/imgproc.hpp>
 #include "photogrammetry/cameras/fiducial/FilmFixture.h"

@@ -1,4 +1,4 @@
-// How programs talk to engines that lay images on one another. No engine lives here.
+// The interface between programs and image registration engines. This library contains no engine.
 #pragma once
 #include <cstdint>
 #include <vector>
@@ -9,7 +9,7 @@ inline namespace tessarin {
 class FEATUREPOINTS;
 class MATCHPOINTS;
 
-// An image that a program lends to an engine.
+// An image that a program provides to an engine.
 class TESSARIN_API NORVImage {
 public:
     NORVImage() = default;
@@ -22,7 +22,7 @@ public:
     virtual bool Read(int32_t band, int32_t column, int32_t row, int32_t columns, int32_t rows, uint8_t* pixels) = 0;
 };
 
-// Settings by name. Which names there are is up to the engine; getters answer false or null for others.
+// Settings by name. The engine defines the names; getters return false or null for unknown names.
 class TESSARIN_API NORVParameters {
 public:
     NORVParameters() = default;
@@ -37,7 +37,7 @@ public:
     virtual bool SetText(const wchar_t* name, const wchar_t* value) = 0;
 };
 
-// An engine: finds points that stand out in images, and those that show the same place.
+// An engine: extracts feature points from images and matches those that show the same ground point.
 class TESSARIN_API NORVImageRegistration {
 public:
     NORVImageRegistration() = default;
@@ -49,12 +49,12 @@ public:
     virtual bool MatchFeaturePoints(const FEATUREPOINTS* first, const FEATUREPOINTS* second, MATCHPOINTS* matches) = 0;
     virtual bool MatchImages(NORVImage* first, NORVImage* second, MATCHPOINTS* matches) = 0;
     virtual bool FilterMatchPoints(MATCHPOINTS* matches) = 0;
-    virtual void Finish();  // nothing, unless an engine has something to put away
-    virtual void ReleaseMatchPoints(MATCHPOINTS* matches) = 0;  // called by the containers' destructors; a copied container is released too
+    virtual void Finish();  // does nothing, unless an engine has something to clean up
+    virtual void ReleaseMatchPoints(MATCHPOINTS* matches) = 0;  // called by the destructor of every container, copies included
     virtual void ReleaseFeaturePoints(FEATUREPOINTS* points) = 0;
 };
 
-struct TESSARIN_API NORVFeaturePoint {  // a point that stands out in an image
+struct TESSARIN_API NORVFeaturePoint {  // a distinctive point in an image
     int32_t m_id = 0;
     double m_x = 0, m_y = 0;
     float m_scale = 0, m_angle = 0;
@@ -63,12 +63,12 @@ struct TESSARIN_API NORVFeaturePoint {  // a point that stands out in an image
     bool operator<(const NORVFeaturePoint& other) const;  // the strongest first; std::out_of_range for a point without data
 };
 
-struct TESSARIN_API NORVMatchPoint {  // the same place in two images
+struct TESSARIN_API NORVMatchPoint {  // the same ground point in two images
     NORVFeaturePoint m_first, m_second;
     double m_score = 0;
 };
 
-// The points that an engine found in an image. The contents are the engine's, and go back to it with the container.
+// The feature points of an image. The engine owns the contents, and releases them when the container is destroyed.
 class TESSARIN_API FEATUREPOINTS {
 public:
     FEATUREPOINTS() = default;
@@ -79,7 +79,7 @@ public:
     void* m_contents = nullptr;
     int32_t m_size = 0;
 };
-// The pairs of points that an engine matched. The contents are the engine's, and go back to it with the container.
+// The pairs of points that an engine matched. The engine owns the contents, and releases them when the container is destroyed.
 class TESSARIN_API MATCHPOINTS {
 public:
     MATCHPOINTS() = default;

@@ -31,7 +31,7 @@ bool isSet(IUnknown* image, const wchar_t* name) {
            value.boolVal != VARIANT_FALSE;
 }
 
-// Only a scanner turns a picture against its film.
+// Only a scanner rotates an image relative to its film.
 bool isTurnedOnFilm(IFrameXform* frame) {
     ComPtr<IGeodataXform> interior;
     Variant stored;

@@ -10,7 +10,7 @@ HRESULT convert(IJSONArray* array, ComPtr<IVariantArray>& made, int depth);
 HRESULT convert(IPropertySet* properties, ComPtr<IJSONObject>& made, int depth);
 HRESULT convert(IVariantArray* values, ComPtr<IJSONArray>& made, int depth);
 
-// Hands one value on: a converted set, a converted array, or the value itself.
+// Passes on one value: a converted set, a converted array, or the value itself.
 template <class Set, class Array, class NewSet, class NewArray, class Take>
 HRESULT handOn(const Variant& value, int depth, const Take& take) {
     if (value.vt != VT_UNKNOWN) {

@@ -1,5 +1,5 @@
-// Settings between JSON and property sets: objects and arrays change their class, plain values go over as they are, in order. Objects of
-// any other kind are left out; E_FAIL for more than 200 levels.
+// Converts settings between JSON and property sets, with nested objects and arrays. Plain values are copied unchanged, in order. Objects of
+// any other kind are left out. E_FAIL if objects and arrays are nested more than 256 levels deep.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

@@ -1,4 +1,4 @@
-// The library that reconstructs surfaces from overlapping pictures. It comes from elsewhere and may be missing.
+// The library that reconstructs surfaces from overlapping images. It is third-party and may be missing.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
@@ -7,7 +7,8 @@ inline namespace tessarin {
 
 namespace SRUtil {
 
-// Loaded while the object lives. Each call answers what the library does, or E_NOINTERFACE when it is missing or has no such function.
+// Keeps the library loaded during its lifetime. Check and Recon return the library's result, or E_NOINTERFACE if the library is missing or
+// lacks the function.
 class TESSARIN_API Qelmane {
 public:
     Qelmane();

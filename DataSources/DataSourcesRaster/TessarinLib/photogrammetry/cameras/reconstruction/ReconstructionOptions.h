@@ -1,4 +1,4 @@
-// The words that surface reconstruction is told its options with: names of options and their values.
+// Names and values of the options for surface reconstruction.
 #pragma once
 
 inline namespace tessarin {
@@ -49,7 +49,7 @@ inline constexpr const wchar_t *c_value_SR_STEPS_ANALYSIS = L"ANALYSIS", *c_valu
 // Quality
 inline constexpr const wchar_t *c_value_SR_QUALITY_LOW = L"LOW", *c_value_SR_QUALITY_MEDIUM = L"MEDIUM",
     *c_value_SR_QUALITY_HIGH = L"HIGH", *c_value_SR_QUALITY_ULTRA = L"ULTRA";
-// What comes with a surface model
+// Additional products of a surface model
 inline constexpr const wchar_t *c_value_SR_DSM_META_PRODUCTS_BINARY_MASK = L"DSM_BINARY_MASK",
     *c_value_SR_DSM_META_PRODUCTS_CELL_POINT_COUNT = L"DSM_CELL_POINT_COUNT", *c_value_SR_DSM_META_PRODUCTS_CELL_SD = L"DSM_CELL_SD",
     *c_value_SR_DSM_META_PRODUCTS_DISTANCE_MAP = L"DSM_DISTANCE_MAP",

@@ -1,4 +1,4 @@
-// Stands for the library that reconstructs surfaces in the tests of its callers.
+// Replaces the surface reconstruction library in the tests of its callers.
 #include <cstdint>
 #include <cwchar>
 

@@ -1,4 +1,4 @@
-// What the snapping reads: both images as pyramids, or room for the surroundings of a point when they are too large for that.
+// Prepares the data for snapping: both images as pyramids, or buffers for the surroundings of a point if they are too large for that.
 #include <algorithm>
 #include "objects/property/fields.h"
 #include "photogrammetry/cameras/fiducial/RawImage.h"
@@ -70,7 +70,7 @@ void StereoPair::chooseParameters() {
     m_bandIndex = 0;
 }
 
-// A picture's own statistics tell what is plain ground.
+// The statistics of the left image determine which windows have too little contrast.
 void StereoPair::chooseContrast() {
     m_useContrastTest = VARIANT_FALSE;
     ComPtr<IRasterBand> band;
@@ -98,7 +98,7 @@ void StereoPair::openReaders() {
         image.gdalDataset = query<IRasterDataset3>(reader);
         image.gdalRaster = nullptr;
         if (stored) Convert2RawImageRaster(stored.get(), &image.gdalRaster);
-        // What a function made larger, smaller or cut has other pixels than its source.
+        // If a function has resampled or clipped the image, its pixels are not those of its source.
         int32_t width = 0, height = 0;
         if (const auto grid = query<IRasterProps>(image.gdalRaster)) {
             grid->get_Width(&width);
@@ -127,7 +127,7 @@ HRESULT StereoPair::readLevels() {
         IRasterDataset3* const reader = m_gdalReadAvailable ? image.gdalDataset.get() : nullptr;
         IRaster* const raster = m_gdalReadAvailable ? image.gdalRaster.get() : image.rawRaster.get();
         auto* const levels = image.levelPixels.levels;
-        // A stored half size spares large images the whole read. Two levels more have to follow.
+        // Reading a stored level of half size avoids reading large images in full. It must be followed by two more levels.
         const bool fromPyramid = reader && m_topLevel > 2 && pixels > mostPixelsReadWhole;
         RETURN_IF_FAILED(
             fromPyramid

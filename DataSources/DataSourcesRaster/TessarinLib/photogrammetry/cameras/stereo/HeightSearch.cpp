@@ -9,7 +9,7 @@ namespace NORV {
 
 namespace {
 
-// The best of the scores in their order, with its neighbours. Skipped heights leave no score.
+// Finds the best of consecutive scores, and its neighbours. Skipped heights have no score.
 class Peak {
 public:
     explicit Peak(int32_t steps) : steps(steps) {}
@@ -25,7 +25,7 @@ public:
         previous = score;
     }
     int32_t score() const { return best; }
-    double position() const {  // in steps; at either end of the search as it is
+    double position() const {  // in steps; not interpolated at either end of the search
         if (std::abs(bestIndex) >= steps) return bestIndex;
         const int32_t low = std::max(before, 0), high = std::max(after, 0);
         return bestIndex + double(high - low) / std::max(best + low + high, 1);
@@ -42,13 +42,13 @@ struct Corner {
     }
 };
 
-// The corner of the window about the pixel that is nearest to a place at full resolution.
+// The corner of the window centred on the pixel that is nearest to a position at full resolution.
 Corner cornerAt(const WKSPoint& pixel, int32_t scale, const ImageRegion& region, const SearchPlan& plan) {
     return {saturated<int32_t>((pixel.x + 1) / scale - 0.5) - region.left - plan.halfWidth,
             saturated<int32_t>((pixel.y + 1) / scale - 0.5) - region.top - plan.halfHeight};
 }
 
-// The right image as the left window sees it. False when the window leaves the region.
+// Resamples the right image to the geometry of the left window. False if the window exceeds the region.
 bool resample(const ImageRegion& region, const WKSPoint& centre, const double* affine, const SearchPlan& plan, uint16_t* window) {
     for (int32_t j = -plan.halfHeight; j <= plan.halfHeight; ++j)
         for (int32_t i = -plan.halfWidth; i <= plan.halfWidth; ++i) {

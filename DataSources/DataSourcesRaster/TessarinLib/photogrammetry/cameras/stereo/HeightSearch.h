@@ -1,4 +1,4 @@
-// The height of a surface that two images show: along a vertical line the windows about its two pictures are compared.
+// Finds the height of a surface in two images: compares the windows around the projections of points along a vertical line.
 #pragma once
 #include <functional>
 #include "frame/api.h"
@@ -8,36 +8,36 @@ inline namespace tessarin {
 
 namespace NORV {
 
-// Pixels about a place, out of an image at one level.
+// Pixels around a point, from one pyramid level of an image.
 struct ImageRegion {
     const uint16_t* pixels = nullptr;
     int32_t width = 0, height = 0, rowLength = 0;
-    int32_t left = 0, top = 0;  // of the first pixel in the whole image at that level
+    int32_t left = 0, top = 0;  // position of the first pixel in the whole image at that level
 };
 
-struct WindowSettings {  // which windows are compared, and what counts as a match
+struct WindowSettings {  // which windows are compared, and what is accepted as a match
     int32_t halfWidth = 5, halfHeight = 5;
-    int32_t growth = 2;  // of both in the wide search
+    int32_t growth = 2;  // added to halfWidth and halfHeight in the wide search
     int32_t lateralRadius = 5;
     int32_t minScore = 6000;
     double minContrast = 0;  // 0: any
-    const double* affine = nullptr;  // 2 x 2, from offsets in the left window to those in the right one; null: they are the same
+    const double* affine = nullptr;  // 2 x 2, from offsets in the left window to offsets in the right one; null: identity
 };
 
-// How a search looks. The wide one has larger windows, twice the steps, and tries the right window beside its place too.
+// The extent of a search. The wide search has larger windows and twice the steps, and also tries shifted windows in the right image.
 struct TESSARIN_API SearchPlan {
-    SearchPlan(const WindowSettings& settings, int32_t steps, int32_t scale);  // steps on each side; 0 and less: the wide search
+    SearchPlan(const WindowSettings& settings, int32_t steps, int32_t scale);  // steps above and below z; -n: wide search, 2 n steps
     int32_t steps, halfWidth, halfHeight;
-    int32_t lateralRadius = 0, lateralSteps = 0;  // only so many steps about the middle are tried sideways
+    int32_t lateralRadius = 0, lateralSteps = 0;  // shifted windows are only tried up to lateralSteps from the centre
     int32_t columns() const { return 2 * halfWidth + 1; }
     int32_t rows() const { return 2 * halfHeight + 1; }
 };
 
-// Where the line's point at a height lies: column and row at full resolution, whole numbers at the pixels' centres. False: nowhere.
+// Projects the line's point at height z into an image: column and row at full resolution, integers at pixel centres. False if it fails.
 using LineInImage = std::function<bool(double z, WKSPoint& pixel)>;
 
-// Moves z to the best match, and answers its score; a score of 1 and the old z when none is good enough. E_FAIL when an image does not see
-// the line.
+// Moves `z` to the height of the best match and sets `score`. If no score reaches minScore, `score` is 1 and `z` is unchanged. E_FAIL if a
+// point of the line cannot be projected into an image.
 TESSARIN_API HRESULT searchHeight(const WindowSettings& settings, const SearchPlan& plan, int32_t scale, double heightStep,
                                   const ImageRegion& left, const ImageRegion& right, const LineInImage& inLeft, const LineInImage& inRight,
                                   double& z, int32_t& score);

@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 using namespace testing_support;
 
-// Each height shows another block of the right image, more or less like the left one; where there is no block, the height doesn't count.
+// Each height shows another block of the right image, more or less similar to the left one; heights without a block are ignored.
 TEST(HeightSearch, RefinesBetweenTheHeightsThatItSaw) {
     constexpr int32_t window = 11, blocks = 7;
     struct Case { const char* what; std::vector<double> likeness; double steps; };  // in blocks from the middle one

@@ -6,11 +6,11 @@ inline namespace tessarin {
 
 namespace NORV {
 
-// Leads from the ground to the pixels of one image and back. Pixels are columns and rows, whole numbers at their centres. False where there
-// is no way.
+// Transforms ground points to pixels of one image and back. Pixels are columns and rows, integers at their centres. False if a point cannot
+// be transformed.
 class ImageProjection {
 public:
-    // Ground points are in `groundReference`, whatever the transform's own system is. `raw` is the image over its stored columns and rows.
+    // Ground points are in `groundReference`, whatever the transform's own reference is. `raw` is the image in its stored columns and rows.
     HRESULT open(IGeodataXform* xform, ISpatialReference* groundReference, IRaster* raw);
 
     bool toImage(const WKSPointZ& ground, WKSPoint& place) const;  // in the transform's own image coordinates

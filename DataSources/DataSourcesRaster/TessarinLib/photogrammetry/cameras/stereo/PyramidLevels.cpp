@@ -43,7 +43,7 @@ int16_t ReducePyramidLevel(const uint16_t* source, uint16_t** target, int32_t wi
     if (!*target) return 1;
     *targetWidth = columns;
     *targetHeight = rows;
-    // An even size has no neighbour behind the last pixel: its weights fall away there.
+    // If the size is even, the last pixel has no neighbour after it: the weights there are omitted.
     const bool cutRight = width % 2 == 0, cutBelow = height % 2 == 0;
     const int32_t fullColumns = columns - cutRight;
     for (int32_t row = 0; row < rows; ++row) {

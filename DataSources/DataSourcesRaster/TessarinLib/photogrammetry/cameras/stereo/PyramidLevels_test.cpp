@@ -18,7 +18,7 @@ Picture halved(const Picture& source, int32_t& width, int32_t& height) {
     return {target, target + size_t(width) * size_t(height)};
 }
 
-// Weights 1 2 1 both ways about the odd pixels; what lies outside doesn't count.
+// Weights 1 2 1 in both directions around the odd pixels; pixels outside are ignored.
 Picture halvedSlowly(const Picture& source, int32_t width, int32_t height) {
     Picture result;
     for (int32_t row = 1; row < height; row += 2)

@@ -19,7 +19,7 @@ ComPtr<IGeodataXform> sensorOf(IGeodataXform* xform) {
     return sensor;
 }
 
-// Where the camera of a raster stood; false unless it is a frame camera.
+// The position of a raster's camera; false unless it is a frame camera.
 bool findCamera(IRaster* raster, double& x, double& y) {
     ComPtr<IRasterDataset> dataset;
     ComPtr<IGeodataXform> xform;
@@ -30,7 +30,7 @@ bool findCamera(IRaster* raster, double& x, double& y) {
     return camera && camera->get_CameraPosition(&position) == S_OK && position && position->QueryCoords(&x, &y) == S_OK;
 }
 
-// A photo to be read in its image space. Only functions need a mode for that: on a stored dataset all its users would get it.
+// Opens a photograph for reading in image space. Only function datasets need a mode for that: on a stored one it would affect all users.
 void openImage(IRaster* raster, ComPtr<IRasterDataset>& dataset) {
     dataset.reset();
     if (const auto shown = query<IRaster2>(raster)) shown->get_RasterDataset(&dataset);
@@ -62,7 +62,7 @@ HRESULT StereoPair::ComputeInverseTransformationMatrix() {
     for (const Image& image : {left(), right()}) {
         const double(&m)[12] = image.groundToStereo;
         double inverse[9]{m[0], m[1], m[2], m[4], m[5], m[6], m[8], m[9], m[10]};
-        if (pmlibCom3x3_Reverse(inverse) != 0) {  // no way back: the pictures are right all the same
+        if (pmlibCom3x3_Reverse(inverse) != 0) {  // not invertible: the images are still correct
             m_transformationMatrixStatus = VARIANT_FALSE;
             return S_OK;
         }
@@ -137,7 +137,7 @@ HRESULT StereoPair::QueryDeltaScaleXYZ(double* scales) {
 
 HRESULT StereoPair::QueryTransformationMatrixStatus(int16_t* status) { return answer(m_transformationMatrixStatus, status); }
 
-// What kind of sensor took the left image.
+// The sensor model of an epipolar transform's source image.
 static ComPtr<IGeodataXform> sourceSensor(const ComPtr<IGeodataXform>& epipolarXform) {
     ComPtr<IGeodataXform> source;
     if (const auto epipolar = query<IEpipolarXform>(epipolarXform)) epipolar->get_SourceXform(&source);

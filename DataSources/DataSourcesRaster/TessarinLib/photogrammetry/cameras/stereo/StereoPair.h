@@ -1,5 +1,5 @@
-// Two overlapping photographs with known orientation as one stereo model: their pictures turned into one plane, ground points in them, and
-// the height of the surface that both show.
+// Two overlapping photographs with known orientation as one stereo model: their epipolar images, the projection of ground points into
+// these, and the height of the surface that both show.
 #pragma once
 #include <memory>
 #include "frame/api.h"
@@ -12,9 +12,9 @@ namespace NORV {
 struct SearchPlan;
 struct WindowSettings;
 
-inline constexpr int32_t levelCount = 7;  // full resolution, and six times half of the level before
+inline constexpr int32_t levelCount = 7;  // full resolution, and six levels of half the size of the previous one
 
-// The buffers of one image. A copy starts without them.
+// The pyramid of one image. A copy starts with empty buffers.
 struct LevelPixels {
     std::unique_ptr<uint16_t[]> levels[levelCount];
     LevelPixels() = default;
@@ -28,7 +28,7 @@ struct LevelPixels {
     }
 };
 
-// Whether the buffers are filled. A copy has none, so it has to prepare them itself.
+// Whether the buffers are filled. False in a copy, which must fill its own.
 struct Readiness {
     VARIANT_BOOL value = VARIANT_FALSE;
     Readiness() = default;
@@ -39,8 +39,8 @@ struct Readiness {
     }
 };
 
-// Create, then GenerateStereoRasterPair; everything else reads what these two leave. A side of -1 is the left image, all others the right
-// one. One thread at a time.
+// Call Create, then GenerateStereoRasterPair; the other functions use their results. side: -1 for the left image, all other values for the
+// right one. Not thread-safe.
 class TESSARIN_API StereoPair {
 public:
     StereoPair() = default;
@@ -49,43 +49,44 @@ public:
     virtual ~StereoPair() = default;
 
     HRESULT Create(IRaster* left, IRaster* right, ISpatialReference* reference);  // the reference is not used
-    // New rasters over one plane, in which a ground point has the same y in both. With an elevation raster the model keeps it, and heights
-    // count from its zero. The images stay as they are. reference: of the ground; null takes the left image's.
+    // Returns new epipolar rasters, in both of which a ground point has the same y. The images are unchanged. reference: of ground
+    // coordinates; null: that of the left image. elevation: may be null; otherwise the model keeps it, and heights refer to its datum.
     HRESULT GenerateStereoRasterPair(IRaster** left, IRaster** right, ISpatialReference* reference, IRaster* elevation);
 
     HRESULT QueryEpipolarXform(IGeodataXform** left, IGeodataXform** right);
     HRESULT QueryGroundToStereoMatrices(double* left, double* right);  // 12 numbers each
-    HRESULT QueryInitialPosition(WKSPointZ* position);  // the middle of the overlap, on the ground
-    // Answers S_FALSE: no range is known, and all four are the height of that position.
+    HRESULT QueryInitialPosition(WKSPointZ* position);  // the centre of the overlap, on the ground
+    // Always returns S_FALSE: the range is unknown, and all four values are the height of the initial position.
     HRESULT QueryFlightHeightAndZRange(double* flightHeight, double* meanHeight, double* minimumZ, double* maximumZ);
-    HRESULT QueryDeltaScaleXYZ(double* scales);  // a pixel's size on the ground, twice, and the height that moves the images by one
+    HRESULT QueryDeltaScaleXYZ(double* scales);  // pixel size on the ground in x and y, height difference per pixel of parallax
     HRESULT QueryTransformationMatrixStatus(int16_t* status);  // -1 while the matrices are valid, else 0
     HRESULT QueryIsADS(int16_t* is);  // -1 when the left image's transform is an IADSXform, else 0
     HRESULT QueryIsRPC(int16_t* is);  // -1 when the left image's transform is an IRPCXform, else 0
     HRESULT QueryAdjustYSeperation(int16_t* adjust);  // 0 when the left image's transform is an IFrameXform, else -1
-    HRESULT QueryValidStereoRegion(IEnvelope** region);  // that both rasters cover
+    HRESULT QueryValidStereoRegion(IEnvelope** region);  // the overlap of both rasters
 
-    // Turn points in place; while the matrices are not valid, they stay as they are. The z of a stereo point is its height on the ground.
+    // Transform points in place, or leave them unchanged while the matrices are invalid. The z of a stereo point is its ground height.
     HRESULT TransformStereoToGround(int32_t count, WKSPointZ* points, int16_t side);
     HRESULT TransformGroundToStereo(int32_t count, WKSPointZ* points, int16_t side);
 
-    HRESULT SetStereoCorrelationReady(bool ready);  // reads the images now, not at the first snapping; `ready` changes nothing
+    HRESULT SetStereoCorrelationReady(bool ready);  // reads the images now, not at the first snapping; `ready` is ignored
 
-    // -1 when the rasters should change places for this order, else 0. The first lies west (0, 1) or east (2, 3) of the second; where they
-    // were taken along a meridian, south (0, 2) or north (1, 3).
+    // order: where the first camera should be, seen from the second (0: west or south, 1: west or north, 2: east or south, 3: east or
+    // north); the larger of both distances decides. Returns -1 if the rasters must be swapped for that, otherwise 0.
     int16_t Swap(IRaster* first, IRaster* second, int32_t order);
 
-    // The height of the elevation model under the point; E_FAIL, and the point untouched, without one.
+    // Sets z to the height of the elevation raster at the point. E_FAIL, with the point unchanged, if there is no height.
     HRESULT SnapToSurfaceFromDEM(WKSPointZ* point);
-    // The height at which both images show the same, searched about the point's own. The result is 9999 for a height from the elevation
-    // model, else the correlation times 10000, which is never 9999; with E_FAIL 1 for no match, 11 outside an image, 13 cancelled. Image
-    // points are (column, -row) in the photographs; with 9999 they stay as they were.
+    // Sets z to the height of the elevation raster or, if that has none there, to the height at which both images match, searched near the
+    // point's z. result: 9999 for a height of the elevation raster, otherwise the correlation times 10000 (9998 instead of 9999); with
+    // E_FAIL, 1: no match, 11: outside an image, 13: cancelled. Image points are (column, -row) in the photographs; they are unchanged if
+    // the result is 9999.
     HRESULT SnapToSurfaceFromCorrelation(WKSPointZ* point, int32_t* result, ICancelTracker* tracker, bool wantImagePoints,
                                          WKSPoint* leftImagePoint, WKSPoint* rightImagePoint);
 
 private:
     struct Image;      // the fields of one side
-    struct Sightline;  // a search along one vertical line
+    struct Sightline;  // a search along a vertical line (vertical line locus)
     Image left();
     Image right();
 
@@ -104,10 +105,10 @@ private:
     HRESULT OneLayerVerticalCorrelation(int32_t steps, int32_t level, Sightline& line, int32_t& score);
     HRESULT LastLayerVerticalCorrelation(const SearchPlan& plan, Sightline& line, int32_t& score);
 
-    // The order is fixed; StereoImages.h sorts these fields by image.
+    // The order of the fields is fixed; StereoImages.h groups them by image.
     ComPtr<IRaster> m_leftRaster, m_rightRaster;
-    ComPtr<IRasterDataset> m_leftDataset, m_rightDataset;  // those of functions in image coordinates
-    ComPtr<ISpatialReference> m_stereoSpatialReference;  // kept, but not used
+    ComPtr<IRasterDataset> m_leftDataset, m_rightDataset;  // function datasets are switched to image coordinates
+    ComPtr<ISpatialReference> m_stereoSpatialReference;  // stored, but not used
     ComPtr<IGeodataXform> m_leftEpipolarXform, m_rightEpipolarXform;
     VARIANT_BOOL m_transformationMatrixStatus = VARIANT_FALSE;
     double m_leftGroundToStereo[12]{}, m_rightGroundToStereo[12]{};  // rows of x, y and w
@@ -116,7 +117,7 @@ private:
     double m_deltaScale[3]{};
     double m_zRangeHalfWidth = 0;
 
-    ComPtr<IRaster> m_leftRawRaster, m_rightRawRaster;  // over the stored columns and rows
+    ComPtr<IRaster> m_leftRawRaster, m_rightRawRaster;  // in the stored columns and rows
     ComPtr<IGeodataXform> m_leftXform, m_rightXform;
     ComPtr<IRasterDataset3> m_leftGdalDataset, m_rightGdalDataset;
     ComPtr<IRaster> m_leftGdalRaster, m_rightGdalRaster;
@@ -124,7 +125,7 @@ private:
     LevelPixels m_leftLevelPixels, m_rightLevelPixels;
     int32_t m_leftLevelWidth[levelCount]{}, m_leftLevelHeight[levelCount]{}, m_rightLevelWidth[levelCount]{},
         m_rightLevelHeight[levelCount]{};
-    // Where each buffer's first pixel lies in its whole level.
+    // The position of each buffer's first pixel in its whole level.
     int32_t m_leftLevelOffsetX[levelCount]{}, m_leftLevelOffsetY[levelCount]{}, m_rightLevelOffsetX[levelCount]{},
         m_rightLevelOffsetY[levelCount]{};
     int32_t m_leftWidth = 0, m_leftHeight = 0, m_rightWidth = 0, m_rightHeight = 0;
@@ -136,9 +137,9 @@ private:
     int32_t m_bandIndex = 0;
     int32_t m_wideWindowGrowth = 0;
     int32_t m_lateralSearchRadius = 0;
-    double m_minContrast = 0, m_minPixelValue = 0;  // the latter is kept, but not used
+    double m_minContrast = 0, m_minPixelValue = 0;  // the latter is stored, but not used
     VARIANT_BOOL m_resampleRightWindow = VARIANT_FALSE;
-    VARIANT_BOOL m_regionalBuffers = VARIANT_FALSE;  // the buffers hold only what lies around the last point
+    VARIANT_BOOL m_regionalBuffers = VARIANT_FALSE;  // the buffers contain only the surroundings of the last point
     Readiness m_stereoCorrelationReady;
     VARIANT_BOOL m_gdalReadAvailable = VARIANT_FALSE;
     VARIANT_BOOL m_useContrastTest = VARIANT_FALSE;

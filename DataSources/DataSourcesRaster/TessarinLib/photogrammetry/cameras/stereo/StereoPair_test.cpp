@@ -14,7 +14,7 @@ const Surface plain = [](double, double) { return 100.0; };
 // From 900 m above a plane; a pixel of parallax is 2.7 m of height.
 Photo nadir(double x) { return {.camera = {x, 0, 1000}, .ground = 100}; }
 
-// Answers what the tests tell it.
+// Returns values that the tests set.
 class GivenEpipolarXform final : public ComObject<GivenEpipolarXform, IGeodataXform, IEpipolarXform> {
 public:
     inline static std::vector<double> matrix;
@@ -139,15 +139,15 @@ TEST(StereoPair, SnapsWhateverTheImagesLookLike) {
         for (double x = 0; x <= 300; x += 30)
             for (double y = -200; y <= 200; y += 40) {
                 const auto snapped = scene.snap(x, y, 130);
-                found += snapped.code == S_OK && snapped.result >= 6000 && snapped.result != 9999;  // no elevation model tells these
-                wrong += snapped.code == S_OK && !(std::abs(snapped.z - 100) < 2 * 2.7);  // windows stand on whole pixels
+                found += snapped.code == S_OK && snapped.result >= 6000 && snapped.result != 9999;  // not from an elevation model
+                wrong += snapped.code == S_OK && !(std::abs(snapped.z - 100) < 2 * 2.7);  // windows are at whole pixels
             }
         EXPECT_EQ(found, 121);
         EXPECT_EQ(wrong, 0);
     }
 }
 
-// Cameras look a little aside of where they are said to.
+// The cameras' true angles differ a little from the given ones.
 TEST(StereoPair, SnapsBesideTheLine) {
     Photo photo = nadir(0);
     photo.textureSize = 2;
@@ -222,7 +222,7 @@ TEST(StereoPair, BelievesAnElevationModelWhereItHasOne) {
     const auto known = scene.snap(150, 0, 100);
     EXPECT_EQ(known.result, 9999);
     EXPECT_EQ(known.z, 250);
-    for (const double x : {195.0, 250.0}) {  // a gap, and beside the model
+    for (const double x : {195.0, 250.0}) {  // a gap, and outside the model
         const auto seen = scene.snap(x, 0, 100);
         EXPECT_GE(seen.result, 6000);
         EXPECT_NE(seen.result, 9999);
@@ -264,7 +264,7 @@ TEST(StereoPair, LeavesThePhotosToOthers) {
     }
 }
 
-// Their files hold no transforms, and the map shows them on another grid than that of their pixels.
+// Their files contain no transforms, and in map coordinates they have another grid than their pixels.
 TEST(StereoPair, TakesPhotosThatFunctionsPlace) {
     ComPtr<IRasterDataset> stored[2], placed[2];
     for (const int side : {0, 1}) {
@@ -303,7 +303,7 @@ TEST(StereoPair, TakesPhotosThatFunctionsPlace) {
     EXPECT_EQ(native(), before) << "still on the map";
 }
 
-// Hills in Switzerland, from a drone whose lens bends, out of two files that are opened again.
+// Hills in Switzerland, from a drone with lens distortion, in two files that are opened again.
 TEST(StereoPair, TellsTheHeightUnderACursor) {
     const TemporaryFolder folder;
     constexpr double east = 484000, north = 5200000;
@@ -328,7 +328,7 @@ TEST(StereoPair, TellsTheHeightUnderACursor) {
             const auto snapped = scene.snap(x, y, 440);
             wrong += !(snapped.code == S_OK && std::abs(snapped.z - z) < 3 * scales[2]);
 
-            // Both pictures show the place on one row, where the matrices say.
+            // Both images show the point in the same row, where the matrices predict it.
             WKSPointZ places[2]{{x, y, z}, {x, y, z}};
             for (const int side : {0, 1}) {
                 scene.pair.TransformGroundToStereo(1, &places[side], int16_t(side - 1));
@@ -346,8 +346,8 @@ TEST(StereoPair, TellsTheHeightUnderACursor) {
     EXPECT_EQ(picturesOff, 0);
 }
 
-// Aerial images that are kept as their pyramids, and those of which only the surroundings of a point ever come into memory. They hold a
-// picture of one place alone.
+// Aerial images that are kept as their pyramids, and those of which only the surroundings of a point are ever in memory. They have
+// content only around one point.
 class LargeStereoPair : public ::testing::TestWithParam<int32_t> {};
 INSTANTIATE_TEST_SUITE_P(Sizes, LargeStereoPair, ::testing::Values(13000, 26000));
 

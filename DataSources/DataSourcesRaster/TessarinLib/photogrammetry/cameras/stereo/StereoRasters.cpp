@@ -1,4 +1,4 @@
-// The pictures of a pair in one plane.
+// The epipolar images of a stereo pair.
 #include <algorithm>
 #include "objects/property/fields.h"
 #include "photogrammetry/cameras/stereo/StereoImages.h"
@@ -12,12 +12,12 @@ namespace {
 
 struct Source {  // an image as it comes from its dataset
     ComPtr<IRaster> raster;
-    ComPtr<IGeodataXform> xform;  // a copy: the image's own serves other models and pictures on the map too
+    ComPtr<IGeodataXform> xform;  // a copy: other models and the georeferenced image also use the original
     ComPtr<IEnvelope> extent;  // in image space
 
     HRESULT open(IRasterDataset* dataset) {
         const auto complete = query<IRasterDataset2>(dataset);
-        const auto place = query<IGeoDataset2>(dataset);  // rasters of functions lie on the map already
+        const auto place = query<IGeoDataset2>(dataset);  // rasters of functions are already in map coordinates
         if (!complete || !place) return E_FAIL;
         RETURN_IF_FAILED(complete->CreateFullRaster(&raster));
         RETURN_IF_FAILED(place->get_GeodataXform(&xform));
@@ -43,7 +43,7 @@ template <size_t count> HRESULT readNumbers(const Variant& value, double (&numbe
     return S_OK;
 }
 
-// Leaves of a raster what both images show.
+// Clips a raster to the overlap of both images.
 HRESULT clipToOverlap(IRaster* raster, const Source& left, const Source& right, IGeodataXform* epipolar) {
     ComPtr<IEnvelope> overlap, other;
     RETURN_IF_FAILED(left.footprint(overlap));
@@ -76,7 +76,7 @@ struct Epipolar {
     double matrix[12]{}, position[3]{}, scales[3]{};
 };
 
-// Turns the raster of one side into the common plane.
+// Transforms the raster of one side into the common epipolar plane.
 HRESULT BuildEpipolarRaster(const Source& source, const Source& left, const Source& right, ISpatialReference* reference, int16_t side,
                             Epipolar& result) {
     ComPtr<IEpipolarXform> epipolar;
@@ -139,7 +139,7 @@ HRESULT StereoPair::GenerateStereoRasterPair(IRaster** leftStereo, IRaster** rig
                                              IRaster* elevation) {
     if (!leftStereo || !rightStereo) return E_FAIL;
     CleanUpWhenExit();
-    m_transformationMatrixStatus = VARIANT_FALSE;  // until both sides agree again
+    m_transformationMatrixStatus = VARIANT_FALSE;  // until both sides are valid again
     m_leftEpipolarXform = nullptr;
     m_rightEpipolarXform = nullptr;
     const HRESULT built = guarded([&]() -> HRESULT {

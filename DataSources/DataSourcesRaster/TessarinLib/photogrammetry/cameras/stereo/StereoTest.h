@@ -1,4 +1,4 @@
-// Fixtures: photographs of a surface that is known, as a camera with known place and lens takes them.
+// Fixtures: photographs of a known surface, from a camera with known position and lens.
 #pragma once
 #include <cmath>
 #include <functional>
@@ -25,7 +25,7 @@ inline double smoothNoise(double x, double y) {
     return std::lerp(std::lerp(at(i, j), at(i + 1, j), right), std::lerp(at(i, j + 1), at(i + 1, j + 1), right), up);
 }
 
-// Ground from 0 to 1 with features of this size and, as real ground has them, larger ones.
+// Brightness of the ground from 0 to 1, with features of the given size and, like real ground, larger ones.
 inline double groundTexture(double x, double y, double size) {
     return 0.3 * smoothNoise(x / size, y / size) + 0.3 * smoothNoise((0.8 * x - 0.6 * y) / size, (0.6 * x + 0.8 * y) / size) +
            0.2 * smoothNoise(x / (4 * size), y / (4 * size)) + 0.2 * smoothNoise(x / (16 * size), y / (16 * size));
@@ -33,7 +33,7 @@ inline double groundTexture(double x, double y, double size) {
 
 struct Photo {
     WKSPointZ camera;
-    double ground = 0;  // height that the camera's transform counts with
+    double ground = 0;  // the ground height of the camera's transform
     double omega = 0, phi = 0, kappa = 0;  // degrees
     double focal = 10, pixel = 0.01;  // mm
     double k1 = 0;  // of the lens, per square millimetre of film
@@ -41,7 +41,7 @@ struct Photo {
     int32_t wkid = 0;
     double textureSize = 12;  // ground units
     rstPixelType type = rstPixelU16;
-    WKSPoint corner{-0.5, 0.5};  // upper left, and the size of a pixel: others than these are a world file's
+    WKSPoint corner{-0.5, 0.5};  // upper left; other values here and in cellSize are like those of a world file
     double cellSize = 1;
 };
 
@@ -55,8 +55,7 @@ inline ComPtr<IGeodataXform> photoXform(IRasterDataset* dataset, const Photo& ph
     return xform;
 }
 
-// What the camera sees in a window of its image, brightness from 0 to 1. The ground is looked up at every eighth pixel and straight
-// between.
+// Renders a window of the camera's image, brightness from 0 to 1. Ground positions are interpolated between every eighth pixel.
 inline std::vector<double> render(const Photo& photo, IGeodataXform* xform, const Surface& surface, int32_t left, int32_t top,
                                   int32_t width, int32_t height) {
     constexpr int32_t step = 8;
@@ -88,7 +87,7 @@ inline std::vector<double> render(const Photo& photo, IGeodataXform* xform, cons
 
 inline double brightness(rstPixelType type, double seen) { return type == rstPixelU8 ? 20 + 200 * seen : 300 + 3000 * seen; }
 
-// The picture alone, and what leads it to the ground. In memory, or a file when there is a path.
+// Returns the image without georeferencing, and its transform to the ground. The image is in memory, or in a file if `path` is not empty.
 inline ComPtr<IRasterDataset> takePhoto(const Photo& photo, const Surface& surface, ComPtr<IGeodataXform>& xform,
                                         const std::filesystem::path& path = {}) {
     RasterSpec spec{.columns = photo.columns, .rows = photo.rows, .type = photo.type, .left = photo.corner.x,

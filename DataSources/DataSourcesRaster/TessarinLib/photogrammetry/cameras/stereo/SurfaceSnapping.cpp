@@ -1,4 +1,4 @@
-// Where the vertical line through a point meets the surface that both images show.
+// Intersects the vertical line through a point with the surface that both images show.
 #include <algorithm>
 #include <cmath>
 #include "photogrammetry/cameras/stereo/ImageProjection.h"
@@ -21,13 +21,13 @@ bool isCancelled(ICancelTracker* tracker, int32_t& result) {
     return stopped != VARIANT_FALSE;
 }
 
-// A guess, one unit nearer to the model's centre, in whole units: near places then start at the same height.
+// The guess, moved one unit towards the model's centre and rounded to whole units: nearby points then start at the same height.
 double startHeight(double guess, double centre, double unit) {
     const double moved = guess <= centre ? guess + unit : guess - unit;
     return std::copysign(std::trunc(std::abs(moved) / unit + 0.5), moved) * unit;
 }
 
-// To a tenth, below 1 to one digit.
+// Rounds to tenths, below 1 to one significant digit.
 double roundedStep(double step) {
     double digits = 10;
     while (step * digits < 1) digits *= 10;
@@ -46,8 +46,8 @@ bool isInside(const WKSPoint& pixel, int32_t width, int32_t height) {
 
 struct StereoPair::Sightline {
     double x = 0, y = 0, z = 0;
-    double unit = 0;  // ten times the height that shifts the images by a pixel
-    double heightStep = 0;  // that moves the line's picture by a pixel where it moves most
+    double unit = 0;  // ten times the height difference per pixel of parallax
+    double heightStep = 0;  // moves the line's projection by a pixel, in the image where it moves most
     ImageProjection left{}, right{};
     WKSPoint startLeft{}, startRight{};
 
@@ -74,7 +74,7 @@ WindowSettings StereoPair::windowSettings() const {
             m_useContrastTest ? m_minContrast : 0, m_resampleRightWindow ? m_windowAffine : nullptr};
 }
 
-// How the images turn and stretch against each other here: a ray of either is followed down by a unit of height in the other.
+// The rotation and scale between the images at this point: a point on the ray of each image, one unit lower, is projected into the other.
 bool StereoPair::findWindowAffine(const Sightline& line) {
     const auto seenBy = [](const ImageProjection& from, const WKSPoint& pixel, double height, const ImageProjection& in, WKSPoint& seen) {
         WKSPointZ ground;
@@ -115,7 +115,7 @@ HRESULT StereoPair::SnapToSurfaceFromDEM(WKSPointZ* point) {
     if (!sensor || !heights || !settings || sensor->get_DEM(&elevation) < 0 || !elevation) return E_FAIL;
     VARIANT_BOOL applied = VARIANT_FALSE;
     double z = 0;
-    settings->get_ApplyDEM(&applied);  // off while pictures are made
+    settings->get_ApplyDEM(&applied);  // off while epipolar images are generated
     settings->put_ApplyDEM(VARIANT_TRUE);
     const HRESULT found = heights->GetZ(point->x, point->y, &z);
     settings->put_ApplyDEM(applied);
@@ -156,7 +156,7 @@ HRESULT StereoPair::SnapToSurfaceFromCorrelation(WKSPointZ* point, int32_t* resu
             steps = m_levelSteps;
         }
         RETURN_IF_FAILED(findExactHeight(steps, point->z, line, tracker, *result));
-        if (*result == fromElevationModel) --*result;  // a score like this is no such height
+        if (*result == fromElevationModel) --*result;  // 9999 would indicate a height from the elevation model
 
         point->z = line.z;
         if (!wantImagePoints || !leftImagePoint || !rightImagePoint) return S_OK;
@@ -169,7 +169,7 @@ HRESULT StereoPair::findExactHeight(int32_t steps, double guess, Sightline& line
     double from = line.z;
     const SearchPlan narrow(windowSettings(), steps, 1);
     LastLayerVerticalCorrelation(narrow, line, result);
-    // What was found stays unless this is as good.
+    // Keeps the previous result unless the new score is at least `leastScore`.
     const auto searchAbout = [&](const SearchPlan& plan, double height, int32_t leastScore) {
         const double found = line.z;
         int32_t score = 0;
@@ -184,18 +184,18 @@ HRESULT StereoPair::findExactHeight(int32_t steps, double guess, Sightline& line
         }
         return isGood;
     };
-    // The start may lie farther from a good guess than one search reaches. Where there were levels before this one, they made up for that.
+    // The start may be further from a good guess than one search reaches. Higher pyramid levels, if any, have compensated for that.
     if (m_topLevel == 0) searchAbout(narrow, guess, std::max(result, m_minScore));
     if (result < m_minScore) {
         if (isCancelled(tracker, result)) return E_FAIL;
         LastLayerVerticalCorrelation(SearchPlan(windowSettings(), -steps, 1), line, result);
         if (result < m_minScore) return E_FAIL;
-        // The wide search takes windows beside their place, too, which match at many heights. The less far aside, the fewer.
+        // The wide search also accepts shifted windows, which match at many heights. The smaller the shift, the fewer heights match.
         SearchPlan closer(windowSettings(), -2, 1);
         do closer.lateralRadius /= 2;
         while (searchAbout(closer, line.z, m_minScore) && closer.lateralRadius > 0);
     }
-    // A best match at the end of the heights has its peak behind it.
+    // If the best match is at the end of the searched heights, its peak is beyond that.
     const double reach = steps * line.heightStep * (1 - 1e-9);
     for (int round = 0; round < 4 && std::abs(line.z - from) >= reach && searchAbout(narrow, line.z, result); ++round) {}
     return S_OK;
@@ -208,7 +208,7 @@ HRESULT StereoPair::OneLayerVerticalCorrelation(int32_t steps, int32_t level, Si
                         line.in(line.left), line.in(line.right), line.z, score);
 }
 
-// At full resolution only the strips are in memory that the line's windows can touch.
+// At full resolution, only the strips that the line's windows can touch are in memory.
 HRESULT StereoPair::LastLayerVerticalCorrelation(const SearchPlan& plan, Sightline& line, int32_t& score) {
     score = 1;
     const WindowSettings settings = windowSettings();
@@ -262,7 +262,7 @@ HRESULT StereoPair::loadSearchRegions(const Sightline& line, ICancelTracker* tra
         const SearchRegion region = regionAbout(picture, image.width, image.height, m_topLevel, m_topLevelSteps, own, !image.side);
         if (isCancelled(tracker, result)) return E_FAIL;
         const ImageRegion kept = image.region(0);
-        if (SearchRegion{kept.left, kept.top, kept.width, kept.height}.holds(region)) continue;  // from the point before
+        if (SearchRegion{kept.left, kept.top, kept.width, kept.height}.holds(region)) continue;  // loaded for the previous point
 
         auto* const levels = image.levelPixels.levels;
         image.levelWidth[0] = image.levelHeight[0] = 0;  // holds nothing until the read has succeeded

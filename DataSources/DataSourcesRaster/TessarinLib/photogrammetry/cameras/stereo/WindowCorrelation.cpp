@@ -10,7 +10,7 @@ namespace NORV {
 
 namespace {
 
-// All sums are whole numbers below 2^53: doubles hold them exactly, in whatever order they are added.
+// All sums are integers below 2^53: doubles represent them exactly, in any order of addition.
 int32_t scoreOf(double count, double sumB, double squaresB, double products, double meanA, double varianceA) {
     const double spreadB = squaresB - sumB * sumB / count;
     if (spreadB == 0 || varianceA == 0) return 0;
