@@ -23,7 +23,7 @@ wchar_t firstCharacter(const wchar_t* text) {
     return *text;
 }
 
-// The workspace that holds a path, as a name: nothing is opened.
+// The name of the workspace that contains a path; nothing is opened.
 ComPtr<IWorkspaceName> workspaceNameOf(const wchar_t* path, bool isFileTable) {
     ComPtr<IWorkspaceName> name;
     if (FAILED(HxCreateInstance(CLSID_WorkspaceName, name))) return {};
@@ -98,7 +98,7 @@ public:
                 }
                 const bool isInMemory = String(factory).FindNoCase(L"MemoryWorkspaceFactory") >= 0;
                 if (!isInMemory) RasterUtil::GetCompleteName(name.get(), &text);
-                // A bare name says where only when it is an address or a file.
+                // A name without a folder is only a location if it is a URL, a subdataset or a file.
                 if (folder.IsEmpty() && !IsDatasetURL(text) && !IsSubDataset(text) && !FileSystemPath(text).Exists()) return S_FALSE;
             }
             if (text.IsEmpty()) return S_FALSE;
@@ -129,8 +129,7 @@ public:
     }
 
 private:
-    // Objects written as JSON or XML, which carry their datasets with them. False for texts of other kinds; an unreadable document reads as
-    // nothing.
+    // Reads objects written as JSON or XML, which contain their datasets. False for other strings; unreadable documents give null.
     static bool readDocument(const wchar_t* text, ComPtr<IUnknown>& object) {
         const wchar_t first = firstCharacter(text);
         if ((first != L'{' && first != L'<') || RasterUtil::IsMRFString(text)) return false;

@@ -44,7 +44,7 @@ struct FormatTable {
             if (!GDALGetDriverByName(format.driver)) continue;
             add({format.name, L"", format.extensions, format.traits.isFolder});
         }
-        // Drivers that the family has no name for. Those that hold vectors too would claim files that are no rasters.
+        // Drivers without a name in the product family. Those that also read vectors would claim files that are not rasters.
         for (int i = 0; i < GDALGetDriverCount(); ++i) {
             const GDALDriverH driver = GDALGetDriver(i);
             const auto item = [&](const char* name) {
@@ -87,7 +87,7 @@ private:
             byExtension.emplace(static_cast<const wchar_t*>(extension), formats.size());
         formats.push_back(entry);
     }
-    uint32_t hash = 2166136261u;  // FNV-1a of all texts: another list has another version
+    uint32_t hash = 2166136261u;  // FNV-1a of all strings: a different list has a different version
 };
 
 struct Shared {
@@ -195,7 +195,7 @@ public:
     HRESULT put_Control(int32_t control) override { shared.control = control; return S_OK; }
 
 private:
-    // A file is told by its content, unless the control forbids to look into it; one that is not there, by its name.
+    // A file is identified by its content; if it is missing, or the control forbids opening it, by its name.
     bool find(const wchar_t* path, FormatEntry& entry) {
         const auto all = shared.formats();
         const std::string host = HostPath(path);

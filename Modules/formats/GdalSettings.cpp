@@ -72,7 +72,7 @@ public:
             const GuardedFile guarded(host);
             GDALDatasetUniquePtr dataset;
             {
-                const QuietGdal quiet;   // "no" is an answer here
+                const QuietGdal quiet;   // a failure is a valid result here
                 dataset.reset(GDALDataset::Open(host.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY, drivers));
             }
             return dataset ? S_OK : S_FALSE;

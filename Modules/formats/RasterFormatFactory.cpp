@@ -29,13 +29,13 @@ bool isFolder(IWorkspace* workspace) {
     return workspace && workspace->get_Type(&type) >= 0 && type == norvWorkspaceFolder;
 }
 
-bool hasOwnMasks(const std::string& file) {  // each band
+bool hasOwnMasks(const std::string& file) {  // one per band
     const GuardedFile guarded(file);
     const GDALDatasetUniquePtr dataset(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
     return dataset && dataset->GetRasterCount() > 1 && dataset->GetRasterBand(1)->GetMaskFlags() == 0;
 }
 
-bool lacksPixels(GDALDataset& photo) {  // in all bands
+bool lacksPixels(GDALDataset& photo) {  // that are missing in all bands
     constexpr int32_t rows = 256;
     std::vector<uint8_t> valid, flags;
     for (int32_t top = 0; top < photo.GetRasterYSize(); top += rows) {
@@ -52,8 +52,8 @@ bool lacksPixels(GDALDataset& photo) {  // in all bands
     return false;
 }
 
-// What to copy in place of a photo with a NoData value, where the compression would change that and turn others into it: one without, but
-// with a mask if it misses pixels. Null: the photo itself, maybe with another compression.
+// What to copy instead of a photograph with a NoData value, if the compression would change that value and turn others into it: one without
+// the value, but with a mask if pixels are missing. Null: the photograph itself, maybe with another compression.
 GDALDatasetUniquePtr maskNoData(GDALDataset& source, const GdalFormat& format, CPLStringList& options) {
     if (!changesNoData(format, options)) return nullptr;
     bool hasValue = false;
@@ -65,7 +65,7 @@ GDALDatasetUniquePtr maskNoData(GDALDataset& source, const GdalFormat& format, C
     if (!hasValue) return nullptr;
     GDALDatasetUniquePtr masked(GetGDALDriverManager()->GetDriverByName("VRT")->CreateCopy("", &source, FALSE, nullptr, nullptr, nullptr));
     if (!masked) return nullptr;
-    for (const char* domain : {"COLOR_PROFILE", "xml:XMP"}) masked->SetMetadata(source.GetMetadata(domain), domain);  // these stay behind
+    for (const char* domain : {"COLOR_PROFILE", "xml:XMP"}) masked->SetMetadata(source.GetMetadata(domain), domain);  // otherwise lost
     masked->SetMetadataItem("NODATA_VALUES", nullptr);  // of all bands together
     const bool needsMask = lacksPixels(source);
     for (int level = masked->GetRasterBand(1)->GetOverviewCount() - 1; level >= -1; --level) {  // -1: the photo itself
@@ -82,7 +82,7 @@ GDALDatasetUniquePtr maskNoData(GDALDataset& source, const GdalFormat& format, C
     return masked;
 }
 
-// As the definition asks for it. Formats with levels of their own keep these.
+// Builds the pyramid that the definition specifies. Formats with levels of their own keep these.
 void buildPyramid(IRasterDataset* dataset, IRasterStorageDef* definition) {
     const auto pyramid = query<IRasterPyramid3>(dataset);
     int32_t level = 0;
@@ -91,7 +91,7 @@ void buildPyramid(IRasterDataset* dataset, IRasterStorageDef* definition) {
     if (!definition || !pyramid || (pyramid->get_Present(&present) == S_OK && present)) return;
     definition->get_PyramidLevel(&level);
     definition->get_PyramidResamplingMethod(&method);
-    if (level != 0) pyramid->BuildPyramid(level, method);  // a failure does not cost the pixels, and it can be built again
+    if (level != 0) pyramid->BuildPyramid(level, method);  // a failure does not affect the pixels, and it can be built again
 }
 
 int CPL_STDCALL showProgress(double done, const char* message, void* status) {
@@ -148,9 +148,9 @@ public:
             HRESULT saved = SaveAs(raster, made.get(), L"", nullptr, 0, String(L""), nullptr, 0, 0, 0, 0);
             if (saved >= 0) buildPyramid(made.get(), definition);
             if (const auto stored = saved >= 0 ? query<IRasterDataset3>(made) : nullptr) saved = stored->RefreshRasterBlocks();
-            if (saved < 0) {   // nothing half written stays
+            if (saved < 0) {   // deletes what is incomplete
                 const auto file = query<IGdalDataset>(made) ? query<IRasterDatasetPrivate>(made) : nullptr;
-                if (file) file->put_Permanent(VARIANT_FALSE);   // goes with the object, and is not completed first
+                if (file) file->put_Permanent(VARIANT_FALSE);   // deleted with the object, and not completed first
                 else if (const auto own = query<IDataset>(made)) own->Delete();
                 return saved;
             }
@@ -194,7 +194,7 @@ public:
     }
 
 private:
-    // The formats of datasets without a file become what the name says.
+    // The format of datasets without a file is determined by the name.
     static String formatFor(const wchar_t* name) {
         const GdalFormat* const known = formatOfName(name);
         return known ? known->name : L"TIFF";
@@ -208,7 +208,7 @@ private:
         return FileSystemPath(GenerateFileName(GetTempPath(), L"raster", extensionOf(formatName))).GetFile();
     }
 
-    // The copy is made under another name, and takes the place of an older dataset when it is whole.
+    // The copy is created under another name, and replaces an older dataset once it is complete.
     HRESULT copyFile(const wchar_t* sourcePath, const wchar_t* output, IWorkspace* workspace, const GdalFormat& known,
                      IRasterStorageDef* definition) {
         prepareGdal();
@@ -220,7 +220,7 @@ private:
             target.AppendFile(output);
         }
         const std::string path = ExactHostPath(target);
-        const std::filesystem::path parts(path);  // GDAL takes long endings for a part of the name
+        const std::filesystem::path parts(path);  // GDAL treats long file extensions as part of the name
         const std::string directory = parts.parent_path(), stem = parts.stem();
         const std::string workStem = stem + "_" + std::to_string(getpid()) + "_" + std::to_string(GetTickCount());
         const std::string work = parts.parent_path() / (workStem + parts.extension().string());
@@ -254,7 +254,7 @@ private:
         if (masked) inside.emplace("GDAL_TIFF_INTERNAL_MASK", "YES");
         const GdalErrors errors;
         const GDALDatasetH copied = masked ? masked.get() : source.get();
-        // A TIFF and its levels know one NoData value. GDAL would take the first band's, also when that belongs beside the file.
+        // A TIFF and its levels have one NoData value. GDAL would use the first band's, even if that belongs in the side-car file.
         const bool isTiff = formatOfDriver(known.driver) == L"TIFF" && !masked;
         std::vector<std::optional<double>> noData, beside;
         for (GDALRasterBand* band : GDALDataset::FromHandle(source.get())->GetBands()) {

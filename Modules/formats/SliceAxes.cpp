@@ -11,7 +11,7 @@ inline namespace tessarin {
 std::string textOf(const GDALIHasAttribute& on, const char* name) {
     const auto attribute = on.GetAttribute(name);
     const char* const text = attribute ? attribute->ReadAsString() : nullptr;
-    return String(text ? text : "").ToUtf8();  // old files have other codings
+    return String(text ? text : "").ToUtf8();  // old files have other encodings
 }
 
 void putText(GDALIHasAttribute& on, const char* name, const std::string& text) {
@@ -44,14 +44,14 @@ static bool isFloating(const GDALExtendedDataType& type) {
 SliceAxes::Array SliceAxes::MakeArray(const std::string& path, const Dimensions& dimensions, const GDALExtendedDataType& type,
                                       CSLConstList options) {
     std::string name = path;
-    if (!isZarr && grid.reference && name == "crs") name = "crs_";  // GDAL would put the reference on it
+    if (!isZarr && grid.reference && name == "crs") name = "crs_";  // GDAL would store the spatial reference in it
     const auto group = makeGroups(root, name, isZarr);
     const bool isComplete = group && std::ranges::find(dimensions, nullptr) == dimensions.end();
     const Array array = isComplete ? group->CreateMDArray(name, dimensions, type, options) : nullptr;
     if (!array || !isZarr) return array;
-    // GDAL leaves out blocks of zeros, and others then show what was in memory.
+    // GDAL omits blocks of zeros, and other programs then return uninitialised memory.
     if (isFloating(type)) putNoData(*array, NAN, isZarr);
-    CPLStringList own;  // GDAL names them there only where all have values
+    CPLStringList own;  // GDAL only writes these names if all dimensions have values
     for (const Dimension& dimension : dimensions) own.AddString(dimension->GetName().c_str());
     array->CreateAttribute("_ARRAY_DIMENSIONS", {dimensions.size()}, GDALExtendedDataType::CreateString(), nullptr)->Write(own.List());
     return array;
@@ -71,11 +71,11 @@ namespace {
 struct SourceDimension {
     std::string name, kind, unit;
     std::vector<double> values;
-    std::vector<std::string> members;  // in place of values
+    std::vector<std::string> members;  // instead of values
     std::vector<std::pair<const char*, std::string>> texts;
 };
 
-// The time of day counts upwards in dates before the first one, too.
+// Dates before 1899-12-30 are negative, but their time of day still counts forwards. They are converted to continuous days.
 SourceDimension describeComputed(const BString& name, std::vector<double> values) {
     if (name != L"StdTime") return {String(name).ToUtf8(), "", "", std::move(values), {}, {}};
     for (double& value : values) value = value < 0 ? 2 * std::trunc(value) - value : value;
@@ -100,7 +100,8 @@ SliceAxes::Array positionsOf(GDALDataset& file, const SliceStore::Variable& vari
     return path.empty() ? nullptr : file.GetRootGroup()->OpenMDArrayFromFullname(path);
 }
 
-// As the file has them, in a unit and calendar of its own. False: it lacks some of the values, or has them in another order.
+// The dimension as stored in the file, with its own unit and calendar. False: the file lacks some of the values, or has them in another
+// order.
 bool findTold(SliceStore& source, const BString& variable, const BString& name, const std::vector<double>& values, SourceDimension& told) {
     const auto* const shown = source.FindVariable(variable);
     const auto* const known = shown ? shown->FindDimension(name) : nullptr;
@@ -152,7 +153,8 @@ SliceAxes::Dimension SliceAxes::MakeDimension(const BString& variable, const BSt
     return dimension = axis;
 }
 
-// A raster lies on even steps, its file's own positions only near them. False: these are not of the same cells.
+// Replaces the evenly spaced cell centres of a raster by the positions in its file, which are only nearly even. False: these belong to
+// other cells.
 static bool takeOwn(const std::vector<double>& own, double first, double step, std::vector<double>& centres) {
     if (own.empty() || !(std::fabs(first - std::round(first)) < 1e-3)) return false;
     std::vector<double> taken = centres;
@@ -169,7 +171,7 @@ static bool takeOwn(const std::vector<double>& own, double first, double step, s
 }
 
 SliceAxes::Dimension SliceAxes::makeAxis(bool isRows) {
-    const bool isTurned = grid.reference && grid.reference->IsDerivedGeographic(),  // its latitudes are others than those of the earth
+    const bool isTurned = grid.reference && grid.reference->IsDerivedGeographic(),  // its latitudes are not those of the Earth
                isGlobe = grid.reference && grid.reference->IsGeographic() && !isTurned,
                isMap = grid.reference && grid.reference->IsProjected();
     const int32_t size = isRows ? grid.rows : grid.columns;
@@ -201,7 +203,7 @@ SliceAxes::Dimension SliceAxes::makeAxis(bool isRows) {
         array->SetUnit(metres == 1 ? "m" : metres == 1000 ? "km" : std::fabs(metres - 1200.0 / 3937) < 1e-12 ? "US_survey_foot" : unit);
     }
     if (size > 1) return axis;
-    const std::string limits = freeName(name + "_bnds");  // one centre alone tells no size
+    const std::string limits = freeName(name + "_bnds");  // a single centre does not define the cell size
     if (!makeNumbers(limits, {axis, root->CreateDimension(freeName("nv"), "", "", 2, nullptr)}, {start, end})) return nullptr;
     putText(*array, "bounds", limits);
     return axis;
@@ -209,11 +211,11 @@ SliceAxes::Dimension SliceAxes::makeAxis(bool isRows) {
 
 static bool takesReference(GDALMDArray& pixels, const OGRSpatialReference& reference) {
     try { return pixels.SetSpatialRef(&reference); }
-    catch (const std::logic_error&) { return false; }  // thrown by GDAL 3.10 in place of an answer
+    catch (const std::logic_error&) { return false; }  // thrown by GDAL 3.10 instead of returning false
 }
 
-// GDAL has no words for some projections in netCDF. Programs then read the text of an array that the pixels name as their mapping; among
-// their coordinates, it is not taken for data.
+// GDAL cannot write some projections to netCDF. Programs then read the text in an array that the pixels specify as their grid mapping;
+// being listed among their coordinates, it is not mistaken for data.
 bool SliceAxes::PutReference(GDALMDArray& pixels) {
     if (!grid.reference || takesReference(pixels, *grid.reference)) return true;
     if (mapping.empty()) {
@@ -237,7 +239,7 @@ HRESULT SliceAxes::MakePlace(const BString& variable, Place& place) {
 
 namespace {
 
-// Many files repeat the same positions for each time. Null: these change.
+// Many files repeat the same positions for each time. Null: the positions change.
 SliceAxes::Array firstOfSame(const GDALMDArray& repeated) {
     std::vector<double> known, next;
     for (GUInt64 i = 0; i < repeated.GetDimensions()[0]->GetSize(); ++i, known.swap(next)) {
@@ -253,7 +255,7 @@ SliceAxes::Array firstOfSame(const GDALMDArray& repeated) {
     return repeated.GetView("[0,...]");
 }
 
-// Arrays that tell where each pixel of a grid lies. Null: the pixels move.
+// Arrays with the position of each pixel of a grid. Null instead of an array: the positions change.
 SliceAxes::Coordinates coordinatesOf(GDALGroup& root, const GDALMDArray& pixels, const std::set<std::string>& grid) {
     SliceAxes::Coordinates coordinates;
     std::istringstream listed(textOf(pixels, "coordinates"));
@@ -271,7 +273,8 @@ SliceAxes::Coordinates coordinatesOf(GDALGroup& root, const GDALMDArray& pixels,
 
 }
 
-// Files may tell a place that no raster has: on uneven steps, for each pixel, on a turned globe. S_FALSE: the raster's own says it all.
+// Files may have georeferencing that a raster cannot have: unevenly spaced, for each pixel, or on a rotated globe. S_FALSE: that of the
+// raster is sufficient.
 HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& variable, Place& place) {
     auto visitor = source.Visit();
     visitor.Keep();
@@ -296,10 +299,10 @@ HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& var
     if (grid.columns != source.columns || grid.rows != source.rows || own.xmin != shown.xmin || own.ymin != shown.ymin
         || own.xmax != shown.xmax || own.ymax != shown.ymax)
         return reportFailure(E_INVALIDARG, source.Name(), "it tells the places of all its pixels, and not those of a part: save it whole");
-    // A known reference is told anew. In Zarr, other programs do not open files with arrays that have no dimension.
+    // A known spatial reference is written by PutReference. In Zarr, other programs do not open files with arrays that have no dimension.
     const Array told = grid.reference || isZarr || mapping.empty() ? nullptr : group->ResolveMDArray(mapping, variable.path);
     known = copyArrays(*visitor.Dataset(), {{rows, alongRows}, {columns, alongColumns}}, coordinates, told);
-    known.isBottomUp = variable.isBottomUp && (!coordinates.empty() || alongRows);  // else nothing tells the order of rows
+    known.isBottomUp = variable.isBottomUp && (!coordinates.empty() || alongRows);  // otherwise nothing defines the order of rows
     place = known;
     return S_OK;
 }

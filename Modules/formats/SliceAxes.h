@@ -10,20 +10,20 @@
 
 inline namespace tessarin {
 
-std::string textOf(const GDALIHasAttribute& on, const char* name);  // empty: there is none
-// Makes the groups that a path names, and leaves its last name in it. Null: GDAL has refused.
+std::string textOf(const GDALIHasAttribute& on, const char* name);  // empty: there is no such attribute
+// Opens or creates the groups in `path`, returns the innermost one, and leaves only the last name in `path`. Null: GDAL failed.
 std::shared_ptr<GDALGroup> makeGroups(std::shared_ptr<GDALGroup> group, std::string& path, bool isZarr);
-void putText(GDALIHasAttribute& on, const char* name, const std::string& text);  // unless it is empty
-void putNoData(GDALMDArray& array, double value, bool isZarr);  // not of complex pixels in Zarr: GDAL could not read them back
+void putText(GDALIHasAttribute& on, const char* name, const std::string& text);  // unless `text` is empty
+void putNoData(GDALMDArray& array, double value, bool isZarr);  // not for complex pixels in Zarr: GDAL could not read the value back
 
-// The dimensions of a new file with slices. What the files below the raster tell of them goes along: names, units and calendars, and places
-// that no raster tells. Null: GDAL has refused a step, and said why.
+// Creates the dimensions and georeferencing of a new file with slices. It copies from the source files what rasters do not have: names,
+// units and calendars of dimensions, and georeferencing that a raster cannot have. Null: a GDAL call failed and reported why.
 class SliceAxes {
 public:
     using Array = std::shared_ptr<GDALMDArray>;
     using Dimension = std::shared_ptr<GDALDimension>;
     using Dimensions = std::vector<Dimension>;
-    using Coordinates = std::vector<std::pair<std::string, Array>>;  // by names
+    using Coordinates = std::vector<std::pair<std::string, Array>>;  // with their names
     struct Grid {
         int32_t columns = 0, rows = 0;
         WKSEnvelope extent{};
@@ -31,7 +31,7 @@ public:
     };
     struct Place {
         Dimension rows, columns;
-        std::string coordinates, mapping;  // further arrays that tell it
+        std::string coordinates, mapping;  // names of further arrays with georeferencing
         bool isBottomUp = false;  // the first row is the lowest
     };
 
@@ -61,8 +61,8 @@ private:
     const std::vector<std::shared_ptr<SliceStore>>& sources;
     std::set<std::string> names;  // of arrays and dimensions
     std::map<std::pair<std::string, std::vector<double>>, Dimension> made;
-    std::string mapping;  // the array that tells the reference as text; empty: none does
-    std::map<std::string, Place> places;  // by the dimensions of the file that tells them; "": the raster does
+    std::string mapping;  // the array with the spatial reference as text; empty: there is none
+    std::map<std::string, Place> places;  // by the names of the source file's row and column dimensions; "": georeferencing of the raster
 };
 
 }

@@ -27,7 +27,7 @@ namespace {
 
 using Stores = std::vector<std::shared_ptr<SliceStore>>;
 
-Stores storesBelow(IRaster* raster) {  // through whatever functions it is seen
+Stores storesBelow(IRaster* raster) {  // also through functions
     ComPtr<IRasterDataset> dataset;
     ComPtr<IArray> below;
     Stores stores;
@@ -53,13 +53,13 @@ void copyTexts(SliceStore& source, GDALGroup& root) {  // of the file as a whole
 class SliceWriter {
 public:
     SliceWriter(const GdalFormat& format, const std::string& path) : format(format), path(path) {}
-    HRESULT Look(IRaster* shown, IRasterStorageDef* definition);  // at all that is to be written
+    HRESULT Look(IRaster* shown, IRasterStorageDef* definition);  // at everything that is to be written
     HRESULT Write();
 
 private:
     struct Variable {
         BString name;
-        std::string path;  // the same
+        std::string path;  // the name in UTF-8
         std::vector<ComPtr<IMultidimensionalDefinition>> slices;
         std::vector<std::pair<BString, std::vector<double>>> dimensions;  // the last one varies fastest
         int32_t columns = 0, rows = 0;  // read and written at a time
@@ -163,7 +163,8 @@ HRESULT SliceWriter::lookAtVariable(const BString& name) {
     return S_OK;
 }
 
-// Storage blocks hold a part of one slice. Where the caller names no tiles, they cut it evenly; plain netCDF pixels need none.
+// Storage blocks contain a part of one slice. Unless the caller specifies tiles, they divide it evenly; uncompressed netCDF pixels need
+// none.
 void SliceWriter::chooseBlocks(IRasterStorageDef* definition) {
     VARIANT_BOOL isTiled = VARIANT_FALSE;
     int32_t width = 0, height = 0;
@@ -187,7 +188,8 @@ void SliceWriter::chooseBlocks(IRasterStorageDef* definition) {
     blockRows = cut(grid.rows, height);
 }
 
-// Whole storage blocks of both files, as far as all slices that one of the source holds fit into memory: each is unpacked and packed once.
+// Parts consist of whole storage blocks of both files, if all slices that share a block of the source fit into memory: each block is then
+// unpacked and packed once.
 void SliceWriter::chooseParts(Variable& variable) const {
     int32_t sourceColumns = 1, sourceRows = 1;
     size_t together = 1;
@@ -264,19 +266,19 @@ GDALDatasetUniquePtr SliceWriter::create() const {
     return GDALDatasetUniquePtr(driver->CreateMultiDimensional(path.c_str(), nullptr, own.List()));
 }
 
-// HDF5 ends the program where it could not close a file, and holds back some of what it was given: it must not meet a full disk or a quota.
-// False: there is no room for that much more.
+// HDF5 terminates the program if it cannot close a file, and buffers some of the data: it must never meet a full disk or a quota. False:
+// there is no space for this many more bytes.
 bool SliceWriter::takeRoom(size_t bytes) const {
     if (format.traits.isFolder) return true;
     constexpr off_t heldBack = 32 << 20, ahead = 32 << 20;
     const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
-    if (file < 0) return errno != ENOSPC && errno != EDQUOT;  // else GDAL will say why
+    if (file < 0) return errno != ENOSPC && errno != EDQUOT;  // otherwise GDAL will report the reason
     struct stat now{};
     fstat(file, &now);
     const off_t wanted = now.st_size + std::min(now.st_size, heldBack) + off_t(bytes) + 65536;
     rlimit most;
     const auto isAllowed = [&](off_t end) { return getrlimit(RLIMIT_FSIZE, &most) != 0 || rlim_t(end) < most.rlim_cur; };
-    const auto take = [&](off_t end) {  // looks through all blocks of the file: rather seldom, while the disk has room ahead
+    const auto take = [&](off_t end) {  // checks all blocks of the file, so space is reserved in advance and this is rarely called
         return isAllowed(end) && (fallocate(file, FALLOC_FL_KEEP_SIZE, 0, end) == 0 || (errno != ENOSPC && errno != EDQUOT));
     };
     const bool isTaken = off_t(now.st_blocks) * 512 >= wanted ? isAllowed(wanted) : take(wanted + ahead) || take(wanted);
@@ -284,7 +286,7 @@ bool SliceWriter::takeRoom(size_t bytes) const {
     return isTaken;
 }
 
-// Other programs look there for the places and times of pixels.
+// The group in which other programs look for the positions and times of pixels.
 std::string SliceWriter::sharedGroup() const {
     std::string shared = variables.empty() ? "" : variables[0].path;
     for (const Variable& variable : variables) shared.erase(std::ranges::mismatch(shared, variable.path).in1, shared.end());
@@ -304,7 +306,7 @@ HRESULT SliceWriter::createArrays(GDALDatasetUniquePtr& file) {
     std::set<std::string> names;
     for (const Variable& variable : variables) names.insert(variable.path.substr(folder.size()));
     SliceAxes axes(group, format.traits.isFolder, grid, sources, names);
-    for (const Variable& variable : variables) {  // those that name the places of their pixels tell them for all
+    for (const Variable& variable : variables) {  // first those with coordinates for each pixel, which others may share
         SliceAxes::Place place;
         ComPtr<IPropertySet> told;
         Variant coordinates;
@@ -328,7 +330,7 @@ HRESULT SliceWriter::createArrays(GDALDatasetUniquePtr& file) {
         putText(*variable.array, "coordinates", place.coordinates);
         putText(*variable.array, "grid_mapping", place.mapping);
         if (!axes.PutReference(*variable.array)) return errors.Failure(path);
-        RETURN_IF_FAILED(describe(variable));  // netCDF takes the value of missing pixels before anything else is written
+        RETURN_IF_FAILED(describe(variable));  // netCDF only accepts the NoData value before anything else is written
     }
     return S_OK;
 }
@@ -372,7 +374,7 @@ HRESULT SliceWriter::writePixels(const Variable& variable) {
     });
 }
 
-// A name that GDAL takes for another format's is found out before there are pixels.
+// Detects names that GDAL would identify as another format, before any pixels are written.
 HRESULT SliceWriter::tryName() const {
     const int64_t positions = grid.reference ? grid.columns + grid.rows : 2 * int64_t(grid.columns) * grid.rows;  // maybe of each pixel
     if (!takeRoom(size_t(positions) * sizeof(double))) return STG_E_MEDIUMFULL;
@@ -383,7 +385,7 @@ HRESULT SliceWriter::tryName() const {
     return found && EQUAL(GDALGetDescription(found), format.driver) ? S_OK : refuse("it would not be opened under such a name: let that end in .nc");
 }
 
-// In Zarr, GDAL doesn't see that a full disk takes a part of a text, and other programs read only ASCII.
+// In Zarr, GDAL does not notice text that is cut off on a full disk, and other programs only read ASCII.
 HRESULT SliceWriter::finishTexts() const {
     for (const auto& entry : std::filesystem::recursive_directory_iterator(path)) {
         if (!entry.path().filename().native().starts_with(".z")) continue;
@@ -417,7 +419,7 @@ HRESULT SliceWriter::Write() {
     keepZeros(format, type, path);
     RETURN_IF_FAILED(errors.WriteResult(path));
     if (format.traits.isFolder) return finishTexts();
-    std::filesystem::resize_file(path, std::filesystem::file_size(path));  // what it had taken beyond its end
+    std::filesystem::resize_file(path, std::filesystem::file_size(path));  // releases the space reserved beyond its end
     return S_OK;
 }
 
@@ -442,7 +444,7 @@ HRESULT saveSlices(IRaster* raster, const GdalFormat& format, const String& name
     prepareGdal();
     const std::string path = ExactHostPath(PathIsRelativeW(name) ? AppendFile(folder, name) : name);
     if (std::filesystem::exists(path)) return DATASET_E_EXISTS;
-    const LibraryMessages messages;  // also what GDAL says of a file that is given up
+    const LibraryMessages messages;  // also what GDAL reports about a file that is then deleted
     SliceWriter writer(format, path);
     HRESULT result = writer.Look(raster, definition);
     if (SUCCEEDED(result)) result = writer.Write();

@@ -5,11 +5,11 @@
 
 inline namespace tessarin {
 
-// Whether the caller wants to save all slices that a raster shows, if it has variables, in a format that takes them.
+// Whether to save all slices: the raster has variables, the format supports them, and the caller requests it.
 bool savesAllSlices(IRaster* raster, const GdalFormat* format, IRasterStorageDef* definition);
 
-// Saves all slices in one new file: pixels, the values of each dimension, and what the source tells of both. Nothing stays of a file that
-// does not become whole. E_NOTIMPL: the workspace is no folder.
+// Saves all slices in one new file: pixels, dimension values, and the source's metadata about both. An incomplete file is deleted.
+// E_NOTIMPL: the workspace is not a folder.
 HRESULT saveSlices(IRaster* raster, const GdalFormat& format, const String& name, IRasterStorageDef* definition, IWorkspace* workspace,
                    bool isPermanent, IRasterDataset** dataset);
 

@@ -104,7 +104,7 @@ ComPtr<IRaster> selected(const ComPtr<IRaster>& raster, const wchar_t* variable,
     return raster;
 }
 
-// Where the raster lies, then of each slice what it is, and its pixels.
+// Georeferencing of the raster, then the description and the pixels of each slice.
 std::set<std::string> factsOf(const ComPtr<IRaster>& raster) {
     ComPtr<IEnvelope> extent;
     ComPtr<IMultidimensionalInfo> info;
@@ -135,7 +135,7 @@ std::set<std::string> factsOf(const ComPtr<IRaster>& raster) {
             check(dimension->get_VariableName(&name));
             check(dimension->get_DimensionName(&dimensionName));
             check(dimension->get_MinimumValues(&values));
-            if (values) check(values->get_Element(0, &value));  // an array of one image has none
+            if (values) check(values->get_Element(0, &value));  // the array of a single image has none
             check(info->GetVariableInfo(name, &variable));
             variable->GetProperty(L"Scale"_bstr, scale.Out());
             variable->GetProperty(L"units"_bstr, unit.Out());
@@ -251,7 +251,7 @@ TEST(SavedSlices, KeepPositionsThatAreNearlyEven) {
     }
 }
 
-// Uneven rows have a place that no raster tells.
+// Unevenly spaced rows are georeferencing that a raster cannot have.
 TEST(SavedSlices, KeepThePlacesOfTheirFile) {
     const TemporaryFolder folder;
     makeCube(folder / "cube.nc", {10, 20, 60});
@@ -268,7 +268,7 @@ TEST(SavedSlices, KeepThePlacesOfTheirFile) {
     EXPECT_THAT(message(), testing::HasSubstr("cube.nc"));
 }
 
-// Other programs read it as text where netCDF has no words for it, and take that for no data.
+// If netCDF cannot store a spatial reference, other programs read it as text, and do not mistake that for data.
 TEST(SavedSlices, KeepTheSwissReference) {
     const TemporaryFolder folder;
     makeCube(folder / "cube.nc");
@@ -289,7 +289,7 @@ TEST(SavedSlices, KeepTheSwissReference) {
     }
 }
 
-// Latitudes of a turned globe are others than those of the earth.
+// Latitudes of a rotated globe are not those of the Earth.
 TEST(SavedSlices, LieOnTheSameTurnedGlobe) {
     const TemporaryFolder folder;
     GDALAllRegister();
@@ -314,7 +314,7 @@ TEST(SavedSlices, LieOnTheSameTurnedGlobe) {
     }
 }
 
-// Latitudes that the pixels do not name are saved by themselves, and cannot tell that the first row lies in the south.
+// Latitudes that the pixels do not refer to are saved separately, and cannot define that the first row is in the south.
 TEST(SavedSlices, AreNotUpsideDown) {
     const TemporaryFolder folder;
     GDALAllRegister();
@@ -332,7 +332,7 @@ TEST(SavedSlices, AreNotUpsideDown) {
     EXPECT_EQ(factsOf(fullRaster(openDataset(folder / "a.nc").get())), factsOf(raster));
 }
 
-// Dates stand under another name than their dimension.
+// The array of dates has another name than its dimension.
 TEST(SavedSlices, KeepDatesThatAnAttributeNames) {
     const TemporaryFolder folder;
     GDALAllRegister();
@@ -344,7 +344,7 @@ TEST(SavedSlices, KeepDatesThatAnAttributeNames) {
                         makeAxis(root, "lon", "degrees_east", {5, 15})};
         makeArray(root, "XTIME", {axes[0]}, GDT_Float64, {60, 120})->SetUnit("minutes since 2001-01-01");
         putText(*makeArray(root, "rain", axes, GDT_Float64, countUp(8)), "coordinates", "XTIME");
-        for (const char* const name : {"XTIME", "rain"}) {  // GDAL names only dimensions with positions
+        for (const char* const name : {"XTIME", "rain"}) {  // GDAL only writes the names of dimensions with positions
             CPLStringList names;
             for (const auto& axis : root->OpenMDArray(name)->GetDimensions()) names.AddString(axis->GetName().c_str());
             root->OpenMDArray(name)
@@ -392,7 +392,7 @@ TEST(SavedSlices, TellOtherProgramsWhereTheyLook) {
         const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str(), GDAL_OF_MULTIDIM_RASTER));
         const Group group = file->GetRootGroup()->OpenGroup(inner);
         std::vector<std::string> names = group->GetMDArrayNames();
-        std::erase(names, "turned");  // Zarr has no place for it
+        std::erase(names, "turned");  // Zarr cannot store it
         EXPECT_THAT(names, testing::UnorderedElementsAre("land", "dust", "time", "lat", "lon", "pixel"));
         for (const std::string& array : names)
             EXPECT_TRUE(format != std::wstring_view(L"Zarr") || group->OpenMDArray(array)->GetRawNoDataValue())
@@ -435,7 +435,7 @@ TEST(SavedSlices, AreRefusedWhereSomeWouldBeLost) {
     EXPECT_EQ(saveAll(whole, folder / "a.tif", L"TIFF", definition, Variant(VARIANT_TRUE)), E_NOTIMPL) << "a number says so as well";
 }
 
-// Bytes that take all values leave none for missing pixels. Zarr needs one without any, too: blocks of zeros are left out there.
+// If bytes use all values, none is left for missing pixels. Zarr needs one even without any: it omits blocks of zeros.
 TEST(SavedSlices, KeepGapsAmongBytesOfAllValues) {
     GDALAllRegister();
     for (const double most : {254, 255}) {
@@ -459,7 +459,7 @@ TEST(SavedSlices, KeepGapsAmongBytesOfAllValues) {
     }
 }
 
-// Other programs show what was in memory where a block of zeros is left out, and no value can fill those of complex pixels.
+// Other programs return uninitialised memory for omitted blocks of zeros, and no value can fill those of complex pixels.
 TEST(SavedSlices, KeepComplexPixels) {
     const TemporaryFolder folder;
     GDALAllRegister();
@@ -499,7 +499,7 @@ TEST(SavedSlices, LeaveNothingWhenCancelled) {
     EXPECT_THAT(results, testing::UnorderedElementsAre(S_OK, RASTER_E_CANCELLED));
 }
 
-// HDF5 would end the program for a file that it could not close.
+// HDF5 would terminate the program for a file that it could not close.
 TEST(SavedSlices, LeaveTheOldFileOnAFullDisk) {
     const TemporaryFolder folder;
     GDALAllRegister();

@@ -99,7 +99,7 @@ TEST(RasterFormatWriter, CutsZarrIntoTheBlocksThatAreAskedFor) {
     }
 }
 
-// JPEG pictures keep the levels that they bring along.
+// JPEG images keep the levels that they contain.
 TEST(RasterFormatWriter, BuildsThePyramidThatIsAskedFor) {
     const auto stripes = [](int32_t column, int32_t, int32_t) { return column % 2 * 100; };
     const auto raster = makeRaster({.columns = 600, .rows = 600, .value = stripes});
@@ -187,7 +187,7 @@ TEST(RasterFormatWriter, CopiesKeepTheGapsOfSingleBandsWithAllThatIsOurs) {
     }
 }
 
-// Compression turns a NoData value into others and others into it: a mask takes its place, and photos without gaps need none. Where the
+// Compression turns a NoData value into others and others into it: a mask replaces it, and photographs without gaps need none. Where the
 // value is 0, a dark pixel lacks a band. Without a value, bands that lack different pixels cannot share a mask.
 TEST(RasterFormatWriter, CompressedPhotosMissTheSamePixels) {
     const auto missing = [](IRaster* raster, bool inAllBands) {
@@ -236,7 +236,7 @@ TEST(RasterFormatWriter, CompressedPhotosMissTheSamePixels) {
     }
 }
 
-// The mask of a compressed copy does not cost the photo's levels, and has its own.
+// A compressed copy keeps the levels of the photograph in spite of its mask, which has levels of its own.
 TEST(RasterFormatWriter, CompressedPhotosKeepTheirLevels) {
     const TemporaryFolder folder;
     const auto value = [](int32_t column, int32_t, int32_t) { return column < 96 ? NAN : 90.0; };
@@ -310,7 +310,7 @@ TEST(SavedFiles, LieInOtherProgramsWhereTheirTransformSays) {
         GDALRPCInfoV2 info;
         auto dataset = make(name, format, polynomials.get());
         GDALDatasetUniquePtr file = open(name);
-        EXPECT_NE(file->GetGeoTransform(geo), CE_None) << name;  // would count first
+        EXPECT_NE(file->GetGeoTransform(geo), CE_None) << name;  // would take precedence
         ASSERT_TRUE(GDALExtractRPCInfoV2(file->GetMetadata("RPC"), &info)) << name;
         void* const transformer = GDALCreateRPCTransformerV2(&info, FALSE, 1e-6, nullptr);
         GDALRPCTransform(transformer, FALSE, 1, &x, &y, &z, &isFound);
@@ -333,7 +333,7 @@ TEST(SavedFiles, LieInOtherProgramsWhereTheirTransformSays) {
     EXPECT_TRUE(exists(folder / "b.RPB"));
 }
 
-// These formats have no words for the first one, no heights above the ellipsoid, and no feet of American surveys.
+// These formats cannot store the first spatial reference, ellipsoidal heights, or US survey feet.
 TEST(SavedFiles, KeepReferencesThatTheirFormatChanges) {
     for (const auto& [name, format, wkid] : {std::tuple("a.img", L"IMAGINE Image", 8857), {"a.img", L"IMAGINE Image", 4979},
                                              {"a.dat", L"ENVI", 2263}, {"a.bil", L"BIL", 2304}}) {
@@ -353,8 +353,9 @@ TEST(SavedFiles, KeepReferencesThatTheirFormatChanges) {
     }
 }
 
-// A satellite image may have a place that only counts its pixels, a tile one that counts those of its scene. Maps without a reference keep
-// theirs, and so do parts that were cut out of a scene: their polynomials are those of the whole. Empty polynomials are ignored.
+// A satellite image may have a transform that only numbers its pixels, a tile one that numbers those of its scene. Maps without a spatial
+// reference keep theirs, and so do parts that were cut out of a scene: their polynomials are those of the whole. Empty polynomials are
+// ignored.
 TEST(SavedFiles, KeepThePolynomialsOfImagesThatCountPixels) {
     GDALAllRegister();
     const TemporaryFolder folder;

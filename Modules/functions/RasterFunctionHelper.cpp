@@ -1,4 +1,4 @@
-// What every raster function stands on: its input seen on any grid, and the description of rasters.
+// The basis of all raster functions: reads their input on any grid, and describes rasters.
 #include <algorithm>
 #include "Modules/multidimensional/selections.h"
 #include "objects/property/fields.h"
@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Everything that an object says of itself. Nothing is computed, and its own raster information is never asked: it is made here.
+// Collects the properties of an object. Nothing is computed, and the object's own raster information is never read: it is created here.
 class Description {
 public:
     explicit Description(IUnknown* object) : object(object) {}
@@ -25,7 +25,7 @@ public:
         if (!place || (!collection && !first)) return E_INVALIDARG;
 
         place->get_Extent(&info.extent);
-        if (query<IRasterBand>(object)) info.extent = cloneOf(info.extent);  // a band hands out its own
+        if (query<IRasterBand>(object)) info.extent = cloneOf(info.extent);  // a band returns the live object
         place->get_SpatialReference(&info.reference);
         if (const auto native = query<IGeoDataset2>(object)) {
             native->get_NativeExtent(&info.nativeExtent);
@@ -110,7 +110,7 @@ public:
     HRESULT Describe(IUnknown* described) override {
         if (!described) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            auto fresh = makeObject<RasterInfo>();  // one that was handed out stays as it is
+            auto fresh = makeObject<RasterInfo>();  // one that was returned before remains unchanged
             if (const auto computed = query<IFunctionRasterDataset>(described)) {
                 ComPtr<IRasterInfo> bound;
                 RETURN_IF_FAILED(computed->get_RasterInfo(&bound));
@@ -160,7 +160,7 @@ public:
     HRESULT Read(IPnt* topLeft, IUnknown* context, IRaster* grid, IPixelBlock* block) override;
 
 private:
-    // The live object takes over the description: a function may have handed it out already.
+    // Updates the live object, which a function may have returned already.
     HRESULT describeInput() {
         return guarded([&]() -> HRESULT {
             RasterInfo fresh;
@@ -175,15 +175,15 @@ private:
 
     ComPtr<RasterInfo> info;
     ComPtr<IRaster> input;  // this helper's own: its grid changes with every read
-    ComPtr<IMultidimensionalDefinition> given, shown;  // the slices that the input came with, and what it was last told to show
-    ComPtr<IGeodataXform> ownXform;  // that the input came with
+    ComPtr<IMultidimensionalDefinition> given, shown;  // the selection that the input had initially, and the last one
+    ComPtr<IGeodataXform> ownXform;  // the input's initial one
     ComPtr<IEnvelope> ownExtent;
-    ComPtr<ISpatialReference> shownImage;  // the image space that it is shown in now
+    ComPtr<ISpatialReference> shownImage;  // the image space in which the input is read at present
     int32_t readOption = 0;
     bool resampling = true;
 };
 
-// No projection leads into an image: the output's image is that of the input, without the transform between them.
+// There is no projection to image space: the output's image is that of the input, without its transform to map coordinates.
 HRESULT RasterFunctionHelper::showIn(ISpatialReference* reference) {
     if (shownImage && sameObject(reference, shownImage.get())) return S_OK;
     const auto image = query<IImageCoordinateSystem>(reference);
@@ -203,7 +203,7 @@ HRESULT RasterFunctionHelper::showIn(ISpatialReference* reference) {
     const auto props = query<IRasterProps>(input);
     const HRESULT moved = props->put_SpatialReference(reference);
     if (SUCCEEDED(moved) || !ownXform) return moved;
-    // What was read last may lie beyond the reference, though the input does not.
+    // The extent read last may lie beyond the area of the spatial reference, although the input does not.
     SetErrorInfo(0, nullptr);
     RETURN_IF_FAILED(placed->put_GeodataXform(ownXform.get()));
     RETURN_IF_FAILED(props->put_Extent(ownExtent.get()));
@@ -230,7 +230,7 @@ HRESULT RasterFunctionHelper::layOn(IRaster* grid) {
     return info->multidimensionalInfo ? selectSlice(grid) : S_OK;
 }
 
-// Whoever shows a slice of the output wants that of the input, unless the function selects slices by itself.
+// A slice selected on the output is also selected on the input, unless the function selects slices itself.
 HRESULT RasterFunctionHelper::selectSlice(IRaster* grid) {
     const auto from = query<IMultidimensionalRaster>(grid), to = query<IMultidimensionalRaster>(input);
     ComPtr<IMultidimensionalDefinition> current, wanted;
@@ -245,7 +245,7 @@ HRESULT RasterFunctionHelper::selectSlice(IRaster* grid) {
         return meansAll(one.variable) || info->multidimensionalInfo->GetVariableInfo(BString(one.variable), &variable) == S_OK;
     });
     RETURN_IF_FAILED(to->putref_MultidimensionalDefinition(wanted && isKnown ? wanted.get() : given.get()));
-    return to->get_MultidimensionalDefinition(&shown), S_OK;  // an equal one may have stayed
+    return to->get_MultidimensionalDefinition(&shown), S_OK;  // an equal one may have been kept
 }
 
 HRESULT RasterFunctionHelper::Read(IPnt* topLeft, IUnknown*, IRaster* grid, IPixelBlock* block) {

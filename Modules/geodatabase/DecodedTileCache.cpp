@@ -12,7 +12,7 @@ int64_t sizeOf(const DecodedTileCache::Tile& tile) { return int64_t(tile.bytes.s
 }
 
 struct DecodedTileCache::All {
-    std::mutex mutex;  // taken before that of a raster
+    std::mutex mutex;  // locked before that of a raster
     std::set<DecodedTileCache*> rasters;
     std::atomic<int64_t> bytes = 0;
 };

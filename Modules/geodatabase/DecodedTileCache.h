@@ -10,8 +10,8 @@
 
 inline namespace tessarin {
 
-// Decoded tiles of an open raster: 32 MB at most, and those of all rasters together 256. When they have more, the raster that was not used
-// for longest lets go of its own.
+// Cache for the decoded tiles of an open raster: at most 32 MB, and 256 MB for all rasters together. Above that total, the least recently
+// used raster discards all its tiles.
 class DecodedTileCache {
 public:
     struct Key {
@@ -19,13 +19,13 @@ public:
         auto operator<=>(const Key&) const = default;
     };
     struct Tile {
-        std::vector<uint8_t> bytes;  // pixels, then the mask if there is one; none: nothing is valid
+        std::vector<uint8_t> bytes;  // pixels, then the mask if there is one; empty: nothing is valid
     };
 
     DecodedTileCache();
     ~DecodedTileCache();
     DecodedTileCache(const DecodedTileCache&) = delete;
-    std::shared_ptr<Tile> Find(const Key& key);  // null: not at hand
+    std::shared_ptr<Tile> Find(const Key& key);  // null: not cached
     void Keep(const Key& key, const std::shared_ptr<Tile>& tile);
 
 private:

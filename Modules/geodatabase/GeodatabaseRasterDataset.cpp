@@ -39,7 +39,7 @@ void describeStorage(_QV_RasterAttrRecord& record, IRasterStorageDef* definition
         default: record.compression = QV_COMPRESSION_LZ77;
     }
     quality = std::clamp(quality, 1, 100);
-    // JPEG 2000 counts to 255, and 0 loses nothing.
+    // JPEG 2000 has qualities up to 255, and 0 is lossless.
     if (record.compression == QV_COMPRESSION_JPEG2000) quality = quality == 100 ? 0 : int32_t(std::lround(quality * 2.55));
     record.compressionQuality = int16_t(quality);
 }
@@ -102,7 +102,7 @@ HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BS
     const HRESULT result = answered([&] {
         double x = 0, y = 0;
         if (withGrid) check(lowerLeft->QueryCoords(&x, &y));
-        else cellWidth = cellHeight = columns = rows = 1;  // a stand-in until the first raster is written
+        else cellWidth = cellHeight = columns = rows = 1;  // placeholders until the first raster is written
         if (!std::isfinite(x + columns * cellWidth) || !std::isfinite(y + rows * cellHeight)) throw ComError(E_INVALIDARG);
         Close();
         RasterChange whole(owner);
@@ -166,7 +166,7 @@ void GeodatabaseRasterDataset::show(bool withBands) {
         stored = raster;
         if (withBands || IsCurrent(version)) storedProperties = properties;
         hasGrid = extras[0].hasGrid;
-        if (oneState.version() == 0) shownVersion = -1;  // inside a transaction nobody tells when others have changed something
+        if (oneState.version() == 0) shownVersion = -1;  // inside a transaction, changes by others cannot be detected
         raster->getTileSize(blockWidth, blockHeight);
         bool skipsFirst = false;
         QV_INTERPOLATION_TYPE interpolation = QV_INTERPOLATION_NEAREST;
@@ -209,7 +209,7 @@ void GeodatabaseRasterDataset::showPlace(PloxRasterAttr& raster) {
     }
     const auto shown = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
     const bool stays = shown && std::any_of(storedBands.begin(), storedBands.end(), [](auto* band) { return band->HasPendingEdits(); });
-    const TilePlace now = stays ? shown->Place() : placeOf(raster);  // edits count from the corner where they were made
+    const TilePlace now = stays ? shown->Place() : placeOf(raster);  // edits are relative to the corner where they were made
     const double left = now.x - now.cellWidth / 2, top = now.y + now.cellHeight / 2;
     const WKSEnvelope box{left, top - now.height * now.cellHeight, left + now.width * now.cellWidth, top};
     std::shared_ptr<PixelStore> tiles;
@@ -228,7 +228,7 @@ HRESULT GeodatabaseRasterDataset::change(const Work& work) {
     return answered([&] {
         RasterChange whole(workspace.get());
         check(whole.begin());
-        const auto raster = openStored();  // only now nobody else changes it
+        const auto raster = openStored();  // only now nobody else can change it
         raster->change([&] { work(*raster); });
         check(whole.commit());
     });
@@ -243,7 +243,7 @@ HRESULT GeodatabaseRasterDataset::RefreshRasterBlocks() {
 
 HRESULT GeodatabaseRasterDataset::get_IsEditable(VARIANT_BOOL* editable) {
     RETURN_IF_FAILED(answer(false, editable));
-    const auto deletion = query<IDatasetDeletion>(workspace);  // who may delete may write
+    const auto deletion = query<IDatasetDeletion>(workspace);  // users who may delete may also write
     return hasRaster() && deletion ? deletion->CanDelete(this, editable) : S_OK;
 }
 
@@ -289,7 +289,7 @@ HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
     RasterChange whole(workspace.get());
     RETURN_IF_FAILED(whole.begin());
     if (!hasRaster()) return E_PENDING;
-    use.reset();  // the tables move when nobody has the raster open
+    use.reset();  // the tables can only be renamed if nobody has the raster open
     HRESULT result = change([&](PloxRasterAttr& raster) {
         raster.rename(wanted);
         ComPtr<ITable> table;

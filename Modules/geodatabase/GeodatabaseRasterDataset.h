@@ -1,5 +1,5 @@
-// Raster datasets inside geodatabases. A raster is named by the column N of its tables "fras_ras_N", "fras_bnd_N", "fras_blk_N" and
-// "fras_aux_N"; its attribute table is "VAT_N".
+// Raster datasets in geodatabases. A raster named N is stored in the tables "fras_ras_N", "fras_bnd_N", "fras_blk_N" and "fras_aux_N";
+// its attribute table is "VAT_N".
 #pragma once
 #include <atomic>
 #include <functional>
@@ -9,18 +9,18 @@
 
 inline namespace tessarin {
 
-// Each write is one change of the geodatabase, or a part of the transaction that is open: a failure leaves nothing of it. Until it ends,
-// others read what was there before, and no other process can write to the geodatabase: it waits for 5 seconds, then it gets
-// TABLE_E_LOCKED. A save takes twice the raster's size on the disk until then, and fails without that room. As long as a dataset is open,
-// nobody else deletes or renames its raster.
+// Each write is a transaction of the geodatabase, or a savepoint in the open one: a failed write is rolled back completely. Until the
+// transaction ends, others read the previous state, and no other process can write to the geodatabase: it waits for 5 seconds, then it gets
+// TABLE_E_LOCKED. Saving a raster takes twice its size on disk until then, and fails without that space. While a dataset is open, nobody
+// else can delete or rename its raster.
 //
-// Others may enlarge the raster: the dataset keeps its place until RefreshRasterBlocks or Reopen, and as long as edits are pending.
+// Others may enlarge the raster: the dataset keeps its extent until RefreshRasterBlocks or Reopen, and as long as edits are pending.
 class GeodatabaseRasterDataset final : public ComObject<GeodatabaseRasterDataset, StoredRasterDataset> {
 public:
     ~GeodatabaseRasterDataset() override;
     using StoredRasterDataset::answers;
 
-    // IRasterDatasetInit. Pixels of 2 bits are stored in 4.
+    // IRasterDatasetInit. 2-bit pixels are stored with 4 bits.
     HRESULT Open(IWorkspace* place, BSTR datasetName) override;
     HRESULT Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
                    double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType type, ISpatialReference* reference,
@@ -33,17 +33,17 @@ public:
     // RASTER_E_CELLSIZE if the cell size differs.
     HRESULT WriteRaster(IRaster* source, double tolerance) override;
     HRESULT CommitBands() override;
-    HRESULT RefreshRasterBlocks() override;  // stores what is pending and takes the raster's present place
+    HRESULT RefreshRasterBlocks() override;  // stores changed properties and adopts the raster's current extent
     HRESULT get_IsEditable(VARIANT_BOOL* editable) override;
 
-    // Pyramids follow every change of pixels. Thematic bands have the nearest pixel in them, whatever the method.
+    // Pyramids are updated with each change of pixels. Those of thematic bands use the nearest pixel, whatever the method.
     HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) override;
 
-    // What belongs to the pixels
+    // Statistics, colours and other properties
     void LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics) override;
     void LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) override;
     void LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) override;
-    HRESULT BandChanged(int32_t band, uint32_t change) override;  // stores it at once
+    HRESULT BandChanged(int32_t band, uint32_t change) override;  // stores the change at once
     int64_t PixelState() override;  // 0: others have enlarged the raster, and only a part is shown
     HRESULT StoreMeasured(int64_t state, const std::vector<BandMeasurement>& measured) override;
     HRESULT get_PropertySet(IPropertySet** properties) override;
@@ -68,37 +68,37 @@ protected:
 
 private:
     using Work = std::function<void(PloxRasterAttr& raster)>;
-    // What a stored raster has beside its pixels. Writing pixels drops it: it is taken before and put back afterwards.
+    // Properties of a stored raster. Writing a raster's pixels deletes them: they are read before and restored afterwards.
     struct StoredParts {
         explicit StoredParts(const PloxRasterAttr& raster);
         bool isThematic() const;
         void putProperties(PloxRasterAttr& raster);  // into the first band's record
-        void putAll(PloxRasterAttr& raster);  // and stores it
+        void putAll(PloxRasterAttr& raster);  // writes all of these, and stores the records
         ComPtr<IPropertySet> properties;  // of the whole raster, without the extras
-        std::vector<BandExtras> extras;  // a band each, as the next two
+        std::vector<BandExtras> extras;  // one per band, like the next two
         std::vector<String> names;
         std::vector<quv::RasterColormap> colormaps;  // without entries: none
     };
-    // False also when the transaction that made the raster was aborted: the next one of its name is another one.
+    // Also false if the transaction that created the raster was aborted: a later raster of the same name is a different one.
     bool hasRaster() const { return use && *use; }
     std::unique_ptr<PloxRasterAttr> openStored() const;  // as it is stored now; throws
-    HRESULT openTable(ComPtr<ITable>& table) const;  // of attributes, likewise. DATASET_E_MISSING
-    void lookForTable();  // others put one on the raster, and take it away
-    HRESULT change(const Work& work);  // on the raster as it is stored, as one change
-    void show(bool withBands);  // what is stored now; throws
+    HRESULT openTable(ComPtr<ITable>& table) const;  // the attribute table, as it is stored now; DATASET_E_MISSING if there is none
+    void lookForTable();  // others may add or remove it
+    HRESULT change(const Work& work);  // runs `work` on the stored raster, atomically
+    void show(bool withBands);  // adopts what is stored now; throws
     static TilePlace placeOf(const PloxRasterAttr& raster);
     void showPlace(PloxRasterAttr& raster);
     void setName(const wchar_t* newName);
     HRESULT storeChanges();
-    HRESULT storeWithin(RasterChange& whole);  // and commits it
+    HRESULT storeWithin(RasterChange& whole);  // stores pending changes, and commits `whole`
     void putBands(PloxRasterAttr& raster, const std::vector<uint32_t>& changes, const PropertyChanges& properties);
     void putPlace(PloxRasterAttr& raster);
     void writeAnew(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows, class RasterSource* source);
     void mosaic(PloxRasterAttr& raster, const RasterRequest& grid, double tolerance, RasterSource& source);
-    HRESULT replacePixels(const Work& work);  // and shows what came of it
+    HRESULT replacePixels(const Work& work);  // like `change`, then adopts the result
 
     std::shared_ptr<tables::TableLock> use;
-    std::shared_ptr<PloxRasterAttr> stored;  // as it was read last; under the lock, as is the next
+    std::shared_ptr<PloxRasterAttr> stored;  // as last read; protected by `lock`, like the next one
     ComPtr<IPropertySet> storedProperties;
     std::atomic<int64_t> shownVersion = 0;  // of the geodatabase
     int32_t storing = 0;  // calls that have taken changes and not stored them yet

@@ -46,7 +46,7 @@ struct GeodatabaseRasters : testing::Test {
         check(need<IGeodatabaseRasterWorkspace>(workspace)->OpenRasterDataset(BString(name), &dataset));
         return dataset;
     }
-    void reopen() {  // everybody has let go of it
+    void reopen() {  // everybody has released it
         workspace.reset();
         workspace = openWorkspace(CLSID_FileJOVWorkspaceFactory, folder / "test.jov");
     }
@@ -176,7 +176,7 @@ TEST_F(GeodatabaseRasters, AreThereAfterReopeningWithAllThatBelongsToThem) {
     int32_t count = 0;
     ASSERT_EQ(properties->GetAllBandProperties(0, &names, &values), S_OK);
     names->get_Count(&count);
-    EXPECT_EQ(count, 2);  // what the raster keeps there for itself is nobody's business
+    EXPECT_EQ(count, 2);  // properties that the raster stores there for itself are hidden
     band->get_Bandname(&name);
     EXPECT_EQ(name, L"Green");
     ComPtr<IPropertySet> document;
@@ -198,7 +198,7 @@ TEST_F(GeodatabaseRasters, KeepABandWithoutNoDataBesideOneThatHasIt) {
     EXPECT_EQ(pixels(dataset.get()), "0 256 65535 | 0 256 .");
 }
 
-// JPEG would turn them into the NoData value. Where that is 0, a dark red lacks its green and blue.
+// JPEG would turn them into the NoData value. If that is 0, a dark red has no green and blue.
 TEST_F(GeodatabaseRasters, KeepTheShadowsOfPhotos) {
     const auto value = [](int32_t column, int32_t row, int32_t band) -> double {
         return column < 5 || (band > 0 && row == 3) ? NAN : column % 9 < 4 ? 200 : 1;
@@ -211,7 +211,7 @@ TEST_F(GeodatabaseRasters, KeepTheShadowsOfPhotos) {
     EXPECT_TRUE(noData.IsEmpty());
 }
 
-// Each pixel tells its place, so that one in the wrong place is seen.
+// Each pixel contains its position, so that errors are detected.
 double at(double x, double y) { return std::floor(x) * 7 + std::floor(y) * 3 + 5000; }
 
 RasterSpec part(int32_t left, int32_t bottom, int32_t columns, int32_t height) {
@@ -223,7 +223,7 @@ TEST_F(GeodatabaseRasters, GrowToTheLeftAndAbove) {
     const auto dataset = save(makeRaster(part(0, 0, 70, 50)).get(), L"dem", storage(3, norvCompressionLZ77, 16, rstResampleBilinear));
     const auto before = fullRaster(dataset.get());
     const std::string wanted = pixels(before.get());
-    const auto other = open();  // another object keeps its place
+    const auto other = open();  // another object keeps its extent
     const auto edit = query<IRasterDatasetEdit>(dataset);
     ASSERT_EQ(edit->WriteRaster(makeRaster(part(-37, 30, 60, 41)).get(), 0), S_OK);
     EXPECT_EQ(extentOf(dataset), "-37 0 70 71");
@@ -248,7 +248,7 @@ TEST_F(GeodatabaseRasters, GrowToTheLeftAndAbove) {
             }
         EXPECT_EQ(wrong, 0);
     }
-    // Levels count from the tile grid, 37 columns away from the corner: a coarse view must still show each pixel in its place.
+    // Levels are aligned with the tile grid, 37 columns away from the corner: a coarse view must still show each pixel at its position.
     for (const int32_t cell : {2, 4, 8}) {
         const auto raster = fullRaster(dataset.get());
         const auto props = query<IRasterProps>(raster);
@@ -280,7 +280,7 @@ TEST_F(GeodatabaseRasters, RefuseSourcesThatWouldLieWrong) {
     EXPECT_EQ(write({.left = 4.3}), S_OK);  // by half a cell at most, and without a reference of its own
     EXPECT_EQ(extentOf(dataset), "0 0 8 3");
     EXPECT_EQ(pixels(dataset.get()), "0 1 2 3 0 1 2 3 / 10 11 12 13 10 11 12 13 / 20 21 22 23 20 21 22 23");
-    const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);  // from here on the grid lies elsewhere than the map
+    const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);  // from here on, the grid is not in map coordinates
     check(xform->DefineFromEnvelopes(makeEnvelope(0, 0, 8, 3).get(), makeEnvelope(100, 0, 108, 3).get()));
     ASSERT_EQ(query<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(xform.get()), S_OK);
     EXPECT_EQ(write({.left = 4, .wkid = 32633}), E_INVALIDARG);
@@ -429,7 +429,7 @@ TEST_F(GeodatabaseRasters, WithoutAGridAreFilledByTwoAtOnce) {
     EXPECT_EQ(pixels(second.get()), "0 1 . 0 1");
 }
 
-// What one object stored is not taken back by another that was opened before.
+// What one object stored is not reverted by another that was opened before.
 TEST_F(GeodatabaseRasters, KeepWhatOthersStoredMeanwhile) {
     const auto first = save(makeRaster().get()), second = open(), third = open();
     const auto colormap = create<IRasterColormap>(CLSID_RasterColormap);
@@ -476,7 +476,7 @@ TEST_F(GeodatabaseRasters, KeepWhatSeveralThreadsPutAtOnce) {
     EXPECT_EQ(missing, 0);
 }
 
-// Whoever waits for the others for longer than a moment goes on without storing.
+// Threads that wait too long for the others continue without storing.
 TEST_F(GeodatabaseRasters, AreMeasuredByManyThreadsAtOnce) {
     using Clock = std::chrono::steady_clock;
     constexpr int32_t count = 60;
@@ -638,7 +638,7 @@ TEST_F(GeodatabaseRasters, TakeAlongWhatOthersHavePutOnThem) {
         check(query<IDataset>(table)->Delete());
     };
     EXPECT_EQ(tableOf(map), "none");
-    for (const wchar_t* text : {L"water", L"ice"}) {  // the second one takes the place of the first
+    for (const wchar_t* text : {L"water", L"ice"}) {  // the second one replaces the first
         putTable(text);
         ComPtr<IDataset> copy;
         ASSERT_EQ(query<IDataset>(map)->Copy(BString(text), workspace.get(), &copy), S_OK);

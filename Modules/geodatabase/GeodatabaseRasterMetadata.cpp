@@ -1,4 +1,4 @@
-// What belongs to the pixels: statistics, colours, NoData values, key properties, the attribute table.
+// Metadata: statistics, colours, NoData values, key properties, the attribute table.
 #include <algorithm>
 #include "Modules/geodatabase/GeodatabaseRasterDataset.h"
 #include "functions/base/NamedValues.h"
@@ -48,7 +48,7 @@ int64_t GeodatabaseRasterDataset::PixelState() {
     return isWhole ? StoredRasterDataset::PixelState() + changes : 0;
 }
 
-// What cannot be stored now is not stored later: the pixels may be others then.
+// Results that cannot be stored now are not stored later: the pixels may have changed by then.
 HRESULT GeodatabaseRasterDataset::StoreMeasured(int64_t state, const std::vector<BandMeasurement>& measured) {
     return answered([&] {
         VARIANT_BOOL editable = VARIANT_FALSE;
@@ -59,7 +59,7 @@ HRESULT GeodatabaseRasterDataset::StoreMeasured(int64_t state, const std::vector
         const int64_t changes = PixelChanges();
         if (PixelState() != state) return;
         const bool isStored = begun != TABLE_E_LOCKED && state != 0;
-        if (!isStored && (lock.copy(hasChanges) || MetadataVersion() == 0)) return;  // they would be stored with what somebody else has put
+        if (!isStored && (lock.copy(hasChanges) || MetadataVersion() == 0)) return;  // they would be stored with pending changes
         for (size_t i = 0; i < std::min(storedBands.size(), measured.size()); ++i) {
             const uint32_t change = storedBands[i]->TakeMeasured(changes, measured[i]);
             if (isStored && change) check(StoredRasterDataset::BandChanged(int32_t(i), change));
@@ -68,12 +68,12 @@ HRESULT GeodatabaseRasterDataset::StoreMeasured(int64_t state, const std::vector
     });
 }
 
-// Answers when everything is stored that was put before the call, by whatever thread.
+// Returns once everything is stored that was set before the call, by any thread.
 HRESULT GeodatabaseRasterDataset::storeChanges() {
     {
         std::lock_guard guard(lock);
         if (storedBands.empty() || (!hasChanges && storing == 0)) return S_OK;
-        shownVersion = -1;  // the transaction may be aborted, and take back what is shown here
+        shownVersion = -1;  // the transaction may be aborted, and what is shown here rolled back
     }
     return answered([&] {
         RasterChange whole(workspace.get());
@@ -101,7 +101,7 @@ HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& whole) {
         }
         check(whole.commit());
     });
-    // Before the next thread has its turn, which may have put some of it.
+    // Before the next thread stores its changes: some of these may be its own.
     for (size_t i = 0; FAILED(result) && i < changes.size(); ++i) storedBands[i]->AddChanges(changes[i]);
     std::lock_guard guard(lock);
     --storing;
@@ -172,7 +172,7 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
     QV_INTERPOLATION_TYPE interpolation;
     raster.getPyramidInfo(levels, skipsFirst, interpolation);
     const bool mixes = interpolation != QV_INTERPOLATION_NEAREST;
-    std::vector<int32_t> outdated;  // bands with levels of other pixels
+    std::vector<int32_t> outdated;  // bands whose levels contain other pixels
     for (size_t i = 0; i < changes.size(); ++i) {
         StoredRasterBand& band = *storedBands[i];
         PloxRasterBandIO& target = *raster.getRasterBand(int32_t(i));
@@ -185,14 +185,14 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
         Variant noData = band.StoredNoData();
         const bool isOther = !IsSameNoData(noData, extras.noData, pixelType), isPut = changes[i] & Change::NoDataChange;
         if (isPut && isOther) {
-            if (mixes || !extras.noData.IsEmpty()) outdated.push_back(int32_t(i));  // nearest ones lack only what was missing
-            PutStatistics(target, nullptr, nullptr);  // those there counted other pixels
+            if (mixes || !extras.noData.IsEmpty()) outdated.push_back(int32_t(i));  // nearest levels lack only what was missing before
+            PutStatistics(target, nullptr, nullptr);  // the stored ones include other pixels
         }
         if (isPut) extras.noData = noData;
         if (changes[i] & (Change::StatisticsChange | Change::HistogramChange)) {
             ComPtr<IRasterStatistics> statistics;
             ComPtr<IRasterHistogram> histogram;
-            // Those that count other pixels than are stored: others have put another NoData value since, or edits are pending.
+            // Statistics of other pixels than the stored ones: others have set another NoData value since, or edits are pending.
             const bool isOutdated = (isOther && !isPut) || band.HasPendingEdits();
             band.get_Statistics(&statistics);
             band.get_Histogram(&histogram);
@@ -212,7 +212,7 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
     for (size_t i = 0; i < changes.size(); ++i)
         if (changes[i] || (i == 0 && withProperties)) raster.alter(raster.getRasterBand(int32_t(i)));
     raster.setNoData(noDataOf(parts.extras));
-    if (isThematic && mixes) raster.buildPyramid(levels, QV_INTERPOLATION_NEAREST, raster.getQuality());  // classes are never mixed
+    if (isThematic && mixes) raster.buildPyramid(levels, QV_INTERPOLATION_NEAREST, raster.getQuality());  // classes are not interpolated
     else for (const int32_t band : outdated) raster.rebuildLevels(band);
 }
 
@@ -238,7 +238,7 @@ HRESULT GeodatabaseRasterDataset::get_StorageDef(IRasterStorageDef** definition)
     return stored ? stored->CreateStorageDef(definition) : E_PENDING;
 }
 
-// Place
+// Georeferencing
 
 HRESULT GeodatabaseRasterDataset::StorePlace() {
     return use ? change([&](PloxRasterAttr& raster) { putPlace(raster); }) : E_PENDING;

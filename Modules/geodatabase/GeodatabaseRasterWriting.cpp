@@ -1,4 +1,4 @@
-// How rasters get their pixels and levels.
+// Writing pixels and building pyramid levels.
 #include <algorithm>
 #include <cmath>
 #include "Modules/geodatabase/GeodatabaseRasterDataset.h"
@@ -19,7 +19,7 @@ HRESULT refuse(HRESULT code, const wchar_t* reason) {
     return RasterUtil::ChainError(code, IRasterDatasetEdit::iid, L"GeodatabaseRasterDataset", reason, nullptr);
 }
 
-// The raster goes on being stored as it is.
+// Keeps the storage settings of the raster.
 void keepStorage(_QV_RasterAttrRecord& record, const PloxRasterAttr& raster) {
     const PloxRasterBandIO& band = *raster.getRasterBand(0);
     const QvRasterBand& stored = band.record();
@@ -87,17 +87,17 @@ HRESULT GeodatabaseRasterDataset::WriteRaster(IRaster* source, double tolerance)
 HRESULT GeodatabaseRasterDataset::TakeGrid(const RasterRequest& grid) {
     if (!use) return E_PENDING;
     return replacePixels([&](PloxRasterAttr& raster) {
-        if (hasGrid) throw ComError(E_PENDING);  // it is not this one
+        if (hasGrid) throw ComError(E_PENDING);  // others have given it one meanwhile
         writeAnew(raster, grid.extent, grid.columns, grid.rows, nullptr);
     });
 }
 
 HRESULT GeodatabaseRasterDataset::replacePixels(const Work& work) {
     const HRESULT result = change([&](PloxRasterAttr& raster) {
-        show(false);  // others may have given it a grid, or the one that it had was taken back
+        show(false);  // others may have given it a grid, or the one that it had was rolled back
         work(raster);
     });
-    const HRESULT shown = answered([&] { show(false); });  // a failure has taken everything back
+    const HRESULT shown = answered([&] { show(false); });  // a failure has rolled back everything
     return FAILED(result) ? result : shown;
 }
 
@@ -119,7 +119,7 @@ void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelo
         for (BandExtras& band : parts.extras) band.noData.Clear();
         raster.setNoData({});
     }
-    if (columns == 1 || rows == 1) {  // the storage looks it up while it writes
+    if (columns == 1 || rows == 1) {  // the storage engine reads it while writing
         std::vector<BandExtras> extras(1);
         extras[0].cellWidth = cellWidth;
         extras[0].cellHeight = cellHeight;
@@ -175,7 +175,8 @@ void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const RasterReques
     clntRasterAttr::setExtent(&record, {left, top - (grid.rows - 1) * cellHeight, left + (grid.columns - 1) * cellWidth, top});
     source.Describe(record, int32_t(storedBands.size()));
     record.updateIndicator = 1;
-    // The storage takes no further pixels for a raster with colours. These are the same, so they come back afterwards.
+    // The storage engine accepts no further pixels for a raster with a colormap: this is removed, and restored afterwards, since the source
+    // has no other colours.
     for (int32_t i = 0; i < raster.getNumBands(); ++i) raster.getRasterBand(i)->setColormap(nullptr);
     raster.writeRaster();
     parts.putAll(raster);

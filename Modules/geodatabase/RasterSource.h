@@ -4,15 +4,16 @@
 
 inline namespace tessarin {
 
-// Hands the pixels of a raster to the storage engine, converted to the pixel type that is stored, and tells how far it is. What goes
-// wrong comes back as the engine's failure, with the code that the raster gave.
+// Passes the pixels of a raster to the storage engine, converted to the stored pixel type, and reports progress. Failures are returned as
+// those of the engine, with the raster's error code.
 class RasterSource {
 public:
     RasterSource(IRaster* raster, rstPixelType storedType, int32_t width, int32_t height);
-    // Makes it the reader of a raster to be written. The source must outlive the writing.
+    // Sets this object as the reader in the record of a raster that is to be written. The object must exist until writing has ended.
     void Describe(_QV_RasterAttrRecord& record, int32_t bands);
     IRaster* Raster() const { return raster.get(); }
-    // Its NoData value is not stored: JPEG would change it, and turn other pixels into it. The tiles miss what all bands lack.
+    // Whether the raster's NoData value is not stored: JPEG would change it, and turn other values into it. In the tiles, pixels are then
+    // missing only if all bands lack them.
     bool LosesNoData() const { return losesNoData; }
 
 private:

@@ -18,7 +18,7 @@ namespace {
 
 int32_t floorDivide(int32_t value, int32_t by) { return value >= 0 ? value / by : -((-value + by - 1) / by); }
 
-// A part of a tile's row, and where it lies in the window.
+// A range of rows or columns in a tile, and its position in the window.
 struct Overlap {
     int32_t tile, first, count, at;
 };
@@ -34,7 +34,7 @@ std::vector<Overlap> overlaps(int32_t start, int32_t count, int32_t side) {
     return parts;
 }
 
-// The window's corner is counted from the tile grid.
+// column, row: the window's corner in the tile grid.
 bool contains(const RasterBand& band, int32_t column, int32_t row, const PixelWindow& window) {
     int32_t left, top;
     band.getFirstPixel(left, top);
@@ -42,7 +42,7 @@ bool contains(const RasterBand& band, int32_t column, int32_t row, const PixelWi
            && row + window.height <= top + band.record().height;
 }
 
-// Copies the part of a decoded tile that lies under the window, which begins at (x, y) of the plane. value: of the interleaved ones.
+// Copies the part of a decoded tile that lies under the window, which begins at (x, y) of the plane. value: index among interleaved values.
 void copyPart(const std::vector<uint8_t>& tile, const RasterTile& codec, const QvRasterBand& band, int32_t value, const Overlap& row,
               const Overlap& column, const PixelPlane& plane, int32_t x, int32_t y) {
     const size_t planeWidth = size_t(plane.width), tileWidth = size_t(band.tileWidth), count = size_t(column.count);
@@ -71,25 +71,25 @@ void copyPart(const std::vector<uint8_t>& tile, const RasterTile& codec, const Q
 
 }
 
-// The raster as a finished change left it, with the tiles that were read of it.
+// A committed state of the raster, with the tiles that were read from it.
 struct TileStore::State {
-    int64_t version = 0;  // 0: an unfinished one, for one read
+    int64_t version = 0;  // 0: uncommitted, for one read only
     std::vector<RasterBand> bands;
     ComPtr<ITileRows> rows;
-    int32_t column = 0, row = 0;  // of the dataset's first pixel, counted from the tile grid
+    int32_t column = 0, row = 0;  // of the dataset's first pixel, in the tile grid
     int32_t levels = 0;
     bool skipsFirst = false;
     DecodedTileCache tiles;
     struct Row;
 };
 
-// The tiles of one band under some columns, a row at a time.
+// The tiles of one band in a range of columns, one row at a time.
 struct TileStore::State::Row {
     Row(State& state, int32_t band, int32_t level, const std::vector<Overlap>& columns)
         : codec(state.bands[size_t(band)]), tiles(columns.size()), state(state), band(band), level(level), columns(columns) {}
 
-    void Fetch(int32_t number) {  // what is not at hand comes from the table; a tile that is not stored is empty
-        int32_t from = INT32_MAX, to = INT32_MIN;  // the tiles that are not at hand
+    void Fetch(int32_t number) {  // tiles that are not cached are read from the table; those that are not stored are empty
+        int32_t from = INT32_MAX, to = INT32_MIN;  // the tiles that are not cached
         for (size_t i = 0; i < columns.size(); ++i) {
             tiles[i] = state.tiles.Find({band, level, number, columns[i].tile});
             if (!tiles[i]) from = std::min(from, columns[i].tile), to = std::max(to, columns[i].tile);
@@ -102,7 +102,7 @@ struct TileStore::State::Row {
                 std::shared_ptr<DecodedTileCache::Tile>& tile = tiles[size_t(stored.column - columns[0].tile)];
                 if (tile) return S_OK;
                 const int32_t length = codec.decode(stored.data, stored.length, buffer.data());
-                if (length < codec.pixelBytes()) return E_FAIL;  // a damaged tile is no gap
+                if (length < codec.pixelBytes()) return E_FAIL;  // a damaged tile is not a missing one
                 tile = std::make_shared<DecodedTileCache::Tile>(DecodedTileCache::Tile{{buffer.begin(), buffer.begin() + length}});
                 return S_OK;
             }));
@@ -114,7 +114,7 @@ struct TileStore::State::Row {
     }
 
     RasterTile codec;
-    std::vector<std::shared_ptr<DecodedTileCache::Tile>> tiles;  // a column each
+    std::vector<std::shared_ptr<DecodedTileCache::Tile>> tiles;  // one per column
 
 private:
     State& state;
@@ -152,7 +152,7 @@ std::shared_ptr<TileStore::State> TileStore::load(PloxRasterAttr& raster, int64_
     double cellWidth, cellHeight;
     raster.getCellSize(cellWidth, cellHeight);
     const auto differ = [](double a, double b, int32_t cells) { return !(std::fabs(a / b - 1) * cells < 0.5); };
-    // Somebody deleted the raster's pixels and gave it others.
+    // The raster's pixels were deleted and replaced by others.
     if (type != place.pixelType || differ(cellWidth, place.cellWidth, place.width) || differ(cellHeight, place.cellHeight, place.height)
         || !(std::fabs(column) < 1e9) || !(std::fabs(row) < 1e9))
         throw ComError(E_PENDING);
@@ -197,7 +197,7 @@ std::shared_ptr<TileStore::State> TileStore::newestState() const {
     return state;
 }
 
-// Whichever is known: pixels stay where they are in the tile grid.
+// Any known state will do: pixels keep their positions in the tile grid.
 std::shared_ptr<TileStore::State> TileStore::anyState() const {
     {
         const std::lock_guard guard(mutex);
@@ -310,7 +310,7 @@ void writeBand(PloxRasterAttr& raster, const RasterBand& band, const TileParts& 
     }
 }
 
-// As few ranges: neighbours in a row are one, and so are equal rows that follow each other.
+// As few ranges as possible: neighbours in a row are merged, and so are equal ranges in consecutive rows.
 std::vector<IntEnvelope> rangesOf(const std::set<std::pair<int32_t, int32_t>>& tiles) {
     std::vector<IntEnvelope> parts, ranges;
     for (const auto& [row, column] : tiles)

@@ -9,12 +9,12 @@
 
 inline namespace tessarin {
 
-// Where a dataset lies in its stored raster, which others may enlarge meanwhile: the pixels stay where they are on the map.
+// Position and grid of a dataset in its stored raster, which others may enlarge meanwhile: pixels keep their map coordinates.
 struct TilePlace {
     double x = 0, y = 0;  // centre of the dataset's upper left pixel
     double cellWidth = 1, cellHeight = 1;
     int32_t width = 0, height = 0;
-    int32_t pixelType = 0;  // the engine's
+    int32_t pixelType = 0;  // of the storage engine
     bool operator==(const TilePlace&) const = default;
 };
 
@@ -24,14 +24,14 @@ struct WrittenPixels;
 // changes.
 class TileStore final : public PixelStore {
 public:
-    // use: the lock that keeps the raster from being deleted. When nobody holds it any more, the store answers E_PENDING.
+    // use: the lock that prevents the raster from being deleted. Once it is released, the store returns E_PENDING.
     TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place, const std::shared_ptr<tables::TableLock>& use);
     ~TileStore() override;
     const TilePlace& Place() const { return place; }
     bool Shows(const TilePlace& wanted, const std::shared_ptr<tables::TableLock>& by) const { return place == wanted && use.lock() == by; }
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
-    // One change of the geodatabase, with the levels above and without the statistics that held before.
+    // Writes the pixels, updates the pyramid levels and deletes the old statistics atomically.
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     StorageBlock Block() const override;
     int32_t FindLevel(int32_t level) const override;
@@ -54,7 +54,7 @@ public:
         size_t bytes = 0;
     };
 
-    // A raster has one row in its column's table.
+    // ID of the only row in the table "fras_ras_N" of a raster.
     static constexpr int32_t rasterId = 1;
     static std::unique_ptr<PloxRasterAttr> OpenRaster(IWorkspace* workspace, const wchar_t* name);  // as it is stored now; throws
 
@@ -63,7 +63,7 @@ private:
     std::shared_ptr<State> load(PloxRasterAttr& raster, int64_t version) const;
     std::shared_ptr<State> stateOf(int64_t version) const;
     std::shared_ptr<State> newestState() const;  // null: it cannot be read
-    std::shared_ptr<State> anyState() const;  // likewise
+    std::shared_ptr<State> anyState() const;  // the last known state, otherwise the newest; null likewise
     void checkUse() const;
     void write(std::span<const WrittenPixels> pieces) const;
 

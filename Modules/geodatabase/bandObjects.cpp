@@ -17,7 +17,7 @@ bool hasNoHistogram(const QvStatistics& statistics) {
 
 const QvStatistics* storedStatistics(const PloxRasterBandIO& band) {
     const QvStatistics* statistics = band.hasStats() ? band.getStatsAndHistogram() : nullptr;
-    // Statistics without a histogram come from elsewhere and count no pixels.
+    // Statistics without a histogram come from elsewhere, and have no pixel count.
     return statistics && (statistics->pixelCount > 0 || hasNoHistogram(*statistics)) ? statistics : nullptr;
 }
 
@@ -85,11 +85,11 @@ ComPtr<IRasterHistogram> HistogramOf(const PloxRasterBandIO& band) {
     if (!stored || hasNoHistogram(*stored)) return nullptr;
     const int32_t count = int32_t(stored->histogram.size()), type = band.getPixelType();
     double low = stored->minimum, high = stored->maximum;
-    if (stored->binFunction == QV_BIN_UNIQUE) {  // small pixels are counted from the smallest value of their type on
+    if (stored->binFunction == QV_BIN_UNIQUE) {  // bins of small pixel types begin at the type's smallest value
         low = (type >> 3 > 8 ? stored->minimum : type == EnginePixelType(rstPixelS8) ? -128 : 0) - 0.5;
         high = low + count;
     } else if (stored->binFunction == QV_BIN_TABLE && count > 1 && int32_t(stored->binTable.size()) == count) {
-        // The table holds upper limits, evenly apart.
+        // The table contains upper limits, evenly spaced.
         high = stored->binTable.back();
         low = stored->binTable[0] - (high - stored->binTable[0]) / (count - 1);
     }
@@ -244,7 +244,7 @@ std::vector<BandExtras> TakeExtras(IPropertySet* keyProperties, int32_t bands, b
         extras.hasGrid = take(names.noGrid).IsEmpty();
         extras.skipFactorX = int32_t(std::clamp(number(names.skipFactorX, 1), 1.0, 1e9));
         extras.skipFactorY = int32_t(std::clamp(number(names.skipFactorY, 1), 1.0, 1e9));
-        if (isLine && i == 0) {  // elsewhere they are the caller's
+        if (isLine && i == 0) {  // otherwise they belong to the caller
             extras.cellWidth = number(names.cellWidth, 0);
             extras.cellHeight = number(names.cellHeight, 0);
         }

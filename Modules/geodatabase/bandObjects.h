@@ -1,34 +1,35 @@
-// What a stored band has beside its pixels: between the engine's records and the objects that callers know.
+// Converts the statistics, colours and other properties of a stored band between the engine's records and the objects that callers use.
 #pragma once
 #include <vector>
 #include "storage/geodatabase/geodatabase.h"
 
 inline namespace tessarin {
 
-int32_t EnginePixelType(rstPixelType type);  // 0: it has none
-QV_INTERPOLATION_TYPE PyramidInterpolation(rstResamplingTypes method);  // the one that comes nearest
+int32_t EnginePixelType(rstPixelType type);  // 0: not supported
+QV_INTERPOLATION_TYPE PyramidInterpolation(rstResamplingTypes method);  // the closest one
 
 ComPtr<IRasterStatistics> StatisticsOf(const PloxRasterBandIO& band);  // null: none
 ComPtr<IRasterHistogram> HistogramOf(const PloxRasterBandIO& band);
 ComPtr<IRasterColormap> ColormapOf(const PloxRasterBandIO& band);
 
-// Into the record; both null take the statistics away.
+// Replaces both in the band's record; null removes that one.
 void PutStatistics(PloxRasterBandIO& band, IRasterStatistics* statistics, IRasterHistogram* histogram);
-// False when the engine's colormap, a colour for each value from 0 on, does not tell all.
+// False if the engine's colormap, with a colour for each value from 0 on, cannot represent everything.
 bool PutColormap(PloxRasterBandIO& band, IRasterColormap* colormap);
 
-// What the tables have no field for. It lies among the key properties, in the set of its band, and no caller finds it there.
+// Properties for which the tables have no field. They are stored with the key properties, in the property set of their band, and hidden
+// from callers.
 struct BandExtras {
     Variant noData;
     rstRepresentationType representation = rstRepresentationUnknown;
-    double cellWidth = 0, cellHeight = 0;  // of a raster of one column or row; 0: the extent tells it
+    double cellWidth = 0, cellHeight = 0;  // only for rasters with one column or row, whose stored extent gives no cell size; 0: not set
     int32_t skipFactorX = 1, skipFactorY = 1;  // of the statistics
-    ComPtr<IRasterColormap> colormap;  // what the engine's does not tell
+    ComPtr<IRasterColormap> colormap;  // if the engine's cannot represent everything
     bool hasGrid = true;  // false: a dataset that takes the grid of the first raster that is written
 };
-// Removes them from the key properties. isLine: the raster has one column or row.
+// Removes the extras from the key properties and returns them, one for each band. isLine: the raster has one column or row.
 std::vector<BandExtras> TakeExtras(IPropertySet* keyProperties, int32_t bands, bool isLine);
-std::vector<BandExtras> ExtrasOf(const PloxRasterAttr& raster);  // its properties keep them
+std::vector<BandExtras> ExtrasOf(const PloxRasterAttr& raster);  // from its key properties
 std::vector<Variant> noDataOf(const std::vector<BandExtras>& bands);
 void AddExtras(IPropertySet* keyProperties, const std::vector<BandExtras>& extras);  // throws
 

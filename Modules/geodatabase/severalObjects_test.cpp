@@ -180,7 +180,7 @@ TEST_P(Rasters, KeepWhatWasMeasuredAfterAnotherObjectWroteThem) {
     EXPECT_EQ(rangeOf(open()), "1 to 99");
 }
 
-// Programs hand in numbers of any type, and 32 bits hold few of them exactly.
+// Programs pass numbers of any type, and 32 bits hold few of them exactly.
 TEST_P(Rasters, KeepStatisticsWhileTheNoDataValueStaysTheSame) {
     save({.columns = 4, .rows = 1, .type = rstPixelF32, .values = {1, 2, 3, 4}});
     const auto dataset = open();
@@ -296,7 +296,7 @@ TEST_P(Rasters, ShowSingleValuesAsAnotherProcessStoredThem) {
     EXPECT_EQ(double(value), 9);
 }
 
-// Who opens a raster asks the others for what they have not stored yet.
+// Opening a raster makes the other objects store their changes.
 TEST_P(Rasters, AreCommittedWhileOthersOpenThem) {
     save({.columns = 64, .rows = 64});
     std::vector<std::thread> editors;

@@ -42,7 +42,7 @@ ComPtr<IRasterDataset> save(const ComPtr<IWorkspace>& workspace, const ComPtr<IR
     return dataset;
 }
 
-// Empty when the raster is whole: one value everywhere, but for what was never covered, and its NoData value.
+// Empty if the raster is intact: one value everywhere, except where nothing was written, and its NoData value.
 std::string whatIsWrong(const ComPtr<IRasterDataset>& dataset, double value, bool asLevels) {
     Variant noData;
     const auto band = bandOf(dataset);

@@ -5,7 +5,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int half = 16;  // of a patch, beside its middle
+constexpr int half = 16;  // size of a patch on each side of its centre
 
 HRESULT readFirstBand(IRaster* raster, cv::Mat& values, cv::Mat& valid) {
     constexpr int32_t stripe = 512;
@@ -41,7 +41,7 @@ HRESULT readFirstBand(IRaster* raster, cv::Mat& values, cv::Mat& valid) {
     return S_OK;
 }
 
-// How far the top of a parabola through three neighbours lies from the middle one.
+// Offset of the maximum of a parabola through three neighbours from the middle one.
 float top(float before, float middle, float after) {
     const float bend = before - 2 * middle + after;
     return bend < 0 ? (before - after) / (2 * bend) : 0;
@@ -57,7 +57,7 @@ HRESULT GradientImage::Read(IRaster* raster) {
     cv::Sobel(values, dx, CV_32F, 1, 0);
     cv::Sobel(values, dy, CV_32F, 0, 1);
     cv::magnitude(dx, dy, edges);
-    cv::sqrt(edges, edges);  // so that a few strong edges don't decide alone
+    cv::sqrt(edges, edges);  // so that a few strong edges do not dominate
     return S_OK;
 }
 
@@ -87,7 +87,7 @@ std::optional<cv::Point2f> GradientImage::Find(cv::Point2f point, const Gradient
     double best = 0;
     cv::Point place;
     cv::minMaxLoc(scores, nullptr, &best, nullptr, &place);
-    // at the rim it may go on rising
+    // at the edge, the actual maximum may be outside
     if (best < similarity || place.x < 1 || place.y < 1 || place.x >= scores.cols - 1 || place.y >= scores.rows - 1) return {};
     const auto score = [&](int x, int y) { return scores.at<float>(place.y + y, place.x + x); };
     const cv::Point shift = window.tl() + place - patch.tl();

@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-// The edges of a raster's first band, without their direction: they look alike in bands that show the same ground in other brightness.
+// Edge strengths of a raster's first band, without directions: they are similar in bands that show the same ground with other brightness.
 class GradientImage {
 public:
     HRESULT Read(IRaster* raster);

@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-struct Pairs { std::vector<cv::Point2f> band, reference; };  // column and row; whole numbers are the middles of pixels
+struct Pairs { std::vector<cv::Point2f> band, reference; };  // column and row; pixel centres have integer coordinates
 
 class TiePoint final : public ComObject<TiePoint, ITiePoint> {
 public:
@@ -33,7 +33,7 @@ public:
     HRESULT put_Setting(int32_t value) override { return value == 2 ? S_OK : E_INVALIDARG; }
 
     HRESULT PutParameter(BSTR name, VARIANT value) override {
-        // Whole images are matched, by one way of comparing: nothing is sampled, and these change nothing.
+        // Accepted without effect: whole images are matched, by a single method and without sampling.
         static constexpr const wchar_t* accepted[] = {L"ScaleRatioThreshold", L"SampleBlockSize", L"SampleBlockCount",
                                                       L"MinimumMatchBlocks",  L"CorrelatorName",  L"ComputeStatsHistograms",
                                                       L"FrameCamera"};
@@ -111,7 +111,7 @@ public:
 
 private:
     Pairs matchBothWays(const GradientImage& band, const GradientImage& reference) const {
-        const std::vector<cv::Point2f> corners = band.Corners(2 * density);  // about half of them find their like
+        const std::vector<cv::Point2f> corners = band.Corners(2 * density);  // about half of them find a match
         std::vector<std::optional<cv::Point2f>> found(corners.size());
         cv::parallel_for_({0, int(corners.size())}, [&](const cv::Range& range) {
             for (int i = range.start; i < range.end; ++i) {
@@ -130,7 +130,7 @@ private:
         return pairs;
     }
 
-    // Images of different things have matches too, but no transform that many of them share.
+    // Images of different scenes have matches, too, but no transform that many of them share.
     static Pairs consistent(const Pairs& pairs) {
         constexpr double reach = 3;  // pixels: lenses of one camera differ by that much
         constexpr size_t fewest = 10;

@@ -16,7 +16,7 @@ double lattice(int32_t x, int32_t y, uint32_t seed) {
     bits = (bits ^ bits >> 12) * 0x297A2D39u;
     return double(bits ^ bits >> 15) / 4294967296.0;
 }
-// Ground that can be looked at between the pixels, from 0 to 1.
+// Brightness of the ground at any position, from 0 to 1.
 double ground(double x, double y, uint32_t seed) {
     double sum = 0;
     for (const double size : {7.0, 19.0}) {

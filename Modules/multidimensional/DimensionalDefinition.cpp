@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr double earliestDate = -657434.0;   // below it a time names a recurring period
+constexpr double earliestDate = -657434.0;   // a time below it stands for a recurring period
 
 const RegisterClass<DimensionalDefinition> registration{CLSID_DimensionalDefinition, L"DimensionalDefinition"};
 
@@ -76,7 +76,7 @@ HRESULT DimensionalDefinition::Intersect(IDimensionalDefinition* other, IDimensi
         else for (const Range& first : a.ranges)
             for (const Range& second : b.ranges) {
                 if (!InDimensionRange(dimension, first.lower, first.upper, second.lower, second.upper, true)) continue;
-                // Of a date and a recurring period that holds it, the date is left.
+                // A date and a recurring period that contains it have the date in common.
                 const bool firstRecurs = a.hasDimension(L"StdTime") && first.lower < earliestDate,
                            secondRecurs = a.hasDimension(L"StdTime") && second.lower < earliestDate;
                 Range part{std::max(first.lower, second.lower), std::min(first.upper, second.upper)};

@@ -52,7 +52,7 @@ public:
     }
     HRESULT Add(IDimensionalDefinition* item) override { return item ? guarded([&] { items.emplace_back(item); }) : E_INVALIDARG; }
 
-    // Every wanted item must be met by one of these; the others do not count.
+    // Each wanted item must match one of these; the others are ignored.
     HRESULT GetSliceScore(IMultidimensionalDefinition* wanted, float* score) override {
         RETURN_IF_FAILED(answer(0, score));
         return guarded([&]() -> HRESULT {

@@ -186,7 +186,7 @@ HRESULT MultidimensionalInfo::GetDimensionValues(BSTR dimension, BSTR variable, 
         });
         if (found.empty()) return S_FALSE;
         ComPtr<IDoubleArray> lower = found[0]->minimum, upper = found[0]->maximum;
-        if (found.size() > 1) {   // the values of several variables come united, as new lists
+        if (found.size() > 1) {   // the values of several variables are merged into new lists
             std::vector<Range> all, own;
             for (const Dimension* each : found) {
                 RETURN_IF_FAILED(each->ranges(own));
@@ -231,7 +231,7 @@ HRESULT MultidimensionalInfo::AddDimensionValue(BSTR dimension, BSTR variable, d
             if (place < count && lowers[place] == lower && (!uppers || uppers[place] == upper)) return S_OK;
 
             const auto insert = [&](const ComPtr<IDoubleArray>& list, double value) -> HRESULT {
-                RETURN_IF_FAILED(list->Add(value));   // at the end, where rows in order belong
+                RETURN_IF_FAILED(list->Add(value));   // at the end, where sorted rows belong
                 const double* data = nullptr;
                 int32_t size = 0;
                 RETURN_IF_FAILED(list->GetData(&data, &size));

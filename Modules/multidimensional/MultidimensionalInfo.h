@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Variables with their dimensions, and the slices that these make.
+// Variables with their dimensions, and the slices that result from them.
 class MultidimensionalInfo final
     : public PersistentObject<MultidimensionalInfo, IMultidimensionalInfo3, IMultidimensionalInfoEdit, IJSONRasterSerialize> {
 public:
@@ -58,9 +58,9 @@ private:
         ComPtr<IPropertySet> description;
         NameTable<Dimension, true> dimensions;
     };
-    using Variables = NameTable<Variable, false>;   // files may hold both "T" and "t"
+    using Variables = NameTable<Variable, false>;   // case-sensitive: files may contain both "T" and "t"
 
-    Variables::Entry* find(const wchar_t* variable);   // one of that name, else one in another letter case
+    Variables::Entry* find(const wchar_t* variable);   // with exactly this name, otherwise case-insensitive
     const Dimension* findDimension(const wchar_t* dimension, const wchar_t* variable);   // of the first variable that has it
     template <class Use> HRESULT eachVariable(const wchar_t* variable, Use&& use);   // the named one, or all
     int64_t sliceCount(const Variable& variable) const;

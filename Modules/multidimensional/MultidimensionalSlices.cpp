@@ -1,4 +1,4 @@
-// Slices of an information, and informations made of others.
+// Slices of multidimensional infos, and infos derived from others.
 #include <chrono>
 #include <cmath>
 #include "Modules/multidimensional/MultidimensionalInfo.h"
@@ -91,7 +91,7 @@ HRESULT MultidimensionalInfo::GetVariableSlices(BSTR variable, int32_t, IArray**
     return guarded([&]() -> HRESULT {
         ComPtr<IArray> list;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, list));
-        int64_t index = 0;   // counts through all variables, whichever are listed
+        int64_t index = 0;   // numbered through all variables, whichever are listed
         for (const auto& each : variables) {
             if (!wanted || wanted == &each) RETURN_IF_FAILED(addSlices(each, index, list.get()));
             index += sliceCount(each.value);
@@ -127,7 +127,7 @@ HRESULT MultidimensionalInfo::Narrow(IMultidimensionalDefinition* definition, IM
                 continue;
             bool isLeft = true, isOpen = false;
             for (auto& dimension : variable.value.dimensions) {
-                std::vector<const Selection*> asked;   // several for one dimension ask for what any of them names
+                std::vector<const Selection*> asked;   // several for one dimension select the union of their values
                 for (const Selection& each : selections)
                     if (each.hasVariable(variable.name) && each.hasDimension(dimension.name) && !each.ranges.empty())
                         asked.push_back(&each);
@@ -200,7 +200,7 @@ HRESULT MultidimensionalInfo::mergeVariable(Variable& variable, IMultidimensiona
 HRESULT MultidimensionalInfo::MergeInfo(IMultidimensionalInfo* other, int16_t matchVariable, int16_t unionDimension) {
     if (!other) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        const auto merged = makeObject<MultidimensionalInfo>(*this);   // a failure leaves this one as it was
+        const auto merged = makeObject<MultidimensionalInfo>(*this);   // a failure leaves this one unchanged
         ComPtr<IStringArray> names;
         int32_t count = 0;
         RETURN_IF_FAILED(other->GetVariableNames(&names));
@@ -254,7 +254,7 @@ HRESULT MultidimensionalInfo::GenerateDimensionValues(BSTR dimension, double sta
         if (!(days > 0) || (end - start) / (months > 0 ? std::max(1.0, step * months) * 28 : days) > double(mostValues))
             return E_INVALIDARG;
 
-        // Each value is counted from the start, so that small errors do not add up.
+        // Each value is computed from the start, so that small errors do not add up.
         std::vector<double> lower, upper;
         for (int64_t i = 0; i < mostValues; ++i) {
             const double value = months > 0 ? addMonths(start, std::llround(double(i) * step * months)) : start + double(i) * days;

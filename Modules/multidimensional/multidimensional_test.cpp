@@ -142,7 +142,7 @@ TEST(MultidimensionalInfo, NarrowsToWhatIsSelected) {
                              {{{L"temp", L"Depth", {10}, {}}}, "temp(StdTime 40000 40031 40059, Depth 10)"},
                              {{{L"wind", L"", {}, {}}, {L"", L"StdTime", {40000, 40059}, {}}}, "wind(StdTime 40000)"},
                              {{{L"temp", L"depth", {5}, {6}}}, ""},
-                             {{{L"", L"time", {40031}, {}}}, ""},  // it goes by another name
+                             {{{L"", L"time", {40031}, {}}}, ""},  // it has another name
                              {{{L"wind", L"StdTime", {40000}, {}}, {L"wind", L"height", {2}, {}}}, "wind(StdTime 40000)"}}) {
         ComPtr<IMultidimensionalInfo> narrowed;
         ASSERT_EQ(ocean()->Narrow(definition(test.items).get(), &narrowed), S_OK);
@@ -311,7 +311,7 @@ TEST(Slices, AreChosenAlikeInEveryWay) {
         ASSERT_EQ(info->Narrow(request.get(), &narrowed), S_OK);
         need<IMultidimensionalInfo2>(narrowed)->GetAllSlices(&left);
         auto names = namesOf(left.get());
-        if (showsMasks) {  // they go with every date
+        if (showsMasks) {  // they match every date
             ASSERT_FALSE(names.empty());
             EXPECT_EQ(names.back(), "land");
             names.pop_back();
@@ -379,7 +379,7 @@ TEST(MultidimensionalDefinition, EqualContentSavesEqualBytes) {
     ComPtr<IDoubleArray> values;
     second->get_Item(0, &shared);
     shared->get_MinimumValues(&values);
-    shared->put_MaximumValues(values.get());   // one list serves as both
+    shared->put_MaximumValues(values.get());   // one list is used as both
     EXPECT_EQ(bytesOf(first), bytesOf(second));
     query<IMultidimensionalSlice>(second)->put_SliceIndex(4);
     EXPECT_NE(bytesOf(first), bytesOf(second));

@@ -21,7 +21,7 @@ float Selection::score(const Range& range) const {
 
 double Selection::least() const {
     double least = INFINITY;
-    for (const Range& wanted : ranges)  // no score allows as much
+    for (const Range& wanted : ranges)  // the margin exceeds the tolerance of any score
         least = std::min(least, wanted.lower - 2e-8 - (std::fabs(wanted.lower) + std::fabs(wanted.upper)) * 1e-15);
     return least;
 }
@@ -56,7 +56,7 @@ HRESULT readSelections(IMultidimensionalDefinition* definition, std::vector<Sele
 }
 
 bool isSameRange(const wchar_t* dimension, const Range& a, const Range& b) {
-    // Times come out of sums of days, other values out of texts and files of single precision no less exact than they went in.
+    // Times result from sums of days. Other values are read from strings and single-precision files as exactly as they were written.
     const double tolerance = CompareNoCase(dimension, L"StdTime") == 0 ? 1e-8 : 0;
     const auto same = [&](double x, double y) {
         return x == y || std::fabs(x - y) <= std::max(tolerance, std::fabs(x + y) * 2.220446049250313e-16);

@@ -1,4 +1,4 @@
-// What definitions and informations share: names, ranges, and lists of values.
+// Names, ranges and lists of values in multidimensional definitions and infos.
 #pragma once
 #include <algorithm>
 #include <vector>
@@ -11,32 +11,32 @@ struct Range {
     friend bool operator==(const Range&, const Range&) = default;
 };
 
-// What one dimensional definition asks for, read once for many comparisons.
+// The content of a dimensional definition, read once for many comparisons.
 struct Selection {
     String variable, dimension;
-    bool isSlice = false;   // the values name slices exactly
+    bool isSlice = false;   // the values must match slices exactly
     std::vector<Range> ranges;
 
-    bool hasVariable(const wchar_t* name) const;   // named, or all are meant
+    bool hasVariable(const wchar_t* name) const;   // also true if `name` or `variable` stands for all variables
     bool hasDimension(const wchar_t* name) const;
-    // 0 when the range is not asked for, 1 when it is met exactly, in between when it lies within.
+    // 0: the range is not selected; 0.5: it lies within a selected range or contains a selected value; 1: it equals one of these.
     float score(const Range& range) const;
-    double least() const;   // no single value below it has a score
+    double least() const;   // single values below it have a score of 0
 };
-// Whether values are asked for in a dimension that no variable has. They may be meant for another, as those of "time" for "StdTime": the
-// selection ends at the first variable that has one left open.
+// Whether values are selected in a dimension that no variable has. They may be meant for another dimension, such as those of "time" for
+// "StdTime": callers then ignore the first matching variable with a dimension in which nothing is selected, and all variables after it.
 template <class HasDimension> bool areMisnamed(const std::vector<Selection>& selections, HasDimension&& hasDimension) {
     return std::ranges::any_of(selections, [&](const Selection& each) {
         return !each.ranges.empty() && !each.dimension.IsEmpty() && !hasDimension(each);
     });
 }
 HRESULT readSelection(IDimensionalDefinition* definition, Selection& selection);
-HRESULT readSelections(IMultidimensionalDefinition* definition, std::vector<Selection>& selections);   // null: none
+HRESULT readSelections(IMultidimensionalDefinition* definition, std::vector<Selection>& selections);   // null definition: none
 
 inline bool meansAll(const wchar_t* variable) { return !variable || !*variable || (variable[0] == L'*' && !variable[1]); }
 bool isSameRange(const wchar_t* dimension, const Range& a, const Range& b);
 
-// maximum null: single values; E_INVALIDARG when their lengths differ
+// maximum null: single values. E_INVALIDARG if the lists differ in length.
 HRESULT readRanges(IDoubleArray* minimum, IDoubleArray* maximum, std::vector<Range>& ranges);
 // maximum stays null when no range has a width.
 HRESULT makeLists(const std::vector<Range>& ranges, ComPtr<IDoubleArray>& minimum, ComPtr<IDoubleArray>& maximum);

@@ -29,7 +29,7 @@ void split(const Tile& all, std::vector<Tile>& tiles) {
     const bool wide = right.x - left.x > top.y - bottom.y;
     const double middle = wide ? std::midpoint(left.x, right.x) : std::midpoint(bottom.y, top.y);
     const auto beyond = std::ranges::partition(all.sites, [&](const Site& site) { return (wide ? site.x : site.y) < middle; });
-    if (beyond.size() == all.sites.size()) return tiles.push_back(all);  // all in one place
+    if (beyond.size() == all.sites.size()) return tiles.push_back(all);  // all at one position
     Tile first{all.box, {all.sites.begin(), beyond.begin()}}, second{all.box, beyond};
     (wide ? first.box.xmax : first.box.ymax) = (wide ? second.box.xmin : second.box.ymin) = middle;
     split(first, tiles);
@@ -68,7 +68,7 @@ HRESULT GroundSurface::Collect(LasFile& cloud, ITrackCancel* tracker) {
     return S_OK;
 }
 
-// A point with all eight neighbours in place belongs to no triangle that reaches into a gap, so only the others are worth a site.
+// A point with eight known neighbours is in no triangle that extends into a gap, so only the others become sites.
 void GroundSurface::takeRimsOfGaps() {
     for (int32_t row = 0; row < rows; ++row)
         for (int32_t column = 0; column < columns; ++column) {
@@ -92,8 +92,8 @@ template <class Work> HRESULT GroundSurface::forGaps(const WKSEnvelope& box, ITr
     return S_OK;
 }
 
-// A triangle between a tile's sites whose circumcircle lies in the tile is one of all sites: none of another tile is in the circle. Sites
-// that only such triangles surround are no longer needed.
+// A triangle between a tile's sites whose circumcircle lies in the tile is also one of the complete triangulation: the circle contains no
+// site of another tile. Sites that only such triangles surround are no longer needed.
 HRESULT GroundSurface::fillSmallGaps(ITrackCancel* tracker) {
     std::vector<Tile> tiles;
     split({{-INFINITY, -INFINITY, INFINITY, INFINITY}, sites}, tiles);

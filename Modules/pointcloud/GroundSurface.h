@@ -5,13 +5,14 @@
 
 inline namespace tessarin {
 
-// The ground points of a cloud as heights in the centres of a grid's cells.
+// Heights at the cell centres of a grid, from the ground points of a point cloud.
 class GroundSurface {
 public:
     GroundSurface(const WKSEnvelope& extent, int32_t columns, int32_t rows);
 
     HRESULT Collect(LasFile& cloud, ITrackCancel* tracker);  // E_FAIL: no ground point
-    // Cells without a point in their centre: linear over the triangles of the points, the nearest point outside them.
+    // Fills cells without a point at their centre: by linear interpolation in the triangles between the points, outside of them with the
+    // nearest point.
     HRESULT Interpolate(ITrackCancel* tracker);
 
     int32_t Columns() const { return columns; }
@@ -19,19 +20,19 @@ public:
     const float* Row(int32_t row) const { return &heights[size_t(row) * size_t(columns)]; }
 
 private:
-    // x and y count from the middle of the extent.
+    // x and y are measured from the centre of the extent.
     double xOf(int32_t column) const { return (column + 0.5) * cellWidth - width / 2; }
     double yOf(int32_t row) const { return height / 2 - (row + 0.5) * cellHeight; }
     void takeRimsOfGaps();
     // Calls work(x, y, height) for each cell without a height whose centre lies in the box.
     template <class Work> HRESULT forGaps(const WKSEnvelope& box, ITrackCancel* tracker, Work&& work);
-    HRESULT fillSmallGaps(ITrackCancel* tracker);  // leaves those sites that the other gaps need
+    HRESULT fillSmallGaps(ITrackCancel* tracker);  // keeps only the sites that the remaining gaps need
 
     WKSEnvelope extent;
     int32_t columns, rows;
     double width, height, cellWidth, cellHeight;
     std::vector<float> heights;  // NaN until known
-    std::vector<Site> sites;  // what the triangles stand on
+    std::vector<Site> sites;  // the corners of the triangles
 };
 
 }

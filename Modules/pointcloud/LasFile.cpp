@@ -41,7 +41,7 @@ void appendRecord(std::vector<uint8_t>& bytes, uint16_t id, const char* descript
     std::memcpy(&bytes[at + recordHeaderLength], data, length);
 }
 
-// The map whose code counts for this kind of coordinates. Clouds in feet often have the code of the same map in metres.
+// Reads the spatial reference with the code for this kind of coordinates. Clouds in feet often have the code of the one in metres.
 void readKeys(const std::vector<uint8_t>& data, OGRSpatialReference& reference) {
     const auto valueOf = [&](uint16_t key) {
         for (size_t at = 8; at + 8 < data.size(); at += 8)
@@ -77,7 +77,7 @@ HRESULT LasFile::Create(const wchar_t* path, const wchar_t* text, double xOffset
     if (!std::isfinite(xOffset) || !std::isfinite(yOffset)) return E_INVALIDARG;
     if (text && *text && reference.importFromWkt(String(text).ToUtf8().c_str()) != OGRERR_NONE) return E_INVALIDARG;
     reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
-    if (reference.IsLocal()) reference.Clear();  // an unknown system is none
+    if (reference.IsLocal()) reference.Clear();  // an unknown coordinate system is treated as none
     step[0] = step[1] = reference.IsGeographic() ? 1e-7 : 0.001;
     step[2] = 0.001;
     offset[0] = xOffset;
@@ -93,7 +93,7 @@ HRESULT LasFile::Create(const wchar_t* path, const wchar_t* text, double xOffset
         return diskFailure();
     }
     state = Creating;
-    std::vector<uint8_t> room(headerLength);  // zeros: until it is finished it does not pass for a LAS file
+    std::vector<uint8_t> room(headerLength);  // zeros: before it is finished, it is not identified as a LAS file
     const std::vector<uint8_t> records = describeReference();
     room.insert(room.end(), records.begin(), records.end());
     start = int64_t(room.size());
@@ -173,7 +173,7 @@ HRESULT LasFile::writeHeader() {
     return file->Seek64(0, 0) ? writeBytes(bytes) : diskFailure();
 }
 
-// The whole definition as text, and the code of a well-known system for readers that only look for GeoTIFF keys.
+// The complete definition as WKT, and the code of a well-known system for programs that only read GeoTIFF keys.
 std::vector<uint8_t> LasFile::describeReference() {
     std::vector<uint8_t> bytes;
     char* text = nullptr;
@@ -198,7 +198,7 @@ std::vector<uint8_t> LasFile::describeReference() {
 
 HRESULT LasFile::Open(const wchar_t* path, bool forUpdate) {
     Close();
-    if (!path || !FileSystemPath(path).IsFile()) return STG_E_FILENOTFOUND;  // opening for update would make one
+    if (!path || !FileSystemPath(path).IsFile()) return STG_E_FILENOTFOUND;  // opening for update would create one
     file = std::make_unique<File>(path);
     const HRESULT result = file->Open(!forUpdate, 0, forUpdate, 0, 0) ? readHeader() : STG_E_ACCESSDENIED;
     if (result < 0) Close();
@@ -215,7 +215,7 @@ HRESULT LasFile::readHeader() {
     recordLength = get<uint16_t>(header, 105);
     hasClassByte = header[104] > 5;
     uint64_t points = get<uint32_t>(header, 107);
-    // Version 1.4 counts in 64 bits further on, and may leave the old field at zero.
+    // Version 1.4 has a 64-bit count further on, and may leave the old field at zero.
     if (points == 0 && header[25] == 4 && length >= 375 && (!file->Seek64(247, 0) || file->Read(&points, 8) != 8)) return E_FAIL;
     for (size_t axis = 0; axis < 3; ++axis) {
         step[axis] = get<double>(header, 131 + axis * 8);
@@ -231,8 +231,8 @@ HRESULT LasFile::readHeader() {
 }
 
 HRESULT LasFile::readReference(int64_t at, uint32_t records) {
-    const QuietErrors quiet;  // a map's text that can't be read is passed over
-    OGRSpatialReference byKeys, byLibLAS;  // programs that move a cloud write new keys, and leave the text of libLAS as it was
+    const QuietErrors quiet;  // a spatial reference that cannot be read is skipped
+    OGRSpatialReference byKeys, byLibLAS;  // programs that project a cloud write new keys, and leave the text of libLAS unchanged
     for (; records > 0 && at + recordHeaderLength <= start; --records) {
         uint8_t header[recordHeaderLength];
         if (!file->Seek64(at, 0) || file->Read(header, recordHeaderLength) != recordHeaderLength) return E_FAIL;
@@ -242,7 +242,7 @@ HRESULT LasFile::readReference(int64_t at, uint32_t records) {
         const auto isOf = [&](const char* user) { return std::strncmp(reinterpret_cast<const char*>(header + 2), user, 16) == 0; };
         const bool isStandard = isOf(projectionUser);
         if (!(isStandard && id == geoKeys && byKeys.IsEmpty()) && !(id == wellKnownText && (isStandard || isOf("liblas")))) continue;
-        std::vector<uint8_t> data(size_t(length) + 1);  // a text is ended whatever the file says
+        std::vector<uint8_t> data(size_t(length) + 1);  // the string is terminated in any case
         if (length && file->Read(data.data(), length) != length) return E_FAIL;
         if (id == geoKeys) readKeys(data, byKeys);
         else if (OGRSpatialReference told; told.importFromWkt(reinterpret_cast<const char*>(data.data())) == OGRERR_NONE)
@@ -255,7 +255,7 @@ HRESULT LasFile::readReference(int64_t at, uint32_t records) {
 
 HRESULT LasFile::Visit(ITrackCancel* tracker, const std::function<void(std::span<LasPoint>)>& work, bool storesClasses) {
     const size_t classByte = hasClassByte ? 16 : 15;
-    const uint8_t classBits = hasClassByte ? 0xFF : 0x1F;  // the others are marks of their own
+    const uint8_t classBits = hasClassByte ? 0xFF : 0x1F;  // the others are flags
     if (state != Opened) return E_UNEXPECTED;
     const int64_t most = std::max(1, (1 << 22) / recordLength);
     std::vector<uint8_t> bytes;
@@ -281,7 +281,7 @@ HRESULT LasFile::Visit(ITrackCancel* tracker, const std::function<void(std::span
         if (!file->Seek64(place, 0)) return diskFailure();
         RETURN_IF_FAILED(writeBytes(bytes));
     }
-    return storesClasses && !file->Seek64(0, 0) ? diskFailure() : S_OK;  // moving away writes what is left
+    return storesClasses && !file->Seek64(0, 0) ? diskFailure() : S_OK;  // seeking writes what is still buffered
 }
 
 }

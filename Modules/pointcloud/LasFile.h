@@ -14,7 +14,7 @@ struct LasPoint {
     uint8_t classification;
 };
 
-// A LAS file: either written from its first point to its last, or read, again and again, and given new classes.
+// A LAS file: either written once, from first point to last, or opened to read its points any number of times and change their classes.
 class LasFile {
 public:
     LasFile() = default;
@@ -27,17 +27,17 @@ public:
     // Skips points with a NaN coordinate. E_INVALIDARG: too far from the offset. After a failure the file cannot be finished.
     HRESULT Append(std::span<const WKSPointZ> points);
     HRESULT Finish();
-    void Close();  // without Finish the file that was begun goes
+    void Close();  // deletes a new file that is not finished
 
-    // Versions 1.0 to 1.4 with the point formats 0 to 10; others and compressed ones E_NOTIMPL, damaged files E_FAIL.
+    // Supports versions 1.0 to 1.4 with the point formats 0 to 10. E_NOTIMPL for others and compressed ones, E_FAIL for damaged files.
     HRESULT Open(const wchar_t* path, bool forUpdate);
-    // All points in stretches, in their order; with storesClasses the classes that work leaves in them go back into the file.
+    // Passes all points to `work`, in batches and in their order. With storesClasses, the classes that it sets are written to the file.
     HRESULT Visit(ITrackCancel* tracker, const std::function<void(std::span<LasPoint>)>& work, bool storesClasses = false);
 
     bool IsCreating() const { return state == Creating; }
     int64_t Count() const { return count; }
     double XYStep() const { return step[0]; }
-    const OGRSpatialReference& Reference() const { return reference; }  // empty when the file names none
+    const OGRSpatialReference& Reference() const { return reference; }  // empty if the file specifies none
 
 private:
     HRESULT readHeader();
@@ -52,7 +52,7 @@ private:
     OGRSpatialReference reference;
     double step[3] = {0.001, 0.001, 0.001}, offset[3] = {};
     int32_t lowest[3] = {}, highest[3] = {};  // in steps
-    int64_t count = 0, start = 0;  // start: of the first point, in bytes
+    int64_t count = 0, start = 0;  // start: offset of the first point in the file, in bytes
     uint32_t referenceRecords = 0;
     int32_t recordLength = 20;
     bool hasClassByte = false;  // from point format 6 on

@@ -29,7 +29,7 @@ public:
         return guarded([&] { return file.Append({reinterpret_cast<const WKSPointZ*>(xyz), size_t(count)}); });
     }
 
-    // Without finish, a file that is being written goes.
+    // Without `finish`, deletes a file that is being written.
     HRESULT Close(VARIANT_BOOL finish) override {
         return guarded([&] {
             if (finish && file.IsCreating()) return file.Finish();

@@ -33,7 +33,7 @@ public:
             ComPtr<IDataset> saved;
             RETURN_IF_FAILED(store(surface, box, cloud, dataset));
             RETURN_IF_FAILED(query<IRasterDataset2>(dataset)->CreateFullRaster(&raster));
-            RETURN_IF_FAILED(query<ISaveAs>(raster)->SaveAs(output, nullptr, L"MEM"_bstr, &saved));  // the name's ending decides
+            RETURN_IF_FAILED(query<ISaveAs>(raster)->SaveAs(output, nullptr, L"MEM"_bstr, &saved));  // format by file extension
             return result ? query<IUnknown>(saved).copyTo(result) : S_OK;
         });
     }

@@ -8,17 +8,17 @@ inline namespace tessarin {
 
 struct Site { double x, y; float z; };
 
-// The triangles between sites whose circumcircles hold no other site. Sites along one line have none.
+// The Delaunay triangulation of sites: no circumcircle contains another site. Sites along one line have no triangles.
 class Triangles {
 public:
     HRESULT Build(std::vector<Site> corners);
 
-    int At(double x, double y) { return find(last, x, y); }  // -1: outside all; fast near the place that was asked for before
+    int At(double x, double y) { return find(last, x, y); }  // -1: outside of all triangles; fast near the previous position
     float HeightIn(int triangle, double x, double y) const;
-    bool HasCircleIn(const WKSEnvelope& box, int triangle) const { return circleOf(triangle).LiesIn(box); }  // its circumcircle
+    bool HasCircleIn(const WKSEnvelope& box, int triangle) const { return circleOf(triangle).LiesIn(box); }  // the circumcircle
 
-    // The sites that are needed to fill places outside all triangles, and in triangles whose circles leave the box: the corners of these
-    // triangles, and whatever may be the nearest site from outside.
+    // Whether each site is needed to fill gaps: as a corner of a triangle whose circumcircle extends beyond the box, or because it may be
+    // nearest to a position outside of all triangles.
     std::vector<bool> AroundGaps(const WKSEnvelope& box);
 
 private:
@@ -30,7 +30,7 @@ private:
     int find(int start, double x, double y);
 
     std::vector<Site> sites;
-    double scale = 1;  // of GDAL's triangles, which counts those of less than 0.00001 as lines: in degrees whole houses
+    double scale = 1;  // of coordinates for GDAL, which treats triangles of less than 0.00001 as lines: in degrees, houses are that small
     std::unique_ptr<GDALTriangulation, decltype(&GDALTriangulationFree)> triangles{nullptr, GDALTriangulationFree};
     int last = 0;
 };

@@ -7,19 +7,20 @@
 inline namespace tessarin {
 
 // Pingel, Clarke and McBride, "An improved simple morphological filter for the terrain classification of airborne LIDAR data" (ISPRS
-// Journal 77, 2013): openings with ever larger windows take the objects off a surface of the lowest points, the ground is interpolated
-// below them, and points near it are ground. Here the windows also know how steep the land is: they leave hills and take low halls.
+// Journal 77, 2013): morphological openings with increasing windows remove the objects from a surface of the lowest points, the ground is
+// interpolated below them, and points near it are ground. Here, the openings also depend on the slope of the land: they keep hills and
+// remove low halls.
 namespace {
 
-constexpr double mostCells = 1 << 26;  // with all that is worked out for them they take 3 GB
-constexpr double largestBuilding = 110;  // metres, as all that follows: a hall of 100 m, and the cells at its walls
-constexpr double highestStep = 2;  // what drops by more at once is a building, however large the window
-constexpr double widestForWalls = 2.4;  // wider cells show walls as gentle as banks
-constexpr double narrowestBank = 2.7;  // half its width: rows of solar panels, fruit trees and vines are as long, but narrower
+constexpr double mostCells = 1 << 26;  // with all intermediate results they use 3 GB
+constexpr double largestBuilding = 110;  // metres, like all that follow: a hall of 100 m, and the cells at its walls
+constexpr double highestStep = 2;  // higher steps are buildings, however large the window
+constexpr double widestForWalls = 2.4;  // in wider cells, walls look as gentle as banks
+constexpr double narrowestBank = 2.7;  // half the width: rows of solar panels, fruit trees and vines are narrower
 constexpr double foot = 0.5, footWidth = 2;  // the lower part of walls and crowns, which would raise the ground below them
 
-// Lowest points on a grid about as fine as the cloud itself; on a surface that was a raster each cell becomes one again. Where points lie
-// further apart than a metre, twice as many cells tell better which place is how high.
+// The lowest points on a grid with about the resolution of the cloud; if that was derived from a raster, each cell becomes one again. If
+// points are more than a metre apart, twice as many cells locate the heights better.
 struct Grid {
     WKSPointZ low{INFINITY, INFINITY, INFINITY}, high{-INFINITY, -INFINITY, -INFINITY};
     double cell = 1;  // in the unit of the points
@@ -39,7 +40,7 @@ struct Grid {
     cv::Point at(const LasPoint& point) const { return {int((point.x - low.x) / cell + 0.5), int((point.y - low.y) / cell + 0.5)}; }
 };
 
-// Heights between those around the gaps: from cells twice as large, whose gaps are half as wide, and so on.
+// Fills gaps with heights interpolated from cells twice as large, in which the gaps are half as wide, and so on.
 cv::Mat withoutGaps(const cv::Mat& heights, const cv::Mat& gaps) {
     if (gaps.total() == 1 || cv::countNonZero(gaps) == 0) return heights;
     cv::Mat known = gaps == 0, sums, weights, result;
@@ -72,7 +73,7 @@ cv::Mat disk(int radius) {
     return result;
 }
 
-// Strips of rows on several threads, small enough for their caches.
+// Runs `work` for strips of rows on several threads, small enough for their caches.
 void inStrips(const cv::Mat& grid, const std::function<void(const cv::Range&)>& work) {
     cv::parallel_for_({0, grid.rows}, work, std::max(1, grid.rows / 64));
 }
@@ -82,15 +83,15 @@ cv::Mat morphed(const cv::Mat& from, cv::MorphTypes kind, const cv::Mat& window,
     return to;
 }
 
-// The lowest heights in cells that are so many times as wide.
+// The lowest heights in cells that are wider by this factor.
 cv::Mat coarser(const cv::Mat& heights, int times) {
     cv::Mat result = morphed(heights, cv::MORPH_ERODE, cv::Mat::ones(times, times, CV_8U), {0, 0});
     cv::resize(result, result, {(heights.cols + times - 1) / times, (heights.rows + times - 1) / times}, 0, 0, cv::INTER_NEAREST);
     return result;
 }
 
-// The highest surface that a round window, moved about below the heights, can touch. One of 12 cells to each side is round enough: where
-// it is larger, the cells are.
+// The morphological opening with a round window: the highest surface that it can touch from below. A radius of 12 cells is round enough:
+// for larger windows, the cells are larger.
 cv::Mat opened(const cv::Mat& heights, int radius) {
     const int times = (radius + 11) / 12;
     const cv::Mat window = disk((radius + times / 2) / times), coarse = times > 1 ? coarser(heights, times) : heights;
@@ -101,8 +102,8 @@ cv::Mat opened(const cv::Mat& heights, int radius) {
     return cv::min(result, heights);
 }
 
-// Takes out what has a long edge that is hardly anywhere steeper than loose earth lies: dikes and banks, though trees and houses stand
-// against them. The tops of trees can be as gentle, but their edges are short.
+// Removes detected objects with a long edge that is hardly anywhere steeper than loose earth: dikes and embankments, even if trees and
+// houses stand next to them. Treetops can be as gentle, but their edges are short.
 void removeEmbankments(const cv::Mat& heights, double cell, cv::Mat& found) {
     cv::Mat finds, inside;
     std::vector<int> edges(cv::connectedComponents(found, finds)), walls(edges.size());
@@ -123,8 +124,8 @@ void removeEmbankments(const cv::Mat& heights, double cell, cv::Mat& found) {
     });
 }
 
-// Marks the cells of objects: what a window takes off at once and the land doesn't explain. A hill loses as much as it rises while the
-// window grows, and a fifth of what it rises below all of it, since no hill is even. steep: the land around each cell.
+// Marks the cells of objects: those that a window lowers by more than the slope of the land explains. A hill loses as much as it rises
+// while the window grows, and a fifth of its rise over the whole window, since no hill is even. steep: the slope around each cell.
 HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& steep, double slope, double largest, ITrackCancel* tracker,
                     cv::Mat& objects) {
     const int margin = std::max(1, int(footWidth / cell + 0.5)), last = int(largest / cell + 0.5);
@@ -147,7 +148,7 @@ HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& steep, d
         if (cell < widestForWalls && radius * cell > narrowestBank) removeEmbankments(before, cell, found);
         objects |= found;
         inStrips(heights, [&](const cv::Range& rows) {
-            // Domes go layer by layer: what not even land five times as steep would lose still counts for the next window.
+            // Domes are removed layer by layer: a drop larger than on land five times as steep is left to the next window.
             cv::Mat left = next.rowRange(rows);
             cv::max(after.rowRange(rows), before.rowRange(rows) - steep.rowRange(rows) * (5 * growth * cell), left);
             after.rowRange(rows).copyTo(left, found.rowRange(rows));
@@ -178,14 +179,14 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
         }
     }));
 
-    // Wrong heights go first. They show best without the slopes, and hillsides are even for 25 m.
+    // Wrong heights are removed first. They are easiest to find without the slopes, and hillsides are even over 25 m.
     const cv::Mat gaps = grid.lowest == FLT_MAX;
     cv::Mat land, heights;
     cv::medianBlur(withoutGaps(grid.lowest, gaps), land, 5);
     land = average(land, 25 / cell);
     heights = grid.lowest - land;
     heights.setTo(FLT_MAX, gaps);
-    // The distance knows nothing of the cells over degrees: those of 30 m have deep natural hollows.
+    // For coordinates in degrees, the distance does not depend on the cell size: cells of 30 m have deep natural pits.
     const double depth = std::max(distance, reference.IsGeographic() ? 3 * cell : 0);
     heights = withoutGaps(fillPits(heights, float(depth), float(std::min(depth / 5, 0.3))) + land, gaps);
 
@@ -193,7 +194,7 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
     // A window of more than two fifths of the site finds no ground to compare with on either side.
     const double largest = std::min(largestBuilding, std::min(grid.high.x - grid.low.x, grid.high.y - grid.low.y) * metres / 2.5) / 2;
 
-    // How steep the land is tells what is an object, and the other way round: cells of 4 m settle that soon.
+    // The slope of the land determines what is an object, and vice versa: with cells of 4 m, this soon converges.
     const int times = std::max(1, int(4 / cell));
     const cv::Mat coarse = coarser(heights, times);
     cv::Mat objects, steep = cv::Mat::zeros(coarse.size(), CV_32F);

@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-// aggressive: ridges and steep hills count as ground too
+// Aggressive: ridges and steep hills are treated as ground, too
 enum class GroundMethod : int32_t { Standard = 0, Conservative = 1, Aggressive = 2 };
 
 // Classifies every point as Ground or Unclassified. distance: the largest distance of ground points from the bare surface, in the unit of

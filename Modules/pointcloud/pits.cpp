@@ -13,7 +13,7 @@ constexpr size_t largestPit = 64;  // cells
 constexpr int longestPit = 12;  // ditches are longer
 constexpr float tallestCrop = 5;
 
-// Cells that lie more than the distance below the lowest way out.
+// Cells that are lower than the lowest outlet by more than the distance.
 struct Pit {
     cv::Point lowest;
     float bottom, rim;
@@ -28,10 +28,10 @@ public:
         : filled(heights.clone()), distance(distance), reached(heights.size(), CV_8U, cv::Scalar(0)) {
         cv::Mat lowest, highest;
         cv::erode(heights, lowest, {});
-        lowest.copyTo(filled, heights == FLT_MAX);  // a cell that no point fell into is no wall between its neighbours
+        lowest.copyTo(filled, heights == FLT_MAX);  // a cell without points does not separate its neighbours
         highest = filled.clone();
         highest.setTo(-FLT_MAX, filled == FLT_MAX);
-        cv::dilate(highest, highest, {}, {-1, -1}, 4);  // 9 x 9 cells: a small pit has its rim among them
+        cv::dilate(highest, highest, {}, {-1, -1}, 4);  // 9 x 9 cells: they include the rim of a small pit
         std::vector<cv::Point> starts;
         cv::findNonZero((heights <= lowest) & (filled + distance < highest), starts);
         for (const cv::Point& cell : starts)
@@ -47,7 +47,7 @@ private:
         bool operator<(const Shore& other) const { return height > other.height; }  // the lowest is the next
     };
 
-    // Water rises from the lowest cell until it runs over, finds a lower one or reaches too far: then it keeps what it covered before.
+    // Water rises from the lowest cell until it overflows, reaches a lower one or spreads too far: the pit is what it covered before.
     void fill(cv::Point lowest) {
         Pit pit{lowest, filled.at<float>(lowest), filled.at<float>(lowest), {}};
         std::priority_queue<Shore> shore;
@@ -81,7 +81,7 @@ private:
     cv::Mat reached;
 };
 
-// Beside an edge it reaches further inwards instead.
+// The cells around this one. At an edge of the grid, the window is moved inwards.
 cv::Mat around(const cv::Mat& grid, cv::Point middle, int sight) {
     const int width = std::min(2 * sight + 1, grid.cols), height = std::min(2 * sight + 1, grid.rows);
     const int left = std::clamp(middle.x - sight, 0, grid.cols - width), top = std::clamp(middle.y - sight, 0, grid.rows - height);
@@ -94,7 +94,7 @@ float median(std::vector<float> values) {
     return *middle;
 }
 
-// The lowest heights around are even where they are ground, but for its slope, and not where they are the tops of trees.
+// The lowest heights nearby are even if they are ground, except for its slope, but not if they are treetops.
 bool isEven(const cv::Mat& lows, float unevenness) {
     constexpr int step = 3;
     std::vector<float> down, across;
@@ -113,7 +113,7 @@ bool isEven(const cv::Mat& lows, float unevenness) {
     return even * 2 > down.size();
 }
 
-// No more than one cell in so many is as low, as far as is looked.
+// Whether at most one in `cells` cells is as low, within `sight`.
 bool isRare(const Pit& pit, const cv::Mat& lows, float distance, int cells, int sight) {
     const cv::Mat neighbours = around(lows, pit.lowest, sight);
     int allowed = int(neighbours.total()) / cells;
@@ -127,7 +127,7 @@ bool isBelowEvenGround(const Pit& pit, const cv::Mat& lows, float distance, floa
     return cv::countNonZero(ground > pit.bottom + distance / 2) * 3 > int(ground.total()) && isEven(ground, unevenness);
 }
 
-// Most of the land around it is even to a metre: no wood is, and no crop is so tall.
+// Most of the land around the pit is even to a metre, unlike woods, and the pit is deeper than any crop is tall.
 bool isDeepBelowEvenLand(const Pit& pit, const cv::Mat& heights, const cv::Mat& filled) {
     if (pit.depth() <= tallestCrop) return false;
     const cv::Mat land = around(filled, pit.lowest, 5), rim = land == around(heights, pit.lowest, 5);
@@ -148,9 +148,9 @@ cv::Mat fillPits(const cv::Mat& heights, float distance, float unevenness) {
             if (isWrong(pit))
                 for (const cv::Point& cell : pit.cells) result.at<float>(cell) = std::max(result.at<float>(cell), pit.rim);
     };
-    // A pit may also be the ground between plants. Then others are as low: in dense woods one cell in 1,000, and more in crops, whose
-    // tops are as even as ground. Each wrong one that is filled leaves the ground around it more even for the next. On a hill the
-    // ground further down is as low too: it is enough when hardly any nearby is.
+    // A pit may also be the ground between plants. Then others are as low: in dense woods one cell in 1,000, and more in crops, whose tops
+    // are as even as ground. Each wrong one that is filled leaves the ground around it more even for the next. On a hill, the ground
+    // further down is as low, too: it is enough if hardly any nearby is.
     fillWhere([&](const Pit& pit) { return isRare(pit, heights, distance, 1300, 40); });
     fillWhere([&](const Pit& pit) { return isDeepBelowEvenLand(pit, heights, finder.filled); });
     for (const int reach : {2, 4}) {  // little ground shows in a wood: 9 x 9 cells have some of it, 5 x 5 fewer wrong heights

@@ -69,7 +69,7 @@ using Heights = std::function<double(int32_t column, int32_t row)>;
 
 class PointCloud : public testing::Test {
 protected:
-    // How far the terrain that is made of a surface lies from the ground, the best cells first.
+    // Height differences between the terrain derived from a surface and the ground, the best cells first.
     std::vector<double> errors(int32_t columns, int32_t rows, double cell, const Heights& surface, const Heights& ground) {
         fs::remove(terrain);
         const auto raster = makeRaster({.columns = columns,
@@ -93,7 +93,7 @@ protected:
     double worstError(int32_t columns, int32_t rows, double cell, const Heights& surface, const Heights& ground) {
         return errors(columns, rows, cell, surface, ground).back();
     }
-    // But for one cell in twenty: at the edges of a site little tells what is ground.
+    // Except for one cell in twenty: at the edges of a site, little shows what is ground.
     double usualError(int32_t columns, int32_t rows, double cell, const Heights& ground) {
         return errors(columns, rows, cell, ground, ground)[size_t(columns) * size_t(rows) * 19 / 20];
     }
@@ -197,7 +197,8 @@ TEST_F(PointCloud, CountsPointsIn64Bits) {
     }
 }
 
-// From point format 6 on the class has a byte of its own, behind one of marks. All others stay, those that a maker adds at the end too.
+// From point format 6 on, the class has a byte of its own, after one with flags. All other bytes remain unchanged, also those that a
+// producer adds at the end.
 TEST_F(PointCloud, ChangesOnlyTheClasses) {
     ASSERT_EQ(writeCloud(file, {{0, 0, 10}, {8, 0, 10}, {0, 8, 10}}), S_OK);
     const std::string written = bytesOf(file);
@@ -213,7 +214,7 @@ TEST_F(PointCloud, ChangesOnlyTheClasses) {
     EXPECT_EQ(bytesOf(file), bytes);
 }
 
-// A slope with a house and a tree: what stands on it is no ground, whatever the slope's height.
+// A slope with a house and a tree: objects on it are not ground, whatever the slope's height.
 TEST_F(PointCloud, FindsTheGround) {
     std::vector<WKSPointZ> points;
     std::vector<int> expected;
@@ -238,7 +239,7 @@ TEST_F(PointCloud, FindsTheGround) {
 TEST_F(PointCloud, BecomesARaster) {
     // Three ground points off the cells' centres on the plane z = 10 + x / 10 + y / 5.
     ASSERT_EQ(writeCloud(file, {{0, 0, 10}, {8, 0, 10.8}, {0, 8, 11.6}}), S_OK);
-    EXPECT_EQ(interpolate(file, folder / "none.tif", {0, 0, 4, 4}), E_FAIL);  // nothing is classified yet
+    EXPECT_EQ(interpolate(file, folder / "none.tif", {0, 0, 4, 4}), E_FAIL);  // no point is classified yet
     ASSERT_EQ(detect(file, 2), S_OK);
     ASSERT_THAT(classesOf(file), Each(2));
     ASSERT_EQ(interpolate(file, folder / "ground.tif", {0, 0, 4, 2}), S_OK);
@@ -253,16 +254,16 @@ TEST_F(PointCloud, BecomesARaster) {
     EXPECT_EQ(pixels(openDataset(folder / "outside.tif").get()), "10");
 }
 
-// Keys that other programs write, beside a text about UTM zone 32 which is libLAS's own or does not count.
+// Keys written by other programs, next to a text about UTM zone 32 that is libLAS's own or is ignored.
 TEST_F(PointCloud, LiesOnTheMapThatItsRecordsTell) {
     const struct { bool isByLibLAS; std::vector<std::array<uint16_t, 2>> keys; double x, longitude; } clouds[] = {
-        {true, {{1024, 1}, {2048, 4326}, {3072, 32767}}, 500000, 9},     // they only say that there is a map
-        {true, {{1024, 1}, {3072, 32633}}, 500000, 15},                  // another program has moved it since
+        {true, {{1024, 1}, {2048, 4326}, {3072, 32767}}, 500000, 9},     // they only specify that the coordinates are projected
+        {true, {{1024, 1}, {3072, 32633}}, 500000, 15},                  // another program has projected it since
         {false, {{1024, 1}, {2048, 4326}, {3072, 32767}}, 500000, NAN},  // not in degrees
         {false, {{1024, 2}, {2048, 4326}, {3072, 32632}}, 10, 10},
-        {false, {{1024, 1}, {3072, 26915}, {3076, 9003}}, 500000 * 3937 / 1200.0, -93},  // in feet, by the code of the map in metres
+        {false, {{1024, 1}, {3072, 26915}, {3076, 9003}}, 500000 * 3937 / 1200.0, -93},  // in feet, by the code of the reference in metres
         {false, {{1024, 1}, {3072, 26993}, {3076, 9002}}, 800000 / 0.3048, -94},
-        {false, {{1024, 1}, {3072, 2264}, {3076, 9003}}, 2000000, -79}};  // the map itself is in feet
+        {false, {{1024, 1}, {3072, 2264}, {3076, 9003}}, 2000000, -79}};  // the reference itself is in feet
     ASSERT_EQ(writeCloud(file, {{0, 0, 10}, {8, 0, 10}, {0, 8, 10}}), S_OK);
     ASSERT_EQ(detect(file, 2), S_OK);
     const std::string written = bytesOf(file);
@@ -291,7 +292,7 @@ TEST_F(PointCloud, LiesOnTheMapThatItsRecordsTell) {
     }
 }
 
-// The limit on the size of files stands in for a disk without room.
+// The limit on the size of files replaces a full disk.
 TEST_F(PointCloud, KeepsTheOldTerrainWhereTheNewOneDoesNotFit) {
     ASSERT_EQ(writeCloud(file, {{0, 0, 10}, {100, 0, 10}, {0, 100, 10}}), S_OK);
     ASSERT_EQ(detect(file, 2), S_OK);
@@ -317,7 +318,7 @@ TEST_F(PointCloud, KeepsTheSlopeOfASmallSite) {
     }
 }
 
-// The way that surfaces take: no trace of the houses, one of which the edge cuts, and the hole in the data is closed.
+// As surfaces are processed: no trace of the houses, one of which is cut by the edge, and the gap in the data is closed.
 TEST_F(PointCloud, TurnsASurfaceIntoTerrain) {
     const auto ground = [](int32_t column, int32_t row) { return 100 + 5 * std::sin(column / 20.0) + 0.1 * row; };
     const auto surface = [&](int32_t column, int32_t row) {
@@ -331,7 +332,7 @@ TEST_F(PointCloud, TurnsASurfaceIntoTerrain) {
     EXPECT_EQ(extentText(extent.get()), "10 20 160 130");
 }
 
-// In surfaces out of photographs their walls reach over several cells, the lowest of which lie hardly above the ground.
+// In surfaces derived from photographs, their walls extend over several cells, the lowest of which are hardly above the ground.
 TEST_F(PointCloud, HousesLeaveNoBumps) {
     const auto surface = [](int32_t column, int32_t row) {
         const double inside = std::min({column % 40 - 10, row % 40 - 10, 34 - column % 40, 34 - row % 40});
@@ -451,7 +452,7 @@ TEST_F(PointCloud, KeepsSteepBanksButNoRowsOfHouses) {
         }
 }
 
-// Surfaces out of photographs show solar panels and fruit trees with sides as gentle as banks, and their rows are as long.
+// In surface models from photographs, rows of solar panels and fruit trees are as long as embankments, with sides as gentle.
 TEST_F(PointCloud, RowsOfPanelsAreNoBanks) {
     const auto surface = [](int32_t column, int32_t row) {
         const double away = std::abs(std::remainder(row, 16)) / 2;
@@ -570,7 +571,7 @@ TEST_F(PointCloud, WrongHeightsHideNoGroundBetweenTrees) {
         }
 }
 
-// Many points are taken tile by tile. Nothing of that shows in gaps wider than a tile sees, or outside all points.
+// Many points are processed tile by tile. This must not be visible in gaps wider than a tile, or outside all points.
 TEST_F(PointCloud, FillsWideGapsFromTheirRims) {
     std::mt19937 random(5);
     std::vector<WKSPointZ> all, rims;
@@ -590,7 +591,7 @@ TEST_F(PointCloud, FillsWideGapsFromTheirRims) {
     }
 }
 
-// Around a scanner, whose points are dense in the middle. Either half of them is few enough to be taken at once.
+// Around a scanner, with dense points at the centre. Either half of them is few enough to be processed at once.
 TEST_F(PointCloud, HeightsBetweenTilesAreThoseOfAllPoints) {
     std::mt19937 random(5);
     std::vector<WKSPointZ> all(40'000), west, east;

@@ -52,7 +52,8 @@ private:
         RETURN_IF_FAILED(rasterobject::reuseBlock({1, window.width, window.height, type}, blocks.input));
         RETURN_IF_FAILED(rasterobject::reuseBlock({1, window.width, window.height, rstPixelF32}, blocks.output));
         {
-            // Products store whole rows. Who reads parts of them takes turns: the next one finds them unpacked. Nothing below leads back.
+            // Products store whole rows. Threads that read parts of them take turns: the next one finds them unpacked. Nothing called here
+            // locks this mutex again.
             std::unique_lock turn(turns, std::defer_lock);
             if (window.width < columns) turn.lock();
             RETURN_IF_FAILED(source->ReadPyramidBlock(corner.get(), 0, image, blocks.input.get()));
@@ -63,7 +64,7 @@ private:
         return S_OK;
     }
 
-    HRESULT maskInput(int32_t band, const PixelPlane& plane) const {  // what the raster itself takes for invalid
+    HRESULT maskInput(int32_t band, const PixelPlane& plane) const {  // by the raster's own NoData value
         Variant value;
         if (noData.IsEmpty() || FAILED(GetNoDataElement(noData, band, value)) || !value.IsNumeric()) return S_OK;
         return Mask(plane.mask, plane.data, plane.type, value, int32_t(plane.count()));

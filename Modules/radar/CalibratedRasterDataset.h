@@ -4,16 +4,16 @@
 
 inline namespace tessarin {
 
-// Turns pixels of one band as the file holds them into 32-bit floats. The image is a raster of that band at native size, without a
-// transform. Called on any thread.
+// Converts pixels of one band from their stored values to 32-bit floats. image: a raster of that band at native size, without a transform.
+// Called on any thread.
 using CalibrateBlock = std::function<HRESULT(IPnt* topLeft, IRaster* image, IPixelBlock* input, IPixelBlock* output)>;
 
-// The bands of a product's raster, calibrated while they are read. Their tables belong to columns and rows of the image, so that pixels are
-// calibrated there, and placed on the map or resampled afterwards.
+// The bands of a product's raster, calibrated on reading. The calibration tables refer to columns and rows of the image, so pixels are
+// calibrated there before they are transformed to map coordinates or resampled.
 class CalibratedRasterDataset final : public ComObject<CalibratedRasterDataset, StoredRasterDataset> {
 public:
     HRESULT Wrap(IRaster* raster, const CalibrateBlock& calibrate);
-    HRESULT CreateView(IRaster* raster, IRaster** view);  // on the grid of the raster that it covers
+    HRESULT CreateView(IRaster* raster, IRaster** view);  // on the grid of `raster`
 
     using StoredRasterDataset::Create;
     HRESULT Open(IWorkspace*, BSTR) override { return E_NOTIMPL; }
@@ -26,7 +26,7 @@ public:
     HRESULT Close() override { return Forget(), S_OK; }
 };
 
-// A raster of one band of a raster, as the file holds it.
+// Creates a raster with one band of another raster, as stored in the file.
 HRESULT CreateImage(IRaster* raster, int32_t band, IRaster** image);
 
 }

@@ -116,7 +116,7 @@ const Json& at(const Json& root, std::string_view path) {
     return *json;
 }
 
-// Texts as they are, numbers in full, several items with a blank between them.
+// Strings unchanged, numbers with full precision, several items space-separated.
 std::string textOf(const Json& json) {
     if (json.is_string()) return json.get<std::string>();
     if (!json.is_array()) return json.dump();
@@ -125,7 +125,7 @@ std::string textOf(const Json& json) {
     return text;
 }
 
-// Readers take numbers without a decimal point for whole ones, which only counts and codes are.
+// Readers treat numbers without a decimal point as integers, which only counts and codes are.
 Json withPoints(const Json& json, bool isCount = false) {
     if (json.is_number()) return isCount ? Json(json.get<int64_t>()) : Json(json.get<double>());
     if (!json.is_structured()) return json;
@@ -287,7 +287,7 @@ HRESULT ReadCapellaProduct(const String& name, RadarImage& image) {
         const std::string file = isMetadata ? stem + ".tif" : given, metadata = stem + "_extended.json", catalogue = stem + ".stac.json";
         const bool isBeside = FileIsThere(metadata);
         const std::string text = isBeside ? ReadProductText(metadata) : descriptionIn(file);
-        if (!isBeside && text.find("\"collect\"") == text.npos) return S_FALSE;  // an image that is only called so
+        if (!isBeside && text.find("\"collect\"") == text.npos) return S_FALSE;  // an image that only has such a name
         const Json product = parse(text);
         const Json item = FileIsThere(catalogue) ? parse(ReadProductText(catalogue)) : Json::object();
         if (!at(product, "collect/image").is_object()) throw ComError(RASTER_E_OPEN);

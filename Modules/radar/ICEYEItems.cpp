@@ -1,4 +1,4 @@
-// Metadata that stands in the image file itself.
+// Metadata stored in the image file itself.
 #include <map>
 #include <gdal_priv.h>
 #include <pugixml.hpp>
@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 namespace {
 
-using Items = std::map<std::string, std::vector<std::string>>;  // by name in small letters; one value, or those of a list
+using Items = std::map<std::string, std::vector<std::string>>;  // by name in lower case; one value, or those of a list
 
 Items itemsOfTiff(const std::string& file) {
     static constexpr const char* drivers[]{"GTiff", nullptr};

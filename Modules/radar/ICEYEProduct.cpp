@@ -108,7 +108,7 @@ void writeConversion(RadarSupportData& data, const pugi::xml_node& root) {
     data.SetJSON(L"SAR_Product_CoordinateConversion", RadarRecord::JSON(list));
 }
 
-// Complex products have no polynomial of the incidence angle: a straight line from the near to the far edge stands in.
+// Complex products have no polynomial of the incidence angle: a linear function from the near to the far edge replaces it.
 void writeIncidence(RadarSupportData& data, const pugi::xml_node& root) {
     if (root.child("Incidence_Angle_Coefficients")) return;
     const auto number = [&](const char* name) { return root.child(name).text().as_double(NAN); };
@@ -129,7 +129,7 @@ void writeIncidence(RadarSupportData& data, const pugi::xml_node& root) {
 std::vector<TiePoint> tiePoints(const pugi::xml_node& root) {
     std::vector<TiePoint> points;
     for (const char* name : {"coord_first_near", "coord_first_far", "coord_last_near", "coord_last_far", "coord_center"})
-        if (const DelimitedList items(String(TextAt(root, name).c_str()), L" "); items.Count() == 4)  // they count from 1
+        if (const DelimitedList items(String(TextAt(root, name).c_str()), L" "); items.Count() == 4)  // numbered from 1
             points.push_back({items.Item(0).AsDouble() - 0.5, items.Item(1).AsDouble() - 0.5, items.Item(3).AsDouble(),
                               items.Item(2).AsDouble(), root.child("avg_scene_height").text().as_double()});
     return points;
@@ -143,7 +143,7 @@ HRESULT ReadICEYEProduct(const String& name, RadarImage& image) {
         const std::string stem = WithoutExtension(file), metadata = stem + ".xml";
         auto document = FileIsThere(metadata) ? ReadProductXml(metadata) : nullptr;
         if (!document || !document->document_element().child("product_level")) document = ReadICEYEItems(file);
-        if (!document) return S_FALSE;  // a picture without metadata, or one that is only called so
+        if (!document) return S_FALSE;  // an image without metadata, or one that only has such a name
         const pugi::xml_node root = document->document_element();
         if (EndsWith(file, ".xml")) file = PathInside(FolderOf(file), "", TextAt(root, "product_file"));
         const std::string band = TextAt(root, "polarization");

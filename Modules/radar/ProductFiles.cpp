@@ -25,9 +25,9 @@ FilesRead::Stamp stampOf(const std::string& path) {
 
 using Dataset = std::unique_ptr<GDALDataset, GDALDatasetUniquePtrDeleter>;
 
-// GDAL's own description of a file, whose bands are then put together.
+// GDAL's own description of a file, whose bands are then combined with others.
 std::shared_ptr<pugi::xml_document> describeImage(const std::string& file) {
-    static constexpr const char* drivers[]{"GTiff", "NITF", "HDF5", "HDF5Image", nullptr};  // a virtual dataset could lead anywhere
+    static constexpr const char* drivers[]{"GTiff", "NITF", "HDF5", "HDF5Image", nullptr};  // a virtual dataset could refer to any file
     const Dataset image(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER, drivers));
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("VRT");
     if (!image || !image->GetRasterCount() || !driver) return nullptr;
@@ -55,7 +55,7 @@ void appendBand(pugi::xml_node dataset, const ImageBand& band, const pugi::xml_n
 
 bool isOnMap(const pugi::xml_node& dataset) {
     const DelimitedList numbers(String(dataset.child("GeoTransform").child_value()), L", ");
-    bool isPlain = true;  // map units that are pixels: what files without a place have
+    bool isPlain = true;  // map units that are pixels, as in files without georeferencing
     for (int32_t i = 0; i < numbers.Count(); ++i) isPlain = isPlain && std::abs(numbers.Item(i).AsDouble()) == (i == 1 || i == 5);
     return dataset.child("GCPList") || !isPlain;
 }
@@ -180,7 +180,7 @@ String MakeImageSource(const std::vector<ImageBand>& bands, const std::vector<Ti
                 || (dataset
                     && (size("rasterXSize") != dataset.attribute("rasterXSize").as_int()
                         || size("rasterYSize") != dataset.attribute("rasterYSize").as_int())))
-                return String(("missing or unreadable image: " + file).c_str());  // nothing is called so, and GDAL repeats it as its reason
+                return String(("missing or unreadable image: " + file).c_str());  // no file name: GDAL repeats it in its message
             if (dataset) continue;
             dataset = result.append_copy(image->first_child());
             while (dataset.remove_child("VRTRasterBand")) {}

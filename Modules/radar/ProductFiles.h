@@ -1,4 +1,4 @@
-// Files of a radar product. Strangers wrote them: nothing outside the product's folder is opened, and no file that is too long.
+// Files of a radar product. They are untrusted: no file outside the product's folder is opened, and none that is too long.
 #pragma once
 #include <memory>
 #include <string>
@@ -10,7 +10,7 @@ namespace pugi { class xml_document; }
 
 inline namespace tessarin {
 
-// The files that a reader looked at within a scope of this thread, and whether one of them has changed, gone or come since.
+// Records the files that this thread looks up while the object exists, to detect whether one of them is changed, deleted or created later.
 class FilesRead {
 public:
     FilesRead();
@@ -35,30 +35,30 @@ private:
 bool FileIsThere(const std::string& path);
 bool FolderIsThere(const std::string& path);
 std::string FirstBytes(const std::string& path, size_t count = 2048);  // "" when there is no such file
-std::vector<std::string> FilesIn(const std::string& folder, std::string_view extension);  // their names, in order
+std::vector<std::string> FilesIn(const std::string& folder, std::string_view extension);  // their names, sorted
 
 // These throw ComError(RASTER_E_OPEN) for a file that is missing, too long or damaged.
 std::string ReadProductText(const std::string& path);
 std::shared_ptr<pugi::xml_document> ReadProductXml(const std::string& path);
-// The metadata of an ICEYE image as its XML file would have them, from the file's own items; null when it has none.
+// The metadata stored in an ICEYE image, in the form of its XML file; null if there is none.
 std::shared_ptr<pugi::xml_document> ReadICEYEItems(const std::string& file);
-std::string PathInside(const std::string& folder, std::string_view from, std::string_view relative);  // read from the folder `from` inside
+std::string PathInside(const std::string& folder, std::string_view from, std::string_view relative);  // folder/from/relative, within folder
 
 std::string FolderOf(const std::string& path);
 std::string FileOf(const std::string& path);
 std::string WithoutExtension(const std::string& path);
-bool EndsWith(std::string_view text, std::string_view ending);  // in any case
+bool EndsWith(std::string_view text, std::string_view ending);  // case-insensitive
 
-// One band of a dataset, in a file of its own or beside others.
+// One band of a dataset, in a file of its own or together with others.
 struct ImageBand {
     std::string name, file;
     int32_t band = 1;
-    std::string imaginaryFile{};  // empty: the band is complete
+    std::string imaginaryFile{};  // file with the imaginary part of complex pixels; empty: `file` contains the complete band
     int32_t imaginaryBand = 1;
 };
-struct TiePoint { double column, row, longitude, latitude, height; };  // pixels and degrees; a whole pixel is 0 to 1
+struct TiePoint { double column, row, longitude, latitude, height; };  // pixels and degrees; the first pixel covers 0 to 1
 
-// What GDAL opens for these bands. When one of the files is missing or no image, that fails.
+// Returns a VRT document that GDAL opens as one image with these bands. If a file is missing or not an image, opening the result fails.
 String MakeImageSource(const std::vector<ImageBand>& bands, const std::vector<TiePoint>& points);
 
 }

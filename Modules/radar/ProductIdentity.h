@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-// Whose product a file or folder is, told by names and first bytes.
+// The mission of the product in a file or folder, identified by names and first bytes.
 RadarMission FindRadarMission(const String& name);
 
 }

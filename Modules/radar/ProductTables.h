@@ -1,4 +1,4 @@
-// Turns elements of a product's XML files into support data, by tables.
+// Converts elements of a product's XML files to support data, as specified in tables.
 #pragma once
 #include <span>
 #include <string>
@@ -10,10 +10,10 @@
 
 inline namespace tessarin {
 
-// One member of a record. Written as a list of names with blanks between them:
+// One member of a record. Written as a space-separated list of names:
 //     time                              text of the child element or attribute "time"; missing ones are left out
 //     time=a/b  value=.  zone=a/@units  text found elsewhere: along a path, of the element itself, of an attribute
-//     #count=n  %offset                 as a whole JSON number, as a number with a decimal point
+//     #count=n  %offset                 as a JSON integer, as a number with a decimal point
 //     position{x y z}                   a record
 //     bounds=list[item first last]      a list with a record for each "item" in "list"
 struct RecordMember {
@@ -26,13 +26,13 @@ RadarRecord MakeRecord(const pugi::xml_node& node, const std::vector<RecordMembe
 
 struct RadarProperty {
     enum Form : uint8_t {
-        Text,      // as it stands
+        Text,      // unchanged
         Whole,     // digits only
         First,     // the first of several numbers
         Flag,      // "true" or "false"
         Record,
-        Records,   // the last name of the path repeats in a list element; without the list there is no property
-        Repeated,  // it repeats beside others; without one there is no property
+        Records,   // the last name of the path repeats in a list element; without the list the property is missing
+        Repeated,  // the last name repeats next to other elements; without one the property is missing
     } form;
     const wchar_t* name;
     const char *path, *members = "";
@@ -41,9 +41,9 @@ void WriteProperties(RadarSupportData& data, const pugi::xml_node& root, std::sp
 void WriteText(RadarSupportData& data, const std::wstring& name, RadarProperty::Form form, const std::string& text);
 void WriteRecords(RadarSupportData& data, const std::wstring& name, const pugi::xml_node& list, const char* element, const char* members);
 
-// By path; prefixes of names do not count.
+// By path; namespace prefixes are ignored.
 pugi::xml_node FindElement(pugi::xml_node node, std::string_view path);
-std::string TextAt(const pugi::xml_node& node, std::string_view path);  // texts of inner elements one after the other, a blank between them
-size_t CountItems(std::string_view text);  // set off by white space
+std::string TextAt(const pugi::xml_node& node, std::string_view path);  // including inner elements, space-separated
+size_t CountItems(std::string_view text);  // separated by white space
 
 }

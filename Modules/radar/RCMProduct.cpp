@@ -193,7 +193,7 @@ void writeCorrections(RadarSupportData& data, const pugi::xml_node& product) {
         }
 }
 
-// Elements that an attribute tells apart get names of their own: "mean:HH".
+// Elements that differ by an attribute get names of their own: "mean:HH".
 void nameByAttribute(const pugi::xml_node& parent, const char* attribute) {
     for (pugi::xml_node child : parent.children())
         if (const char* value = child.attribute(attribute).value(); *value) child.set_name((std::string(child.name()) + ":" + value).c_str());

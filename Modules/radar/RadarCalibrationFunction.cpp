@@ -51,7 +51,7 @@ String textOf(IRadarSupportData* data, const wchar_t* name) {
     return data->GetProperty(BString(name), value.Out()) == S_OK && value.IsText() ? value.Text() : String();
 }
 
-// By lookup tables. Those of all bands are made here, so that afterwards any number of threads may read them.
+// By lookup tables. Those of all bands are created here, so that afterwards any number of threads may read them.
 template <class Calibrator> HRESULT calibrateByTables(IRaster* raster, int32_t type, CalibrateBlock& calibrate) {
     ComPtr<IRaster> image;
     int32_t count = 0;
@@ -79,13 +79,13 @@ template <class Calibrator> HRESULT calibrateByTables(IRaster* raster, int32_t t
     return S_OK;
 }
 
-// How much of a quantity sigma nought is, for an incidence angle in degrees.
+// The ratio of sigma nought to a quantity, for an incidence angle in degrees.
 double sigmaShare(int32_t quantity, double angle) {
     const double radians = angle * std::numbers::pi / 180;
     return quantity == norvRadarBetaNought ? std::sin(radians) : quantity == norvRadarGammaNought ? std::cos(radians) : 1;
 }
 
-// By one number, which gives the product's own quantity. The others follow from the incidence angles: one a column, or one for all.
+// By one factor, which gives the product's own quantity. The others follow from the incidence angles: one per column, or one for all.
 HRESULT calibrateByFactor(double factor, int32_t own, int32_t wanted, const std::vector<double>& angles, CalibrateBlock& calibrate) {
     if (!std::isfinite(factor) || factor <= 0) return E_FAIL;
     std::vector<double> factors{factor};
@@ -152,7 +152,7 @@ HRESULT chooseCalibration(IRaster* raster, IRadarSupportData* data, int32_t type
     return E_FAIL;
 }
 
-// Bands of one raster, read by several threads: each read lays a raster of its own on the grid.
+// Bands of one raster, read by several threads: each read sets the grid on a raster of its own.
 class SharedInput {
 public:
     explicit SharedInput(ComPtr<IRaster> raster) : raster(std::move(raster)) {}
@@ -230,7 +230,7 @@ HRESULT RadarCalibrationFunction::openCalibrated(RasterFunctionArguments& values
     return dataset->CreateView(raster.get(), &result);
 }
 
-// An image without its transform still lies on the ground: operators that work in it tell from here where their results belong.
+// An image without its transform is still georeferenced: operators that work in image space use this transform for their results.
 HRESULT RadarCalibrationFunction::keepPlace(IRasterInfo* info) {
     ComPtr<IUnknown> input;
     ComPtr<IRasterDataset> dataset;

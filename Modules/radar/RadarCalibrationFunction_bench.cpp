@@ -1,4 +1,4 @@
-// A scene through the calibration function, against its pixels as the file holds them.
+// A scene read through the calibration function, compared with its pixels as stored in the file.
 #include <benchmark/benchmark.h>
 #include "Modules/testing/testing.h"
 

@@ -7,7 +7,7 @@ namespace {
 
 using namespace testing_support;
 
-// Gains of 1 to 8, one a column.
+// Gains of 1 to 8, one per column.
 constexpr char rcmProduct[] = R"({"SAR_Product_MissionId": "RCM-1", "SAR_Calibration_Sigma_CalibrationVectors:HH":
     {"pixelFirstLutValue": 0, "stepSize": 1, "numberOfValues": 8, "gains": "1 2 3 4 5 6 7 8"}})";
 
@@ -54,7 +54,7 @@ TEST(RadarCalibrationFunction, CalibratesInTheImageWhateverTheGrid) {
     EXPECT_EQ(need<IRasterKeyProperties>(result)->GetProperty(L"Unit"_bstr, unit.Out()), S_OK);
     EXPECT_EQ(unit.Text(), L"Intensity");
 
-    // A part at half the size still takes the gains of its own columns: 6 and 8 of the nearest pixels.
+    // A part at half the size still uses the gains of its own columns: 6 and 8 of the nearest pixels.
     const auto place = need<IRasterProps>(raster);
     check(place->put_Extent(makeEnvelope(4, 0, 8, 2).get()));
     check(place->put_Width(4));
@@ -93,7 +93,7 @@ TEST(RadarCalibrationFunction, ReadsSingleBandsOnManyThreads) {
     }), S_OK);
 }
 
-// Seen from the other side: the map's first column is the last one of the image.
+// Seen from the other side: the first column in map coordinates is the last one of the image.
 TEST(RadarCalibrationFunction, TakesTheColumnsOfAnImageThatIsWarped) {
     const Product product(rcmProduct);
     const auto image = create<IPointCollection>(CLSID_Multipoint), map = create<IPointCollection>(CLSID_Multipoint);
@@ -116,14 +116,14 @@ TEST(RadarCalibrationFunction, TakesTheColumnsOfAnImageThatIsWarped) {
     check(need<IRasterPrivate>(raster)->RemoveGeodataXform());
     ASSERT_EQ(bind(raster, norvRadarSigmaNought, &result), S_OK);
     EXPECT_EQ(pixels(result.get()), "4 2 1.33333 1 0.8 0.666667 0.571429 0.5 / 100 50 33.3333 25 20 16.6667 14.2857 12.5");
-    ComPtr<IRasterDataset> dataset;  // still knows where the image lies
+    ComPtr<IRasterDataset> dataset;  // still has the georeferencing of the image
     ComPtr<IGeodataXform> place;
     check(need<IRaster2>(result)->get_RasterDataset(&dataset));
     check(need<IGeoDataset2>(dataset)->get_GeodataXform(&place));
     EXPECT_TRUE(areEqual(place, mirror));
 }
 
-// The map has square cells, the image has not: more columns there than here.
+// Cells in map coordinates are square, those of the image are not: more columns there than here.
 TEST(RadarCalibrationFunction, CountsTheColumnsOfTheImageNotThoseOfTheMap) {
     const Product product(rcmProduct);
     const auto stretch = create<IPolynomialXform>(CLSID_PolynomialXform);

@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 namespace {
 
-// The one template of a radar product. Its name stands deep in the metadata, which is read when a caller asks.
+// The only template of a radar product. Its name is deep in the metadata, which is read on demand.
 class SensorProductTemplate final : public ComObject<SensorProductTemplate, ISensorProductTemplate, ISensorSubdatasetTemplate> {
 public:
     explicit SensorProductTemplate(const String& path) : path(path) {}
@@ -96,7 +96,7 @@ private:
 
     // A folder is a product itself, or has products in it.
     static HRESULT look(const SensorProductFinderOptions& options, const std::string& path, int depth, StringArray& paths) {
-        constexpr int deepest = 32;  // links may lead back
+        constexpr int deepest = 32;  // links may form cycles
         const String name(path.c_str());
         const bool isFolder = FolderIsThere(path);
         if (const RadarMission mission = FindRadarMission(name); mission != RadarMission::None)

@@ -143,7 +143,7 @@ constexpr RadarProperty annotationProperties[]{
     {RadarProperty::Records, L"SAR_Product_SwathMergeList", "swathMerging/swathMergeList/swathMerge", swathBounds},
 };
 
-// What a name asks for: a product, and maybe one of its swaths or bands.
+// The parts of a name: a product, and optionally one of its swaths or bands.
 struct Request {
     std::string folder, swath, polarisation;
 };
@@ -179,7 +179,7 @@ Request parseName(const String& name) {
     return request;
 }
 
-// The names of annotation files hold it all: s1a-iw1-slc-vv-<start>-<stop>-<orbit>-<data take>-<number>.xml, or <number>-cog.xml
+// Names of annotation files contain all this: s1a-iw1-slc-vv-<start>-<stop>-<orbit>-<data take>-<number>.xml, or <number>-cog.xml
 std::vector<Image> imagesOf(const Request& request) {
     std::vector<Image> images;
     for (const std::string& file : FilesIn(request.folder + "/annotation", ".xml")) {
@@ -209,7 +209,7 @@ double secondsOf(const std::string& time) {
     return double(date.time_since_epoch().count()) * 86400 + hour * 3600 + minute * 60 + second;
 }
 
-// Older products write the three coefficients one by one, and the noise of a downlink record stands in a list of its own.
+// Older products have the three coefficients one by one, and the noise of a downlink record in a list of its own.
 void joinParts(const pugi::xml_node& annotation) {
     const pugi::xml_node general = annotation.child("generalAnnotation");
     for (pugi::xml_node rate : general.child("azimuthFmRateList").children("azimuthFmRate"))
@@ -234,7 +234,7 @@ void joinParts(const pugi::xml_node& annotation) {
 }
 
 void writeManifest(RadarSupportData& data, const pugi::xml_document& manifest) {
-    std::deque<pugi::xml_node> level{manifest};  // the outermost software made the product
+    std::deque<pugi::xml_node> level{manifest};  // the outermost software created the product
     for (bool found = false; !found && !level.empty(); level.pop_front()) {
         for (const pugi::xml_node& child : level.front().children()) {
             if (localName(child.name()) == "software" && std::string_view(child.attribute("name").value()) == "Sentinel-1 IPF" && !found) {

@@ -14,18 +14,18 @@ enum class RadarMission : int32_t { None, Sentinel1, RCM, ICEYE, Capella };
 // One image of a product: all polarisations of one swath.
 struct RadarImage {
     RadarMission mission = RadarMission::None;
-    // GDAL opens this in place of the name: a VRT text over the image files, one band a polarisation, named by it. It has the files' own
-    // georeference, else the tie points as ground control points.
+    // A VRT document that GDAL opens instead of the product: it combines the image files, with one band per polarisation, named after it.
+    // It has the georeferencing of the files; if they have none, the tie points are its ground control points.
     String source;
     String swath, productType, unit;            // the three key properties; empty: the property is missing
     ComPtr<IRadarSupportData> supportData;
-    std::vector<String> files{};                // that were read, and the images; the opened one first
+    std::vector<String> files{};                // that were read, and the images; begins with the opened one
 };
 
 // Called by FileRasterDataset::Open before GDAL. S_FALSE: not a radar product, usually determined from the name and the first bytes.
 HRESULT ReadRadarProduct(const String& name, RadarImage& image);
 
-// One function a mission, one file each.
+// One function per mission, each in its own file.
 HRESULT ReadSentinel1Product(const String& name, RadarImage& image);
 HRESULT ReadRCMProduct(const String& name, RadarImage& image);
 HRESULT ReadICEYEProduct(const String& name, RadarImage& image);
@@ -34,7 +34,7 @@ HRESULT ReadCapellaProduct(const String& name, RadarImage& image);
 // Builds the JSON text of list and record properties. Members keep their order.
 class RadarRecord {
 public:
-    RadarRecord& Text(const char* name, std::string_view value);                     // white space becomes single blanks
+    RadarRecord& Text(const char* name, std::string_view value);                     // white space becomes single spaces
     RadarRecord& Integer(const char* name, int64_t value);
     RadarRecord& Number(const char* name, double value);                             // 17 digits, always with a point or an exponent
     RadarRecord& Numbers(const char* name, std::span<const double> values);          // a JSON array of such numbers

@@ -24,7 +24,7 @@ ComPtr<IRadarSupportData> supportData(const fs::path& path) {
     return data;
 }
 
-// Texts as they are, lists and records as JSON.
+// Strings unchanged, lists and records as JSON.
 std::string get(IRadarSupportData* data, const wchar_t* name) {
     Variant value;
     BString text;
@@ -62,7 +62,7 @@ struct Sentinel1 : testing::Test {
                + "</swath><startTime>2021-06-15T05:04:57.4</startTime><stopTime>2021-06-15T05:05:22</stopTime></adsHeader>";
     }
 
-    static void writeImage(const fs::path& path, double value, int columns = 4, int rows = 3) {  // without a place on the map
+    static void writeImage(const fs::path& path, double value, int columns = 4, int rows = 3) {  // without georeferencing
         GDALAllRegister();
         const GDALDatasetUniquePtr image(
             GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path.c_str(), columns, rows, 1, GDT_Byte, nullptr));
@@ -224,7 +224,7 @@ TEST_F(Sentinel1, RefusesDamagedProducts) {
     write(image,
           "<VRTDataset rasterXSize=\"4\" rasterYSize=\"3\"><VRTRasterBand dataType=\"Byte\" band=\"1\"><SimpleSource><SourceFilename>"
               + copy.string() + "</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>");
-    EXPECT_EQ(open(product), RASTER_E_OPEN);  // one that leads out of the product
+    EXPECT_EQ(open(product), RASTER_E_OPEN);  // one outside the product
     fs::remove(image);
     fs::rename(copy, image);
     EXPECT_EQ(open(product), S_OK);
@@ -435,7 +435,7 @@ TEST(CapellaProduct, CarriesItsSupportData) {
     }
 }
 
-// A product of several folders goes with its folder; one whose files stand side by side goes as a whole.
+// A product of several folders cannot be deleted; one whose files are side by side is deleted as a whole.
 TEST_F(Sentinel1, IsDeletedAsAWholeOrNotAtAll) {
     const auto filesOf = [](const fs::path& place) {
         std::string names;

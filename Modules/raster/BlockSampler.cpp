@@ -69,7 +69,7 @@ WKSEnvelope PositionGrid::Bounds(const BlockPart& part) const {
         xmin = std::min(xmin, point.x), xmax = std::max(xmax, point.x);
         ymin = std::min(ymin, point.y), ymax = std::max(ymax, point.y);
     };
-    // Between the nodes positions are linear: the ends and the nodes tell all.
+    // Positions are linear between the nodes: the ends and the nodes determine the bounds.
     const auto visit = [this](int32_t first, int32_t count, auto use) {
         use(first);
         for (int32_t at = (first / step + 1) * step; at < first + count - 1; at += step) use(at);
@@ -119,9 +119,9 @@ struct Sampling {
         grid = gridOf(source, level);
         block = level == 0 ? source.block : StorageBlock();
         isStorageKnown = block.width > 0;
-        if (!isStorageKnown) block = {grid.width, 1};  // most files lie in rows
-        // The processor's cache holds a few, and memory of many MB goes back to the system after each window. But a window that cuts many
-        // storage blocks has them unpacked again for the next one.
+        if (!isStorageKnown) block = {grid.width, 1};  // most files are stored in rows
+        // `few` pixels fit into the processor's cache, and memory of many MB is returned to the system after each window. But storage
+        // blocks that a window cuts are decoded again for the next one.
         constexpr double many = 1 << 24, mostBytes = 1 << 24;
         const double few = std::min(double(1 << 21), mostBytes / (double(targets.size()) * bytesPerPixel(pixelTypeOf(targets[0]))));
         largestWindow = isStorageKnown ? std::clamp(4.0 * block.width * block.height, few, many) : many;
@@ -135,7 +135,7 @@ struct Sampling {
         const WKSEnvelope box = positions.Bounds(part);
         if (box.IsEmpty()) return {};
         const auto clip = [](double value, int32_t limit) { return int32_t(value > 0 ? std::min(value, double(limit)) : 0); };
-        // The pixels on which points lie once they are shifted, give or take what rounding does to them
+        // The pixels that contain the points after the shift, with a margin for rounding errors
         const auto first = [&](double position, int32_t margin, int32_t limit) {
             return clip(std::floor(position + samplingShift * 0.5) - margin, limit);
         };
@@ -164,7 +164,7 @@ struct Sampling {
         return window.size() > largestWindow && (part.rows > 1 || part.columns > 1) ? runHalves(part) : fill(part, window);
     }
 
-    // What it takes to read the window of a part: the pixels of all storage blocks that it touches, and its own.
+    // The cost of reading the window of a part: the pixels of all storage blocks that it touches, plus its own.
     double costOf(const BlockPart& part) const {
         const Window window = windowOf(part);
         if (window.size() == 0) return 0;
@@ -172,7 +172,7 @@ struct Sampling {
         return touched(window.left, window.right, block.width) * touched(window.top, window.bottom, block.height) + window.size();
     }
 
-    // Whether most of the window lies between the block's rows, in storage blocks that nobody has to unpack.
+    // Whether most of the window lies between the block's rows, in storage blocks that need not be decoded.
     bool areRowsApart(const BlockPart& part, const Window& window) const {
         if (!isStorageKnown || window.bottom - window.top < 2 * part.rows) return false;
         const double most = costOf(part) / 2;
@@ -211,10 +211,10 @@ struct Sampling {
             if (planes[i].mask && MaskBits::isFull(planes[i].mask, 0, planes[i].count())) planes[i].mask = nullptr;
         }
         constexpr int32_t stripe = 16;  // rows, counted from the block's first one: no two stripes share a byte of a mask
-        constexpr int64_t manyPixels = 1 << 19;  // more than a tile of a map: those are read side by side
+        constexpr int64_t manyPixels = 1 << 19;  // more than a map tile: callers read tiles in parallel
         const int32_t first = part.row / stripe, end = part.row + part.rows;
         const int32_t workers = int64_t(part.rows) * part.columns < manyPixels ? 1 : usefulWorkers();
-        const ScopedOperation untracked(nullptr);  // the caller's tracker may serve his thread alone
+        const ScopedOperation untracked(nullptr);  // the caller's tracker may only be usable on its own thread
         return runWorkers((end - 1) / stripe + 1 - first, workers, [&](int64_t item, int32_t) {
             const int32_t start = (first + int32_t(item)) * stripe, top = std::max(start, part.row);
             fillRows({part.column, top, part.columns, std::min(start + stripe, end) - top}, area, planes);
@@ -230,7 +230,7 @@ struct Sampling {
         const SamplePoints points{x.data(), y.data(), part.columns, cellWidth * scaleX, cellHeight * scaleY};
         for (int32_t row = part.row; row < part.row + part.rows; ++row) {
             positions.Row(row, part.column, part.columns, x.data(), y.data());
-            for (size_t i = 0; !isWithin && i < count; ++i)  // pixels of the level that stand out show nothing there
+            for (size_t i = 0; !isWithin && i < count; ++i)  // pixels of the level are invalid where they extend beyond the dataset
                 if (!(x[i] >= 0 && x[i] < source.width && y[i] >= 0 && y[i] < source.height)) x[i] = NAN;
             for (size_t i = 0; i < count; ++i) x[i] = (x[i] - grid.x) * scaleX - area.left, y[i] = (y[i] - grid.y) * scaleY - area.top;
             const size_t first = size_t(row) * size_t(positions.width) + size_t(part.column);
@@ -245,7 +245,7 @@ HRESULT sampleBlock(const NativePixels& source, const PositionGrid& positions, d
                     std::span<const rstResamplingTypes> methods, IPixelBlock* block) {
     rstPixelType type = rstPixelUnknown;
     RETURN_IF_FAILED(block->get_PixelType(0, &type));
-    // Interpolated in the wider of the two types: heights read as floating point keep their fractions, narrow pixels are cut once.
+    // Interpolates in the wider of the two types: heights read as floating point keep their fractions, narrow pixels are converted once.
     const rstPixelType work = type <= rstPixelF64 && source.type <= rstPixelF64 ? MaxPixelType(type, source.type) : type;
     ComPtr<IPixelBlock> target = block;
     if (bytesPerPixel(work) != bytesPerPixel(type) || (work != type && work > rstPixelU8))

@@ -5,15 +5,15 @@
 
 inline namespace tessarin {
 
-// What a dataset calls its next band: "Band_" with its number where no name is given, and the name with the number behind it where another
-// band has taken that.
+// The name of a dataset's next band: "Band_" and its number if none is given, otherwise the given name, followed by the number if another
+// band already has that name.
 String uniqueBandName(const String& given, int32_t index, std::set<std::wstring>& taken);
 
-// A band as a part of its dataset, which answers for its format and name. By itself it is copied, but neither deleted nor renamed.
+// A band that belongs to a dataset, which provides its format and complete name. It can be copied by itself, but not deleted or renamed.
 class DatasetBand : public Implements<BasicRasterBand, IRasterBandEdit> {
 public:
     // IDataset
-    HRESULT get_FullName(IName** fullName) override;  // none
+    HRESULT get_FullName(IName** fullName) override;  // null
     HRESULT get_Category(BSTR* category) override;
     HRESULT CanCopy(VARIANT_BOOL* can) override;
     HRESULT Copy(BSTR copyName, IWorkspace* workspace, IDataset** copy) override;  // in the dataset's format

@@ -20,7 +20,7 @@ protected:
     HRESULT ReadBasic(IPnt* topLeft, IPixelBlock* block) override;
 
 private:
-    struct BandGrid {  // this raster's cells among a band's native pixels
+    struct BandGrid {  // this raster's grid in native pixels of a band
         ComPtr<IRawPixels> pixels;
         int32_t columns = 0, rows = 0;
         rstPixelType type = rstPixelUnknown;

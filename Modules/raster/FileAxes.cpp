@@ -19,7 +19,7 @@ std::shared_ptr<GDALMDArray> positionsAlong(const GDALDimension& dimension) {
     return isAlong ? named : nullptr;
 }
 
-static bool hasPositions(const GDALMDArray* axis) {  // else each pixel has its own, or there are only names
+static bool hasPositions(const GDALMDArray* axis) {  // otherwise each pixel has its own, or there are only names
     return axis && axis->GetDimensionCount() == 1 && axis->GetDataType().GetClass() == GEDTC_NUMERIC;
 }
 
@@ -33,8 +33,8 @@ std::vector<double> valuesOf(const GDALDimension& dimension, const GDALMDArray* 
     return values;
 }
 
-// Gaussian latitudes, and positions in single precision, stray from even steps by a few hundredths of one.
-// GDAL 3.13 would remember the steps by the file's name, also when another file has taken its place.
+// Gaussian latitudes, and positions in single precision, deviate from an even spacing by a few hundredths of a step. GDAL 3.13 would cache
+// the steps by file name, even if the file has been replaced by another one.
 bool findSteps(const std::vector<double>& positions, double& start, double& step) {
     start = positions.front(), step = (positions.back() - start) / double(positions.size() - 1);
     for (size_t i = 0; i < positions.size(); ++i)
@@ -48,12 +48,13 @@ bool areLatitudes(const GDALMDArray& array) {
     return array.GetDataType().GetClass() == GEDTC_NUMERIC && isLatitudeUnit(array.GetUnit().c_str());
 }
 
-// Dimensions without names ("dim1") of two arrays may be any.
+// Dimensions without names of their own ("dim1") may be different ones in two arrays.
 bool isSame(const GDALDimension& one, const GDALDimension& other) {
     return one.GetFullName().starts_with("/") && one.GetFullName() == other.GetFullName();
 }
 
-// How much of the reference's unit one of an axis is. Satellites tell angles of view. Other units say little: many write "m" for any.
+// The factor from the unit of an axis to that of the spatial reference. Satellite projections use viewing angles. Other units are
+// unreliable: many files have "m" for any.
 double unitOf(const GDALMDArray& axis, const OGRSpatialReference* reference) {
     if (!reference || !reference->IsProjected()) return 1;
     const double radian = reference->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 0);
@@ -82,7 +83,7 @@ FileAxes::FileAxes(const std::vector<Array>& arrays) : all(arrays) {
         }
 }
 
-// GDAL finds positions in Zarr only under the name of their dimension, and in netCDF it may take others for them.
+// In Zarr, GDAL finds positions only under the name of their dimension, and in netCDF it may return other arrays instead.
 FileAxes::Axis FileAxes::findAxis(const GDALDimension& dimension, const std::set<std::string>& named) const {
     if (const Array own = positionsAlong(dimension)) return {own, dimension.GetType()};
     std::vector<Array> along;
@@ -98,9 +99,9 @@ FileAxes::Array FileAxes::Unpacked(const GDALDimension& dimension) const {
     return stored ? stored->GetUnscaled() : nullptr;
 }
 
-// Which dimensions are columns and rows is told by the kinds of their positions (longitudes and latitudes, say), else by an array with a
-// latitude for each pixel. Else they are the last two or, where "time" is last, the two right before it if they have the names of a map's
-// sides: first the rows, unless such names say that it is the columns.
+// Columns and rows are identified by the types of their positions (such as longitudes and latitudes), else by an array with a latitude for
+// each pixel. Otherwise they are the last two dimensions or, if "time" is the last one, the two before it if they are named like the axes
+// of a map: first the rows, unless such names identify the columns first.
 FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
     const auto& dimensions = array.GetDimensions();
     Grid grid{dimensions.size() - 1, dimensions.size() - 2};
@@ -112,7 +113,7 @@ FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
         if (own.size() < 2) continue;
         const size_t rows = indexOf(*own[own.size() - 2]), columns = indexOf(*own.back());
         if (std::max(rows, columns) >= dimensions.size()) continue;
-        grid = {std::max(rows, columns), std::min(rows, columns), true};  // latitudes may lie in columns
+        grid = {std::max(rows, columns), std::min(rows, columns), true};  // latitudes may be stored in columns
         break;
     }
     size_t columns = dimensions.size(), rows = columns;
@@ -120,7 +121,7 @@ FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
         const auto& [positions, kind] = axes.at(dimensions[i]->GetFullName());
         if (kind == GDAL_DIM_TYPE_HORIZONTAL_X) grid.x = columns = i;
         if (kind == GDAL_DIM_TYPE_HORIZONTAL_Y) grid.y = rows = i;
-        const std::string unit = positions ? positions->GetUnit() : "";  // in Zarr, GDAL knows no kind by it
+        const std::string unit = positions ? positions->GetUnit() : "";  // which GDAL ignores in Zarr
         if (isLongitudeUnit(unit.c_str())) columns = i;
         if (isLatitudeUnit(unit.c_str())) rows = i;
     }
@@ -144,7 +145,7 @@ FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
     return grid;
 }
 
-// In Zarr, GDAL looks only for references of its own kind: others stand as text in the array that the pixels name as their mapping.
+// In Zarr, GDAL only finds spatial references in its own format: others are stored as WKT in the array that "grid_mapping" names.
 std::shared_ptr<OGRSpatialReference> FileAxes::ReferenceOf(const GDALMDArray& array) const {
     if (const auto known = array.GetSpatialRef()) return known;
     const std::string name = attributeOf(array, "grid_mapping");
@@ -156,7 +157,7 @@ std::shared_ptr<OGRSpatialReference> FileAxes::ReferenceOf(const GDALMDArray& ar
     return nullptr;
 }
 
-// A single position tells no step, but the limits of its cell may.
+// A single position has no step, but the bounds of its cell may define one.
 bool FileAxes::findCell(const GDALDimension& dimension, double& centre, double& size) const {
     const Array position = Of(dimension);
     const std::string name = position && dimension.GetSize() == 1 ? attributeOf(*position, "bounds") : "";
@@ -171,7 +172,7 @@ bool FileAxes::findCell(const GDALDimension& dimension, double& centre, double& 
     return std::isnormal(size);
 }
 
-// Around Greenwich longitudes begin anew at 0, around the date line at -180: those before that go on to the west.
+// Longitudes may restart at 0 in Greenwich, or at -180 at the date line: those before that are continued to the west.
 bool FileAxes::FindPlace(const GDALMDArray& array, size_t x, size_t y, double* geo, Centres& centres) const {
     const auto& dimensions = array.GetDimensions();
     const Array axis = Unpacked(*dimensions[x]), rows = Unpacked(*dimensions[y]);
@@ -195,7 +196,7 @@ bool FileAxes::FindPlace(const GDALMDArray& array, size_t x, size_t y, double* g
     return true;
 }
 
-// Where each pixel has a latitude, the middle column tells: corners may lie beside the globe.
+// If each pixel has a latitude, the middle column is used: corners may be off the globe.
 bool FileAxes::IsBottomUp(const GDALDimension& rows) {
     const auto [place, isNew] = areBottomUp.try_emplace(rows.GetFullName());
     for (size_t i = 0; isNew && i < latitudes.size(); ++i) {

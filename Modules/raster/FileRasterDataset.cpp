@@ -32,7 +32,7 @@ String pathIn(IWorkspace* place, BSTR name) {
     return path.Text();
 }
 
-// What GDAL opens for a web address, or for a path that leads through the connection file of an object store.
+// The path that GDAL opens for a web address, or for a path that contains the connection file of an object store.
 HRESULT objectPath(const String& path, String& object, cloud::StoreSettingsPtr& store) {
     object = path;
     if (path.FindNoCase(L".ywq") < 0 && !isAddress(path)) return S_OK;
@@ -41,7 +41,7 @@ HRESULT objectPath(const String& path, String& object, cloud::StoreSettingsPtr& 
     BString first, second, third, root;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_CloudStoreConnector, connector));
     if (const HRESULT opened = connector->Open(BString(path), 0); FAILED(opened))
-        return opened == DATASET_E_MISSING ? S_OK : opened;  // only called so
+        return opened == DATASET_E_MISSING ? S_OK : opened;  // only named like one
     RETURN_IF_FAILED(connector->get_Storage(&storage));
     RETURN_IF_FAILED(connector->get_Part1(&first));
     RETURN_IF_FAILED(connector->get_Part2(&second));
@@ -55,7 +55,7 @@ HRESULT objectPath(const String& path, String& object, cloud::StoreSettingsPtr& 
     return S_OK;
 }
 
-// Datasets from addresses are kept for others of this thread, if it wants that.
+// Datasets from web addresses are cached for this thread, if it has a cache.
 void offerToCache(const String& path, IUnknown* dataset) {
     ComPtr<IDataSourceContext> context;
     ComPtr<IDataSourceCache> cache;
@@ -92,7 +92,7 @@ HRESULT FileRasterDataset::Open(IWorkspace* place, BSTR datasetName) {
         Close();
         workspace = place;
         String path = pathIn(place, datasetName);
-        // Addresses and names of subdatasets stand for themselves. A file of the current folder is neither.
+        // Web addresses and names of subdatasets are used unchanged. A file in the current folder is neither.
         if (place && String(datasetName).Find(L':') > 2 && !FileExists(path) && !FileExists(datasetName)) path = datasetName;
         std::string reason;
         if (const HRESULT result = openFile(path, reason); FAILED(result)) {
@@ -128,7 +128,7 @@ HRESULT FileRasterDataset::OpenBytes(VARIANT bytes, IUnknown*, IUnknown*) {
             VSIUnlink(name.c_str());
             return E_FAIL;
         }
-        bytesName = String(name.c_str());  // only now: opening closes first, and that removes the file
+        bytesName = String(name.c_str());  // only now: Open calls Close first, which deletes the file
         return S_OK;
     });
 }
@@ -146,13 +146,13 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
     RETURN_IF_FAILED(GdalFile::Open(object, CPLStringList(), file, reason));
     file->Look([&](GDALDataset& dataset) -> HRESULT {
         format = dataset.GetDriver() ? formatOfDriver(dataset.GetDriver()->GetDescription()) : String();
-        // HDF4 answers for the whole list alone.
+        // HDF4 only returns the whole list.
         const char* first = dataset.GetRasterCount() ? nullptr : CSLFetchNameValue(dataset.GetMetadata("SUBDATASETS"), "SUBDATASET_1_NAME");
-        part = first && !isReference(first) && isOwnFile(file->Name().ToUtf8(), first) ? first : "";  // a side-car may have named it
+        part = first && !isReference(first) && isOwnFile(file->Name().ToUtf8(), first) ? first : "";  // a side-car may contain any name
         return S_OK;
     });
     if (opensSlices(path)) RETURN_IF_FAILED(SliceStore::Open(file, part, slices));
-    // A file without an image of its own shows the first one inside.
+    // A file without an image of its own is opened as its first subdataset.
     if (!slices && !part.empty() && CPLTestBool(CPLGetConfigOption("OPEN_SUBDATASETS", "YES"))) {
         file.reset();
         RETURN_IF_FAILED(GdalFile::Open(String(part.c_str()), CPLStringList(), file, reason));
@@ -166,16 +166,16 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
         for (const auto& [key, value] :
              {std::pair(L"Unit"_bstr, radar.unit), {L"Product Type"_bstr, radar.productType}, {L"Swath"_bstr, radar.swath}})
             if (!value.IsEmpty()) toldProperties.emplace_back(key, Variant(value));
-        BString band;  // one of a larger product is told from the others by the dataset's name
+        BString band;  // the dataset's name distinguishes the images of a larger product
         if (storedBands.size() == 1 && !FileSystemPath(path).Exists() && SUCCEEDED(storedBands[0]->get_Bandname(&band)))
             name = BString(String(name) + L"-" + String(band));
-    } else if (supportData) {  // of a saved copy: the tables of complex Sentinel-1 images go by these two
+    } else if (supportData) {  // of a saved copy: the tables of complex Sentinel-1 images depend on these two
         Variant swath, productType;
         supportData->GetProperty(L"SAR_Product_Swath"_bstr, swath.Out());  // no other mission has it
         supportData->GetProperty(L"SAR_Product_ProductType"_bstr, productType.Out());
         if (swath.IsText()) toldProperties = {{L"Swath"_bstr, swath}, {L"Product Type"_bstr, productType}};
     }
-    file->Join(this);  // from now on others ask for its changes, on their threads
+    file->Join(this);  // from now on, others have its changes stored, on their threads
     if (isAddress(path)) offerToCache(path, static_cast<IRasterDataset*>(this));
     return S_OK;
 }
@@ -220,7 +220,7 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
         if (CSLConstList radar = dataset.GetMetadata("json:RADAR"); radar && *radar) {
             ComPtr<IRadarSupportData> data;
             std::string text = *radar;
-            // A TIFF keeps such a text as a name with a value: its first colon comes back as an equals sign.
+            // TIFF files store this string as a name with a value: its first colon is read back as an equals sign.
             if (const size_t sign = text.find('='); sign < text.find(':')) text[sign] = ':';
             if (SUCCEEDED(HxCreateInstance(CLSID_RadarSupportData, data))
                 && SUCCEEDED(static_cast<RadarSupportData*>(data.get())->Load(String(text.c_str()))))
@@ -286,7 +286,7 @@ HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR data
                                       pixels,
                                       creationOptions(*target, pixels, bandNumber, definition),
                                       keep != VARIANT_FALSE};
-        int32_t code = 0;  // a NITF header has room for corners in WGS 1984 alone, and must know beforehand
+        int32_t code = 0;  // a NITF header can only store corners in WGS 1984, and this must be known in advance
         if (target->name == std::wstring_view(L"NITF") && reference && reference->get_FactoryCode(&code) == S_OK && code == 4326)
             description.options.SetNameValue("ICORDS", "G");
         std::string reason;
@@ -330,7 +330,7 @@ HRESULT FileRasterDataset::RefreshRasterBlocks() {
     return guarded([&]() -> HRESULT {
         if (!file) return E_PENDING;
         const FilteredRaster::PixelChange change;
-        file->LetUsersStore(this);  // statistics that they dropped are older than those that were measured here
+        file->LetUsersStore(this);  // statistics that they discard are older than those computed here
         const HRESULT stored = storeAll(), flushed = file->Flush();
         {
             std::lock_guard guard(lock);
@@ -413,11 +413,11 @@ HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32
                                  VARIANT_BOOL, int32_t) {
     return guarded([&]() -> HRESULT {
         if (!file) return E_PENDING;
-        if (slices || (format == L"NetCDF" && !file->IsOnDisk())) return E_NOTIMPL;  // it would not be found again
+        if (slices || (format == L"NetCDF" && !file->IsOnDisk())) return E_NOTIMPL;  // the pyramid would not be found again
         if (level < 0) {
             for (level = 0; levelSize(width, level) > 256 || levelSize(height, level) > 256;) ++level;
             if (level == 0 && file->LevelCount() > 0) return S_OK;  // it needs none, and keeps those that it has
-            level = std::max(level, file->FindLevel(30));  // all that it has are made anew
+            level = std::max(level, file->FindLevel(30));  // rebuilds all existing ones
         }
         if (level > 30) return E_INVALIDARG;
         const bool thematic = std::any_of(storedBands.begin(), storedBands.end(),
@@ -507,8 +507,8 @@ HRESULT FileRasterDataset::CanDelete(VARIANT_BOOL* can) {
     return !file || file->IsShared() || !isWhole ? S_OK : StoredRasterDataset::CanDelete(can);
 }
 
-// Whether the files of a radar product stand beside one another. The others fill a folder, with more files than are read and maybe with the
-// user's own: whoever wants that gone removes the folder.
+// Whether all files of a radar product are in the same folder. Other products fill several folders, with more files than are read and maybe
+// with the user's own: to delete such a product, delete its folder.
 bool FileRasterDataset::isOneFolder() const {
     const auto folderOf = [](const String& path) { return std::filesystem::path(HostPath(path)).parent_path(); };
     return std::all_of(productFiles.begin(), productFiles.end(),
@@ -520,7 +520,7 @@ HRESULT FileRasterDataset::Delete() {
     return StoredRasterDataset::Delete();
 }
 
-// A workspace that deletes datasets itself is asked first, and calls this again with false.
+// A workspace that deletes datasets itself is called first, and calls this again with false.
 HRESULT FileRasterDataset::Delete(bool throughWorkspace) {
     return guarded([&]() -> HRESULT {
         if (!productFiles.empty() && !isOneFolder())

@@ -38,7 +38,7 @@ public:
     HRESULT AlterAttributeTable(ITable* table) override;
     HRESULT get_IsEditable(VARIANT_BOOL* editable) override;
     HRESULT RefreshRasterBlocks() override;
-    HRESULT AlterNoDataValue(VARIANT value) override {  // a new file is stored once it has pixels
+    HRESULT AlterNoDataValue(VARIANT value) override {  // a new file stores it once it has pixels
         return file && file->IsBlank() ? PutNoDataValue(value) : StoredRasterDataset::AlterNoDataValue(value);
     }
     HRESULT CommitBands() override;
@@ -99,17 +99,17 @@ private:
     void ResetAfterFork() override;
     HRESULT storeAll();
     DatasetChanges takeChanges();
-    void takeStored();  // by others, since the file was opened
+    void takeStored();  // adopts what others have stored since the file was opened
     std::vector<Variant> storedNoData(GDALDataset& dataset) const;  // of each band
     static rstResamplingTypes pyramidMethodOf(GDALDataset& dataset);
     void rebuildLevels();
-    void giveBack(DatasetChanges&& changes);  // they could not be stored
-    // Read and change what is stored beside the pixels: in the file or its side-car, for multidimensional data always in the latter.
+    void giveBack(DatasetChanges&& changes);  // marks them as changed again: they could not be stored
+    // Read and change the metadata: in the file or its side-car, for multidimensional data always in the latter.
     HRESULT look(const std::function<HRESULT(GDALDataset&)>& work);
     HRESULT alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage keeping);
     void lookAtBand(int32_t band, const std::function<void(GDALRasterBand*)>& work);
     GdalFile::Shape sliceShape() const { return {slices->columns, slices->rows, 1, slices->type}; }
-    std::recursive_mutex storing;  // whoever opens the file has it stored on his thread
+    std::recursive_mutex storing;  // if another object opens the file, its thread stores the changes of this object
     String pathBeside(BSTR otherName) const;
     HRESULT moveTo(BSTR otherName, HRESULT (GdalFile::*move)(const String&));
     bool isOneFolder() const;
@@ -125,14 +125,14 @@ private:
     HRESULT storeSlices();
 
     std::shared_ptr<GdalFile> file;
-    workspaces::FolderPath ownFolder;  // that of completeName
-    std::atomic<int64_t> writesSeen = 0;  // of other processes, when this object last looked at the file
+    workspaces::FolderPath ownFolder;  // the folder of completeName
+    std::atomic<int64_t> writesSeen = 0;  // number of writes by other processes when this object last read the file
     String compression, bytesName, storedSupportData;
-    std::vector<std::pair<BString, Variant>> toldProperties;  // by radar data; what was put counts before them
+    std::vector<std::pair<BString, Variant>> toldProperties;  // from radar data; properties that were set take precedence
     bool hasTable = false, canTakeSupportData = false;
     ComPtr<IRadarSupportData> supportData;
-    std::vector<String> productFiles;  // of a radar product, whose image GDAL sees as a text
-    std::shared_ptr<SliceStore> slices;  // of multidimensional data; the file then only keeps what lies beside them
+    std::vector<String> productFiles;  // of a radar product, whose image GDAL opens as a VRT document
+    std::shared_ptr<SliceStore> slices;  // of multidimensional data; `file` then only stores their metadata
     ComPtr<IMultidimensionalInfo> info;
 };
 }

@@ -34,7 +34,7 @@ std::string extentOf(IUnknown* dataset) {
     return extentText(extent.get());
 }
 
-// A picture with control points where the columns and rows cross. `ground` tells the longitude and latitude of each.
+// An image with ground control points where the columns and rows cross. `ground` returns the longitude and latitude of each.
 ComPtr<IRasterDataset> makePinned(const std::filesystem::path& path, int32_t width, int32_t height, const std::vector<double>& columns,
                                   const std::vector<double>& rows, const std::function<WKSPoint(double column, double row)>& ground) {
     GDALAllRegister();
@@ -134,7 +134,7 @@ TEST(FileRasterDataset, GdalSeesWhatWasSaved) {
     EXPECT_THAT(value, ElementsAre(1, 2, 3, 4, -9999, 6));
 }
 
-// Without a NoData value that the pixels can hold, a mask in the file tells what is valid; pixels never written are not.
+// Without a NoData value that the pixels can hold, a mask in the file marks the valid ones; pixels never written are invalid.
 TEST(FileRasterDataset, KeepsInvalidPixels) {
     const TemporaryFolder folder;
     for (const double noData : {double(NAN), 256.0}) {
@@ -186,7 +186,7 @@ TEST(FileRasterDataset, TellsGdalItsNoDataValues) {
     }
 }
 
-// Other programs hide what an alpha band says: an infrared one must not pass for it.
+// Other programs hide pixels by the alpha band: an infrared band must not be stored as one.
 TEST(FileRasterDataset, OnlyABandNamedAlphaIsTransparency) {
     const TemporaryFolder folder;
     for (const wchar_t* bandName : {L"Infrared", L"Alpha"}) {
@@ -412,7 +412,7 @@ TEST(FileRasterDataset, LiesWhereItsControlPointsSay) {
         {{0, 120}, {0, 120}, acrossTheMeridian, "179.4 48.8 180.6 50"},
         {eleven, eleven, world, "-180 -90 180 90"},
         {{10, 110}, {20, 100}, world, "-180 -90 180 90"},
-        // Without a way back there is no place: pixel numbers are left, which are no degrees.
+        // Without an inverse transform there is no georeferencing: only pixel coordinates remain, which are not degrees.
         {{0, 120}, {0, 120}, onePlace, "-0.5 -119.5 119.5 0.5"},
         {{0, 120}, {0, 120}, oneLine, "-0.5 -119.5 119.5 0.5"},
         {eleven, eleven, oneLine, "-0.5 -119.5 119.5 0.5"},
@@ -565,7 +565,7 @@ TEST(FileRasterDataset, NewFilesLandWhereTheyWereMade) {
     EXPECT_TRUE(std::filesystem::is_empty(folder / "second"));
 }
 
-// 256 says that no byte is NoData.
+// With 256, no byte is NoData.
 TEST(FileRasterDataset, SavedRastersKeepWhatIsValid) {
     const TemporaryFolder folder;
     const auto workspace = openFolder(folder.path());
@@ -580,7 +580,7 @@ TEST(FileRasterDataset, SavedRastersKeepWhatIsValid) {
         }
 }
 
-// Neither oblong cells nor those of a turned picture are the map's.
+// Also with cells that are not square, and in rotated images.
 TEST(FileRasterDataset, ABandIsCopiedAsItIsStored) {
     const TemporaryFolder folder;
     GDALAllRegister();
@@ -652,7 +652,7 @@ TEST(FileRasterDataset, TakesItsReferenceFromEachFile) {
     EXPECT_EQ(codeOf("a.tif"), 32632);
 }
 
-// Where rows are stored for themselves, those that nobody looks at are not read.
+// If rows are stored separately, those that are not needed are not read.
 TEST(FileRasterDataset, ShowsTheSameFromStripsAndTiles) {
     const TemporaryFolder folder;
     constexpr int32_t columns = 301, rows = 407, width = 13, height = 17;

@@ -1,4 +1,4 @@
-// What goes wrong around a raster file: other processes, full disks, many threads, odd names.
+// Faults around raster files: other processes, full disks, many threads, odd names.
 #include <atomic>
 #include <csignal>
 #include <fcntl.h>
@@ -33,7 +33,7 @@ HRESULT create(const std::filesystem::path& path, int32_t columns, int32_t rows,
     return S_OK;
 }
 
-// What was said of the last failure: what and where.
+// The description of the last error: what failed, and where.
 std::string message() {
     ComPtr<IErrorInfo> error;
     BString text;
@@ -109,7 +109,7 @@ TEST(FileRasterFaults, AFullDiskIsReported) {
     std::signal(SIGXFSZ, previous);
 }
 
-// GDAL drops what it held back of earlier pixels when the disk refuses it.
+// GDAL drops cached blocks of earlier pixels if the disk refuses them.
 TEST(FileRasterFaults, PixelsThatAFullDiskTookAreMissedAlthoughThereIsRoomAgain) {
     constexpr int32_t size = 1200, part = 300;
     rlimit old;
@@ -143,7 +143,7 @@ TEST(FileRasterFaults, PixelsThatAFullDiskTookAreMissedAlthoughThereIsRoomAgain)
     std::signal(SIGXFSZ, previous);
 }
 
-// GDAL would flush what was refused once more, after it has closed the file.
+// After closing the file, GDAL would flush the refused blocks once more.
 TEST(FileRasterFaults, RawFilesLiveThroughAFullDisk) {
     constexpr int32_t size = 300, bands = 3;
     rlimit old;
@@ -167,7 +167,7 @@ TEST(FileRasterFaults, RawFilesLiveThroughAFullDisk) {
     std::signal(SIGXFSZ, previous);
 }
 
-// Whoever opens the file has it closed first, and the disk may take no more.
+// When another object opens the file, it is closed first, and the disk may be full.
 TEST(FileRasterFaults, LostPixelsAreToldAlthoughAnotherHasOpenedTheFile) {
     const TemporaryFolder folder;
     makeFile(folder / "a.tif", {.columns = 300, .rows = 300});

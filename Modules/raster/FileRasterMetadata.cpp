@@ -26,7 +26,7 @@ ComPtr<IPropertySet> setOf(char** items) {
     return set;
 }
 
-// Scale and offset of a band, which GDAL keeps by itself, when one of them was put.
+// Scale and offset of a band, which GDAL stores itself, if one of them was set.
 std::optional<std::pair<double, double>> changedPacking(const DatasetChanges& changes, int32_t band) {
     const auto& names = changes.propertyNames;
     const bool isWhole = names.Has(RasterDB::c_name_BandProperties, PropertyChanges::ofDataset);
@@ -39,7 +39,7 @@ std::optional<std::pair<double, double>> changedPacking(const DatasetChanges& ch
     return std::pair(scale.IsNumeric() ? double(scale) : 1, offset.IsNumeric() ? double(offset) : 0);
 }
 
-// The file may go on telling a unit that was taken away: an empty one hides it.
+// The file may still contain a unit that was removed: an empty one hides it.
 void hideUnit(const DatasetChanges& changes, GDALRasterBand& band) {
     const BString name(RasterDB::c_name_Units);
     const auto own = propertiesOfBand(changes.properties.get(), band.GetBand() - 1, false);
@@ -57,7 +57,7 @@ HRESULT FileRasterDataset::alter(const std::function<CPLErr(GDALDataset&)>& work
     return slices ? file->AlterBeside(sliceShape(), work) : file->Alter(work, keeping);
 }
 
-// Other threads may have held the locks, and are not here.
+// Other threads may have held the locks, and do not exist here.
 void FileRasterDataset::ResetAfterFork() {
     new (&lock) ObjectLock;
     new (&storing) std::recursive_mutex;
@@ -102,7 +102,7 @@ void FileRasterDataset::tellNoData() {
     if (file) file->SetNoData(values);
 }
 
-void FileRasterDataset::StoreChanges() { guarded([this] { return storeAll(); }); }  // whoever asks goes on with his own work
+void FileRasterDataset::StoreChanges() { guarded([this] { return storeAll(); }); }  // callers continue even if this fails
 
 DatasetChanges FileRasterDataset::takeChanges() {
     DatasetChanges changes;
@@ -112,7 +112,7 @@ DatasetChanges FileRasterDataset::takeChanges() {
         own.flags = band->TakeChanges();
         BString bandName;
         if (own.flags & StoredRasterBand::NameChange && SUCCEEDED(band->get_Bandname(&bandName))) own.name = String(bandName);
-        if (!band->HasPendingEdits()) {  // which nobody else sees: then those in the file go, and no others come
+        if (!band->HasPendingEdits()) {  // only visible here: statistics in the file are then deleted, not replaced
             if (own.flags & StoredRasterBand::StatisticsChange) band->get_Statistics(&own.statistics);
             if (own.flags & StoredRasterBand::HistogramChange) band->get_Histogram(&own.histogram);
         }
@@ -163,10 +163,10 @@ void FileRasterDataset::takeStored() {
 
 void FileRasterDataset::PixelsWritten(std::span<const int32_t> bandIndexes) {
     const int64_t writes = file->WritesSeen();  // up to when it was opened for update
-    if (writesSeen.exchange(writes) != writes)  // first: a band that forgets loads what others have stored, which is to be dropped
+    if (writesSeen.exchange(writes) != writes)  // first: bands then load what others have stored, which is to be discarded, too
         for (StoredRasterBand* band : storedBands) band->ForgetMeasured();
     StoredRasterDataset::PixelsWritten(bandIndexes);
-    for (const int32_t band : bandIndexes)  // others may have measured them since this object looked
+    for (const int32_t band : bandIndexes)  // others may have stored statistics since this object read the file
         StoredRasterDataset::BandChanged(band, StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange);
     file->NotifyPixelsChanged(this, bandIndexes);
 }
@@ -204,7 +204,7 @@ HRESULT FileRasterDataset::storeAll() {
         if (changes.supportData) storedSupportData = *changes.supportData;
         return slicesStored;
     }
-    // Whoever measures a raster has the result, also where nothing can be stored beside it.
+    // Computing statistics succeeds even if they cannot be stored.
     const bool isOnlyMeasured = changes.IsMeasurement() && stored == STG_E_ACCESSDENIED;
     giveBack(std::move(changes));
     if (isOnlyMeasured) return slicesStored;
@@ -212,12 +212,12 @@ HRESULT FileRasterDataset::storeAll() {
     return FAILED(slicesStored) ? slicesStored : stored;
 }
 
-// Builds the pyramid anew after a change of NoData values: levels of averages have pixels in them that are missing now.
+// Rebuilds the pyramid after a change of NoData values: averaged levels include pixels that are missing now.
 void FileRasterDataset::rebuildLevels() {
     int32_t levels = 0;
     rstResamplingTypes method = rstResampleUnknown;
     look([&](GDALDataset& dataset) {
-        FilePixels now;  // other processes build them too
+        FilePixels now;  // other processes may build them, too
         now.Describe(dataset);
         levels = now.FindLevel(30);
         method = pyramidMethodOf(dataset);
@@ -245,7 +245,7 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
         return stored = text ? text : "", S_OK;
     });
     const auto putMeanings = [&] {
-        const bool isUsual = pixelType == rstPixelU8 && !meanings.empty() && meanings[0].color == GCI_RedBand;  // said of any three bands
+        const bool isUsual = pixelType == rstPixelU8 && !meanings.empty() && meanings[0].color == GCI_RedBand;  // default for 3 bands
         for (size_t i = 0; i < std::min(meanings.size(), storedBands.size()); ++i) {
             const auto& [scale, offset, units, color] = meanings[i];
             const auto put = [&](const wchar_t* key, const Variant& value, bool isNewest) {
@@ -257,7 +257,7 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
             };
             if (scale != 1 || offset != 0)
                 put(RasterDB::c_name_Scale, Variant(scale), true), put(RasterDB::c_name_Offset, Variant(offset), true);
-            if (!units.IsEmpty()) put(RasterDB::c_name_Units, Variant(units), false);  // those put on the raster are not told to GDAL
+            if (!units.IsEmpty()) put(RasterDB::c_name_Units, Variant(units), false);  // GDAL does not know those set on the raster
             if (color == GCI_AlphaBand || (isPrimary(color) && !isUsual))
                 put(RasterDB::c_name_ColorInterpretation, Variant(int32_t(color)), false);
         }
@@ -270,7 +270,7 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
     return putMeanings();
 }
 
-// Behind what was set, an image answers its own items.
+// Properties that were set take precedence over the metadata items of an image.
 HRESULT FileRasterDataset::GetProperty(BSTR key, VARIANT* value) {
     const HRESULT found = StoredRasterDataset::GetProperty(key, value);
     if (found == S_OK || !file || !value || !key) return found;
@@ -313,7 +313,7 @@ HRESULT FileRasterDataset::GetMetadata(BSTR domain, IPropertySet** items) {
     return *items ? S_OK : S_FALSE;
 }
 
-// Attribute table: a dBase file beside the raster
+// Attribute table: a dBase file next to the raster
 
 bool FileRasterDataset::HasAttributeTable() const { return lock.copy(hasTable); }
 
@@ -336,7 +336,7 @@ HRESULT FileRasterDataset::GetVAT(ITable** table) {
     return StoredRasterDataset::GetVAT(table);
 }
 
-// The old table stays until the new one is whole.
+// The old table is kept until the new one is complete.
 HRESULT FileRasterDataset::AlterAttributeTable(ITable* table) {
     return guarded([&]() -> HRESULT {
         if (!CanVAT() || !file) return E_NOTIMPL;
@@ -368,7 +368,7 @@ HRESULT FileRasterDataset::AlterAttributeTable(ITable* table) {
     });
 }
 
-// Radar support data travels with saved copies
+// Radar support data, which is also stored in saved copies
 
 HRESULT FileRasterDataset::get_SupportData(IRadarSupportData** data) {
     RETURN_IF_FAILED(answer(nullptr, data));

@@ -1,4 +1,4 @@
-// Multidimensional data in files: which slice a raster sees, and the information that describes them all.
+// Multidimensional data in files: which slice a raster shows, and the description of all slices.
 #include "Modules/raster/FileRasterDataset.h"
 #include <algorithm>
 #include <cstring>
@@ -8,7 +8,7 @@
 
 inline namespace tessarin {
 
-// HDF5 files hold anything, and to look through all of it takes as long as to open one. False: no latitudes tell a dimension.
+// HDF5 files can contain anything, and searching all of it takes as long as opening one. False: no dimension is identified by latitudes.
 static bool mayHoldMap(GdalFile& file) {
     std::string image;
     bool may = false;
@@ -22,7 +22,7 @@ static bool mayHoldMap(GdalFile& file) {
         image = dataset.GetDescription();
         return S_OK;
     });
-    const size_t start = image.rfind("\"://");  // HDF5:"file"://image, where there is one: then GDAL tells nothing of others
+    const size_t start = image.rfind("\"://");  // HDF5:"file"://image if there is only one: then GDAL reports nothing about other arrays
     if (start == image.npos) return may;
     H5E_BEGIN_TRY {
         const hid_t opened = H5Fopen(file.Name().ToUtf8().c_str(), H5F_ACC_RDONLY, H5P_DEFAULT),
@@ -84,7 +84,7 @@ int32_t FileRasterDataset::FindSlice(const RasterRequest& request) const {
     return slices ? slices->FindSlice(request.Definition().get()) : 0;
 }
 
-// Variables' statistics and colours change within the information.
+// Statistics and colours of variables are part of the multidimensional info.
 HRESULT FileRasterDataset::storeSlices() {
     VARIANT_BOOL changed = VARIANT_FALSE;
     const auto edit = query<IMultidimensionalInfoEdit>(info);
@@ -116,7 +116,7 @@ HRESULT FileRasterDataset::get_IsMultidimensional(VARIANT_BOOL* is) { return ans
 
 HRESULT FileRasterDataset::CreateRasters(IArray** rasters) { return StoredRasterDataset::CreateRasters(info.get(), rasters); }
 
-// Slices lie in the file as it is: nothing here changes them.
+// Slices in files are read-only.
 HRESULT FileRasterDataset::ConstructQueryExpression(IMultidimensionalDefinition*, BSTR*) { return E_NOTIMPL; }
 HRESULT FileRasterDataset::RenameVariable(BSTR, BSTR, IPropertySet*) { return E_NOTIMPL; }
 HRESULT FileRasterDataset::RemoveVariable(BSTR) { return E_NOTIMPL; }

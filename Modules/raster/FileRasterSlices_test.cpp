@@ -36,14 +36,14 @@ Dimensions makeAxes(GDALGroup& root, const std::vector<Axis>& axes) {
     return dimensions;
 }
 
-// GDAL names the dimensions of Zarr for others only where all have positions.
+// In Zarr files, GDAL writes the names of dimensions for other programs only if all of them have positions.
 void nameDimensions(GDALMDArray& array) {
     CPLStringList names;
     for (const auto& dimension : array.GetDimensions()) names.AddString(dimension->GetName().c_str());
     array.CreateAttribute("_ARRAY_DIMENSIONS", {size_t(names.size())}, GDALExtendedDataType::CreateString(), nullptr)->Write(names.List());
 }
 
-// Pixels count up through the array, from a value on.
+// Pixel values increase by 1 through the array, starting with `first`.
 void makeVariable(GDALGroup& root, const std::string& name, const Dimensions& dimensions, GDALDataType type, double first, double noData) {
     const auto array = root.CreateMDArray(name, dimensions, GDALExtendedDataType::Create(type), nullptr);
     array->SetNoDataValue(noData);
@@ -166,7 +166,7 @@ TEST(FileRasterSlices, LieOnAxesThatAreNearlyEven) {
     }
 }
 
-// Such files often name no reference. One image without dates is no slice, but lies in the same place.
+// Such files often have no spatial reference. A single image without dates is not a slice, but has the same georeferencing.
 TEST(FileRasterSlices, LieInDegreesWhereTheirRowsSaySo) {
     for (const auto& [unit, expected] : {std::pair("degrees_north", 4326), {"degreeN", 4326}, {"m", 0}})
         for (const bool hasTime : {true, false}) {
@@ -225,7 +225,7 @@ TEST(FileRasterSlices, HaveTheNorthOnTopWithoutAPlace) {
     }
 }
 
-// Units tell which dimensions are rows and columns, in any order, and names where there are none. One image without dates is no exception.
+// Units identify rows and columns in any order of dimensions, and names do so without units. This includes single images without dates.
 TEST(FileRasterSlices, StandUprightWhateverTheirOrder) {
     const struct { std::vector<size_t> order; const char *north, *east, *expected; } cases[] = {
         {{1, 2, 0}, "degrees_north", "degrees_east", "6 8 10 / 0 2 4"},
@@ -277,7 +277,7 @@ TEST(FileRasterSlices, ShowSectionsByTimeWhereNothingTellsAMap) {
     }
 }
 
-// GDAL misses the place of many maps, and takes the first row of netCDF for the lowest then. Those that it places have levels.
+// GDAL does not georeference many maps, and then takes the first row of netCDF for the lowest. Maps that it reads as images have levels.
 TEST(FileRasterSlices, ShowOneMapWhereItLies) {
     const std::string falling = "0 1 2 / 3 4 5", rising = "3 4 5 / 0 1 2", unplaced = "-0.5 -1.5 2.5 0.5";
     const struct {
@@ -325,7 +325,7 @@ TEST(FileRasterSlices, ShowOneMapWhereItLies) {
     }
 }
 
-// Somebody saw the rows turned over, and put them in their place.
+// Somebody saw the rows upside down, and georeferenced them like that.
 TEST(FileRasterSlices, StayWhereATransformWasMadeForGdalsRows) {
     const TemporaryFolder folder;
     makeMap("netCDF", folder / "a.nc", {{"y", "", "", {20, 10}}, {"x", "", "", {5, 15, 25}}});
@@ -354,7 +354,7 @@ TEST(FileRasterSlices, KeepTheReferenceOfAMapThatLayOnItsSide) {
     EXPECT_EQ(extentOf(dataset), "0 5 30 25");
 }
 
-// Rain is measured in files whose ending hides that they are netCDF as well.
+// Precipitation data are in files whose extension hides that they are netCDF, too.
 TEST(FileRasterSlices, AreFoundInHdf5) {
     const TemporaryFolder folder;
     makeFile("netCDF", folder / "cube.nc");
@@ -371,7 +371,7 @@ TEST(FileRasterSlices, AreFoundInHdf5) {
     }
 }
 
-// Ocean models list what tells the place of each pixel in any order. GDAL takes that for the order of dimensions.
+// Ocean models list the coordinates of the pixels in any order. GDAL takes that for the order of dimensions.
 TEST(FileRasterSlices, HaveTheirRowsWhereEachPixelHasAPlace) {
     const struct { const char* coordinates; std::vector<size_t> order; const char* expected; } cases[] = {
         {"lat lon height", {0, 1, 2}, "3 4 5 / 0 1 2"},
@@ -664,7 +664,7 @@ TEST(FileRasterSlices, KeepWhatIsPutOnThem) {
     }
 }
 
-// A mask of another size does not hide the slices, and two images of different sizes are no empty file.
+// A mask of another size does not hide the slices, and a file with two images of different sizes is not empty.
 TEST(FileRasterSlices, FindsTheGridOfTheSlices) {
     for (const bool hasSlices : {true, false}) {
         const TemporaryFolder folder;
@@ -684,7 +684,7 @@ TEST(FileRasterSlices, FindsTheGridOfTheSlices) {
     }
 }
 
-// Limits of cells, and sections through the air, do not hide the map behind them.
+// Bounds of cells, and vertical sections, do not hide the map that follows them.
 TEST(FileRasterSlices, ShowTheMapAmongOtherArrays) {
     enum { Time, Level, Latitude, Longitude, Metres, Frequency, End, Line, Pixel };
     const struct { std::vector<size_t> first, second; const char *expected, *role = nullptr; } cases[] = {
@@ -728,7 +728,7 @@ TEST(FileRasterSlices, ShowTheMapAmongOtherArrays) {
         }
 }
 
-// Weather models and polar grids have dimensions of other names. Of several positions along one, none is taken.
+// Weather models and polar grids name their dimensions differently. If there are several arrays of positions along one, none is used.
 TEST(FileRasterSlices, LieWhereAnAttributeLeads) {
     for (const auto& [coordinates, time, expected] : {std::tuple("date xgrid ygrid", 10.0, "0 5 30 25"),
                                                       {"date start xgrid ygrid", NAN, "0 5 30 25"},
@@ -841,7 +841,7 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
         EXPECT_EQ(joined->AppendBands(need<IRasterBandCollection>(whole).get()), S_OK);
         EXPECT_EQ(pixels(query<IRaster>(joined).get()), firstPixels);
     }
-    // The slice goes with its bands.
+    // The slice is removed with its bands.
     {
         const auto joined = create<IRasterBandCollection>(CLSID_Raster);
         EXPECT_EQ(joined->AppendBands(need<IRasterBandCollection>(second).get()), S_OK);
@@ -849,7 +849,7 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
         EXPECT_EQ(joined->Add(band.get(), 0), S_OK);
         EXPECT_EQ(pixels(query<IRaster>(joined).get()), firstPixels);
     }
-    // What the caller selects goes for all datasets that he adds.
+    // The caller's selection applies to all datasets that are added.
     ComPtr<IMultidimensionalDefinition> selected;
     check(need<IMultidimensionalRaster>(second)->get_MultidimensionalDefinition(&selected));
     const auto joined = create<IRasterBandCollection>(CLSID_Raster);
@@ -861,7 +861,7 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
     EXPECT_EQ(pixels(query<IRaster>(joined).get()), secondPixels);
 }
 
-// Months of 30 days have some that others lack: those fall on the first ones of March.
+// Months of 30 days have days that do not exist otherwise: these fall on the first days of March.
 TEST(FileRasterSlices, AreFoundWhereDatesAndNamesRepeat) {
     const TemporaryFolder folder;
     GDALAllRegister();
@@ -975,7 +975,7 @@ TEST(FileRasterSlices, TurnsTimesIntoDates) {
     }
 }
 
-// Weather satellites pack the positions of their pixels, and tell them as angles or in kilometres.
+// Weather satellites store packed positions of their pixels, as angles or in kilometres.
 TEST(FileRasterSlices, LieWhereTheirAxesTell) {
     const double height = 35786000;
     struct Case { const char* unit; double metres, ownUnit; const char* extent; };

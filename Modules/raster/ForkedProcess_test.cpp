@@ -83,7 +83,7 @@ TEST(ForkedProcess, ReadsWhatItsParentReads) {
     }
 }
 
-// Whatever it does with its copy of the dataset, and however it ends.
+// Whatever the new process does with its copy of the dataset, and however it ends.
 TEST(ForkedProcess, LeavesToItsParentWhatThatWrites) {
     for (const Format& format : formats)
         for (const bool isNew : {true, false}) {
@@ -176,7 +176,7 @@ TEST(ForkedProcess, ChangesWhatItsParentHasStoredSince) {
         }
 }
 
-// They may wait for a lock that the process takes to fork.
+// Those threads may wait for a lock that the process takes to fork.
 TEST(ForkedProcess, StartsAtOnceWhileOthersOpenFiles) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "threads of the parent leave the sanitizer's own locks to the new process";
@@ -198,7 +198,7 @@ TEST(ForkedProcess, StartsAtOnceWhileOthersOpenFiles) {
     EXPECT_LT(late, 34);  // a busy machine delays many
 }
 
-// Which are not there in the new process, and may have held locks.
+// These threads do not exist in the new process, and may have held locks.
 TEST(ForkedProcess, GoesOnWithoutTheThreadsOfItsParent) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "threads of the parent leave the sanitizer's own locks to the new process";

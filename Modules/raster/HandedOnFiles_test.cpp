@@ -1,4 +1,4 @@
-// What others get with a file: other programs, other processes, and who receives it alone.
+// What others find in a file: other programs, other processes, and recipients of the file alone.
 #include <cmath>
 #include <filesystem>
 #include <gdal_priv.h>
@@ -22,7 +22,7 @@ ComPtr<IDataset> save(IRaster* raster, const std::filesystem::path& path, const 
     return saved;
 }
 
-// Pixels reach the disk long before the file is closed, as those of a large raster do.
+// With it, pixels are written to disk long before the file is closed, as those of a large raster are.
 struct SmallCache {
     SmallCache() { GDALSetCacheMax64(1 << 20); }
     ~SmallCache() { GDALSetCacheMax64(before); }
@@ -100,7 +100,7 @@ TEST(HandedOnFiles, TellWhichBandIsTransparencyHoweverLargeTheyAre) {
     EXPECT_EQ(file->GetRasterBand(4)->GetColorInterpretation(), GCI_AlphaBand);
 }
 
-// GDAL takes the fourth band of any new TIFF for transparency. One that is only called "alpha" may hold angles.
+// GDAL treats the fourth band of any new TIFF as transparency. A band that is only named "alpha" may contain angles.
 TEST(HandedOnFiles, TellWhichBandIsTransparencyWhateverItIsCalled) {
     GDALAllRegister();
     for (const auto& [bandName, isMarked, most] :  // 0: infrared
@@ -122,7 +122,7 @@ TEST(HandedOnFiles, TellWhichBandIsTransparencyWhateverItIsCalled) {
     }
 }
 
-// GDAL calls any three bands of bytes red, green and blue: only other marks tell something, and names.
+// GDAL calls any three bands of bytes red, green and blue: only other colour interpretations, and names, are meaningful.
 TEST(HandedOnFiles, TellWhichBandsAreRedGreenAndBlue) {
     GDALAllRegister();
     const std::string usual = "Red Green Blue ", satellite = "Blue Green Red ";
@@ -194,7 +194,7 @@ TEST(HandedOnFiles, TellWhatWasPutOnThemAfterMeasuring) {
     }
 }
 
-// GDAL puts the nearest value that pixels have in place of one that they can't.
+// GDAL replaces a value that pixels cannot hold by the nearest one that they can.
 TEST(HandedOnFiles, KeepTheirDarkPixelsInAveragedCopies) {
     GDALAllRegister();
     const std::string whole = "0 to 2 without nan, ";
@@ -213,7 +213,7 @@ TEST(HandedOnFiles, KeepTheirDarkPixelsInAveragedCopies) {
         }
 }
 
-// Most formats have room for one value, and a stack gives the second band one that stands for none.
+// Most formats can store one NoData value, and a stack gives the band without one a value that stands for none.
 TEST(HandedOnFiles, TellWhichPixelsAStackLacks) {
     GDALAllRegister();
     const std::vector<double> heights{NAN, 10, 11, 12, 13, 14, 15, 16}, slopes{20, 21, NAN, 23, 24, 25, 26, 27};

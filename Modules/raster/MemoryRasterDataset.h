@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// A dataset whose pixels lie in memory. It lives as long as somebody holds it or one of its bands.
+// A dataset with its pixels in memory. It exists as long as there are references to it or one of its bands.
 class MemoryRasterDataset final : public ComObject<MemoryRasterDataset, StoredRasterDataset> {
 public:
     using StoredRasterDataset::answers;

@@ -1,4 +1,4 @@
-// Pixels in memory, with a mask a band.
+// Pixels in memory, with one mask per band.
 #pragma once
 #include <cstdlib>
 #include <memory>
@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 class MemoryStore final : public PixelStore {
 public:
-    // Everything is invalid at first. Untouched pixels take no memory. E_OUTOFMEMORY when there is no room.
+    // Initially, all pixels are invalid. Pixels that were never written take no memory. E_OUTOFMEMORY if the allocation fails.
     HRESULT Create(int32_t width, int32_t height, int32_t bands, rstPixelType type);
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
@@ -20,7 +20,7 @@ public:
 
     HRESULT BuildLevels(int32_t levels, std::span<const rstResamplingTypes> methods);  // one method for each band; 0 levels: deletes them
     int32_t LevelCount() const;
-    bool RefreshLevels(std::span<const rstResamplingTypes> methods);  // after pixels were written; false when there was nothing to do
+    bool RefreshLevels(std::span<const rstResamplingTypes> methods);  // rebuilds outdated levels; false: there are none
 
 private:
     struct Free { void operator()(uint8_t* memory) const { std::free(memory); } };

@@ -1,4 +1,4 @@
-// What is put on an opened file is there for the next process, or the call said no; and who only looks changes nothing.
+// Properties set on an opened file are there for the next process, or the call fails; and reading changes nothing.
 #include <atomic>
 #include <fstream>
 #include <map>
@@ -285,7 +285,7 @@ TEST(OpenedFiles, KeepNoStatisticsOfPixelsThatAnotherProcessReplaced) {
     EXPECT_EQ(editor.end(), 0);
 }
 
-// Each step names the process, one of the two datasets that it has open on the file, and whether that edits, measures, does both or closes.
+// Each step names the process, one of its two datasets on the file, and what it does: edit, compute statistics, both, or close.
 TEST(OpenedFiles, KeepNoStatisticsOfOtherPixelsWhenProcessesTakeTurns) {
     for (const std::string steps : {"01c 10b 00b", "11b 00b 11c 01e 00m 10e"}) {
         const TemporaryFolder folder;
@@ -374,7 +374,7 @@ TEST(OpenedFiles, CanBeCopiedElsewhere) {
     }
 }
 
-// Each keeps its own beside the file, as do formats that never look there. A page of a TIFF has no place there.
+// Each image stores its own next to the file, as do formats that never look there. A page of a TIFF cannot store any there.
 TEST(OpenedFiles, ImagesInsideKeepWhatIsPutOnThem) {
     const TemporaryFolder folder;
     const std::string path = folder / "";
@@ -444,7 +444,7 @@ TEST(OpenedFiles, KeepWhatSeveralThreadsPutAtOnce) {
     EXPECT_EQ(missing, 0);
 }
 
-// Images of one file share its side-car, and NITF keeps the reference of its first one there.
+// Images in one file share its side-car, and NITF stores the spatial reference of its first one there.
 TEST(OpenedFiles, KeepWhatOthersPutBesideThem) {
     const TemporaryFolder folder;
     makeFile(folder / "a.ntf", {.wkid = 32633}, L"NITF").reset();
@@ -469,7 +469,7 @@ TEST(OpenedFiles, KeepWhatOthersPutBesideThem) {
     EXPECT_NE(contentsOf(folder.path())["a.png.aux.xml"].find("kept"), std::string::npos);
 }
 
-// Whoever shows what was there before. Some libraries know open files by their names, others by their place on the disk.
+// Even if a dataset still shows the previous bands. Some libraries identify open files by name, others by their location on disk.
 TEST(OpenedFiles, OutliveBandsThatAnotherProgramAddsOrTakesAway) {
     for (const int32_t bands : {1, 3}) {
         const TemporaryFolder folder;

@@ -1,4 +1,4 @@
-// Where the pixels of a stored dataset lie: in a file, in memory, in the tiles of a geodatabase.
+// Storage for the pixels of a dataset: in a file, in memory, in the tiles of a geodatabase.
 #pragma once
 #include <span>
 #include "platform.h"
@@ -20,13 +20,13 @@ struct BandPlane {
 
 inline int32_t levelSize(int32_t size, int32_t level) { return int32_t((int64_t(size) + (int64_t(1) << level) - 1) >> level); }
 
-// Where the pixels of a level lie among the native ones, in which all but the size is counted.
+// The grid of a pyramid level. All values except its size are in native pixels.
 struct LevelGrid {
     int32_t width = 0, height = 0;  // in pixels of the level
-    double x = 0, y = 0;  // where its first pixel begins; below 0 when the level begins outside the dataset
+    double x = 0, y = 0;  // upper left corner of its first pixel; below 0 if the level begins outside the dataset
     double cellWidth = 1, cellHeight = 1;
 
-    // Half the size with every level, rounded up, and stretched over the dataset.
+    // Each level has half the size of the one before, rounded up, and is stretched over the dataset.
     static LevelGrid Stretched(int32_t columns, int32_t rows, int32_t level) {
         const int32_t width = levelSize(columns, level), height = levelSize(rows, level);
         return {width, height, 0, 0, double(columns) / width, double(rows) / height};
@@ -37,22 +37,22 @@ struct LevelGrid {
     }
 };
 
-// Pixels that are unpacked together; 0: nobody knows.
+// Pixels that are decoded together; 0: unknown.
 struct StorageBlock { int32_t width = 0, height = 0; };
 
-// Any number of threads read at once; who writes waits for them.
+// Any number of threads may read at once; writers wait for them.
 class PixelStore {
 public:
     virtual ~PixelStore() = default;
 
-    // Fills the window into each plane, whose pixel (x, y) takes the window's first one: values and mask bits. Pixels that hold a NoData
-    // value may come as valid: the dataset looks at the values. E_PENDING for a level that somebody took away since it was found.
+    // Reads the window into each plane, from its pixel (x, y) on: values and mask bits. Pixels with a NoData value may be returned as
+    // valid: the dataset checks the values. E_PENDING if the level has been deleted since it was found.
     virtual HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) = 0;
     virtual HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) = 0;
 
-    virtual void ExpectRereads() {}  // somebody reads here and there: what he has read is worth keeping
+    virtual void ExpectRereads() {}  // the same pixels are likely to be read again: they are worth caching
     virtual StorageBlock Block() const { return {}; }  // of level 0
-    virtual int32_t FindLevel(int32_t level) const = 0;  // the coarsest stored level that is not coarser than this one
+    virtual int32_t FindLevel(int32_t level) const = 0;  // the coarsest stored level that is not coarser than `level`
     virtual LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const { return LevelGrid::Stretched(columns, rows, level); }
 };
 

@@ -20,7 +20,7 @@ ComPtr<IPropertySet> propertiesOfBand(IPropertySet* properties, int32_t band, bo
 }
 
 HRESULT PropertyChanges::CarryOver(IPropertySet* own, IPropertySet* stored) const {
-    if (!own || !stored) return E_POINTER;  // a copy that found no memory: nothing was taken away
+    if (!own || !stored) return E_POINTER;  // a copy that could not be allocated: nothing was removed
     for (const auto& [band, name] : names) {
         const bool isOfBand = band != ofDataset;
         const auto from = isOfBand ? propertiesOfBand(own, band, false) : ComPtr<IPropertySet>(own);

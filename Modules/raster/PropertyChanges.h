@@ -1,4 +1,4 @@
-// Names of key properties that were put or taken away since they were last stored.
+// Names of key properties that were set or removed since they were last stored.
 #pragma once
 #include <set>
 #include <utility>
@@ -6,10 +6,10 @@
 
 inline namespace tessarin {
 
-// Others may have stored properties of the same raster meanwhile: only those that are named here are carried over into the stored set.
+// Others may have stored properties of the same raster meanwhile: only those named here are copied to the stored property set.
 class PropertyChanges {
 public:
-    static constexpr int32_t ofDataset = -1;  // in place of a band
+    static constexpr int32_t ofDataset = -1;  // as `band`: a property of the dataset itself
 
     void Add(const wchar_t* name, int32_t band = ofDataset) { names.emplace(band, name); }
     void Add(PropertyChanges others) { names.merge(others.names); }
@@ -18,7 +18,7 @@ public:
     HRESULT CarryOver(IPropertySet* own, IPropertySet* stored) const;  // a named property that `own` lacks is removed from `stored`
 
 private:
-    struct Order {  // the dataset first: the list of all bands' properties is one of its own
+    struct Order {  // the dataset first: the list of all bands' properties is one of its own properties
         bool operator()(const std::pair<int32_t, String>& one, const std::pair<int32_t, String>& other) const {
             return one.first != other.first ? one.first < other.first : CompareNoCase(one.second, other.second) < 0;
         }
@@ -26,7 +26,7 @@ private:
     std::set<std::pair<int32_t, String>, Order> names;
 };
 
-// The live set of a band within the key properties of its dataset; empty when there is none and none is to be made.
+// The live property set of a band within the key properties of its dataset; null if there is none and `make` is false.
 ComPtr<IPropertySet> propertiesOfBand(IPropertySet* properties, int32_t band, bool make);
 
 }

@@ -1,4 +1,4 @@
-// The raster that everybody works with, and what a dataset must know of a raster that asks for pixels.
+// The standard raster class, and what a dataset needs to know about a raster that reads or writes pixels.
 #pragma once
 #include <span>
 #include "raster/raster.h"
@@ -9,13 +9,13 @@ class Raster : public ComObject<Raster, BasicRaster, IRasterSources> {
 public:
     HRESULT GetClassID(GUID* clsid) override;
     HRESULT get_Sources(IArray** sources) override;  // an item for each dataset; its name may be changed through INameHolder
-    HRESULT put_Sources(IArray* sources) override;  // opens the names that were changed; S_FALSE when none was
+    HRESULT put_Sources(IArray* sources) override;  // opens the datasets whose names were changed; S_FALSE: no name was
 
 private:
     friend class RasterRequest;
 };
 
-// The grid, bands and settings of a raster in one look. A raster of ours is read in place: this runs for every block, however small.
+// The grid, bands and settings of a raster. Those of a Raster are read directly from its members: this runs for every block, however small.
 class RasterRequest {
 public:
     HRESULT Look(IRaster* raster);  // E_PENDING when the raster has no extent or size yet
@@ -27,7 +27,7 @@ public:
     std::span<const ComPtr<IRasterBand>> bands;
     const VARIANT& NoData() const { return *noData; }
     ComPtr<IMultidimensionalDefinition> Definition() const;
-    // Where the raster's bands stand among those of a dataset. E_INVALIDARG: one of them is not there, or not any more.
+    // The indexes of the raster's bands among those of a dataset. E_INVALIDARG: one of them is not, or no longer, in the dataset.
     HRESULT FindBands(const BaseArray<ComPtr<IRasterBand>>& all, std::vector<int32_t>& indexes) const;
 
     double CellWidth() const { return (extent.xmax - extent.xmin) / columns; }

@@ -1,4 +1,4 @@
-// Walks a raster block by block: left to right, then down.
+// Iterates over the blocks of a raster: left to right, then top to bottom.
 #include <algorithm>
 #include "platform.h"
 

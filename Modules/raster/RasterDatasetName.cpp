@@ -125,7 +125,7 @@ HRESULT RasterDatasetName::get_Metadata(IPropertySet** document) {
         RETURN_IF_FAILED(HxCreateInstance(CLSID_XMLStream, file));
         if (FAILED(file->LoadFile(BString(path)))) return STG_E_ACCESSDENIED;
         RETURN_IF_FAILED(file->SaveText(&text));
-        if (SUCCEEDED(LoadMetadataDocument(text, document)) && *document) return S_OK;  // a damaged document counts as none
+        if (SUCCEEDED(LoadMetadataDocument(text, document)) && *document) return S_OK;  // a damaged document is treated as missing
     }
     ComPtr<IPropertySet> empty;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_XmlPropertySet, empty));
@@ -147,7 +147,7 @@ HRESULT RasterDatasetName::put_Metadata(IPropertySet* document) {
     }
     if (RasterFiles::IsUnrelatedDocument(ExactHostPath(path))) return DATASET_E_EXISTS;
     const std::string bytes = text.ToUtf8();
-    const String half = path + L".tmp";  // the old document stays whole until the new one is
+    const String half = path + L".tmp";  // the old document is kept until the new one is complete
     DeleteFileW(half);  // a link there would be followed
     File file(half);
     if (!file.Open(0, 0, 0, 0, 0)) return STG_E_ACCESSDENIED;

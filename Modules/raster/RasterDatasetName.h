@@ -26,6 +26,6 @@ public:
 
 private:
     String documentPath();  // "<file>.xml"; empty for datasets without a file
-    ComPtr<IWorkspace> geodatabase();  // which keeps the document itself; empty elsewhere
+    ComPtr<IWorkspace> geodatabase();  // the workspace, if it is a geodatabase, which stores the document itself; otherwise null
 };
 }

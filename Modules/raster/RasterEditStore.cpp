@@ -1,4 +1,4 @@
-// Pending edits of a band: what was written since the last commit, in small tiles, and the way back step by step.
+// Pending edits of a band: what was written since the last commit, in small tiles, and the steps for undoing it.
 #include "Modules/raster/RasterEditStore.h"
 #include <algorithm>
 #include <atomic>
@@ -25,14 +25,14 @@ constexpr int32_t side = 16;  // of a tile: edits are often single pixels
 
 struct Tile {
     std::vector<uint8_t> pixels;
-    uint16_t edited[side] = {}, valid[side] = {};  // a row of bits each, bit i for column i
+    uint16_t edited[side] = {}, valid[side] = {};  // one row of pixels each, bit i for column i
 };
 using TilePointer = std::shared_ptr<const Tile>;  // shared with the steps before
 using Tiles = std::unordered_map<uint64_t, TilePointer>;
 
 uint64_t keyOf(int32_t column, int32_t row) { return uint64_t(uint32_t(row)) << 32 | uint32_t(column); }  // of a tile
 
-// Lays the edits of a tile over a plane. Both corners are counted in pixels of the band.
+// Copies the edits of a tile to a plane. Both corners are in pixels of the band.
 void overlay(const Tile& tile, int32_t tileX, int32_t tileY, const PixelPlane& plane, int32_t left, int32_t top) {
     const size_t pixelSize = size_t(bytesPerPixel(plane.type)) * size_t(plane.values);
     const int32_t firstRow = std::max(top - tileY, 0), endRow = std::min(top + plane.height - tileY, side),
@@ -48,9 +48,9 @@ void overlay(const Tile& tile, int32_t tileX, int32_t tileY, const PixelPlane& p
         }
 }
 
-struct Box { int32_t left, top, right, bottom; };  // of pixels; the last two lie outside
+struct Box { int32_t left, top, right, bottom; };  // of pixels; right and bottom are exclusive
 
-// All edits and nothing else, in boxes that each lie in one row of tiles.
+// All edited pixels and no others, in boxes that are each within one row of tiles.
 std::vector<Box> boxesOf(const std::map<uint64_t, TilePointer>& tiles) {
     std::vector<Box> boxes;
     for (const auto& [key, tile] : tiles) {
@@ -74,7 +74,7 @@ std::vector<Box> boxesOf(const std::map<uint64_t, TilePointer>& tiles) {
 
 class RasterEditStore final : public ComObject<RasterEditStore, IRasterEditStore, IRasterTransaction2, IPendingEdits> {
 public:
-    HRESULT Init(IRasterBand* newBand, int32_t) override;  // again when the band has grown
+    HRESULT Init(IRasterBand* newBand, int32_t) override;  // called again when the band has grown
     HRESULT Overlay(IPnt* topLeft, IPixelBlock* block) override;
     HRESULT Write(IPnt* topLeft, IPixelBlock* block) override;
     int32_t IsOpen(int32_t) override { return open && !committing; }
@@ -109,9 +109,9 @@ private:
     rstPixelType type = rstPixelUnknown;
     Tiles tiles;
     std::deque<Step> steps, undone;
-    int32_t settled = 0;  // steps too old to be taken back, still pending
+    int32_t settled = 0;  // steps that can no longer be undone, still pending
     std::atomic<bool> open = false, committing = false;
-    bool moved = false;  // back or forth since the open step began: the next edit begins another one
+    bool moved = false;  // by undo or redo since the open step began: the next edit begins another one
     mutable ObjectLock lock;
 };
 
@@ -142,7 +142,7 @@ HRESULT RasterEditStore::Init(IRasterBand* newBand, int32_t) {
     RETURN_IF_FAILED(props->get_Height(&rows));
     RETURN_IF_FAILED(props->get_PixelType(&newType));
     std::lock_guard guard(lock);
-    if (columns != width || rows != height) undone.clear();  // they counted from another corner
+    if (columns != width || rows != height) undone.clear();  // they are relative to another corner
     if (!band) type = newType;  // edits keep theirs
     band = newBand;
     width = columns;
@@ -150,7 +150,7 @@ HRESULT RasterEditStore::Init(IRasterBand* newBand, int32_t) {
     return S_OK;
 }
 
-// A tile of the open step's own, made from the one before it.
+// The open step's own copy of a tile; the previous one is kept for undo.
 Tile& RasterEditStore::tileFor(uint64_t key) {
     TilePointer& current = tiles[key];
     const bool first = steps.empty() || steps.back().others.emplace(key, current).second;
@@ -162,7 +162,7 @@ Tile& RasterEditStore::tileFor(uint64_t key) {
     return const_cast<Tile&>(*current);
 }
 
-// Of a block. One that lies farther away than beside the raster is moved there.
+// The corner of a block. Blocks that are farther away are moved next to the raster.
 std::pair<int32_t, int32_t> RasterEditStore::cornerOf(IPnt* topLeft, const PixelPlane& plane) const {
     double x = 0, y = 0;
     topLeft->QueryCoords(&x, &y);
@@ -256,7 +256,7 @@ HRESULT RasterEditStore::put_UndoLevels(int32_t newLevels) {
     return S_OK;
 }
 
-// Unlocked until they are settled: others hear of the new pixels, and may ask whether edits are pending.
+// Unlocked until Settle is called: others are notified of the new pixels, and may query whether edits are pending.
 HRESULT RasterEditStore::Store() {
     while (committing.exchange(true)) committing.wait(true);  // one after the other
     return guarded([&]() -> HRESULT {

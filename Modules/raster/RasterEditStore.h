@@ -3,11 +3,11 @@
 
 inline namespace tessarin {
 
-// The edits of a band that wait to be committed. Its dataset commits those of all bands together, each in these two steps.
+// The uncommitted edits of a band. Its dataset commits those of all bands together, each in these two steps.
 struct IPendingEdits : IUnknown {
     static constexpr GUID iid = "{2D8D2689-4E8A-4331-9703-9558EBB44452}"_guid;
     virtual HRESULT Store() = 0;  // writes them through the band; Settle must follow, even after a failure
-    virtual HRESULT Settle(bool areStored) = 0;  // forgets them, or keeps them pending
+    virtual HRESULT Settle(bool areStored) = 0;  // discards them if they are stored, otherwise keeps them pending
 };
 
 }

@@ -33,7 +33,7 @@ TEST_F(Editing, PendingEditsShowUndoAndCommit) {
     set(15, 15, NAN);
     EXPECT_EQ(window(raster.get()), "1 . 1 1 / 1 1 6 1");
     int32_t done = 0;
-    ASSERT_EQ(edit->Undo(5, &done), S_OK);  // two levels: the first step can no longer be taken back
+    ASSERT_EQ(edit->Undo(5, &done), S_OK);  // two levels: the first step can no longer be undone
     EXPECT_EQ(done, 2);
     EXPECT_EQ(window(raster.get()), "1 5 1 1 / 1 1 1 1");
     ASSERT_EQ(edit->Redo(1, &done), S_OK);

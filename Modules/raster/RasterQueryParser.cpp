@@ -1,5 +1,5 @@
 // Conditions on rasters: "BandCount = 3 AND (CloudCover < 10 OR NOT SensorName = 'X')". Names are Columns, Rows, BandCount, PixelType,
-// CellSize, Format and every key property, in any letter case.
+// CellSize, Format and every key property; they are case-insensitive.
 #include <algorithm>
 #include <cwctype>
 #include <functional>
@@ -47,7 +47,7 @@ Variant valueOf(IUnknown* object, const String& name) {
     return properties && properties->GetProperty(BString(name), value.Out()) == S_OK ? value : Variant();
 }
 
-// Numbers compare as numbers, texts in any letter case. A raster without the property meets no condition on it.
+// Numbers are compared as numbers, strings case-insensitively. A raster without the property meets no condition on it.
 bool compare(const Variant& value, const String& sign, const Variant& wanted) {
     int32_t order = 0;
     Variant number;
@@ -99,7 +99,7 @@ private:
 
     Condition either(int depth) { return chain(depth, L"OR", &Parser::both, true); }
     Condition both(int depth) { return chain(depth, L"AND", &Parser::single, false); }
-    Condition chain(int depth, const wchar_t* link, Condition (Parser::*next)(int), bool decisive) {  // the first that answers so decides
+    Condition chain(int depth, const wchar_t* link, Condition (Parser::*next)(int), bool decisive) {  // the first such result decides
         const auto parts = std::make_shared<std::vector<Condition>>();
         do {
             parts->push_back((this->*next)(depth));
@@ -159,7 +159,7 @@ public:
         return guarded([&] { return raster && condition && condition(raster) ? S_OK : S_FALSE; });
     }
 private:
-    Condition condition;  // accepts nothing until a text was understood
+    Condition condition;  // accepts nothing until a string has been parsed
 };
 
 const RegisterClass<RasterQueryParser> registration{CLSID_RasterQueryParser, L"RasterQueryParser"};

@@ -1,4 +1,4 @@
-// The datasets that a raster shows, as a list of names that may be changed and put back.
+// The datasets of a raster, as a list of names that can be changed and set again.
 #include "Modules/raster/Raster.h"
 #include "raster/BasicRasterHelpers.h"
 
@@ -22,13 +22,13 @@ public:
         return S_OK;
     }
 
-    HRESULT open() {  // the dataset that the new name tells
+    HRESULT open() {  // the dataset with the new name
         ComPtr<IUnknown> opened;
         RETURN_IF_FAILED(name->Open(&opened));
         moved = query<IRasterBandCollection>(opened);
         return moved ? S_OK : E_NOINTERFACE;
     }
-    // The band in the place that this one has in the old dataset; empty for bands of other datasets.
+    // The new dataset's band with the index that this band has in the old one; null for bands of other datasets.
     ComPtr<IRasterBand> follow(IRasterBand* band) const {
         const auto members = query<IRasterBandCollection>(dataset);
         int32_t count = 0;
@@ -87,7 +87,7 @@ HRESULT Raster::put_Sources(IArray* sources) {
             }
         }
         if (!isChanged) return S_FALSE;
-        // The raster keeps its grid and pixel type: they may be the caller's.
+        // The raster keeps its grid and pixel type: the caller may have set them.
         const VARIANT_BOOL updates = std::exchange(update, VARIANT_FALSE);
         const rstPixelType type = pixelType;
         if (replacements[0]) {

@@ -12,7 +12,7 @@ struct Definition {
     ComPtr<IJSONObject> json;
 };
 
-// "MsToPanWeights…", "BandDefinitionKeyword", …: texts; "BandProperties": a list of bands with their values; "Aliases": further keywords.
+// "MsToPanWeights…", "BandDefinitionKeyword", …: strings; "BandProperties": a list of bands with their values; "Aliases": further keywords.
 const std::vector<Definition>& definitions() {
     static const std::vector<Definition>* const all = [] {
         auto* list = new std::vector<Definition>;

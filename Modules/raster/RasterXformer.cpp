@@ -1,4 +1,4 @@
-// Every read that is resampled, projected or off the dataset's cells.
+// Reads that are resampled, projected or not aligned with the dataset's cells.
 #include <algorithm>
 #include <cmath>
 #include <optional>
@@ -34,13 +34,13 @@ public:
     HRESULT FindCorners(int32_t column, int32_t row, int32_t width, int32_t height, std::vector<WKSPoint>& corners) override;
 
 private:
-    struct Native {  // the dataset's pixels as the raster's first band tells
-        int32_t width = 0, height = 0, highestLevel = 30, storedLevel = 30;  // coarser levels than the stored ones are made while reading
+    struct Native {  // the dataset's pixels as described by the raster's first band
+        int32_t width = 0, height = 0, highestLevel = 30, storedLevel = 30;  // coarser levels than the stored ones are computed on read
         rstPixelType type = rstPixelUnknown;
         WKSEnvelope extent;
         ComPtr<IRasterDataset> dataset;
-        NativePixels stored;  // of datasets that keep their pixels, or compute them from stored ones
-        ComPtr<IGeodataXform> xform;  // from there to the map; empty: the raster shows the pixels where they are
+        NativePixels stored;  // of datasets that store their pixels, or compute them from stored ones
+        ComPtr<IGeodataXform> xform;  // from there to map coordinates; null: the raster uses native coordinates
         double CellWidth() const { return (extent.xmax - extent.xmin) / width; }
         double CellHeight() const { return (extent.ymax - extent.ymin) / height; }
     };
@@ -76,8 +76,8 @@ private:
     std::vector<bool> thematic;
 };
 
-// How far a cell lies from the next one, in native pixels. One place does not tell: neighbours at a pole or on both sides of the date
-// line are a whole world apart.
+// The distance between neighbouring cells, in native pixels: the median of several positions, because neighbours at a pole or on both sides
+// of the date line are a whole world apart.
 double spacing(const PositionGrid& positions, int32_t right, int32_t down) {
     constexpr int32_t places = 5;
     std::vector<double> distances;
@@ -99,8 +99,8 @@ bool isWhole(double place, double tolerance = 0.05) {  // in native pixels
     return std::fabs(place - std::round(place)) <= tolerance && std::fabs(place) < 1e9;
 }
 
-// Whether a block's cells, of that size in native pixels, are such pixels or whole parts of them. addCorner takes the place of the block's
-// upper left corner as each node sees it, and may refuse.
+// Whether a block's cells are native pixels or whole parts of them; cellSize is in native pixels. addCorner receives the position of the
+// block's upper left corner as computed from each node, and may reject it.
 template <class AddCorner> bool isOnPixels(const PositionGrid& positions, double cellSize, double tolerance, AddCorner&& addCorner) {
     const double middle = cellSize / 2, step = cellSize * positions.step;
     for (int32_t j = 0; j < positions.rows; ++j)
@@ -163,8 +163,8 @@ HRESULT RasterXformer::lookAtBands(const RasterRequest& grid, Native& native) {
     return S_OK;
 }
 
-// Rasters of one dataset share its transform, and a sensor model serves one thread: work on a copy. Callers change a sensor model's
-// settings on the original.
+// Rasters of one dataset share its transform, and a sensor model may be used by one thread at a time: this class uses a copy. Callers
+// change a sensor model's settings on the original.
 HRESULT RasterXformer::prepareXform(IGeodataXform* current) {
     if (!sameObject(current, original.get()) || !xform) {
         xform.reset();
@@ -199,7 +199,7 @@ HRESULT RasterXformer::prepareXform(IGeodataXform* current) {
     return S_OK;
 }
 
-// Map to image. One point that cannot be transformed fails all of them: halves, until it stands alone.
+// From map to image coordinates. One point that cannot be transformed makes the call fail for all: they are split until it is alone.
 void RasterXformer::toImage(WKSPoint* points, int32_t count) {
     if (xform->Transform(norvTransformReverse, count, points) == S_OK) return;
     if (count == 1) {
@@ -229,7 +229,7 @@ bool RasterXformer::evaluate(const RasterRequest& grid, const Native& native, do
     return lost == 0 || lost == positions.nodes.size();
 }
 
-// Round the world every place comes again: from there to there it would look as if nothing had moved. No step may be that long.
+// Positions repeat after a full turn around the world: nodes that far apart would seem to coincide. No step may be that long.
 double RasterXformer::longestStep() {
     ComPtr<ISpatialReference> reference;
     ComPtr<IEnvelope> horizon;
@@ -239,7 +239,7 @@ double RasterXformer::longestStep() {
     return width > 0 ? width / 4 : INFINITY;
 }
 
-// The cell size of the sensor model's heights, in map units; infinite if it has none.
+// The cell size of the sensor model's elevation raster, in map units; infinite if it has none.
 double RasterXformer::heightCellSize() {
     ComPtr<IRaster> heights;
     ComPtr<ISpatialReference> own, map;
@@ -255,10 +255,10 @@ double RasterXformer::heightCellSize() {
     return std::min(width, height);
 }
 
-constexpr int32_t largestPart = 64;  // pixels a side, of blocks on the edge of the world
+constexpr int32_t largestPart = 64;  // pixels per side, of blocks at the edge of the world
 
 void RasterXformer::place(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions) {
-    // Longer first steps would pass over towers and hills.
+    // A coarser grid at the beginning would miss towers and hills.
     const double longest = std::min(longestStep() / grid.CellWidth(), std::max(8., 2 * heightCellSize() / grid.CellWidth()));
     int32_t step = 64;
     while (step > 1 && (step / 2 >= std::max(positions.width, positions.height) || step > longest)) step /= 2;
@@ -278,15 +278,15 @@ void RasterXformer::place(const RasterRequest& grid, const Native& native, doubl
                 error = std::max({error, std::fabs(guess.x - exact.x), std::fabs(guess.y - exact.y)});
             }
         positions = std::move(finer);
-        const bool mayHideSome = positions.step > 8;  // a hill, or a tip of the world between lost nodes
-        // In views from afar a pixel covers many native ones: the tolerance is a share of it.
+        const bool mayHideSome = positions.step > 8;  // a hill, or a corner of the world between invalid nodes
+        // At small scales, a pixel covers many native ones: the tolerance is relative to its size.
         const double pixel = mayHideSome ? 1 : std::max(1., std::min(spacing(positions, 1, 0), spacing(positions, 0, 1)));
         if (smooth && error <= tolerance * pixel && !(mayHideSome && std::isnan(positions.nodes[0].x))) return;
-        smooth &= error < native.width / 4.0;  // else neighbours lie at opposite edges of the world
+        smooth &= error < native.width / 4.0;  // otherwise neighbours are at opposite edges of the world
     }
 }
 
-// Only pixels beside the edge of the world are transformed one by one.
+// Only pixels near the edge of the world are transformed one by one.
 void RasterXformer::placeParts(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions) {
     positions.Resize(1);
     for (int32_t top = 0; top < positions.height; top += largestPart)
@@ -311,7 +311,7 @@ HRESULT RasterXformer::readNative(const RasterRequest& grid, const Native& nativ
     return dataset && result == E_NOTIMPL ? readThroughInner(grid, native, corner.get(), level, block) : result;
 }
 
-// A raster on the native grid, for datasets that read on a raster's grid only.
+// Reads through a raster on the native grid, for datasets that only support reading on a raster's grid.
 HRESULT RasterXformer::readThroughInner(const RasterRequest& grid, const Native& native, IPnt* corner, int32_t level, IPixelBlock* block) {
     const auto dataset = query<IRasterDataset3>(native.dataset);
     if (!inner) {
@@ -391,7 +391,7 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
 
     std::vector<rstResamplingTypes> methods;
     for (const bool labels : thematic) methods.push_back(methodFor(grid.method, labels));
-    // A level made while reading saves memory, but puts pixels up to half a cell off. Nearest pixels in straight rows do without.
+    // Levels computed while reading save memory, but shift pixels by up to half a cell. Nearest pixels without a transform avoid them.
     constexpr double fewPixels = 1 << 24;
     const WKSEnvelope box = positions.Bounds({0, 0, positions.width, positions.height});
     const int32_t coarsestStored = std::min(native.highestLevel, native.storedLevel);
@@ -405,13 +405,13 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
                               [&](int32_t x, int32_t y, int32_t level, IPixelBlock* window) -> HRESULT {
                                   RETURN_IF_FAILED(stored.read ? stored.read(x, y, level, window)
                                                                : readNative(grid, native, x, y, level, window));
-                                  // Before any value is mixed with its neighbours.
+                                  // Before any values are interpolated.
                                   return grid.NoData().vt == VT_EMPTY ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(window).get());
                               },
                               stored.findGrid,
                               stored.block};
-    // Cells that are native pixels need no sampling. So it is on maps whose longitudes begin elsewhere. Blocks beside this one may be
-    // sampled: no step may show between them.
+    // Cells that are native pixels need no resampling, even if the map's longitudes begin elsewhere. Neighbouring blocks may be resampled:
+    // no offset may be visible between them.
     constexpr double invisible = 1e-3;
     const auto isNative = [](double cellSize) { return std::fabs(cellSize - 1) <= 0.05; };
     std::optional<WKSPoint> corner;
@@ -447,8 +447,8 @@ HRESULT RasterXformer::FindCorners(int32_t column, int32_t row, int32_t width, i
     return S_OK;
 }
 
-// Looks at half cells: what shows every third pixel or every fifth hits the middle of pixels, too, but not with both halves. Where the
-// cells along the edges of a block are native ones, those between them are.
+// Checks half cells: rasters that show every third or fifth pixel hit pixel centres, too, but not with both halves of a cell. If the cells
+// along the edges of a block are native ones, so are those between them.
 HRESULT RasterXformer::findProjectedCorners(RasterRequest grid, const Native& native, const BlockPart& part,
                                             std::vector<WKSPoint>& corners) {
     ComPtr<ISpatialReference> reference;

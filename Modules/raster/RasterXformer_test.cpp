@@ -84,7 +84,7 @@ TEST(RasterXformer, ProjectsAsGdalDoes) {
     }
 }
 
-// The middle of the picture is the pole, where neighbouring pixels are half the world apart.
+// The centre of the image is the pole, where neighbouring pixels are half the world apart.
 TEST(RasterXformer, ShowsTheWorldFromThePole) {
     const TemporaryFolder folder;
     const auto dataset = makeFile(folder / "a.tif", {.columns = 360,
@@ -110,7 +110,7 @@ TEST(RasterXformer, ShowsTheWorldFromThePole) {
 
 namespace {
 
-// Each pixel holds the longitude of its middle.
+// Each pixel contains the longitude of its centre.
 ComPtr<IRasterDataset> makeLongitudes(double left, double right, double cellSize, int32_t wkid = 4326) {
     return makeDataset({.columns = int32_t((right - left) / cellSize), .rows = 18, .type = rstPixelF64, .left = left, .bottom = -90,
                         .cellSize = cellSize, .cellHeight = 10, .wkid = wkid,
@@ -142,14 +142,14 @@ TEST(RasterXformer, ShowsAGridFrom0To360OnEveryMapOfTheWorld) {
                 size_t wrong = 0;
                 for (int32_t i = 0; i < columns; ++i)
                     wrong += !(std::fabs(std::remainder(middle[size_t(i)] - ((i + 0.5) * 360 / columns - 180), 360)) < 1);
-                EXPECT_LE(wrong, 2u) << map.wkid << " " << columns << " " << method;  // on round maps the ends lie beside the Earth
+                EXPECT_LE(wrong, 2u) << map.wkid << " " << columns << " " << method;  // on round maps the ends lie outside the Earth
             }
 
     const auto named = worldMap(makeLongitudes(0, 360, 10, 0).get(), 4326, 180, 90, 36);  // many files leave the coordinate system out
     EXPECT_THAT(readPixels(named.get(), 0, 0, 2, 1), testing::ElementsAre(185, 195));
 }
 
-// A world of few pixels, and nothing round it.
+// The world covers few pixels, and there is nothing around it.
 TEST(RasterXformer, ShowsTheWorldFromAfarWithoutDelay) {
     const auto raster = worldMap(makeLongitudes(-180, 180, 10).get(), 3035, 3e8, 2e8, 300);
     check(need<IRasterProps>(raster)->put_Height(200));
@@ -167,7 +167,7 @@ TEST(RasterXformer, ShowsTheWorldFromAfarWithoutDelay) {
 
 namespace {
 
-// A bent image with a ridge between the nodes of the first steps. It counts the points that are sought in it.
+// A bent image with a ridge between the nodes of the first steps. It counts the points that are transformed.
 class BentXform final : public PlainXform<BentXform, IGeodataXform> {
 public:
     static constexpr GUID classId{};
@@ -206,7 +206,7 @@ TEST(RasterXformer, SeeksFewPlacesInViewsFromAfar) {
     }
 }
 
-// A camera 200 m above flat land sees the roof of a tower of 40 m farther aside. The tower stands between the nodes of the first steps.
+// A camera 200 m above flat land shows the roof of a tower of 40 m displaced. The tower is between the nodes of the coarse grid.
 TEST(RasterXformer, SeesTowersOfTheHeights) {
     constexpr int32_t side = 400;
     const auto reference = spatialReference(32633);
@@ -235,7 +235,7 @@ TEST(RasterXformer, SeesTowersOfTheHeights) {
     EXPECT_NEAR(seen[175 * side + 300], 300, 1);
 }
 
-// Seen from maps whose longitudes begin elsewhere: a whole row of pixels, and single ones at both of its ends.
+// On maps whose longitudes begin elsewhere: a whole row of pixels, and single ones at both of its ends.
 TEST(RasterXformer, WritesWhereTheMapShowsIt) {
     std::vector<double> row(36);
     for (size_t i = 0; i < row.size(); ++i) row[i] = double(i);
@@ -259,11 +259,11 @@ TEST(RasterXformer, WritesWhereTheMapShowsIt) {
             EXPECT_EQ(wrong, 0u) << wkid << " " << left;
         }
 
-    const auto resampled = worldMap(makeLongitudes(0, 360, 30).get(), 4269, 180, 90, 4);  // its cells hit the middle of every third pixel
+    const auto resampled = worldMap(makeLongitudes(0, 360, 30).get(), 4269, 180, 90, 4);  // its cells hit the centre of every third pixel
     EXPECT_EQ(need<IRasterEdit>(resampled)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelF64, {1}).get()), E_INVALIDARG);
 }
 
-// Many grids have the middle of a cell, not its edge, on the first longitude.
+// Many grids have the centre of a cell, not its edge, on the first longitude.
 TEST(RasterXformer, KeepsTheCellsOfGridsRoundTheWorld) {
     for (const double left : {0., -5., -185., -180., -180.1})
         for (const int32_t wkid : {4326, 4269}) {
@@ -302,7 +302,7 @@ TEST(RasterXformer, PastesAcrossTheFirstLongitude) {
     EXPECT_THAT(readPixels(fullRaster(grid.get()).get(), 0, 0, 6, 1), testing::ElementsAre(-2, 90, 150, 210, 270, -1));
 }
 
-// Its pixel numbers are no degrees, though they are called so.
+// Its pixel coordinates are not degrees, although the spatial reference says so.
 TEST(RasterXformer, SavesAPictureWiderThanTheWorld) {
     const TemporaryFolder folder;
     const auto raster = makeRaster({.columns = 800, .rows = 2, .type = rstPixelU16});
@@ -347,7 +347,7 @@ TEST(RasterXformer, ShowsPixelsOfALargeImageWhereGdalDoes) {
     EXPECT_TRUE(readPixels(raster.get()) == expected);
 }
 
-// It runs through the image from corner to corner, and no memory holds all of that.
+// The row crosses the image from corner to corner, which does not fit into memory.
 TEST(RasterXformer, ReadsAWholeRowOfALargeTurnedImage) {
     const TemporaryFolder folder;
     GDALAllRegister();
@@ -369,7 +369,7 @@ TEST(RasterXformer, ReadsAWholeRowOfALargeTurnedImage) {
     EXPECT_TRUE(std::equal(part.begin(), part.end(), row.begin() + columns / 2));
 }
 
-TEST(RasterXformer, TakesAllPixelsIntoASingleCell) {  // whose middle is that of a pixel
+TEST(RasterXformer, TakesAllPixelsIntoASingleCell) {  // whose centre is that of a pixel
     const auto raster = makeRaster({.columns = 3, .rows = 3, .values = {10, 10, 10, 10, 100, 10, 10, 10, 10}});
     raster->put_ResampleMethod(rstResampleAverage);
     query<IRasterProps>(raster)->put_Width(1);
@@ -377,7 +377,7 @@ TEST(RasterXformer, TakesAllPixelsIntoASingleCell) {  // whose middle is that of
     EXPECT_EQ(pixels(raster.get()), "20");
 }
 
-// Beyond the pole there is nothing, and the row beside it is all there.
+// Beyond the pole there is nothing, but the row next to it is complete.
 TEST(RasterXformer, ReadsUpToThePole) {
     const auto raster = makeRaster({.columns = 80, .rows = 80, .left = -4e5, .bottom = -4e5, .cellSize = 1e4, .wkid = 3031});
     const auto props = query<IRasterProps>(raster);
@@ -418,7 +418,7 @@ TEST(RasterXformer, LargeBlocksAreLikeSmallOnes) {
     }
 }
 
-// On a slope of 10 a cell.
+// On a slope of 10 per cell.
 TEST(RasterXformer, TilesFitTogether) {
     const auto raster = makeRaster({.columns = 400, .rows = 300, .type = rstPixelF64, .left = 10, .bottom = 45, .cellSize = 0.0003,
                                     .wkid = 4326, .value = [](int32_t column, int32_t row, int32_t) { return 10 * (column + row); }});

@@ -27,7 +27,7 @@ struct Source {
     bool contains(double x, double y) const { return x >= 0 && y >= 0 && x < plane.width && y < plane.height; }  // false for NaN
 };
 
-// Each sampler answers whether the point has a value, and writes the pixel's values.
+// Each sampler returns whether the point has a value, and writes the pixel's values.
 template <class T> struct Nearest {
     Source source;
     bool operator()(double x, double y, T* pixel) const {
@@ -100,12 +100,12 @@ template <class T> struct Cubic {
         double weightX[4], weightY[4];
         weights(x - 0.5 - left, weightX);
         weights(y - 0.5 - top, weightY);
-        // With many neighbours missing the negative lobes take over; the plain pixel is the honest value then.
+        // If many neighbours are missing, the negative lobes dominate: then the pixel itself is used.
         return Bilinear<T>::template weighted<4>(source, left - 1, top - 1, weightX, weightY, pixel) || Nearest<T>{source}(x, y, pixel);
     }
 };
 
-// Everything that looks at all native pixels whose centres lie under the target cell.
+// Methods that use all native pixels whose centres lie under the target cell.
 template <class T> struct Area {
     Source source;
     rstResamplingTypes method;
@@ -113,7 +113,7 @@ template <class T> struct Area {
     std::vector<T>& labels;
 
     static void range(double centre, double half, int32_t limit, int32_t& first, int32_t& last) {
-        // Pixels whose centres lie on the left or upper border belong to the cell, whatever rounding does. Its own centre comes shifted.
+        // Pixels whose centres lie on the left or upper border belong to the cell, whatever rounding does. `centre` is already shifted.
         const double middle = centre - 0.5 - 2 * samplingShift;
         first = int32_t(std::ceil(std::max(middle - half, 0.0)));
         last = int32_t(std::ceil(std::min(middle + half, double(limit)))) - 1;
@@ -174,7 +174,7 @@ void run(const Source& source, const Sampler& sampler, const SamplePoints& point
     }
 }
 
-// The pixels on which points lie, in a plane of that size. Flags: whether they lie on any.
+// The indexes of the pixels that contain the points, in a plane of that size. flags: whether there is one.
 PIXEL_LOOP void findPixels(const double* x, const double* y, int32_t count, int32_t width, int32_t height, int64_t* pixels,
                            uint8_t* flags) {
     for (int32_t i = 0; i < count; ++i) {
@@ -185,7 +185,7 @@ PIXEL_LOOP void findPixels(const double* x, const double* y, int32_t count, int3
     }
 }
 
-// Nearest pixels of one value each. Finding them and taking their values are loops apart: so the processor has many under way.
+// Nearest pixels with one value each. They are located and read in separate loops, so that the processor reads many at the same time.
 template <class T> void takeNearest(const PixelPlane source, const SamplePoints& points, const PixelPlane& target, size_t first) {
     constexpr int32_t most = 512;
     int64_t pixels[most];

@@ -1,15 +1,15 @@
-// Values between pixels: what a resampled or projected read takes from the native pixels around a point.
+// Resampling of pixel values at arbitrary positions, for resampled and projected reads.
 #pragma once
 #include "platform.h"
 
 inline namespace tessarin {
 
-// Positions count source pixels from the source plane's upper left corner: pixel 0 covers [0, 1).
+// Positions in source pixels, measured from the source plane's upper left corner: pixel 0 covers [0, 1).
 struct SamplePoints {
     const double* x = nullptr;
     const double* y = nullptr;
     int32_t count = 0;
-    // The size of a target cell in source pixels: the area that majority, average, minimum and maximum look at.
+    // The size of a target cell in source pixels: the area that majority, average, minimum and maximum use.
     double cellWidth = 1, cellHeight = 1;
 };
 
@@ -18,18 +18,18 @@ struct SamplePoints {
 // neighbours are ignored when values are interpolated. Both planes have the same type.
 void samplePixels(const PixelPlane& source, rstResamplingTypes method, const SamplePoints& points, const PixelPlane& target, size_t first);
 
-// Methods that look at every pixel under a cell: pyramids do not have them any more.
+// Methods that use every pixel under a cell: the coarser levels of a pyramid no longer contain them.
 constexpr bool isArea(rstResamplingTypes method) {
     return method == rstResampleMajority || method == rstResampleAverage || method == rstResampleMinimum || method == rstResampleMaximum;
 }
 
-// Of a pixel, to the right and down: keeps points on a pixel border on one side of it.
+// Added to x and y, in pixels, so that a point on a pixel border always belongs to the pixel on the right or below.
 constexpr double samplingShift = 1e-6;
 
-// How many source pixels beyond its own a point needs on each side.
+// The number of source pixels that a point needs on each side of its own.
 int32_t samplingMargin(rstResamplingTypes method, double cellSize);
 
-// The method for a band: labels are never mixed.
+// The method for a band: thematic values are never interpolated.
 rstResamplingTypes methodFor(rstResamplingTypes method, bool thematic);
 
 }

@@ -1,4 +1,4 @@
-// Every format, asked to hold every kind of raster: the new file shows the same pixels, here and in other programs, or the save says no.
+// Saves every kind of raster in every format: the new file shows the same pixels, here and in other programs, or saving fails.
 #include <array>
 #include <cmath>
 #include <complex>
@@ -51,7 +51,7 @@ const Format formats[] =
      {L"Zarr", ".zarr", [](const Type& type, int32_t bands, Missing) { return type.type == rstPixelS8 || bands > 1; }}};
 
 
-// The type's ends, its middle, and steps between, so that no value is free by chance.
+// The type's limits, its middle, and steps between, so that no value is unused by chance.
 RasterSpec specOf(const Type& type, int32_t bands, Missing missing) {
     RasterSpec spec{.columns = 23,
                     .rows = 17,
@@ -72,7 +72,7 @@ RasterSpec specOf(const Type& type, int32_t bands, Missing missing) {
     return spec;
 }
 
-// The same text as of pixels(), read by GDAL alone.
+// The same string as from pixels(), read by GDAL alone.
 std::vector<double> plainPixels(GDALDataset& file) {
     std::vector<double> values;
     for (GDALRasterBand* band : file.GetBands()) {
@@ -186,7 +186,7 @@ TEST(SavedFormats, KeepComplexPixels) {
     }
 }
 
-// Their extents count pixels, whatever the reference says.
+// Their extents are in pixels, whatever the spatial reference is.
 TEST(SavedFormats, ShowPicturesWithoutAPlaceAsTheyAre) {
     const TemporaryFolder folder;
     const auto workspace = openFolder(folder.path());

@@ -22,7 +22,7 @@ std::string nameOf(const GDALMDArray& array) {  // "/temp" is "temp", "/ocean/te
     return full.starts_with("/") ? full.substr(1) : full;
 }
 
-// Slices are found by their positions: where these repeat, as in calendars with equal months, the earlier ones move a little.
+// Slices are identified by their positions: if these repeat, as in calendars with equal months, the earlier ones are shifted slightly.
 void makeUnique(std::vector<double>& positions) {
     std::unordered_map<double, int> later;
     for (size_t i = positions.size(); i-- > 0;) {
@@ -31,7 +31,7 @@ void makeUnique(std::vector<double>& positions) {
     }
 }
 
-// Stored values that an attribute names. Fractions that go with integers are meant for what these stand for.
+// Stored values that an attribute lists. Floating-point attributes of integer arrays are ignored: they refer to the unpacked values.
 std::vector<double> valuesOf(const GDALMDArray& array, const char* name) {
     const auto attribute = array.GetAttribute(name);
     if (!attribute || attribute->GetDataType().GetClass() != GEDTC_NUMERIC) return {};
@@ -77,10 +77,10 @@ ComPtr<IPropertySet> propertiesOf(const GDALMDArray& array) {
 }
 
 void SliceStore::collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const {
-    static constexpr const char* options[] = {"USE_DEFAULT_FILL_AS_NODATA=YES", nullptr};  // it stands where nothing was written
+    static constexpr const char* options[] = {"USE_DEFAULT_FILL_AS_NODATA=YES", nullptr};  // the value of pixels that were never written
     for (const std::string& name : group.GetMDArrayNames()) {
         auto array = group.OpenMDArray(name, options);
-        // GDAL says 0 where the writer filled nothing, and where unsigned pixels have a negative value.
+        // GDAL returns 0 if the file was written without filling, and if unsigned pixels have a negative value.
         if (array && array->GetRawNoDataValue() && array->GetNoDataValueAsDouble() == 0) array = group.OpenMDArray(name);
         if (array) arrays.push_back(array);
     }
@@ -88,14 +88,14 @@ void SliceStore::collect(const GDALGroup& group, std::vector<std::shared_ptr<GDA
         if (const auto inner = group.OpenGroup(name)) collect(*inner, arrays);
 }
 
-// GDAL shows one image by itself, but takes the first array for it: this is the name under which it shows another one.
+// GDAL opens one image by default, but always the first array: this is the name under which it opens another one.
 static std::string nameInstead(const std::string& name, const GDALMDArray& array) {
     const size_t start = name.rfind("\":") + 2;  // NETCDF:"file":array, ZARR:"file":/array
     return name.substr(0, start) + (name[start] == '/' ? array.GetFullName() : nameOf(array));
 }
 
-// The first array with slices tells the grid: a mask of another size may stand before it. Sections, and images without positions, let a map
-// go first.
+// The first array with slices defines the grid: a mask of another size may precede it. Maps take precedence over sections and over images
+// without positions.
 static const GDALMDArray& findMain(const std::vector<std::shared_ptr<GDALMDArray>>& arrays, const FileAxes& axes) {
     const auto hasSlices = [](const auto& array) { return array->GetDimensionCount() > 2; };
     std::vector<std::shared_ptr<GDALMDArray>> cubes;
@@ -110,7 +110,7 @@ static const GDALMDArray& findMain(const std::vector<std::shared_ptr<GDALMDArray
     return map == known.end() ? *known[0] : **map;
 }
 
-// Whether GDAL finds the place of a netCDF map in the file itself. Beside it, a reference that was put on the map tells one, too.
+// Whether GDAL finds the georeferencing of a netCDF map in the file itself: the side-car has some, too, if a reference was set.
 static bool findsPlace(GDALDataset& image) {
     double geo[6];
     if (!isOfDriver(image, "netCDF") || image.GetRasterCount() != 1 || image.GetGeoTransform(geo) != CE_None) return false;
@@ -122,7 +122,7 @@ static bool findsPlace(GDALDataset& image) {
 
 HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& part, std::shared_ptr<SliceStore>& store) {
     const GdalErrors quiet;
-    bool isPlaced = false;  // by GDAL, which keeps such a map: there it has levels
+    bool isPlaced = false;  // by GDAL, which then reads the map: only there it has pyramid levels
     file->Look([&](GDALDataset& image) { return isPlaced = findsPlace(image), S_OK; });
     auto visitor = file->Visit();
     auto opened = std::make_shared<SliceStore>();
@@ -147,7 +147,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& par
     if (opened->isImage && isPlaced) return S_FALSE;
     Variable shown;
     if (const HRESULT taken = opened->takeGrid(main, axes, shown); taken != S_OK) return taken;
-    if (!traitsOf(opened->format).hasVariables && !(grid.isMap && shown.isPlaced)) return S_FALSE;  // HDF5 holds anything
+    if (!traitsOf(opened->format).hasVariables && !(grid.isMap && shown.isPlaced)) return S_FALSE;  // HDF5 can contain anything
     const bool isMap = grid.isMap || (grid.isPlain && shown.isPlaced),
                isUpright = opened->isImage && !shown.isPlaced && shown.isBottomUp == opened->isTurnedByGdal();
     if (isOne && !isMap && !part.empty()) part = nameInstead(part, main);
@@ -181,7 +181,7 @@ HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& v
     variable.y = grid.y;
     if (dimensions[grid.x]->GetSize() != GUInt64(columns) || dimensions[grid.y]->GetSize() != GUInt64(rows)) return S_FALSE;
 
-    // no pixels: for its place
+    // without pixels: only for the georeferencing
     const GDALDatasetUniquePtr image(
         GetGDALDriverManager()->GetDriverByName("MEM")->Create("", columns, rows, 0, GDT_Byte, nullptr));
     if (!image) return E_FAIL;
@@ -209,7 +209,7 @@ void SliceStore::Fit(Georeferencing& given) {
     if (isHere(given.native)) return;
     if (query<IIdentityXform>(given.xform)) given.native = place.native;
     else if (isImage) variables[0].isBottomUp = isTurnedByGdal();
-    else {  // made for turned rows
+    else {  // made for the reverse row order
         ComPtr<ISpatialReference> reference;
         given.xform->get_SpatialReference(&reference);
         given = place;
@@ -279,7 +279,7 @@ HRESULT SliceStore::Read(const PixelWindow& window, std::span<const BandPlane> b
     for (const BandPlane& band : bands) {
         BitMask mask(band.plane.width, band.plane.height, band.plane.mask, false);
         if (variable != variables.end()) mask.SetValid(x, y, window.width, window.height);
-        else  // the raster selects none
+        else  // the raster selects no slice
             for (int32_t row = y; row < y + window.height; ++row)
                 for (int32_t column = x; column < x + window.width; ++column) mask.SetInvalid(row, column);
     }
@@ -312,7 +312,7 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
     count[variable.x] = size_t(window.width);
     count[variable.y] = size_t(window.height);
     stride[variable.y] = window.width;
-    // Where a dimension has a shorter step than one that follows, GDAL reads into a copy.
+    // If a dimension has a smaller stride than one that follows, GDAL reads into a copy.
     std::fill_n(stride.begin(), std::min(variable.x, variable.y), GPtrDiff_t(window.width) * window.height);
     const size_t pixel = size_t(bytesPerPixel(plane.type)), line = size_t(plane.width) * pixel, own = size_t(window.width) * pixel;
     uint8_t* const corner = plane.as<uint8_t>() + size_t(y) * line + size_t(x) * pixel;
@@ -326,7 +326,7 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
         spread(from);
     }
     else {
-        // GDAL before 3.7 spoils signed bytes where there is room between the lines.
+        // GDAL before 3.7 corrupts signed bytes if there are gaps between the lines.
         const auto together = own < line ? std::make_unique_for_overwrite<uint8_t[]>(own * size_t(window.height)) : nullptr;
         uint8_t* const lines = together ? together.get() : corner;
         if (!array.Read(start.data(), count.data(), nullptr, stride.data(), pixelsOf(plane.type), lines))
@@ -338,7 +338,7 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
             uint8_t* const first = corner + size_t(top) * line;
             std::swap_ranges(first, first + size_t(window.width) * pixel, corner + size_t(bottom) * line);
         }
-    if (noData.IsEmpty() && !variable.noData.IsEmpty())  // else the dataset looks
+    if (noData.IsEmpty() && !variable.noData.IsEmpty())  // otherwise the dataset does this
         Mask(plane.mask, plane.data, plane.type, variable.noData, int32_t(plane.count()));
     for (const double other : variable.otherNoData) Mask(plane.mask, plane.data, plane.type, Variant(other), int32_t(plane.count()));
     if (std::isinf(variable.least) && std::isinf(variable.most)) return S_OK;
@@ -391,7 +391,7 @@ std::shared_ptr<const SliceStore::Box> SliceStore::findBox(GDALMDArray& array, c
     box->pixels.resize(pixels * pixel);
     if (!array.Read(start.data(), box->count.data(), nullptr, box->stride.data(), pixelsOf(type), box->pixels.data())) return nullptr;
     const std::lock_guard guard(boxesMutex);
-    if (readAheads) boxes.push_front(box);  // the last one may have ended meanwhile
+    if (readAheads) boxes.push_front(box);  // the last ReadAhead may have ended meanwhile
     return box;
 }
 
@@ -418,7 +418,7 @@ size_t SliceStore::SlicesTogether(const Variable& variable) const {
 }
 
 int32_t SliceStore::FindSlice(IMultidimensionalDefinition* definition) const {
-    if (variables.size() == 1 && variables[0].dimensions.empty()) return 0;  // a map without dates goes with those of any day
+    if (variables.size() == 1 && variables[0].dimensions.empty()) return 0;  // a map without dates matches any date
     std::vector<Selection> selections;
     if (FAILED(readSelections(definition, selections))) return -1;
     const bool namesVariables = std::any_of(selections.begin(), selections.end(),

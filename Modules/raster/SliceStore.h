@@ -27,14 +27,14 @@ public:
     struct Variable {
         std::string path;  // within the file
         BString name;
-        std::vector<std::string> positions;  // paths, for each dimension of the array; empty: the file tells none
+        std::vector<std::string> positions;  // paths of the arrays with the positions, one per dimension; empty: there is none
         std::vector<Dimension> dimensions;  // without rows and columns
         size_t x = 0, y = 0;
-        bool isPlaced = false;  // on even steps; else the file may tell its place in other ways
+        bool isPlaced = false;  // rows and columns are evenly spaced; otherwise the file may contain other georeferencing
         bool isBottomUp = false;  // the first row is the lowest
         Variant noData;
         std::vector<double> otherNoData;
-        double least = 0, most = 0;  // of what counts as data
+        double least = 0, most = 0;  // the range of valid data
         int32_t firstSlice = 0, slices = 1;
         ComPtr<IPropertySet> properties;
 
@@ -44,8 +44,8 @@ public:
         }
     };
 
-    // For reading the same windows of one slice after the other: while this lives, the slices that follow are kept in memory. Many files
-    // pack a hundred and more into each storage block.
+    // For reading the same windows in one slice after the other: while this object exists, the following slices are cached. Many files
+    // store a hundred slices or more in each storage block.
     class ReadAhead {
     public:
         explicit ReadAhead(const std::shared_ptr<SliceStore>& store) : store(store) { ++store->readAheads; }
@@ -67,11 +67,13 @@ public:
 
     int32_t FindSlice(IMultidimensionalDefinition* definition) const;  // the first one selected; -1: none
     const Variable* FindVariable(const BString& name) const;  // null: there is none
-    size_t SlicesTogether(const Variable& variable) const;  // that must be read before no storage block of the first is needed again
+    size_t SlicesTogether(const Variable& variable) const;  // after so many slices, the storage blocks of the first are no longer needed
     GdalHandles::ArrayReader Visit() const { return file->Visit(); }
     String Name() const { return file->Name(); }
     HRESULT MakeInfo(ComPtr<IMultidimensionalInfo>& info) const;
-    // What was put on the file while GDAL showed its map: the reference counts, and a transform goes with the rows that it was made for.
+    // Adapts georeferencing from the side-car if its native extent is not that of `place`, as when it was set while GDAL read the file as
+    // an image. An identity gets the extent of `place`. Another transform is kept if isImage, and the rows are then read in GDAL's order;
+    // otherwise the transform of `place` replaces it. The spatial reference is always kept.
     void Fit(Georeferencing& given);
 
     int32_t columns = 0, rows = 0, blockColumns = 0, blockRows = 0;
@@ -79,7 +81,7 @@ public:
     Variant noData;  // empty unless all variables have the same
     Georeferencing place;
     FileAxes::Centres centres;
-    // The file holds a single map, and GDAL shows that as an image: maybe elsewhere or upside down, but with all that the file says of it.
+    // The file contains a single map that GDAL reads as an image, maybe in another position or upside down, but with all of its metadata.
     bool isImage = false;
 
 private:
@@ -95,9 +97,9 @@ private:
     void collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const;
     HRESULT takeGrid(const GDALMDArray& main, FileAxes& axes, Variable& shown);  // for all variables
     HRESULT locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, Georeferencing& there,
-                   FileAxes::Centres& own) const;  // S_FALSE: it has another size
+                   FileAxes::Centres& own) const;  // S_FALSE: the array has another size
     bool isHere(const WKSEnvelope& native) const;
-    bool isTurnedByGdal() const { return format == "netCDF"; }  // which takes the first row for the lowest where it finds no place
+    bool isTurnedByGdal() const { return format == "netCDF"; }  // GDAL takes the first row for the lowest if it finds no georeferencing
     HRESULT add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes);
     HRESULT readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x,
                       int32_t y);

@@ -1,4 +1,4 @@
-// What people store is there when the file is opened again, and nothing beside it is lost.
+// What users store is there when the file is opened again, and nothing next to it is lost.
 #include <atomic>
 #include <csignal>
 #include <filesystem>
@@ -103,7 +103,7 @@ TEST(StoredFiles, KeepWhatIsPutOnThemLater) {
     }
 }
 
-// A BMP keeps no mask, and says that a value would do.
+// A BMP cannot store a mask, and reports that a NoData value would work.
 TEST(StoredFiles, MissingPixelsGetTheirNoDataValueAfterTheyWereRefused) {
     const TemporaryFolder folder;
     const auto made = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
@@ -320,7 +320,7 @@ TEST(StoredFiles, ScansKeepTheFaxThatIsAskedForWhereItHoldsAllLines) {
     }
 }
 
-// No value tells of missing pixels where all come back a little otherwise.
+// No value can mark missing pixels if compression changes all of them a little.
 TEST(StoredFiles, BandsOfPhotosMayMissDifferentPixels) {
     const auto gaps = [](int32_t column, int32_t row, int32_t band) { return (column / 5 + row / 5) % 5 == band ? NAN : 20 + column; };
     const auto raster = makeRaster({.columns = 140, .rows = 90, .bands = 3, .value = gaps});
@@ -341,7 +341,7 @@ TEST(StoredFiles, BandsOfPhotosMayMissDifferentPixels) {
     }
 }
 
-// In JPEG, GDAL spoils pixels that follow a property, and crashes over those that follow colours.
+// In JPEG, GDAL corrupts pixels that are written after a property, and crashes over those written after colours.
 TEST(StoredFiles, PhotosKeepPixelsThatFollowAProperty) {
     GDALAllRegister();
     for (const auto& [bands, type] : {std::pair(1, norvCompressionJPEG), {2, norvCompressionJPEG}, {3, norvCompressionJPEG},
@@ -386,7 +386,7 @@ TEST(StoredFiles, HalfWrittenPhotosLackTheRest) {
         }
 }
 
-// Each tile has zeros for missing pixels, and a session of its own.
+// Each tile has zeros for missing pixels, and is written in a session of its own.
 TEST(StoredFiles, PhotosLackThePixelsOfLaterTiles) {
     for (const int32_t bands : {1, 3}) {
         const TemporaryFolder folder;
@@ -422,7 +422,7 @@ TEST(StoredFiles, PhotosKeepAValueThatIsNoDataNoMore) {
     }
 }
 
-// The mask lies in the file before there are pixels.
+// The mask is in the file before there are pixels.
 TEST(StoredFiles, MasksLackALateNoDataValue) {
     const TemporaryFolder folder;
     auto made = makePhoto(folder / "a.tif", 1, norvCompressionDeflate);
@@ -492,7 +492,7 @@ TEST(StoredFiles, LackWhatWasNeverWrittenInAllBands) {
         }
 }
 
-// GDAL fills up the rest with copies of one strip, and levels with zeros. In JPEG, a mask spoils all pixels of an MRF.
+// GDAL fills the rest with copies of one strip, and levels with zeros. In JPEG, a mask corrupts all pixels of an MRF.
 TEST(StoredFiles, HalfWrittenOnesAndTheirLevelsLackTheRest) {
     constexpr int32_t size = 260, end = 50;
     const struct { const wchar_t *format, *compression; int32_t bands; rstPixelType type; Variant noData = {}; } cases[] = {
@@ -672,7 +672,7 @@ TEST(StoredFiles, TakeNothingOfALostRaster) {
     EXPECT_EQ(classesOf(openDataset(folder / "a.tif").get()), "none");
 }
 
-// An archive may bring links under the names of side-cars, and of files that are about to become some.
+// An archive may contain links with the names of side-cars, and of files that are about to become side-cars.
 TEST(StoredFiles, WriteNothingThroughLinks) {
     const TemporaryFolder folder;
     std::ofstream(folder / "letter") << "dear";
@@ -798,7 +798,7 @@ TEST(StoredFiles, ThereIsAlwaysOneWhileSavesReplaceIt) {
     }
 }
 
-// Else a save that is killed leaves the pyramid of other pixels.
+// Otherwise, a save that is killed leaves the pyramid of other pixels.
 TEST(StoredFiles, NeverStandBesideThePyramidOfTheOneThatTheyReplace) {
     using Stamp = std::pair<ino_t, long>;
     const TemporaryFolder folder;
@@ -1059,7 +1059,7 @@ TEST(StoredFiles, KnowTheTableThatWasWrittenForThem) {
     EXPECT_EQ(rows(known.get(), {L"Value"}), "7");
 }
 
-// Both measure and name the same raster again and again; each side-car is whole, and holds what either put there.
+// Both compute statistics and set a property again and again; each side-car is complete, and contains what either of them has set.
 TEST(StoredFiles, AreMeasuredByTwoProcessesAtATime) {
     const TemporaryFolder folder;
     const auto measure = [&](const wchar_t* property) {
@@ -1118,7 +1118,7 @@ TEST(StoredFiles, ShowWhoeverOpensThemWhatAnotherProcessWrote) {
     EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), "99 2 3");
 }
 
-// The limit on the size of files stands in for a disk without room.
+// The limit on the size of files simulates a full disk.
 TEST(StoredFiles, LeaveNothingUnfinishedOnAFullDisk) {
     rlimit old;
     getrlimit(RLIMIT_FSIZE, &old);
@@ -1138,7 +1138,7 @@ TEST(StoredFiles, LeaveNothingUnfinishedOnAFullDisk) {
     std::signal(SIGXFSZ, previous);
 }
 
-// No file may grow beyond it, whatever room the disk says it has: as under a quota.
+// No file may grow beyond it, whatever free space the disk reports: as under a quota.
 struct LargestFile {
     explicit LargestFile(rlim_t bytes) {
         getrlimit(RLIMIT_FSIZE, &old);
@@ -1201,7 +1201,7 @@ TEST(StoredFiles, StayAsTheyWereWhenAQuotaEndsAnEdit) {
     EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), pixels(raster.get()));
 }
 
-// 4 MB in place of the folder, for this process alone. False where that is not allowed.
+// Mounts a disk of 4 MB on the folder, for this process alone. False if that is not allowed.
 static bool putSmallDisk(const std::filesystem::path& folder) {
     const std::string user = "0 " + std::to_string(getuid()) + " 1", group = "0 " + std::to_string(getgid()) + " 1";
     if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return false;
@@ -1210,7 +1210,7 @@ static bool putSmallDisk(const std::filesystem::path& folder) {
     return mount("none", folder.c_str(), "tmpfs", 0, "size=4m") == 0;
 }
 
-// GDAL puts changed blocks of a packed TIFF behind its end. Masks are such files, whatever the pixels are.
+// GDAL appends changed blocks to a compressed TIFF. Masks are such files, whatever the pixels are.
 TEST(StoredFiles, OutliveEditsOnAFullDisk) {
     const TemporaryFolder folder;
     constexpr int noDisk = 77;
@@ -1274,7 +1274,7 @@ TEST(StoredFiles, AreSavedByForkedProcessesToo) {
     EXPECT_EQ(other.end(), 0);
 }
 
-// Whatever was being done at that moment, pyramids included.
+// Whatever was being done when the save was cancelled, pyramids included.
 TEST(StoredFiles, CancelledSavesSaySoAndLeaveNothing) {
     const auto raster = makeRaster({.columns = 600, .rows = 600});
     HRESULT result = RASTER_E_CANCELLED;
@@ -1288,7 +1288,7 @@ TEST(StoredFiles, CancelledSavesSaySoAndLeaveNothing) {
     EXPECT_EQ(result, S_OK);
 }
 
-// A cloud-optimised file always has pyramids: of classes they hold no others.
+// A cloud-optimised file always has pyramids: those of classes contain no other values.
 TEST(StoredFiles, CloudOptimisedPyramidsFollowTheDefinition) {
     const auto classes = [](int32_t column, int32_t row, int32_t) { return (column / 3 + row / 2) % 2 ? 200 : 10; };
     for (const rstResamplingTypes method : {rstResampleNearest, rstResampleAverage}) {

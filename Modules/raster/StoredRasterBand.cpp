@@ -66,13 +66,13 @@ void StoredRasterBand::TakeStored(const Variant& storedNoData, uint64_t version)
         if (!dataset.IsCurrent(version)) return;
         if (!(changes & NoDataChange)) {
             Variant old = std::exchange(noData, storedNoData);
-            isOther = !IsSameNoData(old, noData, pixelType);  // a number may come back as one of another type
+            isOther = !IsSameNoData(old, noData, pixelType);  // a number may be read back with another type
         }
         forget(StatisticsChange, statisticsPart, statistics);
         forget(HistogramChange, histogramPart, histogram);
         forget(ColormapChange, colormapPart, colormap);
     }
-    if (isOther) ForgetMeasured();  // another thread may have measured with the old value
+    if (isOther) ForgetMeasured();  // another thread may have computed statistics with the old value
 }
 
 uint32_t StoredRasterBand::TakeChanges() {
@@ -90,7 +90,7 @@ template <class Put> HRESULT StoredRasterBand::keep(Change change, Put&& put, bo
     const HRESULT result = put();
     {
         std::lock_guard guard(lock);
-        flags |= change & (statisticsPart | histogramPart | colormapPart);  // nothing counts too: what is stored is not loaded again
+        flags |= change & (statisticsPart | histogramPart | colormapPart);  // null is kept, too: the stored object is not loaded again
     }
     if (FAILED(result) || (isMeasured && HasPendingEdits())) return result;
     const HRESULT stored = dataset.BandChanged(index, change);
@@ -112,11 +112,11 @@ HRESULT StoredRasterBand::put_RepresentationType(rstRepresentationType type) {
 HRESULT StoredRasterBand::put_NoDataValue(VARIANT value) {
     Variant old = StoredNoData();
     const HRESULT result = keep(NoDataChange, [&] { return BasicRasterBand::put_NoDataValue(value); });
-    if (Variant own = StoredNoData(); !IsSameNoData(old, own, pixelType)) DropStatistics();  // they counted other pixels
+    if (Variant own = StoredNoData(); !IsSameNoData(old, own, pixelType)) DropStatistics();  // they include other pixels
     return result;
 }
 
-// Whoever changes pixels counts that first, and then takes away what stands here: nothing old comes in between.
+// Changes of pixels are counted before outdated statistics are discarded here: no old results can be set in between.
 uint32_t StoredRasterBand::TakeMeasured(int64_t pixelChanges, const BandMeasurement& measured) {
     const StoredRasterDataset::MetadataUpdate update(dataset);
     const bool isStored = !HasPendingEdits();
@@ -140,7 +140,7 @@ HRESULT StoredRasterBand::PutMeasured(int64_t state, IRasterStatistics* newStati
     });
 }
 
-// Nobody else sees pending edits: what was measured with them is not stored, and goes with them.
+// Pending edits are only visible here: statistics that include them are not stored, and are discarded with them.
 
 bool StoredRasterBand::HasPendingEdits() { return IsDirty(0, 0, INT32_MAX, INT32_MAX, nullptr) == S_OK; }
 
@@ -161,7 +161,7 @@ void StoredRasterBand::ForgetMeasured() {
         forget(HistogramChange, histogramPart, histogram);
         if (!(changes & (StatisticsChange | HistogramChange))) return;
     }
-    DropStatistics();  // those in the file are older, and may count other pixels
+    DropStatistics();  // those in the file are older, and may include other pixels
 }
 
 HRESULT StoredRasterBand::put_UndoLevels(int32_t levels) {
@@ -222,7 +222,7 @@ HRESULT StoredRasterBand::InitializeColormap() {
 
 namespace {
 
-// Edits below the larger cells of a plane, found by quarters, since they are few.
+// Edits under the larger cells of a plane, found by quartering it, since they are few.
 struct CoarseOverlay {
     IRasterTransaction2& transaction;
     IRasterEditStore& edits;

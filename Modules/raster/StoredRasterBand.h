@@ -15,12 +15,12 @@ struct BandDescription {
     rstRepresentationType representation = rstRepresentationContinuous;
 };
 
-struct BandMeasurement {  // null: nothing of that kind was measured
+struct BandMeasurement {  // null: not computed
     ComPtr<IRasterStatistics> statistics;
     ComPtr<IRasterHistogram> histogram;
 };
 
-// One band of a stored dataset. Pixels and whatever else the dataset stores go through the dataset.
+// One band of a stored dataset. The dataset reads and writes its pixels and everything else that is stored.
 class StoredRasterBand final : public ComObject<StoredRasterBand, DatasetBand, IRasterBandMeasuring> {
 public:
     StoredRasterBand(StoredRasterDataset& dataset, int32_t index, const BandDescription& description);
@@ -35,10 +35,12 @@ public:
     using DatasetBand::Rename;
     void Rename(const String& newName);
     void DropStatistics();  // the pixels changed
-    // Takes over what was measured, unless pixels have changed since they were counted. Answers the flags of Change that are to be stored.
+    // Adopts computed statistics and histograms, unless PixelChanges() of the dataset is no longer `pixelChanges`: then they are outdated.
+    // Returns the flags of Change that are to be stored.
     uint32_t TakeMeasured(int64_t pixelChanges, const BandMeasurement& measured);
-    void ForgetMeasured();  // since it counts pixels that the band does not show any more
-    // What others have stored counts from now on, but for what was put here and is not stored yet. version: the one before it was read.
+    void ForgetMeasured();  // discards statistics of pixels that the band no longer shows
+    // Adopts what others have stored, except for properties that were set here and are not stored yet. version: MetadataVersion() before
+    // the stored properties were read.
     void TakeStored(const Variant& storedNoData, uint64_t version);
     enum Change : uint32_t {
         StatisticsChange = statisticsPart,
@@ -48,14 +50,14 @@ public:
         NoDataChange = 16,
         NameChange = 32
     };
-    uint32_t TakeChanges();  // what is to be stored; whoever takes it and cannot store it adds it again
+    uint32_t TakeChanges();  // clears and returns the changes to be stored; callers that cannot store them must add them again
     void AddChanges(uint32_t added);
-    void ResetAfterFork() { new (&lock) ObjectLock, changes = 0; }  // in a forked process: they are his to store
+    void ResetAfterFork() { new (&lock) ObjectLock, changes = 0; }  // in a forked process: the parent stores them
     bool HasPendingEdits();
-    // Lays pending edits over a plane of stored pixels. Its corner and cells are counted in native pixels; a larger cell shows the pixel in
-    // its middle.
+    // Copies pending edits to a plane of stored pixels. Its corner and cell size are in native pixels; a larger cell shows the pixel at its
+    // centre.
     HRESULT OverlayEdits(double column, double row, double cellWidth, double cellHeight, const PixelPlane& plane);
-    ComPtr<IPendingEdits> PendingEdits() const;  // null while none can be made
+    ComPtr<IPendingEdits> PendingEdits() const;  // null while undo levels are 0
 
     // BasicRasterBand and IRasterBandEdit
     using BasicRasterBand::AlterStatistics;
@@ -90,7 +92,7 @@ public:
 private:
     template <class Put> HRESULT keep(Change change, Put&& put, bool isMeasured = false);
 
-    template <class T> void forget(Change change, uint32_t part, ComPtr<T>& object);  // unless it is to be stored
+    template <class T> void forget(Change change, uint32_t part, ComPtr<T>& object);  // discards the object, unless it is to be stored
 
     StoredRasterDataset& dataset;
     const int32_t index;

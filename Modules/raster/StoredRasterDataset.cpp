@@ -20,7 +20,7 @@ int32_t StoredRasterDataset::FindSlice(const RasterRequest&) const { return 0; }
 HRESULT StoredRasterDataset::StorePlace() { return S_OK; }
 
 HRESULT StoredRasterDataset::CommitBands() {
-    return commitEdits([this] { return RefreshRasterBlocks(); });  // pyramids follow
+    return commitEdits([this] { return RefreshRasterBlocks(); });  // which updates the pyramids
 }
 
 HRESULT StoredRasterDataset::commitEdits(const std::function<HRESULT()>& finish) {
@@ -75,7 +75,7 @@ HRESULT StoredRasterDataset::Place(int32_t columns, int32_t rows, IGeodataXform*
     if (!identity) RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, mapExtent.get()));
     WKSEnvelope box;
     RETURN_IF_FAILED(mapExtent->QueryWKSEnvelope(&box));
-    // What is projected into the dataset must count longitudes as it does.
+    // Data that are projected to the dataset must use its range of longitudes.
     const HRESULT fitted = FitLongitudes(box, (box.xmax - box.xmin) / std::max(columns, 1), mapReference);
     RETURN_IF_FAILED(fitted);
     if (fitted == S_OK) RETURN_IF_FAILED(xform->putref_SpatialReference(mapReference.get()));
@@ -100,7 +100,7 @@ HRESULT StoredRasterDataset::Place(int32_t columns, int32_t rows, IGeodataXform*
 
 HRESULT StoredRasterDataset::PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference,
                                         std::shared_ptr<PixelStore> newStore) {
-    ComPtr<IGeodataXform> identity;  // labelled with an unknown coordinate system from birth
+    ComPtr<IGeodataXform> identity;  // with an unknown coordinate system by default
     RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, identity));
     if (reference) RETURN_IF_FAILED(identity->putref_SpatialReference(reference));
     return Place(columns, rows, identity.get(), box, std::move(newStore));

@@ -15,18 +15,18 @@ inline namespace tessarin {
 class RasterRequest;
 struct NativePixels;
 
-// Datasets with pixels of their own: in files, in memory, in geodatabases. A derived class opens or creates the place of the pixels, then
-// calls SetBands and Place. Everything that a raster asks for is made here from the native pixels of the store.
+// Base of the datasets that store pixels: in files, in memory, in geodatabases. A derived class opens or creates the storage, then calls
+// SetBands and Place. This class produces the blocks that rasters request from the native pixels of the storage.
 class StoredRasterDataset : public Implements<BasicRasterDataset, IRasterDatasetInit, IRasterDatasetEdit, INativeRasterDataset,
                                               IDatasetStatistics, IImageCoordinateMode, ITemporaryDataset> {
 public:
     bool answers(const GUID& iid) const;  // ITemporaryDataset only while it is not permanent
 
-    // Reads native pixels of any level, in which the corner is counted too. A block over an edge is filled as far as the dataset goes;
-    // every mask bit is written. The block has a plane for each band and may be of any pixel type.
+    // Reads pixels of any level; the corner is in pixels of that level. A block that crosses an edge is filled as far as the dataset
+    // extends; every mask bit is written. The block has a plane for each band and may be of any pixel type.
     HRESULT ReadNative(const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block);
-    // Gives the pixels of a raster's bands and their extent as they are at this moment: the dataset may grow while it is read, and must
-    // outlive them.
+    // Provides access to the pixels of a raster's bands, and their extent, in their current state: the dataset may grow while it is read.
+    // The dataset must outlive `pixels`.
     HRESULT GetNativePixels(const RasterRequest& request, NativePixels& pixels, WKSEnvelope& extent);
     HRESULT WriteNative(int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase, IPixelBlock* block);
     PixelWindow CornerOf(int32_t blockColumn, int32_t blockRow, int32_t level) const;  // of a storage block
@@ -37,17 +37,17 @@ public:
     virtual void LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap);
     virtual bool HasAttributeTable() const;
     virtual HRESULT CommitBands();
-    virtual HRESULT BandChanged(int32_t band, uint32_t change);  // a StoredRasterBand::Change was put, and is to be stored
+    virtual HRESULT BandChanged(int32_t band, uint32_t change);  // flags of StoredRasterBand::Change that are to be stored
 
-    // To measure bands, ask for the state, read the pixels, and hand the state in with the results: one for each band, from the first on.
-    // These are left out when the state is another one by then.
+    // To compute statistics, call PixelState, read the pixels, and pass the state on with the results: one per band, starting with the
+    // first. They are discarded if the state has changed by then.
     virtual int64_t PixelState();
     virtual HRESULT StoreMeasured(int64_t state, const std::vector<BandMeasurement>& measured);
-    int64_t PixelChanges() const { return pixelChanges; }  // of those that this object shows, or of their NoData values
+    int64_t PixelChanges() const { return pixelChanges; }  // changes of the pixels that this object shows, or of their NoData values
     void CountPixelChange() { ++pixelChanges; }
 
-    // Around each step that puts a value on the dataset, or stores some. Threads share it: what another one reads of the store meanwhile is
-    // older, and does not take their place.
+    // Exists during each step that sets or stores properties of the dataset, on any thread. What other threads read from the storage
+    // meanwhile is older, and does not replace these properties.
     class MetadataUpdate {
     public:
         explicit MetadataUpdate(StoredRasterDataset& dataset) : dataset(dataset) { ++dataset.updatesBegun; }
@@ -57,10 +57,10 @@ public:
     private:
         StoredRasterDataset& dataset;
     };
-    uint64_t MetadataVersion() const;  // 0: there is such a step now
-    bool IsCurrent(uint64_t version) const { return version != 0 && version == updatesBegun; }  // and there was none since
+    uint64_t MetadataVersion() const;  // 0 while there is a MetadataUpdate
+    bool IsCurrent(uint64_t version) const { return version != 0 && version == updatesBegun; }  // no MetadataUpdate has begun since
 
-    // The one without arguments builds the pyramid, the others make the dataset.
+    // Create() builds the pyramid; the overloads with arguments create the dataset.
     using BasicRasterDataset::Create;
     using IRasterDatasetInit::Create;
 
@@ -91,7 +91,7 @@ public:
     HRESULT Rename(BSTR newName) override;
     HRESULT put_Workspace(IWorkspace* newWorkspace) override;
 
-    // IRasterPyramid4: all levels, and none
+    // IRasterPyramid4: build all levels, or delete them
     using BasicRasterDataset::BuildPyramid;
     HRESULT BuildPyramid(IPropertySet* options) override;
     HRESULT DeletePyramid() override;
@@ -111,7 +111,7 @@ public:
     HRESULT get_Changed(VARIANT_BOOL* result) override;
     HRESULT put_Changed(VARIANT_BOOL value) override;
 
-    // IRasterKeyProperties: what is set stays, for bands too
+    // IRasterKeyProperties: stores what is set, for bands too
     HRESULT SetProperty(BSTR key, VARIANT value) override;
     HRESULT RemoveProperty(BSTR key) override;
     HRESULT GetBandProperty(BSTR key, int32_t band, VARIANT* value) override;
@@ -120,28 +120,28 @@ public:
     HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override;
 
 protected:
-    // A dataset without a grid takes that of the first raster that writes: the derived class makes room for the pixels and calls Place.
+    // A dataset without a grid takes that of the first raster that writes to it: the derived class creates the storage and calls Place.
     virtual HRESULT TakeGrid(const RasterRequest& grid);
-    virtual void PixelsWritten(std::span<const int32_t> bandIndexes);  // statistics of them are no longer true
-    // Writes the pending edits of the bands, then finishes. No band forgets its own before all of that went well.
+    virtual void PixelsWritten(std::span<const int32_t> bandIndexes);  // their statistics are outdated
+    // Writes the pending edits of all bands, then calls `finish`. The bands discard their edits only if all of this succeeds.
     HRESULT commitEdits(const std::function<HRESULT()>& finish);
     virtual int32_t FindSlice(const RasterRequest& request) const;  // which slice of multidimensional data a raster shows
     virtual HRESULT StorePlace();  // after the spatial reference or the transform was altered
 
-    void SetBands(const std::vector<BandDescription>& descriptions);  // also the names: equal ones get their number behind them
-    // Image to map and the pixel grid in image space. An identity transform means that the native extent is the map extent.
-    // Other threads may be reading: a new store comes with the grid that it belongs to. None: the old one stays.
+    void SetBands(const std::vector<BandDescription>& descriptions);  // also names them; duplicate names get the band's number appended
+    // Sets the transform from image space to map coordinates, and the pixel grid in image space. With an identity transform, the native
+    // extent is the map extent. Other threads may be reading: a new store is set together with its grid; null keeps the old one.
     HRESULT Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native,
                   std::shared_ptr<PixelStore> newStore = nullptr);
     HRESULT PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference,
                        std::shared_ptr<PixelStore> newStore = nullptr);
-    // Takes over what others have stored since: the NoData value of each band, and properties. version: the one before these were read.
-    // False when something was put here meanwhile.
+    // Adopts what others have stored since: the NoData value of each band, and properties. version: MetadataVersion() before these were
+    // read. Returns false if properties were set or stored here meanwhile.
     bool TakeStored(const std::vector<Variant>& noData, uint64_t version);
-    void Forget();  // bands and place: the dataset is closed
-    void forgetTable();  // it is opened again where it lies by then
+    void Forget();  // clears bands, storage and georeferencing: the dataset is closed
+    void forgetTable();  // it is opened again on next use, at its current location
 
-    HRESULT bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make);  // the live set; S_FALSE: none
+    HRESULT bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make);  // the live property set; S_FALSE: none
 
     std::vector<StoredRasterBand*> storedBands;  // those of `bands`, which own them
     std::shared_ptr<PixelStore> store;
@@ -155,7 +155,7 @@ private:
     struct Reading { int32_t thread; float row; };
     std::atomic<Reading> lastReading;
 
-    struct NativeGrid {  // of one moment: datasets grow while they are read
+    struct NativeGrid {  // a snapshot: datasets grow while they are read
         std::shared_ptr<PixelStore> store;
         int32_t width = 0, height = 0;
         WKSEnvelope extent;

@@ -10,7 +10,7 @@ using namespace testing_support;
 
 namespace {
 
-// Puts a grid on the raster: extent, columns and rows.
+// Sets the grid of a raster: extent, columns and rows.
 void putGrid(IRaster* raster, double xmin, double ymin, double xmax, double ymax, int32_t columns, int32_t rows) {
     const auto props = query<IRasterProps>(raster);
     ASSERT_EQ(props->put_Extent(makeEnvelope(xmin, ymin, xmax, ymax).get()), S_OK);
@@ -56,7 +56,7 @@ TEST(StoredRasterDataset, ANoDataValuePutOnTheRasterCounts) {
     const auto raster = fullRaster(dataset.get());
     ASSERT_EQ(query<IRasterProps>(raster)->put_NoDataValue(Variant(5)), S_OK);
     EXPECT_EQ(pixels(raster.get()), "1 . . 4");
-    EXPECT_EQ(pixels(dataset.get()), "1 5 . 4");  // the dataset itself is as it was
+    EXPECT_EQ(pixels(dataset.get()), "1 5 . 4");  // the dataset itself is unchanged
 }
 
 TEST(StoredRasterDataset, ShowsAnyWindowAtAnyCellSize) {
@@ -81,7 +81,7 @@ TEST(StoredRasterDataset, ShowsAnyWindowAtAnyCellSize) {
     }
 }
 
-// A cell between two pixels takes the same one of them wherever it lies.
+// A cell between two pixels takes the same one of them, whatever its position.
 TEST(StoredRasterDataset, AveragesAlikeHalfAPixelAside) {
     constexpr int32_t columns = 300;
     const auto raster = makeRaster({.columns = columns + 1, .rows = 1, .type = rstPixelS16});

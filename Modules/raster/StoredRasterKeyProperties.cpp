@@ -15,7 +15,7 @@ bool isEmptyText(BSTR text) { return !text || !*text; }
 }
 
 HRESULT StoredRasterDataset::propertyAltered(const wchar_t* name, int32_t band) {
-    static constexpr const wchar_t* madeByBase[] = {L"KIND", L"BAND_COUNT", L"HAS_TABLE", L"HAS_XFORM"};  // anew for each dataset
+    static constexpr const wchar_t* madeByBase[] = {L"KIND", L"BAND_COUNT", L"HAS_TABLE", L"HAS_XFORM"};  // recreated for each dataset
     if (band == PropertyChanges::ofDataset
         && std::any_of(std::begin(madeByBase), std::end(madeByBase), [&](const wchar_t* made) { return isName(name, made); }))
         return S_OK;
@@ -28,7 +28,7 @@ HRESULT StoredRasterDataset::propertyAltered(const wchar_t* name, int32_t band) 
 HRESULT StoredRasterDataset::SetProperty(BSTR key, VARIANT value) {
     const MetadataUpdate update(*this);
     Variant own(value);
-    if (!isEmptyText(key) && isName(key, bandPropertiesName)) {  // two datasets must not share the sets of their bands
+    if (!isEmptyText(key) && isName(key, bandPropertiesName)) {  // two datasets must not share the property sets of their bands
         const auto given = query<IArray>(own.Object());
         if (!given) return E_INVALIDARG;
         ComPtr<IArray> copy;

@@ -1,4 +1,4 @@
-// How the pixels of a stored dataset reach a raster and come back.
+// Reading and writing the pixels of a stored dataset.
 #include <algorithm>
 #include <cmath>
 #include <unistd.h>
@@ -16,7 +16,7 @@ using rasterobject::pixelAt;
 
 namespace {
 
-// Planes of a caller's block as the store knows them: its pixel type, and buffers of our own where the block has another one.
+// Planes of a caller's block in the pixel type of the store, with buffers of our own if the block has another type.
 struct StoredPlanes {
     std::vector<PixelPlane> given;
     std::vector<BandPlane> stored;
@@ -56,7 +56,7 @@ template <class T> PIXEL_LOOP bool occurs(const T* pixels, size_t count, T value
     return false;
 }
 
-// Marks the NoData pixels of a plane as the store holds it.
+// Masks the NoData pixels of a plane of the stored type.
 void maskNoData(const PixelPlane& plane, const Variant& noData) {
     bool needed = true;
     if (MaskBits::isFull(plane.mask, 0, plane.count()))
@@ -98,7 +98,7 @@ HRESULT StoredRasterDataset::readStored(const NativeGrid& native, const PixelWin
         }
     if (window.width < 1 || window.height < 1) return S_OK;
     const HRESULT read = native.store->Read(window, planes.stored, left, top);
-    if (read == E_PENDING && corner.level > 0)  // somebody took the level away meanwhile: an average needs none
+    if (read == E_PENDING && corner.level > 0)  // the level was deleted meanwhile: an average does not need it
         return readResampled(native, grid.x + corner.x * grid.cellWidth, grid.y + corner.y * grid.cellHeight, grid.cellWidth,
                              grid.cellHeight, corner.slice, rstResampleAverage, bandIndexes, block);
     RETURN_IF_FAILED(read);
@@ -126,7 +126,7 @@ HRESULT StoredRasterDataset::ReadNative(const PixelWindow& corner, std::span<con
         if (!native.store) return E_PENDING;
         if (corner.level == 0) return readStored(native, corner, bandIndexes, block);
         if (corner.level > 30) return E_INVALIDARG;
-        // Callers know the stretched grid; a level of its size that begins at the dataset's corner is as good.
+        // Callers expect the stretched grid; a level of the same size that begins at the dataset's corner is equivalent.
         const LevelGrid stored = native.store->FindGrid(native.width, native.height, corner.level),
                         grid = LevelGrid::Stretched(native.width, native.height, corner.level);
         if (stored.x == 0 && stored.y == 0 && stored.width == grid.width && stored.height == grid.height
@@ -195,11 +195,11 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPi
         const WKSEnvelope& box = native.extent;
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
-        static thread_local const int32_t thread = gettid();  // to ask takes as long as to read a few pixels
+        static thread_local const int32_t thread = gettid();  // querying it takes as long as reading a few pixels
         const Reading now{thread, float(y)}, last = lastReading.exchange(now);
         int32_t rows = 0;
         block->get_Height(&rows);
-        // Margins of neighbouring blocks overlap, and from row 0 on it is a new walk.
+        // Neighbouring blocks may overlap by their margins, and row 0 begins a new scan: neither is a reread.
         if (now.thread == last.thread && 0 < now.row && now.row + float(rows) <= last.row)
             native.store->ExpectRereads();
         const double nativeWidth = (box.xmax - box.xmin) / native.width, nativeHeight = (box.ymax - box.ymin) / native.height;
@@ -208,7 +208,7 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPi
                      row = (box.ymax - grid.extent.ymax) / nativeHeight + y * scaleY;
         if (!std::isfinite(column) || !std::isfinite(row) || !(scaleX > 0) || !(scaleY > 0)) return E_INVALIDARG;
 
-        // Levels lie on the native grid only while each of their cells covers whole native ones.
+        // Levels are aligned with the native grid only if each of their cells covers whole native ones.
         const int32_t level = std::max(int32_t(std::lround(std::log2(scaleX))), 0), slice = FindSlice(grid);
         const double factor = std::exp2(level);
         const LevelGrid stored = level <= 30 ? native.store->FindGrid(native.width, native.height, level) : LevelGrid();
@@ -324,7 +324,7 @@ HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, in
         const int32_t column = pixelAt(std::floor(x + 0.05)), row = pixelAt(std::floor(y + 0.05));
         std::vector<WKSPoint> corners;
         RETURN_IF_FAILED(findCorners(asking, column, row, block, corners));
-        for (const WKSPoint& corner : corners)  // each cuts off what lies in the other
+        for (const WKSPoint& corner : corners)  // each is clipped to the dataset, and writes what the other does not
             RETURN_IF_FAILED(writeStored(native, pixelAt(column + corner.x), pixelAt(row + corner.y), indexes, mode == 2, block));
         return S_OK;
     });

@@ -15,7 +15,7 @@ constexpr int firstJulianDay = -719164, reform = -141427;  // 1 January 1 and 15
 
 int startOf(int month, int julianYear) { return monthStart[month - 1] + (month > 2 && julianYear % 4 == 0); }
 
-// A day's fraction counts upwards in dates before 1900 too.
+// The fraction is the time of day in negative dates (before 1900), too.
 double dateOf(int year, int month, int day, double time) {
     using namespace std::chrono;
     const sys_days date = sys_days(std::chrono::year(year) / month / 1) + std::chrono::days(day - 1),
@@ -24,7 +24,7 @@ double dateOf(int year, int month, int day, double time) {
     return number < 0 ? number - time : number + time;
 }
 
-// Of what stands behind a date ("T12:30:00", " 0:0:0.0 -6:00", " 12:30 +0530"), in days and in universal time.
+// The time after a date ("T12:30:00", " 0:0:0.0 -6:00", " 12:30 +0530"), in days, converted to UTC.
 double timeOf(const char* text) {
     char sign[2] = {};
     int hour = 0, minute = 0, end = 0, zoneHours = 0, zoneMinutes = 0;
@@ -96,11 +96,11 @@ double TimeAxis::ToDate(double value) const {
         m = count - y * 12 + 1;
         rest = (value * months - whole) * 30 + time;
     }
-    rest = std::round(rest * 86400e3) / 86400e3;  // sums of small units
+    rest = std::round(rest * 86400e3) / 86400e3;  // removes rounding errors of small units
     const double number = dayNumber(y, m, day) + std::floor(rest), fraction = rest - std::floor(rest);
     if (!(std::fabs(number) < 4e6)) return NAN;
     const int julian = int(number) - firstJulianDay;
-    if (calendar == Reformed && julian >= 0 && number < reform) {  // keeps the name that it had
+    if (calendar == Reformed && julian >= 0 && number < reform) {  // keeps its Julian calendar date
         const int ownYear = (4 * julian + 3) / 1461 + 1, dayOfYear = julian - (ownYear - 1) * 1461 / 4;
         int ownMonth = 12;
         while (startOf(ownMonth, ownYear) > dayOfYear) --ownMonth;

@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// Turns times of scientific files ("hours since 1900-01-01 00:00") into dates. These count whole days from 30 December 1899 on, and behind
-// the point stands the time of day: -1.25 is the day before at six in the morning.
+// Converts times of scientific files ("hours since 1900-01-01 00:00") to dates: the integer part counts days from 30 December 1899 on, the
+// fraction is the time of day. -1.25 is 29 December 1899 at 6:00.
 class TimeAxis {
 public:
     static std::optional<TimeAxis> Parse(const std::string& unit, const std::string& calendar);
@@ -15,9 +15,9 @@ private:
     enum Calendar { Gregorian, Reformed, WithoutLeapDays, Months30 };  // Reformed: Julian before 15 October 1582
     double dayNumber(int year, int month, int day) const;  // counted in the axis's own calendar
     Calendar calendar = Gregorian;
-    double days = 0, months = 0;  // one unit: either of them
+    double days = 0, months = 0;  // length of one unit, in days or in months; the other is 0
     int year = 1970, month = 1, day = 1;
-    double time = 0;  // of the day
+    double time = 0;  // time of day, in days
 };
 
 }

@@ -1,5 +1,5 @@
-// Whole rasters read block by block or saved, beside the same work done with plain GDAL calls on the same file: the two figures of a pair
-// make the ratio. TESSARIN_BENCH_SIZE sets the rows and columns (8000).
+// Whole rasters read block by block or saved, compared with the same work done by plain GDAL calls on the same file: the two figures of a
+// pair make the ratio. TESSARIN_BENCH_SIZE sets the rows and columns (8000).
 #include <cmath>
 #include <cstdlib>
 #include <ctime>
@@ -19,7 +19,7 @@ namespace {
 const int32_t size = std::getenv("TESSARIN_BENCH_SIZE") ? std::atoi(std::getenv("TESSARIN_BENCH_SIZE")) : 8000;
 constexpr int32_t tile = 256;
 
-// How an elevation model with 16 bits a pixel is stored.
+// Storage of an elevation model with 16 bits per pixel.
 enum Storage { Tiles, CompressedTiles, CompressedStrips, StripsOfThreeBands, TilesOfThreeBands, SceneOfTwelveBands };
 constexpr struct { const char* name; const char* options; int bands; } storages[] = {
     {"tiles.tif", "TILED=YES", 1},
@@ -81,7 +81,7 @@ void readBlocks(benchmark::State& state) {
             }
 }
 
-// Map tiles from here and there. Each thread has a raster of its own, as the users of a server have.
+// Map tiles at random positions. Each thread has its own raster, like the users of a server.
 class Viewer {
 public:
     explicit Viewer(int number, Storage storage = CompressedTiles, int32_t scale = 1)
@@ -127,7 +127,7 @@ void drawFromWithGdal(benchmark::State& state) {  // run alone, it has GDAL's ow
     GDALClose(source);
 }
 
-// The whole raster in a small window of a program.
+// The whole raster in a small window on the screen.
 constexpr int32_t lookSize = 500;
 
 void lookWithGdal(benchmark::State& state) {
@@ -249,7 +249,7 @@ void saveWithGdal(benchmark::State& state) {
     }
 }
 
-// The caller's thread is what "CPU" tells of.
+// "CPU" only includes the caller's thread.
 class OtherThreads {
 public:
     explicit OtherThreads(benchmark::State& state) : state(state) {}
@@ -287,7 +287,7 @@ void save(benchmark::State& state) {
     }
 }
 
-// A large one, after some threads have drawn from another file at the same time. How many may not matter.
+// Saves a large raster after some threads have read tiles of another file at the same time. Their number must not matter.
 void saveAfterDrawing(benchmark::State& state) {
     const TemporaryFolder folder;
     const auto workspace = openFolder(folder.path());

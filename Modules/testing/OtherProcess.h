@@ -13,7 +13,7 @@ inline namespace tessarin {
 
 namespace testing_support {
 
-// Another process that plays a part and can be spoken to. Start it before the test opens anything.
+// Runs a function in another process and exchanges signals with it. Start it before the test opens anything.
 class OtherProcess {
 public:
     explicit OtherProcess(const std::function<void(OtherProcess&)>& part) {
@@ -25,7 +25,7 @@ public:
         close(process ? down[0] : down[1]);
         close(process ? up[1] : up[0]);
         if (process) return;
-        try {  // what leaves here would go on with the tests that follow, in this process too
+        try {  // an exception that escapes would make this process run the tests that follow, too
             part(*this);
         } catch (const std::exception& error) { ADD_FAILURE() << error.what(); }
         std::fflush(nullptr);
@@ -51,7 +51,7 @@ private:
     int in, out;
 };
 
-// Runs the current test in a new process that may open only so many files from its start on. False in that process.
+// Runs the current test again in a new process that may open only `most` files from its start on. Returns false in that process.
 inline bool runsWithFewFiles(rlim_t most) {
     const rlimit few{most, most};
     rlimit limit;

@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace testing_support {
 
-// A new empty folder below the system's temporary folder; gone with the object.
+// A new empty folder in the system's temporary folder; deleted with the object.
 class TemporaryFolder {
 public:
     TemporaryFolder();
@@ -20,7 +20,7 @@ private:
     std::filesystem::path folder;
 };
 
-int64_t bytesMoved(const std::string& way);  // by this process, in all files: "rchar" reads them, "wchar" writes
+int64_t bytesMoved(const std::string& way);  // read or written by this process, in all files; way: "rchar" for reading, "wchar" for writing
 
 }
 

@@ -1,4 +1,4 @@
-// A function of one raster, which it shows as long as nothing else is overridden.
+// Base of raster functions for tests, with one input raster, which they return unchanged unless more is overridden.
 #pragma once
 #include "functions/base/BasicFunction.h"
 

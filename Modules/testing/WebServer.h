@@ -10,10 +10,10 @@ inline namespace tessarin {
 
 namespace testing_support {
 
-// A server on a free port of this machine. It remembers what it was asked, headers and all.
+// A web server on a free port of this machine. It records all requests, including their headers.
 class WebServer {
 public:
-    using Answer = std::function<std::string(const std::string& request)>;  // the whole body; empty: 404
+    using Answer = std::function<std::string(const std::string& request)>;  // returns the whole body; empty: 404
     explicit WebServer(Answer answer = {});
     ~WebServer();
     WebServer(const WebServer&) = delete;

@@ -1,4 +1,4 @@
-// Lets allocations fail. It replaces the program's operator new: include it in one source of a test program.
+// Makes allocations fail. It replaces the program's operator new: include it in one source of a test program.
 #pragma once
 #include <algorithm>
 #include <atomic>
@@ -16,12 +16,12 @@ inline namespace tessarin {
 
 namespace testing_support {
 
-inline std::atomic<int64_t> allocationsOfNewThreads = std::numeric_limits<int64_t>::max();  // that each may make before one fails
+inline std::atomic<int64_t> allocationsOfNewThreads = std::numeric_limits<int64_t>::max();  // number that each may make before one fails
 inline thread_local int64_t allocationsLeft = allocationsOfNewThreads;  // of this thread, until one fails
 
-// PROJ ends the process when it cannot copy a text there.
+// PROJ ends the process if it cannot copy a string in guessDialect.
 inline bool isFatal() {
-    void* callers[5];  // this function, the one that allocates, copying, and who copies
+    void* callers[5];  // this function, operator new, the copying function and its callers
     return std::any_of(callers, callers + backtrace(callers, 5), [](void* caller) {
         Dl_info place{};
         return dladdr(caller, &place) && place.dli_sname && std::strstr(place.dli_sname, "guessDialect");
@@ -29,17 +29,17 @@ inline bool isFatal() {
 }
 
 struct AllocationCheck {
-    int64_t allocations = 0;  // of the call when all goes well
-    int64_t thrown = 0;       // how many of its failed runs let an exception out
-    int64_t wrong = 0;        // how many answered success without the result
+    int64_t allocations = 0;  // of the call if none fails
+    int64_t thrown = 0;       // number of runs with a failed allocation that threw an exception
+    int64_t wrong = 0;        // number of runs that returned success without the result
 };
 
-// Runs the call once for each of its allocations and lets that one fail. `isRight` looks at what a success left behind. Each run has a
-// thread of its own: GDAL remembers for the thread which file it was opening when the memory ran out, and refuses it from then on.
+// Runs the call once for each of its allocations and lets that one fail. `isRight` checks the result after each success. Each run has its
+// own thread: GDAL stores for each thread which file it was opening when memory ran out, and refuses to open it from then on.
 template <class Call, class Check> AllocationCheck failEachAllocation(Call&& call, Check&& isRight) {
     constexpr int64_t plenty = std::numeric_limits<int64_t>::max();
     AllocationCheck check;
-    call();  // what is built once is there from here on
+    call();  // creates what is created only once
     allocationsLeft = plenty;
     call();
     check.allocations = plenty - allocationsLeft;
@@ -66,7 +66,7 @@ template <class Call, class Check> AllocationCheck failEachAllocation(Call&& cal
     tessarin::testing_support::allocationsLeft = std::numeric_limits<int64_t>::max();
     throw std::bad_alloc();
 }
-// Sanitizers bring one of their own, whose memory would come back here. It never fails: GDAL does not live through that.
+// Sanitizers have their own version, whose memory would be freed here. This one never fails: GDAL does not survive that.
 [[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::malloc(size ? size : 1); }
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
 [[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }

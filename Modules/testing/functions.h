@@ -1,4 +1,4 @@
-// Arguments, variables, lists and templates of raster functions in a line.
+// Creates arguments, variables, arrays and templates of raster functions in one line.
 #pragma once
 #include "Modules/testing/objects.h"
 

@@ -10,13 +10,13 @@ using tessarin::check;
 using tessarin::create;
 using tessarin::need;
 
-inline bool areEqual(const ComPtr<IUnknown>& a, const ComPtr<IUnknown>& b) {  // as IClone has it
+inline bool areEqual(const ComPtr<IUnknown>& a, const ComPtr<IUnknown>& b) {  // according to IClone
     VARIANT_BOOL equal = VARIANT_FALSE;
     check(need<IClone>(a)->IsEqual(need<IClone>(b).get(), &equal));
     return equal;
 }
 
-template <class T> ComPtr<T> stored(const ComPtr<T>& object) {  // what comes back from a stream
+template <class T> ComPtr<T> stored(const ComPtr<T>& object) {  // saved to a stream and loaded again
     ComPtr<IObjectStream> stream;
     check(CreateMemoryStream(nullptr, &stream, 1));
     check(SaveObject(object.get(), stream.get(), 0));

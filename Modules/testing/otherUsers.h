@@ -1,4 +1,4 @@
-// Two users who work on the same data, without accounts. Only root can become them: tests begin with `if (geteuid() != 0) GTEST_SKIP();`.
+// Two users who work on the same data, without accounts. Only root can act as them: tests begin with `if (geteuid() != 0) GTEST_SKIP();`.
 #pragma once
 #include <functional>
 #include <grp.h>
@@ -9,10 +9,10 @@ inline namespace tessarin {
 
 namespace testing_support {
 
-constexpr uid_t anna = 20001, bert = 20002;  // each has a group of the same number, and both are in the team
+constexpr uid_t anna = 20001, bert = 20002;  // each has a group with the same number, and both are members of `team`
 constexpr gid_t team = 20003;
 
-// In a new process, with the usual umask 022. What fails there fails the test.
+// Runs `work` in a new process, with the usual umask 022. Failures there fail the test.
 inline void actAs(uid_t user, const std::function<void()>& work, std::initializer_list<gid_t> groups = {team}) {
     OtherProcess process([&](OtherProcess&) {
         umask(022);

@@ -1,4 +1,4 @@
-// Interfaces of which a test needs a few methods: a class derived from these overrides them, all others answer E_NOTIMPL.
+// Interfaces of which a test needs only a few methods: a class derived from these overrides them, all others return E_NOTIMPL.
 #pragma once
 #include "platform.h"
 

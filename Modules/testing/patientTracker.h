@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace testing_support {
 
-// Cancels an operation when it has been asked so many times.
+// Cancels an operation after `patience` calls of Continue.
 class PatientTracker final : public ComObject<PatientTracker, ITrackCancel> {
 public:
     explicit PatientTracker(int32_t patience) : patience(patience) {}

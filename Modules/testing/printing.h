@@ -1,4 +1,4 @@
-// How GoogleTest shows texts.
+// Lets GoogleTest print strings.
 #pragma once
 #include <ostream>
 #include "platform.h"

@@ -25,7 +25,7 @@ void fill(const PixelPlane& plane, const std::function<double(int32_t, int32_t)>
                 const uint8_t bit = uint8_t(0x80 >> pixel % 8);
                 plane.mask[pixel / 8] = uint8_t(std::isnan(one) ? plane.mask[pixel / 8] & ~bit : plane.mask[pixel / 8] | bit);
                 plane.as<Element>()[pixel] = std::isnan(one)                   ? Element(0)
-                                             : std::is_integral_v<Element> ? Element(int64_t(one))  // large ones begin anew
+                                             : std::is_integral_v<Element> ? Element(int64_t(one))  // large values wrap around
                                                                            : Element(one);
             }
     });

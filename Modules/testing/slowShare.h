@@ -1,4 +1,5 @@
-// Lets files answer slowly, as on a share. It replaces the program's stat() and statvfs(): include it in one source of a test program.
+// Makes file status calls slow, as on a network share. It replaces the program's stat() and statvfs(): include it in one source of a test
+// program.
 #pragma once
 #include <atomic>
 #include <chrono>

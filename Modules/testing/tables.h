@@ -16,7 +16,7 @@ ComPtr<IWorkspace> makeGeodatabase(const std::filesystem::path& folder, const ch
 ComPtr<IWorkspace> memoryWorkspace();
 
 // makeTable(folder, L"a.vat", {{L"Value", norvFieldInteger}, {L"Class", norvFieldText}}, {{1, L"water"}, {2, L"wood"}})
-// wkid: spatial reference of its shapes; 0: unknown
+// wkid: the spatial reference of the shapes; 0: unknown
 ComPtr<ITable> makeTable(IWorkspace* workspace, const wchar_t* name, const std::vector<std::pair<const wchar_t*, norvFieldType>>& fields,
                          const std::vector<std::vector<Variant>>& rows = {}, int32_t wkid = 0);
 

@@ -1,4 +1,4 @@
-// Fixtures that make small rasters, datasets, tables, workspaces and functions in a line, and ways to look at them.
+// Fixtures that create small rasters, datasets, tables, workspaces and functions in one line, and functions to inspect them.
 #pragma once
 #include "Modules/testing/TemporaryFolder.h"
 #include "Modules/testing/WebServer.h"

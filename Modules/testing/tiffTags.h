@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace testing_support {
 
-// One tag as cameras write it: a text, numbers, or a folder of further tags (34665: EXIF, 34853: GPS).
+// One tag as cameras write it: a string, numbers, or a directory of further tags (34665: EXIF, 34853: GPS).
 struct TiffTag {
     enum Type : uint16_t { Byte = 1, Ascii = 2, Short = 3, Long = 4, Rational = 5 };
 
@@ -19,7 +19,7 @@ struct TiffTag {
     std::vector<TiffTag> folder = {};
 };
 
-// Into the first folder of a TIFF file of either byte order, classic or large. A tag that is there already gives way.
+// Adds tags to the first directory of a TIFF file of either byte order, classic or BigTIFF. Existing ones are replaced.
 void addTiffTags(const std::filesystem::path& path, const std::vector<TiffTag>& tags);
 
 }

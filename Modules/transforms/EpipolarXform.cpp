@@ -5,7 +5,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Ground to stereo plane, for one image of a pair. Its own image's ground reference is its label too.
+// Transforms ground coordinates to the stereo plane, for one image of a pair. Its spatial reference is that of the image's own transform.
 class EpipolarXform final : public PlainXform<EpipolarXform, IGeodataXform, IGeodataXform2, IEpipolarXform> {
 public:
     static constexpr GUID classId = CLSID_EpipolarXform;

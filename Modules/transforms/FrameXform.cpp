@@ -5,10 +5,10 @@ inline namespace tessarin {
 
 namespace {
 
-// Radial and tangential, for film positions in micrometres about the principal point.
+// Radial and tangential distortion of film positions, in micrometres from the principal point.
 struct Distortion {
     std::array<double, 6> k{};  // k0, k1, k2, k3, p1, p2
-    double turn = INFINITY;  // squared radius from which on the polynomial leads back to the centre
+    double turn = INFINITY;  // squared radius beyond which the distorted radius decreases again
 
     // The smallest root of d/dr (r * radial), a cubic in r². Between the turning points of the cubic there is at most one.
     void findTurn() {
@@ -40,7 +40,7 @@ struct Distortion {
         const double rr = x * x + y * y, radial = 1 + k[0] + rr * (k[1] + rr * (k[2] + rr * k[3]));
         return {x * radial + 2 * k[4] * x * y + k[5] * (rr + 2 * x * x), y * radial + k[4] * (rr + 2 * y * y) + 2 * k[5] * x * y};
     }
-    // The place in the lens's picture that distortion carries to `film`: Newton steps, with slopes from small differences.
+    // Finds the position that distortion moves to `film`: Newton's method with finite differences.
     bool undo(WKSPoint& film) const {
         constexpr double step = 1;  // micrometre
         WKSPoint found = film;
@@ -59,14 +59,14 @@ struct Distortion {
         }
         return false;
     }
-    // Where a ray meets the film. False outside the lens's picture, where the polynomial would show the picture's inside again.
+    // Distorts the position where a ray meets the film. False beyond `turn`, where the polynomial would lead back into the image.
     bool intoPicture(WKSPoint& film) const {
         const double rr = squaredRadius(film);
         if (rr > turn) return false;
         const WKSPoint ideal = film;
         film = applied(film);
         if (rr < turn / 2) return true;
-        WKSPoint back = film;  // near the turn the tangential part can fold the picture earlier
+        WKSPoint back = film;  // near the turn, tangential distortion can make the position ambiguous
         return undo(back) && std::abs(back.x - ideal.x) + std::abs(back.y - ideal.y) < 1e-3;
     }
     bool isNone() const { return k == decltype(k){}; }
@@ -76,7 +76,7 @@ class FrameXform final : public SensorXform<FrameXform, IFrameXform, IFrameXform
 public:
     static constexpr GUID classId = CLSID_FrameXform;
 
-    FrameXform() { correctGeoid = VARIANT_FALSE; }  // flight heights count from the ground: camera and ground share one height system
+    FrameXform() { correctGeoid = VARIANT_FALSE; }  // flight heights are relative to the ground: camera and ground share one height system
 
     HRESULT SetRollPitchYaw(double roll, double pitch, double yaw, double headingCorrection, VARIANT_BOOL inDegrees) override {
         const double unit = inDegrees ? M_PI / 180 : 1;
@@ -149,7 +149,7 @@ public:
         applyDistortion = apply != 0;
         return S_OK;
     }
-    HRESULT put_DistortionModel(int32_t model) override { return model == 1 ? S_OK : E_INVALIDARG; }  // there is but one
+    HRESULT put_DistortionModel(int32_t model) override { return model == 1 ? S_OK : E_INVALIDARG; }  // there is only one
     HRESULT put_DistortionDirection(int32_t direction) override {
         if (direction != 0 && direction != 1) return E_INVALIDARG;
         distortionDirection = direction;
@@ -197,7 +197,7 @@ public:
         }
         const Vector3 ray = transposed(rotation) * Vector3{film.x, film.y, -focalLength};
         const double reach = (z - centre[2]) / ray[2];
-        if (!(reach > 0)) return false;  // the ray leaves the ground
+        if (!(reach > 0)) return false;  // the ray does not reach the ground
         point = plane.outOf({centre[0] + reach * ray[0], centre[1] + reach * ray[1]});
         return true;
     }
@@ -281,7 +281,7 @@ private:
     int32_t distortionDirection = 0;
     String cameraID;
 
-    GroundPlane plane;  // these two as of the last prepare
+    GroundPlane plane;  // both are set by prepare
     Vector3 centre{};
 };
 

@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// A plane in which a camera's rays are straight: the ground coordinates themselves, or with a geographic reference metres east and north of
-// the place below the camera. Heights stay what they are.
+// A plane in which a camera's rays are straight: the ground coordinates themselves or, with a geographic reference, the tangent plane at
+// the point below the camera, in metres east and north of it. Heights are unchanged.
 class GroundPlane {
 public:
     GroundPlane() = default;

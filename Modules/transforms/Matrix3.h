@@ -26,14 +26,14 @@ inline Matrix3 operator*(const Matrix3& a, const Matrix3& b) {
     for (int i = 0; i < 3; ++i) result[i] = columns * a[i];
     return result;
 }
-// Not checked: dividing by a determinant of 0 gives what is no number.
+// Does not check for a determinant of 0: the result then contains infinity or NaN.
 inline Matrix3 inverse(const Matrix3& m) {
     const Vector3 a = cross(m[1], m[2]), b = cross(m[2], m[0]), c = cross(m[0], m[1]);
     const double scale = 1 / dot(m[0], a);
     return transposed({scale * a, scale * b, scale * c});
 }
 
-// Turns of the axes about the first, second and third one.
+// Rotations of the coordinate axes about the x, y and z axis; angles in radians.
 inline Matrix3 turnedAboutX(double angle) {
     return {{{1, 0, 0}, {0, std::cos(angle), std::sin(angle)}, {0, -std::sin(angle), std::cos(angle)}}};
 }

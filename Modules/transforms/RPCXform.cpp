@@ -7,7 +7,7 @@ namespace {
 
 using Terms = std::array<double, 20>;
 
-// The terms of the four polynomials, and how they change with longitude and latitude.
+// The terms of the four polynomials, and their derivatives with respect to longitude and latitude.
 struct CubicTerms {
     Terms value, byLongitude, byLatitude;
     CubicTerms(double L, double P, double H)
@@ -70,7 +70,7 @@ public:
         return std::isfinite(x) && std::isfinite(y);
     }
 
-    bool toMap(WKSPoint& point, double z) const {  // Newton steps from the middle of the scene
+    bool toMap(WKSPoint& point, double z) const {  // Newton's method from the centre of the scene
         const double aimLine = (-point.y - line.offset()) / line.scale(), aimSample = (point.x - sample.offset()) / sample.scale(),
                      H = (z - height.offset()) / height.scale();
         double L = 0, P = 0;

@@ -10,13 +10,13 @@
 
 inline namespace tessarin {
 
-// Whether this thread is opening an elevation model. Pictures may name themselves or each other for their heights.
+// Whether this thread is opening an elevation model. Images may refer to themselves or each other as their elevation models.
 inline thread_local bool areHeightsOpening = false;
 
-// What the sensor models share beyond their library base: heights for each point, the way between the model's own ground system and the
-// reference that callers see, copies, and the stored form. The model itself supplies
+// Extends BasicXform with what the sensor models share: heights for each point, projection between the model's own ground reference and the
+// one that callers see, cloning and storage. The model itself implements
 //     HRESULT prepare()                        E_PENDING while something is missing
-//     bool toMap(WKSPoint&, double z) const    one image point to ground at that height, in the model's own system; false: not seen there
+//     bool toMap(WKSPoint&, double z) const    one image point to the ground at height z, in the model's own reference; false: not visible
 //     bool toImage(WKSPoint&, double z) const
 //     ComPtr<ISpatialReference> modelReference() const
 //     bool sameModel(const Self&) const, void copyModel(const Self&), HRESULT saveModel(IStream*) const, HRESULT loadModel(IStream*)
@@ -29,7 +29,7 @@ public:
         return S_OK;
     }
 
-    // Points that the sensor doesn't see, or that it sees no ground at, become NaN; only when that happens to all of them it is a failure.
+    // Points that the sensor does not see, or at which it sees no ground, become NaN. It is a failure only if that applies to all of them.
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) override {
         if (count < 1) return S_OK;
         if (!points) return E_POINTER;
@@ -45,7 +45,7 @@ public:
         });
     }
 
-    // An elevation model that was loaded by name is opened when it is first needed.
+    // An elevation model that was loaded by name is opened on first use.
     HRESULT get_DEM(IRaster** result) override {
         openElevationModel();
         return BasicXform::get_DEM(result);
@@ -167,7 +167,7 @@ private:
     }
 
     HRESULT intoMap(std::vector<WKSPoint>& points) {
-        if (this->applyDEM) {  // finds the height along the ray, and comes back here with the elevation model off
+        if (this->applyDEM) {  // finds the height along the ray, calling this function again without the elevation model
             if (!this->transformer3D) HxCreateInstance(CLSID_Xform3D, this->transformer3D);
             if (!this->transformer3D) return E_FAIL;
             for (WKSPoint& point : points) {
@@ -217,7 +217,7 @@ private:
     }
 
     ComPtr<IUnknown> elevationName;
-    bool staysClosed = false;  // it was tried, or must not be; its name is stored again all the same
+    bool staysClosed = false;  // opening was tried, or is not allowed; the name is saved again all the same
 };
 
 }

@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Cameras that look along parallel rays stand so far away that their rays are straight enough, and so near that heights keep their digits.
+// Distance of cameras with parallel rays: far enough for the rays to be nearly parallel, near enough for heights to stay precise.
 constexpr double farAway = 1e10;
 
 WKSEnvelope boxOf(IEnvelope* extent) {
@@ -25,7 +25,7 @@ ComPtr<ISpatialReference> referenceOf(IGeodataXform* xform) {
     return reference;
 }
 
-// Metres in one unit of the ground coordinates, each way.
+// Metres per unit of the ground coordinates, in x and y.
 WKSPoint metresAt(ISpatialReference* reference, const WKSPoint& place) {
     const auto geographic = query<IGeographicCoordinateSystem>(reference);
     ComPtr<IUnit> unit;
@@ -83,9 +83,9 @@ HeightRange heightsOver(IGeodataXform* xform, const WKSEnvelope& overlap, ISpati
     return {(lowest + highest) / 2, std::max((highest - lowest) / 2, range.half)};
 }
 
-struct Sighting { Vector3 ground; WKSPoint image; };  // ground in metres about the middle of the overlap
+struct Sighting { Vector3 ground; WKSPoint image; };  // ground: metres from the centre of the overlap
 
-// The pinhole that sees the points closest to where the transform puts them.
+// Fits the pinhole camera whose image points are closest to those of the transform.
 bool fitPinhole(const std::vector<Sighting>& sightings, bool central, Pinhole& camera) {
     std::vector<WKSPoint> places;
     double reach = 0;
@@ -161,7 +161,7 @@ HRESULT findPinhole(IGeodataXform* xform, ISpatialReference* reference, const WK
     const auto frame = findSensor<IFrameXform>(xform);
     if (!fitPinhole(sightings, bool(frame), camera)) return E_FAIL;
 
-    // A distorting lens bends the fit, but all rays still meet where the camera was.
+    // A distorting lens affects the fit, but all rays still meet at the position of the camera.
     ComPtr<IPoint> position;
     if (!frame || frame->get_CameraPosition(&position) != S_OK || !position) return S_OK;
     Vector3 centre{};
@@ -172,7 +172,7 @@ HRESULT findPinhole(IGeodataXform* xform, ISpatialReference* reference, const WK
     return std::isfinite(length(camera.centre)) ? S_OK : E_FAIL;
 }
 
-// Of one image pixel in the stereo plane, about the middle of the overlap.
+// Size of an image pixel in the stereo plane, at the centre of the overlap.
 HRESULT findPixelSize(IGeodataXform* xform, ISpatialReference* reference, const Vector3& middle, StereoImage& image) {
     Projection intoImage, ontoGround;
     RETURN_IF_FAILED(Projection::find(reference, referenceOf(xform).get(), nullptr, false, intoImage));
@@ -229,12 +229,12 @@ HRESULT StereoModel::build(IGeodataXform* leftXform, IEnvelope* leftExtent, IGeo
     const double distance = std::min(length(cameras[0].centre), length(cameras[1].centre));
     if (!(length(baseline) > 1e-6 * distance)) return E_FAIL;
     const Vector3 along = unit(baseline);
-    const Vector3 upwards = unit(cameras[0].centre) + unit(cameras[1].centre);  // from the middle of the overlap, which is the origin here
+    const Vector3 upwards = unit(cameras[0].centre) + unit(cameras[1].centre);  // from the centre of the overlap, which is the origin here
     const Vector3 up = unit(upwards - dot(upwards, along) * along), across = cross(up, along);
     const double height = dot(up, cameras[0].centre);  // of both cameras over the plane
     if (!(height > 0)) return E_FAIL;
 
-    // Both pictures get one size, so that flat ground keeps its area; the plane may be tilted against it.
+    // Both images get the same scale, so that flat ground keeps its area; the plane may be tilted against it.
     Matrix3 planes[2];
     double area = 0;
     for (int i = 0; i < 2; ++i) {
@@ -242,7 +242,7 @@ HRESULT StereoModel::build(IGeodataXform* leftXform, IEnvelope* leftExtent, IGeo
         planes[i] = {along - dot(along, centre) / height * up, across - dot(across, centre) / height * up, -1 / height * up};
         area += std::abs(cross(planes[i][0], planes[i][1])[2]) / 2;
     }
-    const double unitSize = std::sqrt(metres.x * metres.y * area);  // metres in the plane to a ground unit
+    const double unitSize = std::sqrt(metres.x * metres.y * area);  // metres in the plane per ground unit
     StereoImage* const images[] = {&left, &right};
     for (int i = 0; i < 2; ++i) {
         const Matrix3 plane{1 / unitSize * planes[i][0], 1 / unitSize * planes[i][1], planes[i][2]};

@@ -7,14 +7,14 @@ inline namespace tessarin {
 
 namespace {
 
-// The whole image in its own space; empty when the dataset does not know it.
+// The extent of the whole image in native space; empty if the dataset does not know it.
 ComPtr<IEnvelope> nativeExtentOf(IRasterDataset* dataset) {
     ComPtr<IEnvelope> extent;
     if (const auto geodataset = query<IGeoDataset2>(dataset)) geodataset->get_NativeExtent(&extent);
     return extent;
 }
 
-// A function that places an image shows other columns and rows on the map.
+// The dataset of a function that georeferences an image has other columns and rows than the image.
 bool findPlacedCellSize(IRasterDataset* dataset, WKSPoint& size) {
     ComPtr<IRasterFunction> function;
     ComPtr<IPnt> told;
@@ -23,7 +23,7 @@ bool findPlacedCellSize(IRasterDataset* dataset, WKSPoint& size) {
     return placing && placing->get_CellSize(&told) == S_OK && told && told->QueryCoords(&size.x, &size.y) == S_OK;
 }
 
-// Of a pixel in the image's own space: 1, unless a world file gives the picture other units.
+// Size of a pixel in native space: 1, unless a world file defines other units.
 WKSPoint cellSizeOf(IRasterDataset* dataset, IEnvelope* nativeExtent) {
     if (WKSPoint size; findPlacedCellSize(dataset, size)) return size;
     ComPtr<IRasterInfo> info;
@@ -85,7 +85,7 @@ public:
     }
 
 private:
-    // Empty for images that have no image coordinates.
+    // Empty for images without image coordinates.
     ComPtr<IGeodataXform> transformOfImage() const {
         ComPtr<IGeodataXform> xform;
         if (const auto geodataset = query<IGeoDataset2>(dataset)) geodataset->get_GeodataXform(&xform);
@@ -105,7 +105,7 @@ HRESULT PutImageCoordinates(IRasterDataset* dataset, IRaster* raster) {
     const auto properties = query<IRasterAnalysisProps>(raster);
     if (!dataset || !properties) return E_INVALIDARG;
     const auto extent = nativeExtentOf(dataset);
-    // S_FALSE: without an analysis cell size, which none asks for
+    // S_FALSE if there is no analysis cell size, which is not needed
     if (extent) RETURN_IF_FAILED(properties->putref_AnalysisExtent(extent.get()));
     return S_OK;
 }

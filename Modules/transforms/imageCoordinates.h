@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// What CreateFullRaster of every raster dataset does with its new raster while the mode is on.
+// Sets the raster's analysis extent to the native extent of its dataset. Used by CreateFullRaster in image coordinate mode.
 HRESULT PutImageCoordinates(IRasterDataset* dataset, IRaster* raster);
 
 }

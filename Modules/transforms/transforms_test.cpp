@@ -148,7 +148,7 @@ const auto frame = [] { return makeEnvelope(-0.5, -7999.5, 9999.5, 0.5); };
 
 }
 
-// Expected numbers: gdaltransform -rpc, which counts from the pixel's corner.
+// Expected values are from gdaltransform -rpc, which measures from the pixel's corner.
 TEST(RPCXform, AgreesWithGdal) {
     const auto xform = makeSatellite();
     const auto sensor = query<ISensorXform>(xform);
@@ -224,7 +224,7 @@ TEST(FrameXform, BendsItsRays) {
     }
 }
 
-// The lens of an ordinary drone. Past its first turn, at 1.3 focal lengths, the polynomial comes back into the picture.
+// The lens of an ordinary drone. Beyond its maximum, at 1.3 focal lengths, the polynomial leads back into the image.
 TEST(FrameXform, ShowsNothingFromBesideThePicture) {
     const auto camera = makeCamera(0, 0, 1000, 0);
     constexpr double focal = 100000;
@@ -284,7 +284,7 @@ TEST(SensorModels, FollowTheTerrain) {
     expectNear(moved(camera, norvTransformForward, middle), {solid.x, solid.y}, 1e-9);
     expectNear(moved(camera, norvTransformReverse, {solid.x, solid.y}), middle, 0.1);
 
-    // at a given height the two ways undo each other
+    // at a given height, the two directions are inverse to each other
     WKSPointZ point{1000, -1000, 77};
     const auto sensor = query<ISensorXform2>(camera);
     ASSERT_EQ(sensor->ImageToMap(1, &point), S_OK);
@@ -365,7 +365,7 @@ TEST(SensorModels, StandOnPicturesThatNameEachOther) {
     const std::string expected = pixels(makeDataset().get());
     for (const auto& [picture, of] : heights) EXPECT_EQ(pixels(openDataset(folder / picture).get()), expected) << picture;
 
-    // Who changes the heights of b.tif does not take those of c.tif away.
+    // Changing the elevation model of b.tif does not remove that of c.tif.
     const auto terrainOf = [](const ComPtr<IRasterDataset>& picture) {
         ComPtr<IGeodataXform> xform;
         ComPtr<IRaster> raster;
@@ -460,7 +460,7 @@ TEST(EpipolarXform, PutsPointsOnOneRow) {
     EXPECT_EQ(valid, VARIANT_FALSE);
 }
 
-// An ordinary drone's lens from 80 m: what the pictures show of one ground point lies on one row, where the matrix says.
+// An ordinary drone's lens from 80 m: both projections of a ground point are on the same row, where the matrix says.
 TEST(EpipolarXform, KeepsRowsBehindABendingLens) {
     constexpr double focal = 100000;
     ComPtr<IFrameXform> cameras[] = {makeCamera(500000, 5000000, 80), makeCamera(500020, 5000003, 81)};

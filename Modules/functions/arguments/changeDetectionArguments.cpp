@@ -4,7 +4,7 @@ inline namespace tessarin {
 
 namespace {
 
-// A value that is there but has no usable form is refused: the default in its place would give other results without a word.
+// A value that is present but cannot be converted is refused: the default value would silently change the results.
 template <class Self, class... Interfaces> class ChangeDetectionArguments
     : public StoredByClass<Self, BasicFunctionArguments, Interfaces...> {
 public:

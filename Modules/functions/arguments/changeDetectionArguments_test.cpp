@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 using namespace testing_support;
 
-// A set that was stored and loaded steers the regression; what it does not hold has its usual value.
+// An argument set that was stored and loaded controls the regression; arguments that it lacks have their default values.
 TEST(ChangeDetectionArguments, SteerTheRegressions) {
     const auto forest = create<IRasterFunctionArguments>(CLSID_LandTrendrFunctionArguments);
     for (const auto& [name, value] :

@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-struct ComputingLock::Waiting {  // which lock each blocked thread is after
+struct ComputingLock::Waiting {  // the lock for which each blocked thread waits
     std::mutex mutex;
     std::map<std::thread::id, const ComputingLock*> locks;
     static Waiting& threads() {
@@ -12,7 +12,7 @@ struct ComputingLock::Waiting {  // which lock each blocked thread is after
     }
 };
 
-// The owners of a ring all wait, and each entered itself before it did: the last one to come sees the others.
+// In a deadlock, every owner waits, and has registered itself before: the last one finds the others.
 bool ComputingLock::wouldDeadlock() const {
     const auto& locks = Waiting::threads().locks;
     for (const ComputingLock* lock = this; lock;) {

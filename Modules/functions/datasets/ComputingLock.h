@@ -6,8 +6,8 @@
 
 inline namespace tessarin {
 
-// The lock of a dataset that computes. A thread that holds it goes on to the locks of the inputs: where datasets contain each other, two
-// threads would wait for one another without end. The one that would close such a ring gets no lock instead.
+// The lock of a dataset that computes its pixels. A thread that holds it also takes the locks of the inputs: if datasets contain each
+// other, two threads could deadlock. The thread that would cause the deadlock does not get the lock.
 class ComputingLock {
 public:
     class Guard {
@@ -25,11 +25,11 @@ private:
     struct Waiting;
     bool take();
     void release();
-    bool wouldDeadlock() const;  // with the waiting threads locked
+    bool wouldDeadlock() const;  // call only with Waiting::mutex locked
 
     std::recursive_mutex mutex;
     std::atomic<std::thread::id> owner{};
-    int32_t depth = 0;  // of the owner's locks
+    int32_t depth = 0;  // how many times the owner has locked it
 };
 
 }

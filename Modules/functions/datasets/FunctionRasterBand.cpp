@@ -23,7 +23,7 @@ void FunctionRasterBand::Describe(const Description& description) {
     altered = 0;
 }
 
-// Rasters take it when they are made or copied, and ask for nothing else that would bind the function.
+// Rasters read this value when they are created or copied, and call nothing else that would bind the function.
 HRESULT FunctionRasterBand::get_NoDataValue(VARIANT* value) {
     dataset.Output();
     return DatasetBand::get_NoDataValue(value);
@@ -101,7 +101,7 @@ HRESULT FunctionRasterBand::CreateDefaultRaster(IRaster** raster) {
     return dataset.PrepareRaster(*raster);
 }
 
-// The dataset's part
+// Delegated to the dataset
 
 HRESULT FunctionRasterBand::Copy(BSTR copyName, IWorkspace* workspace, IDataset** copy) {
     return copyAs(FunctionRasterDataset::copyFormat, copyName, workspace, copy);

@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 class FunctionRasterDataset;
 
-// One band of what a function computes. It stays the same object when the function is bound again, since rasters hold it.
+// A band of a function raster dataset. It stays the same object if the function is bound again, because rasters keep references to it.
 class FunctionRasterBand final : public ComObject<FunctionRasterBand, DatasetBand> {
 public:
     FunctionRasterBand(FunctionRasterDataset& dataset, int32_t index);
@@ -23,16 +23,16 @@ public:
         ComPtr<IGeodataXform> place;
         ComPtr<IEnvelope> extent;
     };
-    void Describe(const Description& description);  // forgets what was computed from the old pixels
+    void Describe(const Description& description);  // discards what was computed from the old pixels
 
     HRESULT get_NoDataValue(VARIANT* value) override;
 
-    // Those of the image while its dataset shows that.
+    // In image space while the dataset's image coordinates are on.
     HRESULT get_Width(int32_t* columns) override;
     HRESULT get_Height(int32_t* rows) override;
     HRESULT get_NativeExtent(IEnvelope** result) override;
 
-    // BasicRasterBand and IRasterBandEdit. What was not altered follows the raster information of the function.
+    // BasicRasterBand and IRasterBandEdit. What was not altered is taken from the function's raster information.
     HRESULT AlterStatistics(IRasterStatistics* newStatistics) override;
     HRESULT AlterHistogram(IRasterHistogram* newHistogram) override;
     using BasicRasterBand::AlterStatistics;
@@ -55,7 +55,7 @@ private:
 
     FunctionRasterDataset& dataset;
     const int32_t index;
-    uint32_t altered = 0;  // parts that a caller put here
+    uint32_t altered = 0;  // the parts that a caller has set
 };
 
 }

@@ -1,4 +1,4 @@
-// A function raster dataset as such: what it is made of, when its function is bound, and what follows from the function's description.
+// Function raster datasets: their content, binding of the function, and properties derived from its description of the output.
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
 #include <mutex>
 #include <set>
@@ -17,9 +17,9 @@ static const RegisterClass<FunctionRasterDataset> registration{CLSID_FunctionRas
 
 namespace {
 
-constexpr int32_t blockSide = 512;  // where the function names no block size
+constexpr int32_t blockSide = 512;  // unless the function specifies a block size
 
-struct Flag {  // up while it lives
+struct Flag {  // set while the object exists
     explicit Flag(bool& flag) : flag(flag) { flag = true; }
     ~Flag() { flag = false; }
     Flag(const Flag&) = delete;
@@ -27,7 +27,7 @@ struct Flag {  // up while it lives
     bool& flag;
 };
 
-// What a question answers once the dataset is bound. Objects and texts are null after a failure.
+// Calls a getter once the dataset is bound. Objects and strings are null after a failure.
 template <class T, class Question> HRESULT whenReady(FunctionRasterDataset& dataset, T* out, Question&& question) {
     if (!out) return E_POINTER;
     if constexpr (std::is_pointer_v<T>) *out = nullptr;
@@ -37,7 +37,7 @@ template <class T, class Question> HRESULT whenReady(FunctionRasterDataset& data
 
 }
 
-// Held by its user, so that no other function comes to stand at the address.
+// The functions in use. Each is held by its user, so that no other function gets the same address.
 static auto& functionsInUse() {
     struct Functions { std::mutex lock; std::set<IUnknown*> taken; };
     static auto* const functions = new Functions;
@@ -92,7 +92,7 @@ HRESULT FunctionRasterDataset::get_BasePath(BSTR* folder) { return answer(basePa
 
 HRESULT FunctionRasterDataset::put_BasePath(BSTR folder) {
     basePath = folder;
-    ++content->revision;  // inputs are to be found anew
+    ++content->revision;  // inputs must be found again
     return S_OK;
 }
 
@@ -100,7 +100,7 @@ HRESULT FunctionRasterDataset::put_ImageCoordinates(VARIANT_BOOL enabled) {
     const ComputingLock::Guard guard(computing);
     if (!guard) return E_UNEXPECTED;
     imageCoordinates = enabled != VARIANT_FALSE;
-    gridLevel = -1;  // the native grid is another one then
+    gridLevel = -1;  // the native grid changes
     return S_OK;
 }
 HRESULT FunctionRasterDataset::get_ImageCoordinates(VARIANT_BOOL* enabled) { return answer(asVariantBool(imageCoordinates), enabled); }
@@ -148,8 +148,8 @@ HRESULT FunctionRasterDataset::Ready() {
     if (!guard) return E_UNEXPECTED;
     if (output && boundRevision == content->revision) return S_OK;
     if (!content->function) return E_PENDING;
-    if (isBinding) return E_UNEXPECTED;  // its own function asks: the dataset is among its own inputs
-    static thread_local int depth = 0;  // files that name each other in a ring open as new datasets every time
+    if (isBinding) return E_UNEXPECTED;  // called by its own function: the dataset is among its own inputs
+    static thread_local int depth = 0;  // files that refer to each other in a cycle open as new datasets every time
     if (depth == 200) return E_FAIL;
     ++depth;
     const HRESULT bound = guarded([&] { return bind(); });
@@ -161,7 +161,7 @@ HRESULT FunctionRasterDataset::bind() {
     const Flag binding(isBinding);
     if (!claim.take(content->function.get())) {
         const auto own = copyFunction(content->function.get());
-        if (!claim.take(own.get())) return E_NOINTERFACE;  // without a stored form it serves one dataset only
+        if (!claim.take(own.get())) return E_NOINTERFACE;  // a function that cannot be stored serves one dataset only
         content->function = own;
     }
     const ComPtr<IRasterFunction> function = content->function;
@@ -215,7 +215,7 @@ HRESULT FunctionRasterDataset::get_RasterInfo(IRasterInfo** result) {
     return whenReady(*this, result, [&] { return answer(output, result); });
 }
 
-// Takes over what the function tells of its output.
+// Copies the function's description of its output to the dataset.
 HRESULT FunctionRasterDataset::describe() {
     ComPtr<IEnvelope> told, box;
     ComPtr<ISpatialReference> reference;
@@ -236,7 +236,7 @@ HRESULT FunctionRasterDataset::describe() {
         RETURN_IF_FAILED(box->putref_SpatialReference(reference.get()));
     }
     RETURN_IF_FAILED(area.putRaster(box.get(), columns, rows));
-    if (auto* own = dynamic_cast<RasterInfo*>(output.get())) own->resamplesItself = true;  // rasters over it need not do it
+    if (auto* own = dynamic_cast<RasterInfo*>(output.get())) own->resamplesItself = true;  // so rasters need not resample
 
     {
         const std::lock_guard guard(lock);
@@ -261,7 +261,7 @@ HRESULT FunctionRasterDataset::describe() {
     return describeBands(place.get(), box.get());
 }
 
-// What the values of an input mean is not told of those that are computed from them.
+// Removes scale, offset and unit of the input if the function does not pass them on: they do not apply to computed values.
 HRESULT FunctionRasterDataset::describeVariables() {
     const auto properties = query<IRasterKeyProperties>(content->function);
     const ComPtr<IMultidimensionalInfo> info = slices();
@@ -271,7 +271,7 @@ HRESULT FunctionRasterDataset::describeVariables() {
         return !info || !properties || properties->GetBandProperty(name, 0, value.Out()) != S_OK
                || (!value.IsEmpty() && value == ofFirstVariable(name));
     });
-    const auto own = names.empty() ? nullptr : cloneOf(info);  // the input's stays as it is
+    const auto own = names.empty() ? nullptr : cloneOf(info);  // that of the input remains unchanged
     if (!own) return S_OK;
     ComPtr<IStringArray> variables;
     int32_t count = 0;
@@ -324,7 +324,7 @@ void FunctionRasterDataset::fitBands(int32_t count) {
     }
 }
 
-// Place
+// Georeferencing
 
 HRESULT FunctionRasterDataset::get_SpatialReference(ISpatialReference** reference) {
     return whenReady(*this, reference, [&] { return BasicRasterDataset::get_SpatialReference(reference); });
@@ -428,7 +428,7 @@ HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** result) {
     return whenReady(*this, result, [&] { return BasicRasterDataset::get_PropertySet(result); });
 }
 
-HRESULT FunctionRasterDataset::GetVAT(ITable** table) {  // the function's, which another dataset keeps registered
+HRESULT FunctionRasterDataset::GetVAT(ITable** table) {  // the function's, which another dataset has registered
     RETURN_IF_FAILED(answer(nullptr, table));
     ComPtr<IUnknown> told;
     if (const auto details = query<IRasterInfoBands>(Output())) details->get_AttributeTable(&told);
@@ -447,7 +447,7 @@ HRESULT FunctionRasterDataset::Synchronize(IPropertySet* document, norvMetadataS
     return BasicRasterDataset::Synchronize(document, action, interval);
 }
 
-// the function's value counts; another one is put on a raster
+// the function's value applies; another one can be set on a raster
 HRESULT FunctionRasterDataset::AlterNoDataValue(VARIANT) { return E_NOTIMPL; }
 HRESULT FunctionRasterDataset::put_Changed(VARIANT_BOOL) { return S_OK; }
 HRESULT FunctionRasterDataset::get_InnerItem(int32_t index, IUnknown** item) {

@@ -20,30 +20,30 @@ public:
     FunctionClaim() = default;
     FunctionClaim(const FunctionClaim&) = delete;
     ~FunctionClaim() { release(); }
-    bool take(IRasterFunction* function);  // in place of the one before; false while another dataset has it
+    bool take(IRasterFunction* function);  // releases the previously claimed function; false if another dataset has claimed this one
     void release();
 
 private:
     ComPtr<IUnknown> taken;
 };
 
-// A dataset whose pixels a raster function computes while they are read. Setters only store: the function is bound at the next question
-// that needs it. When another dataset computes with the same function object, as happens to those of one name, the later one goes on with a
-// copy. Pixels lie on the map, on the grid that the function describes; a sensor model that it passes on is told, not applied. Only while
-// image coordinates are on, bands and blocks show the image in cells of its own.
+// A dataset whose pixels are computed by a raster function on reading. Setters only store: the function is bound by the next call that
+// needs it. If another dataset already uses the same function object, as datasets opened from one name do, this dataset uses a copy.
+// Pixels are in map coordinates, on the grid that the function describes; a sensor model that the function passes on is returned as the
+// dataset's transform, but not applied. Only while image coordinates are on, bands and blocks are in image space, on their own grid.
 class FunctionRasterDataset final
     : public ComObject<FunctionRasterDataset, BasicRasterDataset, IFunctionRasterDataset, IFunctionRasterDatasetRefresh,
                        ICacheMaintainedDataset, IBasePathSupport, IPersistStream, IImageCoordinateMode, IMultidimensionalDataset,
                        IMultidimensionalRasterDataset, IComputedPixels> {
 public:
-    static constexpr BSTR copyFormat = L"TIFF"_bstr;  // of copies, where the caller names no format
+    static constexpr BSTR copyFormat = L"TIFF"_bstr;  // of copies, unless the caller specifies a format
 
-    bool answers(const GUID& iid) const;  // the multidimensional interfaces only for such data
+    bool answers(const GUID& iid) const;  // the multidimensional interfaces only for multidimensional data
 
     void Share(const FunctionRasterDatasetName& content);
-    HRESULT Ready();  // binds unless that is done; E_PENDING without a function
+    HRESULT Ready();  // binds the function if necessary; E_PENDING without one
     ComPtr<IRasterInfo> Output();  // the live description; empty when the function cannot be bound
-    HRESULT PrepareRaster(IRaster* raster) const;  // the function resamples and projects by itself
+    HRESULT PrepareRaster(IRaster* raster) const;  // turns off the raster's resampling: the function itself resamples and projects
 
     struct Cells {
         ComPtr<IGeodataXform> place;
@@ -52,7 +52,7 @@ public:
     };
     std::optional<Cells> ImageCells();  // empty while image coordinates are off
 
-    // Read computed pixels of some bands on the dataset's own cells, or on those of a coarser level: from a corner, or a whole block.
+    // Read computed pixels of some bands on the grid of a level (0: the dataset's own), from topLeft on or a whole storage block.
     HRESULT ReadNative(IPnt* topLeft, int32_t level, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     HRESULT ReadNativeBlock(int32_t blockColumn, int32_t blockRow, int32_t level, std::span<const int32_t> bandIndexes, IPixelBlock* block);
 
@@ -61,7 +61,7 @@ public:
 
     // IFunctionRasterDataset, IFunctionRasterDatasetRefresh, ICacheMaintainedDataset
     using BasicRasterDataset::Init;
-    HRESULT get_RasterInfo(IRasterInfo** result) override;  // of IRawBlocks too
+    HRESULT get_RasterInfo(IRasterInfo** result) override;  // also the method of IRawBlocks
     HRESULT Init(IRasterFunction* function, IUnknown* arguments) override;
     HRESULT get_Function(IRasterFunction** function) override;
     HRESULT put_Function(IRasterFunction* function) override;
@@ -81,7 +81,7 @@ public:
     HRESULT put_ImageCoordinates(VARIANT_BOOL enabled) override;
     HRESULT get_ImageCoordinates(VARIANT_BOOL* enabled) override;
 
-    // IPersistStream: what a ".wvf" file holds
+    // IPersistStream: the content of a ".wvf" file
     HRESULT GetClassID(GUID* clsid) override;
     HRESULT IsDirty() override;
     HRESULT Load(IStream* stream) override;
@@ -107,7 +107,7 @@ public:
     HRESULT Copy(BSTR copyName, IWorkspace* target, IDataset** copy) override;
     HRESULT CanDelete(VARIANT_BOOL* can) override;
     using BasicRasterDataset::Delete;
-    HRESULT Delete() override;  // its file; the sources stay
+    HRESULT Delete() override;  // deletes its file, but not the sources
     HRESULT CanRename(VARIANT_BOOL* can) override;
     HRESULT Rename(BSTR newName) override;
 
@@ -140,7 +140,7 @@ public:
     HRESULT get_FileList(IStringArray** files) override;
     HRESULT put_Changed(VARIANT_BOOL changed) override;
 
-    // IGeoDataset2, IGeoDatasetSchemaEdit2: as the function tells
+    // IGeoDataset2, IGeoDatasetSchemaEdit2: as described by the function
     HRESULT get_SpatialReference(ISpatialReference** reference) override;
     HRESULT get_Extent(IEnvelope** result) override;
     HRESULT get_GeodataXform(IGeodataXform** xform) override;
@@ -161,7 +161,7 @@ public:
     using BasicRasterDataset::Synchronize;
     HRESULT Synchronize(IPropertySet* document, norvMetadataSyncAction action, int32_t interval) override;
 
-    // IRasterKeyProperties: the property set, then the function
+    // IRasterKeyProperties: from the property set, then from the function
     HRESULT GetProperty(BSTR key, VARIANT* value) override;
     HRESULT SetProperty(BSTR key, VARIANT value) override;
     HRESULT RemoveProperty(BSTR key) override;
@@ -179,7 +179,7 @@ private:
     void fitBands(int32_t count);
     String nameOfBand(int32_t band);
     ComPtr<IMultidimensionalInfo> slices() const;
-    Variant ofFirstVariable(BSTR name) const;  // which is what functions tell of inputs with several; empty: nothing
+    Variant ofFirstVariable(BSTR name) const;  // property of the first variable: functions return it for inputs with several; empty: none
 
     HRESULT read(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     HRESULT clip(IPnt* topLeft, IRaster* grid, IPixelBlock* block);
@@ -193,15 +193,15 @@ private:
     HRESULT fillEdges(IPnt* topLeft, IRaster* asking, IPixelBlock* block);
 
     ComPtr<IPropertySet> bandProperties(int32_t band, bool make);
-    template <class Visit> HRESULT eachDataset(Visit&& visit);  // this one, then all below it
+    template <class Visit> HRESULT eachDataset(Visit&& visit);  // this dataset, then all in its function tree
     template <class OfFunction, class OfDataset> HRESULT maintainCaches(OfFunction&& ofFunction, OfDataset&& ofDataset);
 
-    // Held for the length of a read, a bind and a refresh: a function serves one caller at a time, unless it is an IConcurrentFunction.
+    // Held during a read, a bind or a refresh: a function serves one caller at a time, unless it implements IConcurrentFunction.
     ComputingLock computing;
     ComPtr<FunctionRasterDatasetName> content = makeObject<FunctionRasterDatasetName>();  // its full name
     ComPtr<IRasterInfo> output;  // the live description of the bound function; empty while unbound
     FunctionClaim claim;  // to the content's function
-    uint32_t boundRevision = 0;  // of the content
+    uint32_t boundRevision = 0;  // `content->revision` when the function was bound
     bool isBinding = false, imageCoordinates = false;
     String basePath;
     std::vector<FunctionRasterBand*> madeBands;  // by index; `bands` owns the first ones, retiredBands the others
@@ -211,17 +211,17 @@ private:
     std::optional<Cells> image;  // cached until the next binding
     ComPtr<IRaster> grid;  // the native grid of the level gridLevel, as a raster without bands
     int32_t gridLevel = -1;
-    struct Source {  // the stored pixels from which the functions compute, each from that at its place
+    struct Source {  // the stored pixels that the functions read, if they compute each pixel only from the one at its position
         ComPtr<StoredRasterDataset> dataset;  // empty: there are none, or several on different cells
-        ComPtr<IRaster> raster;  // all of it
-        ComPtr<ISpatialReference> map;  // of the last raster that asked
+        ComPtr<IRaster> raster;  // with all bands
+        ComPtr<ISpatialReference> map;  // spatial reference of the last requesting raster
         ComPtr<IGeodataXform> toMap;
     };
-    std::optional<Source> source;  // found once, until the next binding
-    // An edge ran through the source's cells: a clip's on the way to another map, or its own on coarser levels. Never false again: another
-    // thread may bind during a read.
+    std::optional<Source> source;  // cached until the next binding
+    // Whether source cells were cut by the edge of a clip in another spatial reference, or by the source's own edge on coarser levels.
+    // Never reset: another thread may bind during a read.
     bool hasCutCells = false;
     MapArea area;  // the extent
-    ComPtr<IPixelBlock> wholeBlock;  // all output bands, where a raster wants something else
+    ComPtr<IPixelBlock> wholeBlock;  // the function's output, for blocks with other bands or another pixel type
 };
 }

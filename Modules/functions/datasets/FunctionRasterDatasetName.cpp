@@ -29,7 +29,7 @@ std::filesystem::path folderOf(IStream* stream) {  // of its file; empty when it
     return file.IsEmpty() ? std::filesystem::path() : std::filesystem::absolute(HostPath(file), none).parent_path();
 }
 
-// Where relative paths in a template or a set of arguments begin. Datasets among them have their own folders.
+// The base folder of relative paths in a template or an argument set. Datasets among the arguments have their own.
 BString inputFolderOf(IUnknown* node, OpenObjects& met) {
     BString folder;
     const auto look = [&](IUnknown* below) { if (below && folder.IsEmpty()) folder = inputFolderOf(below, met); };
@@ -202,7 +202,7 @@ HRESULT FunctionRasterDatasetName::openNew(ComPtr<IUnknown>& dataset) {
     return S_OK;
 }
 
-// Names that only tell a file are made anew for each path that is read.
+// Names that only specify a file are created again for each path that is read.
 ComPtr<IUnknown> OpenedInputs::Find(const FunctionRasterDatasetName& name) const {
     for (const auto& [known, dataset] : inputs)
         if (known.get() == &name || (!name.function && !known->function && known->Path() == name.Path())) return dataset;
@@ -240,7 +240,7 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
         folder = place;
         const std::filesystem::path was = HostPath(Folder()), is = folderOf(stream);
         std::error_code none;
-        if (!is.empty() && is.filename() == was.filename() && !std::filesystem::exists(was, none))  // moved with the file that names it
+        if (!is.empty() && is.filename() == was.filename() && !std::filesystem::exists(was, none))  // moved with the file that refers to it
             RETURN_IF_FAILED(put_Path(BString(String((is / file.ToUtf8()).c_str()))));
         PassBasePath(Folder());
         return S_OK;

@@ -5,22 +5,22 @@
 
 inline namespace tessarin {
 
-// The name of a function raster dataset, with all that the dataset is made of: function, arguments and properties. The dataset works with
-// the very object that it gives as its name, and looks at `revision` to learn of changes.
+// The name of a function raster dataset, with its complete definition: function, arguments and properties. The dataset uses the same object
+// that it returns as its name, and detects changes by `revision`.
 class FunctionRasterDatasetName final : public ComObject<FunctionRasterDatasetName, IFunctionRasterDatasetName, IName, IDatasetName,
                                                          IPersistStream, INativeTypeInfo, IMetadata, IMetadataEdit> {
 public:
-    ComPtr<FunctionRasterDatasetName> Copy() const;  // shares function, arguments and properties, but not its place
+    ComPtr<FunctionRasterDatasetName> Copy() const;  // shares function, arguments and properties, but has its own path
 
-    // Function, arguments and properties, each as one object: the content of a file, and part of the name's own record. In version 2 the
-    // folder follows where relative paths among them begin, and the way there from the file's own: who moves both finds it by that. In
-    // version 1 it is the file's own.
+    // Write and read function, arguments and properties, each as one object: the content of a file, and part of the name's own record.
+    // Version 2 adds the base folder of relative paths in them, and the path to that folder from the file's folder, by which it is found
+    // after both were moved. In version 1, the base folder is the file's folder.
     HRESULT SaveContent(IStream* stream, const String& inputFolder, BOOL clearDirty) const;
     HRESULT LoadContent(IStream* stream, int16_t version);  // a failure leaves the old content
-    String InputFolderFor(IStream* stream) const;  // empty when the file that is written lies there: both may be moved together
+    String InputFolderFor(IStream* stream) const;  // base folder of relative paths; empty if it is the file's: both may move together
     static int16_t VersionWith(const String& inputFolder) { return inputFolder.IsEmpty() ? 1 : 2; }
-    HRESULT MakeProperties();  // unless there are some
-    void PassBasePath(const wchar_t* folder) const;  // to the argument sets of all inputs that know none: relative paths begin there
+    HRESULT MakeProperties();  // creates the property set unless there is one
+    void PassBasePath(const wchar_t* folder) const;  // sets the base path in the function tree, but not in and below argument sets with one
 
     // IFunctionRasterDatasetName
     HRESULT get_Function(IRasterFunction** result) override;
@@ -36,8 +36,8 @@ public:
     // IName, IDatasetName
     HRESULT put_NameString(BSTR text) override;
     HRESULT get_NameString(BSTR* text) override;
-    HRESULT Open(IUnknown** object) override;  // a bound dataset; from the file when there is no function
-    HRESULT get_Name(BSTR* text) override;  // the file, else how it is shown, else the function's name
+    HRESULT Open(IUnknown** object) override;  // returns a bound dataset; without a function here, it is read from the file
+    HRESULT get_Name(BSTR* text) override;  // the file name, else the browse name, else the function's name
     HRESULT put_Name(BSTR text) override;
     HRESULT get_Type(norvDatasetType* type) override;
     HRESULT get_Category(BSTR* text) override;
@@ -67,7 +67,7 @@ public:
     ComPtr<IRasterFunction> function;
     ComPtr<IUnknown> arguments;
     ComPtr<IPropertySet> properties;
-    std::atomic<uint32_t> revision = 0;  // counts what was put for function and arguments, and refreshes
+    std::atomic<uint32_t> revision = 0;  // counts changes of function and arguments, and refreshes
 
 private:
     HRESULT openNew(ComPtr<IUnknown>& dataset);
@@ -76,11 +76,11 @@ private:
     String file, browseName, nameString;
 };
 
-// What the names in the arguments of one dataset opened to. Binding and every key property ask for those inputs; opening them anew each
-// time would multiply from function to function of a chain.
+// The datasets opened from the names in the arguments of one dataset. Binding and each key property need these inputs; opening them again
+// every time would multiply the work with each function of a chain.
 class OpenedInputs {
 public:
-    class Scope {  // within it, this thread's names open to what is kept
+    class Scope {  // while it exists, names that this thread opens return the cached datasets
     public:
         explicit Scope(OpenedInputs& inputs) : outer(std::exchange(current, &inputs)) {}
         ~Scope() { current = outer; }

@@ -25,7 +25,7 @@ ComPtr<IFunctionRasterDataset> compute(const GUID& function, NamedValues values,
     return dataset;
 }
 
-// Shows its input.
+// Returns its input.
 ComPtr<IRasterFunction> makeTemplate(const ComPtr<IUnknown>& raster, ComPtr<IRasterFunction> function = {}) {
     if (!function) function = create<IRasterFunction>(CLSID_IdentityFunction);
     const auto made = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
@@ -68,7 +68,7 @@ private:
     std::atomic<int32_t> readers = 0;
 };
 
-// The mean of each pixel and its two neighbours, as far as they are valid: the cells beside the input have values, too.
+// The mean of each pixel and its two neighbours, as far as they are valid: cells outside the input have values, too.
 class SmoothFunction final : public TestFunction<SmoothFunction> {
 public:
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override {
@@ -90,7 +90,7 @@ public:
     }
 };
 
-// Throws where it is given something to throw.
+// Throws in Bind or Read, if the test sets a function that throws.
 class ThrowingFunction final : public TestFunction<ThrowingFunction> {
 public:
     HRESULT Bind(IUnknown* arguments) override { return onBind(), TestFunction::Bind(arguments); }
@@ -104,7 +104,7 @@ ComPtr<IRaster> defaultRaster(IUnknown* dataset) {
     return raster;
 }
 
-// The raster on the cells of another extent.
+// The raster with the cells of another extent.
 std::string onGrid(const ComPtr<IRaster>& raster, int32_t wkid, const WKSEnvelope& box, int32_t columns, int32_t rows) {
     const auto props = need<IRasterProps>(raster);
     const auto reference = spatialReference(wkid);
@@ -143,7 +143,7 @@ ComPtr<IUnknown> fullName(IUnknown* dataset) {
 
 }
 
-// Bands 1 and 0 of an image, on every road.
+// Bands 1 and 0 of an image, read in every way.
 TEST(FunctionRasterDataset, ComputesPixelsForRastersAndBands) {
     const auto image = makeDataset({.columns = 3, .rows = 2, .bands = 4, .type = rstPixelS16});
     const auto dataset = compute(CLSID_ExtractBandFunction, {{L"Raster", Variant(image)}, {L"Bands", longs({1, 0, 3, 3})}});
@@ -163,7 +163,7 @@ TEST(FunctionRasterDataset, ComputesPixelsForRastersAndBands) {
     EXPECT_EQ(pixels(need<IRaster>(mixed).get()), "0 1 2 / 10 11 12 | 200 201 202 / 210 211 212 | 100 101 102 / 110 111 112");
 }
 
-// A mask computed on any grid shows what the masked image shows there.
+// A mask computed on any grid gives the same pixels as the masked image.
 TEST(FunctionRasterDataset, ResamplesAndProjectsLikeAStoredDataset) {
     const auto value = [](int32_t column, int32_t row, int32_t) { return double(column * 7 + row * 3); };
     const RasterSpec spec{.columns = 40, .rows = 30, .type = rstPixelS16, .left = 500000, .bottom = 5000000, .cellSize = 100, .wkid = 32633,
@@ -185,7 +185,7 @@ TEST(FunctionRasterDataset, ResamplesAndProjectsLikeAStoredDataset) {
     }
 }
 
-// Heights around gaps that only their value tells: whatever masks it, the map is that of heights whose gaps the dataset knows.
+// Heights around gaps that are only marked by their value: whatever masks it, the result is that of a dataset with this NoData value.
 TEST(FunctionRasterDataset, MixesNoGapsIntoHeights) {
     RasterSpec spec{.columns = 40, .rows = 30, .type = rstPixelS16, .left = 500000, .bottom = 5000000, .cellSize = 100, .wkid = 32633,
                     .value = [](int32_t column, int32_t row, int32_t) { return (column / 5 + row / 5) % 4 ? 100 + column + row : -9999; }};
@@ -219,8 +219,8 @@ TEST(FunctionRasterDataset, MixesNoGapsIntoHeights) {
         }
 }
 
-// On every map and at every resolution they are those of datasets that know their gaps, one for each band. Their size is odd: so are the
-// cells of their levels.
+// In all spatial references and at all resolutions, they are those of datasets with NoData values, one per band. Their size is odd: so are
+// the cells of their levels.
 TEST(FunctionRasterDataset, MasksHeightsInTheirPlace) {
     for (const bool hasLevels : {false, true}) {  // which would hold mixtures of gaps that were not known
         const auto twoBands = [&](double noData) {
@@ -269,7 +269,7 @@ TEST(FunctionRasterDataset, MasksHeightsInTheirPlace) {
     }
 }
 
-// The input shows its heights on another map.
+// The input returns its heights in another spatial reference.
 TEST(FunctionRasterDataset, MasksRastersOnOtherMaps) {
     const auto seen = [](const GUID& function, double noData) {
         const auto dataset = makeDataset({.columns = 90, .rows = 70, .type = rstPixelF32, .noData = noData, .left = 300000,
@@ -286,7 +286,8 @@ TEST(FunctionRasterDataset, MasksRastersOnOtherMaps) {
     EXPECT_EQ(seen(CLSID_MaskFunction, NAN), seen(CLSID_IdentityFunction, -9999));
 }
 
-// Edges run through the cells on which the heights are stored: that of a clip on another map, and their own on the levels of a geodatabase.
+// Edges cut through the cells in which the heights are stored: that of a clip in another spatial reference, and their own on the levels of
+// a geodatabase.
 TEST(FunctionRasterDataset, ShowsMaskedHeightsUpToTheEdge) {
     const auto heights = makeRaster({.columns = 201, .rows = 201, .type = rstPixelF32, .left = 300000, .bottom = 5200000,
                                      .cellSize = 30, .wkid = 32633});
@@ -343,7 +344,7 @@ TEST(FunctionRasterDataset, ShowsMaskedHeightsBeyondThe180thMeridian) {
     EXPECT_EQ(onWebMap(query<IUnknown>(mask)), onWebMap(query<IUnknown>(map)));
 }
 
-// A photograph of three high cells beside each other. Those of the map are square: three above each other.
+// A photograph of three high cells side by side. Those in map coordinates are square: three on top of each other.
 TEST(FunctionRasterDataset, CountsTheCellsOfAnImage) {
     const auto camera = create<IFrameXform>(CLSID_FrameXform);
     const auto interior = create<IPolynomialXform>(CLSID_PolynomialXform);
@@ -392,7 +393,7 @@ TEST(FunctionRasterDataset, ShowsNewArgumentsInOldRasters) {
     ASSERT_EQ(need<IFunctionRasterDatasetRefresh>(dataset)->Refresh(), S_OK);
     EXPECT_EQ(pixels(raster.get()), "200 201 202 | 0 1 2");
 
-    // Setters come in pairs, and the pair is bound by whoever asks next. A raster keeps what is left of its bands.
+    // Setters come in pairs, and the next call binds the function to both. A raster keeps the bands that still exist.
     dataset->put_Function(create<IRasterFunction>(CLSID_IdentityFunction).get());
     dataset->put_Arguments(makeDataset({.columns = 2, .rows = 1, .values = {7, 8}}).get());
     EXPECT_EQ(pixels(dataset.get()), "7 8");
@@ -402,7 +403,7 @@ TEST(FunctionRasterDataset, ShowsNewArgumentsInOldRasters) {
     EXPECT_EQ(pixels(raster.get()), "200 201 202 | 0 1 2");
 }
 
-// Functions in between are bound anew, too: they know the size, the NoData value and the stretch.
+// Functions in between are bound again, too: they store the size, the NoData value and the stretch.
 TEST(FunctionRasterDataset, ShowsChangedFilesAfterARefresh) {
     const TemporaryFolder folder;
     const auto name = fullName(makeFile(folder / "a.tif", {.columns = 2, .rows = 1}).get());
@@ -414,7 +415,7 @@ TEST(FunctionRasterDataset, ShowsChangedFilesAfterARefresh) {
     ASSERT_EQ(need<IFunctionRasterDatasetRefresh>(dataset)->Refresh(), S_OK);
     EXPECT_EQ(pixels(dataset.get()), "0 50 100");
 
-    // Copies of a raster over a function ask for nothing but the NoData value.
+    // Copies of a raster with a function only read the NoData value.
     const auto file = makeFile(folder / "c.tif");
     const auto inner = compute(CLSID_IdentityFunction, {{L"Raster", Variant(file)}});
     const auto outer = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
@@ -604,7 +605,7 @@ TEST(FunctionRasterDataset, LivesInFilesAndNames) {
     EXPECT_THROW(save(ofTemplate.get(), folder / "c.wvf"), ComError);
 }
 
-// Every function asks its input for pixels and for the name of each band: opening that anew each time would take years.
+// Every function queries its input for pixels and for the name of each band: opening that again each time would take years.
 TEST(FunctionRasterDataset, OpensLongChains) {
     const TemporaryFolder folder;
     auto chain = query<IUnknown>(makeFile(folder / "a.tif", {.columns = 2, .rows = 1, .bands = 3}));
@@ -645,7 +646,7 @@ TEST(FunctionRasterDataset, NeverShowsPixelsOfAnotherOne) {
     }
 }
 
-// Every function of a chain is told, that of the dataset itself first; its answer counts.
+// Every function of a chain is called, that of the dataset itself first; its result is returned.
 TEST(FunctionRasterDataset, MaintainsTheCachesOfAllFunctions) {
     const auto image = makeDataset();
     const auto inner = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
@@ -713,7 +714,7 @@ TEST(FunctionRasterDataset, PassesOnWhatItsFunctionThrows) {
         function->onBind = [] {};
         check(dataset->Init(function.get(), input.get()));
         const auto raster = fullRaster(dataset.get());
-        function->onRead = [&] { check(guarded(fail)); };  // as by a function that reads another one
+        function->onRead = [&] { check(guarded(fail)); };  // like a function that reads another one
         EXPECT_THAT(CallFailed(raster->Read(makePnt(0, 0).get(), makeBlock(1, 4, 3, rstPixelU8).get())).what(), testing::HasSubstr(reason));
     }
 }
@@ -803,7 +804,7 @@ TEST(FunctionRasterDataset, FindsTheInputsBesideItsFile) {
     };
     for (const auto& [function, arguments] : cases)
         saveNext(identity, makeArguments({{L"Raster", Variant(saveNext(function, arguments.get()))}}).get());
-    const std::filesystem::path here = std::filesystem::relative(folder / "old/a.tif");  // leans on the process's folder
+    const std::filesystem::path here = std::filesystem::relative(folder / "old/a.tif");  // depends on the current folder of the process
     saveNext(identity, makeArguments({{L"Raster", Variant(String(here.c_str()))}}).get());
     EXPECT_EQ(pixels(openPath(folder / "old" / (std::to_string(count - 1) + ".wvf")).get()), "0 1");
     std::filesystem::rename(folder / "old", folder / "new");
@@ -869,7 +870,7 @@ TEST(FunctionRasterDataset, KnowsItsInputBehindDatasetsThatItMeetsTwice) {
     EXPECT_EQ(count, 3);  // the inner one, its input, and its own
 }
 
-// A path says as much as the dataset that lies there.
+// A path is equivalent to the dataset at that location.
 TEST(FunctionRasterDataset, TakesPathsForDatasets) {
     const TemporaryFolder folder;
     const String path((folder / "a.tif").c_str());
@@ -898,11 +899,11 @@ TEST(FunctionRasterDataset, TakesPathsForDatasets) {
         check(dataset->get_Arguments(&arguments));
         EXPECT_EQ(need<IRasterFunctionArguments>(arguments)->get_FileList(&argumentFiles), S_OK);
         need<IRasterFunctionArguments>(arguments)->GetValue(L"Raster"_bstr, value.Out());
-        EXPECT_EQ(value, input);  // the set keeps what it was given
+        EXPECT_EQ(value, input);  // the argument set remains unchanged
     }
 }
 
-// Whichever template says that a path names a dataset.
+// Whichever template specifies that a path is a dataset.
 TEST(FunctionRasterDataset, ListsTheFilesThatInnerTemplatesRead) {
     const TemporaryFolder folder;
     makeFile(folder / "a.tif", {.columns = 2, .rows = 1});
@@ -968,7 +969,7 @@ TEST(FunctionRasterDataset, RingsOfDatasetsFailOnEveryThread) {
             for (--waiting; waiting;) std::this_thread::yield();  // so that each has its own dataset when it comes to the other's
             return SUCCEEDED(need<IGeoDataset>(ring[item])->get_Extent(&extent)) ? E_FAIL : S_OK;
         }), S_OK);
-        for (const auto& each : ring) each->put_Arguments(nullptr);  // lets go of each other
+        for (const auto& each : ring) each->put_Arguments(nullptr);  // releases the others
     }
 }
 

@@ -1,4 +1,4 @@
-// How computed pixels reach a raster or a band.
+// Reading computed pixels for rasters and bands.
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
 #include <algorithm>
 #include <array>
@@ -18,7 +18,7 @@ using rasterobject::BlockShape, rasterobject::pixelAt, rasterobject::reuseBlock,
 
 namespace {
 
-// Whether a raster shows pixels where they lie on that map, or moves them to another one by projections alone.
+// Whether a raster returns pixels at their positions in this spatial reference, or transforms them only by projections.
 bool isProjected(IRaster2* raster, ISpatialReference* map) {
     ComPtr<IGeodataXform> xform, first;
     ComPtr<ISpatialReference> reference;
@@ -62,7 +62,8 @@ bool hasSameCells(IRasterBand* first, IRasterBand* second) {
     return cellsOf(first) == cellsOf(second);
 }
 
-// The dataset that a function computes from, each pixel from that at its place. The first of several stored ones with the same cells.
+// The input dataset of a function that computes each pixel only from that at its position. The first one if several stored datasets have
+// the same cells.
 ComPtr<IRasterDataset> inputOf(IRasterFunction* function) {
     ComPtr<IUnknown> input;
     ComPtr<IRasterBand> first;
@@ -90,7 +91,7 @@ ComPtr<IRasterDataset> inputOf(IRasterFunction* function) {
     return raster && place && isProjected(raster.get(), map.get()) ? dataset : nullptr;
 }
 
-// Pixels of up to four bits take a byte each, which functions may fill.
+// Pixels of up to four bits use a byte each, in which functions may set all bits.
 void limitToBits(IPixelBlock* block) {
     for (int32_t i = 0; i < shapeOf(block).planes; ++i) {
         const PixelPlane plane = planeOf(block, i);
@@ -102,7 +103,7 @@ void limitToBits(IPixelBlock* block) {
 
 }
 
-// Most functions compute all their bands at once. They get the block itself when that is what they make.
+// Most functions compute all their bands at once. They read into the block itself if it has these bands and the output's pixel type.
 HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
     BlockShape shape = shapeOf(block);
     if (shape.planes != int32_t(bandIndexes.size())) return E_INVALIDARG;
@@ -120,7 +121,7 @@ HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const 
     RETURN_IF_FAILED(reuseBlock(shape, wholeBlock));
     Variant noData;
     GetNoDataValue(noData.Out());
-    RETURN_IF_FAILED(::Clear(noData, query<IPixelBlock3>(wholeBlock).get()));  // as a raster does with its own
+    RETURN_IF_FAILED(::Clear(noData, query<IPixelBlock3>(wholeBlock).get()));  // as rasters do with their own blocks
     RETURN_IF_FAILED(bandwise ? bandwise->ReadBands(topLeft, on, bandIndexes, wholeBlock.get())
                               : content->function->Read(topLeft, on, wholeBlock.get()));
     limitToBits(wholeBlock.get());
@@ -134,8 +135,8 @@ HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const 
     return clip(topLeft, on, block);
 }
 
-// Functions that look at neighbours have values beside their raster, too, which the next one would take for pixels. On other maps this
-// takes nearly as long as reading a band, and most functions can do without.
+// Functions that read neighbouring pixels also return values outside their raster, which the next function would treat as pixels. In other
+// spatial references, clipping takes nearly as long as reading a band, and most functions do not need it.
 HRESULT FunctionRasterDataset::clip(IPnt* topLeft, IRaster* on, IPixelBlock* block) {
     ComPtr<ISpatialReference> reference;
     if (const auto place = query<IRasterProps>(on)) place->get_SpatialReference(&reference);
@@ -145,7 +146,7 @@ HRESULT FunctionRasterDataset::clip(IPnt* topLeft, IRaster* on, IPixelBlock* blo
     return isOnOwnMap || !query<IPointFunction>(content->function) ? area.clip(true, topLeft, on, block) : S_OK;
 }
 
-// Whether values are masked that may be mixed into others before: by the function, or by a NoData value that it does not know.
+// Whether values are masked that resampling could mix into others before: by the function, or by a NoData value that it does not know.
 bool FunctionRasterDataset::masksByValue(const RasterRequest& on, std::span<const int32_t> bandIndexes) const {
     if (on.method == rstResampleNearest) return false;
     if (query<IValueMaskFunction>(content->function)) return true;
@@ -160,7 +161,7 @@ bool FunctionRasterDataset::masksByValue(const RasterRequest& on, std::span<cons
     return false;
 }
 
-// The transformer of a raster whose cells are not those of the output. Empty, too, where one lies in an image and the other on the map.
+// The transformer of a raster whose cells are not those of the output. Also null if only one of them is in image space.
 ComPtr<IRasterXformer> FunctionRasterDataset::findResampler(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
     ComPtr<IRasterXformer> xformer;
     ComPtr<ISpatialReference> reference;
@@ -171,7 +172,7 @@ ComPtr<IRasterXformer> FunctionRasterDataset::findResampler(IPnt* topLeft, IRast
     if (const auto place = query<IRasterProps>(asking)) place->get_SpatialReference(&reference);
     if (bool(query<IImageCoordinateSystem>(reference)) != ImageCells().has_value()) return nullptr;
     raster->get_RasterXformer(&xformer);
-    VARIANT_BOOL isThere = VARIANT_TRUE;  // the transformer itself finds cells on other maps that need no sampling
+    VARIANT_BOOL isThere = VARIANT_TRUE;  // the transformer itself finds cells in other spatial references that need no resampling
     if (showSource(raster.get()) == S_OK) source->toMap->get_IsIdentity(&isThere);
     if (!isThere) return xformer;
     const auto finder = query<INativeCellFinder>(xformer);
@@ -201,7 +202,7 @@ HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, I
             if (const auto concurrent = isPlain ? query<IConcurrentFunction>(content->function) : nullptr) reader = concurrent->GetReader();
             if (!resampler && !reader) RETURN_IF_FAILED(read(topLeft, asking, indexes, block));
         }
-        if (resampler) {  // reads cells that are masked before they are mixed
+        if (resampler) {  // reads cells that are masked before they are resampled
             RETURN_IF_FAILED(resampler->Read(topLeft, block));
             const ComputingLock::Guard guard(computing);
             if (!guard) return E_UNEXPECTED;
@@ -238,7 +239,7 @@ std::optional<FunctionRasterDataset::Cells> FunctionRasterDataset::ImageCells() 
 
 HRESULT FunctionRasterDataset::makeGrid(const Cells& cells, ComPtr<IRaster>& result) {
     ComPtr<IRaster> made;
-    RETURN_IF_FAILED(BasicRasterDataset::CreateRaster(0, 0, &made));  // without bands, which would hold this dataset
+    RETURN_IF_FAILED(BasicRasterDataset::CreateRaster(0, 0, &made));  // without bands, which would keep a reference to this dataset
     const auto place = query<IRaster2>(made);
     const auto properties = query<IRasterProps>(made);
     if (!place || !properties) return E_NOINTERFACE;
@@ -285,7 +286,7 @@ HRESULT FunctionRasterDataset::readMasked(IPnt* topLeft, IRaster* on, std::span<
     return S_OK;
 }
 
-// Goes down through functions that compute each pixel from that at its place, to stored pixels.
+// Traverses functions that compute each pixel only from that at its position, down to the stored pixels.
 HRESULT FunctionRasterDataset::findSource() {
     source.emplace();
     ComPtr<IRasterDataset> dataset;
@@ -302,7 +303,8 @@ HRESULT FunctionRasterDataset::findSource() {
     return source->dataset->CreateFullRaster(&source->raster);
 }
 
-// On the map of a raster that asks. S_FALSE: there is no source, or the raster shows pixels elsewhere than on the map.
+// Sets up the source in the spatial reference of the requesting raster. S_FALSE: there is no source, or the raster does not use map
+// coordinates.
 HRESULT FunctionRasterDataset::showSource(IRaster2* asking) {
     if (!source) RETURN_IF_FAILED(findSource());
     if (!source->raster || imageCoordinates || !isProjected(asking, spatialReference.get())) return S_FALSE;
@@ -312,14 +314,14 @@ HRESULT FunctionRasterDataset::showSource(IRaster2* asking) {
     ComPtr<IRaster> shown;
     RETURN_IF_FAILED(CloneAs(source->raster.get(), &shown));
     const auto place = query<IRasterProps>(shown);
-    RETURN_IF_FAILED(place->put_Extent(extent.get()));  // only this part has a place on every map on which the output is seen
+    RETURN_IF_FAILED(place->put_Extent(extent.get()));  // only this part exists in every spatial reference in which the output does
     RETURN_IF_FAILED(place->put_SpatialReference(map.get()));
     RETURN_IF_FAILED(query<IRaster2>(shown)->get_GeodataXform(&source->toMap));
     source->map = map;
     return S_OK;
 }
 
-// Cells beside an edge that runs through those of the source may be missing. Each takes the nearest pixel, as far as the functions show it.
+// Cells next to an edge that cuts through those of the source may be missing. Each gets the nearest pixel, if the functions return it.
 HRESULT FunctionRasterDataset::fillEdges(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
     const BlockShape shape = shapeOf(block);
     ComPtr<IRaster> nearest;

@@ -1,4 +1,4 @@
-// What belongs to a function raster dataset besides its pixels: key properties, the datasets below it, caches.
+// Key properties, source datasets and caches of function raster datasets.
 #include <map>
 #include <set>
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
@@ -13,17 +13,17 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr const wchar_t* metadataName = L"Metadata";  // the document, which is no key property
+constexpr const wchar_t* metadataName = L"Metadata";  // the document, which is not a key property
 
 bool isName(const wchar_t* a, const wchar_t* b) { return CompareNoCase(a, b) == 0; }
 
-bool take(HRESULT found, VARIANT* value) {  // clears what does not count
+bool take(HRESULT found, VARIANT* value) {  // clears the value if there is none
     if (found == S_OK && value->vt != VT_EMPTY) return true;
     VariantClear(value);
     return false;
 }
 
-// Every raster dataset of a tree once, from above.
+// Collects each raster dataset of a function tree once, from top to bottom.
 class SourceCollector final : public ForeachOperator {
 public:
     SourceCollector(IUnknown* root, IArray* datasets) : root(root), datasets(datasets) {}
@@ -51,15 +51,15 @@ private:
 
     IUnknown* root;
     IArray* datasets;
-    std::map<IUnknown*, ComPtr<IUnknown>> seen;  // held, or another object could come to stand at the same address
+    std::map<IUnknown*, ComPtr<IUnknown>> seen;  // held, so that no other object gets the same address
 };
 
 }
 
 // Key properties
 
-// While a dataset names its bands, those below tell the names that theirs have: asked down to the file, each function of a long chain would
-// cost more than the one before.
+// While a dataset determines its band names, its inputs return those of their own bands: if they searched down to the file, each function
+// of a long chain would take longer than the one before.
 static thread_local int datasetsNaming = 0;
 
 String FunctionRasterDataset::nameOfBand(int32_t band) {
@@ -92,7 +92,7 @@ HRESULT FunctionRasterDataset::SetProperty(BSTR key, VARIANT value) {
     RETURN_IF_FAILED(content->MakeProperties());
     if (!key || !*key) return E_INVALIDARG;
     if (!isName(key, L"FunctionTemplates")) return content->properties->SetProperty(key, value);
-    ComPtr<IPropertySet> converted;  // the base stores templates as text
+    ComPtr<IPropertySet> converted;  // the base class stores templates as strings
     Variant text;
     RETURN_IF_FAILED(BasicRasterDataset::SetProperty(key, value));
     RETURN_IF_FAILED(get_PropertySet(&converted));
@@ -133,7 +133,7 @@ HRESULT FunctionRasterDataset::GetAllProperties(IStringArray** names, IVariantAr
     return count > 0 ? S_OK : S_FALSE;
 }
 
-// Those of the bands stand in the set too, as a list of sets.
+// The property set also contains the properties of the bands, as a list of property sets.
 ComPtr<IPropertySet> FunctionRasterDataset::bandProperties(int32_t band, bool make) {
     if (make && FAILED(content->MakeProperties())) return {};
     return propertiesOfBand(content->properties.get(), band, make);
@@ -198,7 +198,7 @@ HRESULT FunctionRasterDataset::GetAllBandProperties(int32_t band, IStringArray**
     return answer(ownValues, values);
 }
 
-// The datasets below this one
+// Source datasets
 
 HRESULT FunctionRasterDataset::get_SourceDatasets(IArray** datasets) {
     RETURN_IF_FAILED(answer(nullptr, datasets));
@@ -258,7 +258,7 @@ HRESULT FunctionRasterDataset::get_FileList(IStringArray** files) {
     return answer(all, files);
 }
 
-// Caches. The answer is that of this dataset's own function; the others go on whatever it is.
+// Caches. Returns the result of this dataset's own function; the others are processed whatever it is.
 
 template <class OfFunction, class OfDataset> HRESULT FunctionRasterDataset::maintainCaches(OfFunction&& ofFunction, OfDataset&& ofDataset) {
     HRESULT result = S_OK;

@@ -14,7 +14,7 @@ ComPtr<IPixelBlock> makePixels(int32_t width, int32_t height, rstPixelType type)
     return pixels;
 }
 
-// One plane of pixels at a place in the output of a block-wise operation.
+// One plane of pixels at a position in the output of a block-wise operation.
 class BellmanBlock final : public PersistentObject<BellmanBlock, IBellmanBlock> {
 public:
     static constexpr GUID classId = CLSID_BellmanBlock;
@@ -40,7 +40,7 @@ public:
                 std::fill_n(plane.as<decltype(element)>(), plane.count() * size_t(plane.values), element);
             });
             if (!isNumber)
-                std::memset(plane.data, 0, plane.count() * size_t(bytesPerPixel(type)));  // complex and raw pixels begin as nothing
+                std::memset(plane.data, 0, plane.count() * size_t(bytesPerPixel(type)));  // complex and raw pixels are initially 0
             std::memset(plane.mask, 0xFF, plane.maskBytes());
             column = newColumn;
             row = newRow;
@@ -87,7 +87,7 @@ public:
                && sameField(pixels, other.pixels);
     }
 
-    // Stored record: version, place, direction, pixel type, then pixels and validity as they lie in memory.
+    // Stored record: version, position, size, direction, pixel type, then pixels and mask as in memory.
     HRESULT save(IStream* stream) const {
         const PixelPlane plane = planeOf(pixels.get(), 0);
         rstPixelType type = rstPixelUnknown;
@@ -119,7 +119,7 @@ public:
     }
 
 private:
-    template <class Use> static HRESULT transfer(size_t size, uint8_t* data, Use&& use) {  // streams count in 32 bits
+    template <class Use> static HRESULT transfer(size_t size, uint8_t* data, Use&& use) {  // streams have 32-bit lengths
         constexpr size_t most = size_t(1) << 30;
         for (size_t start = 0; start < size; start += most) RETURN_IF_FAILED(use(data + start, uint32_t(std::min(most, size - start))));
         return S_OK;

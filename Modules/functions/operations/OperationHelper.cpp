@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-// How block-wise operations cut their output.
+// How block-wise operations divide their output.
 class OperationHelper final : public ComObject<OperationHelper, IOperationHelper> {
 public:
     HRESULT get_DefaultBlockSize(int32_t* cells) override { return answer(512, cells); }

@@ -36,7 +36,7 @@ public:
                 const auto* values = classes.as<decltype(zero)>();
                 double last = NAN;
                 bool isMet = false;
-                for (size_t i = 0; i < classes.count(); ++i) {  // classes lie in patches
+                for (size_t i = 0; i < classes.count(); ++i) {  // classes form patches
                     if (const double value = double(values[i]); value != last) isMet = met.contains(last = value);
                     if (!isMet) others.push_back(i);
                 }

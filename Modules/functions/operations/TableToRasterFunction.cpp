@@ -118,7 +118,8 @@ HRESULT TableToRasterFunction::load(ITable* table, IQueryFilter* filter, int32_t
     }
 }
 
-// Long edges bend with the projection: shapes follow them to a hundredth of a cell, or to a tenth if they were projected for larger cells.
+// Straight edges become curves when they are projected. The shapes follow them to a hundredth of a cell, or to a tenth if they were
+// projected for larger cells.
 HRESULT TableToRasterFunction::placeOn(ISpatialReference* reference, double cell) {
     const bool isSamePlace = placedOn.get() == reference || IsSameSpatialReference(placedOn.get(), reference);
     if (isPlaced && isSamePlace && cell >= placedCell / 10) return S_OK;
@@ -182,7 +183,7 @@ HRESULT TableToRasterFunction::read(IPnt* topLeft, IRaster* grid, IPixelBlock* b
     return computePixels<double>(plane, [&](size_t first, size_t count, double* numbers) { std::copy_n(&cells[first], count, numbers); });
 }
 
-// The shapes by their indexes, so that later ones stay above earlier ones that lie on the same cells a turn away.
+// Burns the indexes of the shapes, so that later ones stay above earlier ones that lie on the same cells a full turn away.
 HRESULT TableToRasterFunction::burn(const WKSEnvelope& place, const PixelPlane& plane, std::vector<double>& cells) const {
     std::vector<OGRGeometryH> shapes;
     std::vector<double> indexes;

@@ -24,7 +24,7 @@ private:
     int32_t type = keepInside;
 };
 
-// Whole cells of the input, as many as the box touches: pixels keep their place and are not resampled.
+// Extends the box to whole cells of the input: pixels keep their positions and are not resampled.
 HRESULT growToCells(IRasterInfo* input, IEnvelope* extent) {
     ComPtr<IEnvelope> all;
     ComPtr<IPnt> cellSize;

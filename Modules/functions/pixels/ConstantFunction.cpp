@@ -24,7 +24,7 @@ public:
 class ConstantFunction final : public StoredByClass<ConstantFunction, PixelFunction> {
 public:
     static constexpr GUID classId = CLSID_ConstantFunction;
-    ConstantFunction() { m_keyPropertySource = 0; }  // the input tells the grid, nothing else
+    ConstantFunction() { m_keyPropertySource = 0; }  // the input only defines the grid
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;
 
 protected:
@@ -32,7 +32,7 @@ protected:
     HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override;
 
 private:
-    std::vector<double> constants;  // one a band
+    std::vector<double> constants;  // one per band
     MapArea frame;
 };
 

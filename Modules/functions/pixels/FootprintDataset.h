@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-// Tells where a raster lies, on any grid: a dataset of the same place that is valid all over, and stores nothing.
+// Shows which cells of any grid lie within a raster: a dataset with the same extent whose pixels are all valid, and not stored.
 class FootprintDataset final : public ComObject<FootprintDataset, StoredRasterDataset> {
 public:
     HRESULT Define(int32_t columns, int32_t rows, IEnvelope* extent);

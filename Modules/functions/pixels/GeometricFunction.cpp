@@ -37,7 +37,7 @@ public:
     HRESULT put_ConstantZ(double z) override { return PutValue(BString(constantZ), Variant(z)); }
 
 private:
-    template <class T> HRESULT give(const wchar_t* name, T** out) {  // as it was put: variables stay variables
+    template <class T> HRESULT give(const wchar_t* name, T** out) {  // as it was set: variables are not resolved
         if (!out) return E_POINTER;
         Variant value;
         GetProperty(BString(name), value.Out());
@@ -45,7 +45,7 @@ private:
     }
 };
 
-// Shows its input where the transform leads it.
+// Georeferences its input by the transform.
 class GeometricFunction final : public StoredByClass<GeometricFunction, PixelFunction, IGeodataXformFunction> {
 public:
     GeometricFunction() { m_invalidKeyProperties.clear(); }
@@ -62,7 +62,7 @@ private:
     HRESULT chooseXform(RasterFunctionArguments& values, IGeodataXform* own);
     HRESULT describeImage(IRaster* input);
 
-    ComPtr<IGeodataXform> xform;  // a copy: the height put on it is this function's own
+    ComPtr<IGeodataXform> xform;  // a copy, since this function sets its height
     ComPtr<IEnvelope> imageExtent;
     ComPtr<IPnt> cellSize;  // in the image
 };

@@ -28,7 +28,7 @@ protected:
 
 private:
     struct Term { double weight; PixelPlane plane; };
-    std::vector<double> weights;  // one a band; those behind them do not count
+    std::vector<double> weights;  // one per band; bands without one are ignored
     std::vector<Term> terms;  // of the block that is read
 };
 

@@ -42,8 +42,8 @@ HRESULT MapArea::putRaster(IEnvelope* extent, int32_t columns, int32_t rows) {
     return S_OK;
 }
 
-// Most blocks lie within the frame of their raster. Asked in the frame's own coordinates: a frame round the world has no outline on some
-// grids.
+// Most blocks lie within the frame of their raster. This is checked in the frame's own coordinates: a frame around the whole Earth has no
+// outline on some grids.
 bool MapArea::covers(const WKSEnvelope& place, ISpatialReference* reference) const {
     if (!rectangle) return false;
     ComPtr<ISpatialReference> own;
@@ -86,7 +86,7 @@ bool MapArea::isFrameOn(ISpatialReference* reference) const {
     return !IsValidSpatialReference(own.get()) || !IsValidSpatialReference(reference) || IsSameSpatialReference(own.get(), reference);
 }
 
-// On its own map a rectangle takes whole rows and columns away. Grids begin at any longitude, and it may lie at both ends.
+// In its own spatial reference, a rectangle removes whole rows and columns. Grids begin at any longitude, and it may lie at both ends.
 HRESULT MapArea::clipToFrame(const WKSEnvelope& place, double turn, IPixelBlock* block) const {
     WKSEnvelope frame;
     int32_t width = 0, height = 0, planes = 0, next = 0;
@@ -122,7 +122,7 @@ HRESULT MapArea::clipToFrame(const WKSEnvelope& place, double turn, IPixelBlock*
     return S_OK;
 }
 
-// A frame has no sure outline on some maps: each cell is looked up, as those of stored pixels are.
+// In some spatial references, the outline of a frame is unreliable: each cell is looked up, like those of stored pixels.
 HRESULT MapArea::clipToCells(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
     int32_t width = 0, height = 0, planes = 0;
     ComPtr<IPixelBlock> cells;

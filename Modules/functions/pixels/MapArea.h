@@ -3,13 +3,13 @@
 
 inline namespace tessarin {
 
-// A polygon or rectangle that decides which cells of a block stay valid, on grids in any coordinate system of the map. A cell lies where
-// its centre does. Grids in the space of an image lose none.
+// A polygon or rectangle that determines which cells of a block stay valid, on grids in any spatial reference. A cell is inside if its
+// centre is. On grids in image space all cells stay valid.
 class MapArea {
 public:
-    HRESULT put(IGeometry* area);  // null: everywhere. E_INVALIDARG: it has no inside
-    HRESULT putRaster(IEnvelope* extent, int32_t columns, int32_t rows);  // the place of its cells, exactly on all maps
-    // Makes the cells outside of the area invalid, or those inside of it.
+    HRESULT put(IGeometry* area);  // null: everywhere. E_INVALIDARG: it is empty, or not an area
+    HRESULT putRaster(IEnvelope* extent, int32_t columns, int32_t rows);  // the area of a raster's cells, exact in all spatial references
+    // Makes the cells outside the area invalid, or those inside it if keepsInside is false.
     HRESULT clip(bool keepsInside, IPnt* topLeft, IRaster* grid, IPixelBlock* block);
 
 private:
@@ -22,11 +22,11 @@ private:
     ComPtr<IGeometry> polygon;
     ComPtr<IEnvelope> rectangle;  // null: the area has another shape
     int32_t rasterColumns = 0, rasterRows = 0;  // 0: the area is not that of a raster
-    ComPtr<IRasterFunction> frame;  // reads cells that are valid within the raster; made for the first grid on another map
+    ComPtr<IRasterFunction> frame;  // reads cells that are valid within the raster; created for the first grid in another spatial reference
     PolygonRasterizer outline;  // in the coordinates of the last grid
     ComPtr<ISpatialReference> outlineReference;
     double outlineCellSize = 0;  // 0: no outline yet
-    std::vector<uint8_t> inside;  // a bit a cell of the block
+    std::vector<uint8_t> inside;  // one bit per cell of the block
 };
 
 }

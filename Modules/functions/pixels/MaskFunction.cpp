@@ -50,7 +50,7 @@ HRESULT MaskFunction::define(RasterFunctionArguments& values, IRasterInfo* info)
 HRESULT MaskFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
     ComPtr<IPixelBlock> pixels;
     int32_t planes = 0;
-    RETURN_IF_FAILED(readInput(topLeft, grid, block, &pixels));  // the range is one of stored values, whatever type they take then
+    RETURN_IF_FAILED(readInput(topLeft, grid, block, &pixels));  // the range refers to stored values, whatever the output type
     RETURN_IF_FAILED(block->get_Planes(&planes));
     for (int32_t i = 0; i < planes; ++i) {
         const PixelPlane from = planeOf(pixels.get(), i), to = planeOf(block, i);

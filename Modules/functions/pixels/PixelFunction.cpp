@@ -87,7 +87,7 @@ HRESULT PixelFunction::place(IRasterInfo* info, IEnvelope* extent) {
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
     info->get_CellSize(&cellSize);
     if (cellSize) cellSize->QueryCoords(&cellWidth, &cellHeight);
-    RETURN_IF_FAILED(FitLongitudes(box, cellWidth, reference));  // what is read on the output's cells must count longitudes as they do
+    RETURN_IF_FAILED(FitLongitudes(box, cellWidth, reference));  // pixels read on these cells must use the same range of longitudes
     RETURN_IF_FAILED(extent->putref_SpatialReference(reference.get()));
     RETURN_IF_FAILED(CloneAs(extent, &native));
     const auto identity = createObject<IGeodataXform>(CLSID_IdentityXform);
@@ -104,7 +104,7 @@ HRESULT PixelFunction::putSquareCells(IRasterProps* raster, double cell) {
     WKSEnvelope box;
     RETURN_IF_FAILED(raster->get_Extent(&extent));
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
-    const auto cells = [cell](double length) { return std::max(std::floor(length / cell + 0.8), 1.0); };  // a fifth of a cell is one more
+    const auto cells = [cell](double length) { return std::max(std::floor(length / cell + 0.8), 1.0); };  // a fifth of a cell adds another
     const double columns = cells(box.xmax - box.xmin), rows = cells(box.ymax - box.ymin);
     if (!(cell > 0) || !(columns < INT32_MAX) || !(rows < INT32_MAX)) return E_INVALIDARG;
     RETURN_IF_FAILED(extent->PutCoords(box.xmin, box.ymax - rows * cell, box.xmin + columns * cell, box.ymax));
@@ -148,7 +148,7 @@ HRESULT chooseBands(IRaster* raster, std::span<const double> indexes, ComPtr<IRa
     RETURN_IF_FAILED(props->get_Width(&columns));
     RETURN_IF_FAILED(props->get_Height(&rows));
     RETURN_IF_FAILED(placed->get_GeodataXform(&xform));
-    RETURN_IF_FAILED(placed->put_GeodataXform(xform.get()));  // properties that were put stay as they are when the bands change
+    RETURN_IF_FAILED(placed->put_GeodataXform(xform.get()));  // properties that were set are kept if the bands change
     RETURN_IF_FAILED(props->put_Extent(extent.get()));
     RETURN_IF_FAILED(props->put_Width(columns));
     RETURN_IF_FAILED(props->put_Height(rows));

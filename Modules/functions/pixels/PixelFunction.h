@@ -8,36 +8,36 @@
 
 inline namespace tessarin {
 
-// Base of the functions that compute their pixels from one input. A derived class turns the description of the input into that of its
-// output; what it reads is the input, unless it overrides Read. One that also looks at neighbours must not answer IPointFunction: it has an
-// `answers` of its own, with PixelFunction::answers(iid) && iid != IPointFunction::iid.
+// Base class of functions that compute their pixels from one input. A derived class changes the description of the input to that of its
+// output; Read returns the input's pixels unless it is overridden. A function that also reads neighbouring pixels must not implement
+// IPointFunction: it defines its own `answers` with PixelFunction::answers(iid) && iid != IPointFunction::iid.
 class PixelFunction : public Implements<BasicFunction, IPointFunction> {
 public:
     using Implements::Implements;
     using BasicFunction::Read;
-    bool answers(const GUID& iid) const { return iid != IRasterFunctionImpl::iid; }  // walks that look for statistics go on to the input
-    HRESULT Bind(IUnknown* arguments) override;  // a function that cannot be bound is bound to nothing
+    bool answers(const GUID& iid) const { return iid != IRasterFunctionImpl::iid; }  // PreComputeStatsHistogram continues with the input
+    HRESULT Bind(IUnknown* arguments) override;  // after a failure, no arguments are bound
     HRESULT Update() override;
     HRESULT get_InputRaster(IUnknown** raster) override { return m_helper ? m_helper->get_InputRaster(raster) : E_FAIL; }
 
 protected:
-    // The raster to read. Null: the function needs none.
+    // Opens the input raster. `input` may stay null if the function needs none.
     virtual HRESULT openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input);
-    // The live description: of the input, if there is one.
+    // Describes the output. info: the live description, initially that of the input, if there is one.
     virtual HRESULT define(RasterFunctionArguments& values, IRasterInfo* info);
 
     HRESULT invalid(const wchar_t* parameter) { return ChainParamBindError(parameter, E_INVALIDARG, nullptr); }
-    // The output lies on the map, whatever transform led the input there.
+    // Georeferences the output by this extent in map coordinates, whatever the transform of the input.
     HRESULT place(IRasterInfo* info, IEnvelope* extent);
-    // Cells of that size over the whole extent, from its upper left corner.
+    // Sets square cells of this size for the whole extent, starting at its upper left corner.
     static HRESULT putSquareCells(IRasterProps* raster, double cell);
-    // Pixels are computed as numbers: complex ones count with their magnitude, and no statistics of the input hold any more.
+    // For outputs computed from pixel values: complex pixels are read as their magnitude, and the input's statistics are removed.
     HRESULT makeNumeric(IRasterInfo* info);
-    // Computed pixels may take any value of their type, so that only the mask tells which are invalid: the NoData value moves out of the
-    // type.
+    // Computed pixels may have any value of their type, so only the mask identifies invalid ones: the NoData value is moved out of the
+    // type's range.
     static HRESULT moveNoDataOutOfRange(IRasterInfo* info);
-    // Every band of the input as numbers of its own type, on the cells that the block covers: in the block itself where that holds just
-    // these, else in one that is kept for the next read.
+    // Reads every band of the input in its own pixel type, on the cells that the block covers: into the block itself if its bands and type
+    // match, otherwise into one that is kept for the next read.
     HRESULT readInput(IPnt* topLeft, IRaster* grid, IPixelBlock* block, IPixelBlock** pixels);
 
 private:
@@ -49,11 +49,11 @@ private:
     ComPtr<IPixelBlock> inputPixels;
 };
 
-// The raster with some of its bands in place of all, so that no other is ever read. What was put on it stays as it is.
+// Copies the raster with only some of its bands, so that no others are ever read. Properties that were set on the raster are kept.
 HRESULT chooseBands(IRaster* raster, std::span<const double> indexes, ComPtr<IRaster>& chosen);
 
-// Computes a plane through floating-point numbers, piece by piece in the nearest cache: compute(first, count, numbers) fills in one piece.
-// They then take the plane's type, rounded and limited to it.
+// Computes a plane in floating-point numbers, in pieces that fit into the nearest cache: compute(first, count, numbers) fills one piece.
+// The numbers are then converted to the plane's type, rounded and clamped to its range.
 template <class Number, class Compute> HRESULT computePixels(const PixelPlane& plane, Compute&& compute) {
     constexpr size_t piece = 2048;
     alignas(64) Number numbers[piece];
@@ -62,7 +62,7 @@ template <class Number, class Compute> HRESULT computePixels(const PixelPlane& p
     for (size_t first = 0; first < count; first += piece) {
         const size_t length = std::min(piece, count - first);
         compute(first, length, numbers);
-        if (plane.type < rstPixelU8) {  // a byte a pixel, of which only some bits count
+        if (plane.type < rstPixelU8) {  // one byte per pixel, of which only some bits are used
             const Number largest = Number((1 << (1 << plane.type)) - 1);
             for (size_t i = 0; i < length; ++i) numbers[i] = std::min(numbers[i], largest);
         }
@@ -77,6 +77,6 @@ inline void copyMask(const PixelPlane& from, const PixelPlane& to) {
     else std::memset(to.mask, 0xFF, to.maskBytes());
 }
 
-inline bool isShortInteger(rstPixelType type) { return elementType(type) <= rstPixelS16; }  // single precision computes them exactly enough
+inline bool isShortInteger(rstPixelType type) { return elementType(type) <= rstPixelS16; }  // single precision is exact enough for them
 
 }

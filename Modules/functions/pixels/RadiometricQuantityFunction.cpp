@@ -7,7 +7,7 @@ namespace {
 constexpr int32_t asStored = 0;  // the one quantity that can be computed
 constexpr const wchar_t *current = L"RadiometricQuantityType", *supported = L"SupportedRadiometricQuantityType";
 
-// Shows its input as the quantity that the arguments name at the time: callers change it without a refresh.
+// Returns its input as the quantity that the arguments specify at present: callers change it without a refresh.
 class RadiometricQuantityFunction final : public StoredByClass<RadiometricQuantityFunction, PixelFunction> {
 public:
     static constexpr GUID classId = CLSID_RadiometricQuantityFunction;

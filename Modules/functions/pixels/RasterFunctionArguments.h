@@ -4,13 +4,13 @@
 
 inline namespace tessarin {
 
-// The argument set of every function without one of its own. Functions look into any set through one of these, for the typed getters.
+// The argument set of all functions without one of their own. Functions read every argument set through this class, for its typed getters.
 class RasterFunctionArguments final
     : public StoredByClass<RasterFunctionArguments, BasicFunctionArguments, IRasterNameArguments, IPathFunctionArguments> {
 public:
     static constexpr GUID classId = CLSID_RasterFunctionArguments;
     RasterFunctionArguments() = default;
-    explicit RasterFunctionArguments(IPropertySet* values);  // shared with their owner; null: none
+    explicit RasterFunctionArguments(IPropertySet* values);  // shares the property set; null: no values
     using BasicFunctionArguments::GetDereferencedValue;
     using BasicFunctionArguments::GetValue;
     bool has(const wchar_t* name);
@@ -19,15 +19,15 @@ public:
         GetValue(name, &value);
         return query<T>(value);
     }
-    bool numbers(const wchar_t* name, std::vector<double>& list);  // false: none, or no numbers
-    // As GetValue, but a text that is no number fails: the usual one in its place would give other results without a word.
+    bool numbers(const wchar_t* name, std::vector<double>& list);  // false: missing, empty, or not numbers
+    // Like GetValue, but E_INVALIDARG for a string that is neither empty nor numeric: the default `usual` would silently change results.
     template <class Number> HRESULT number(const wchar_t* name, Number* value, std::type_identity_t<Number> usual) {
         Variant given;
         GetDereferencedValue(name, &given);
         const HRESULT result = GetValue(name, value, usual);
         return result == S_FALSE && given.IsText() && given != Variant(L"") ? E_INVALIDARG : result;
     }
-    int32_t choice(const wchar_t* name, int32_t usual);  // by its number; -1, which no choice has, for a text that is none
+    int32_t choice(const wchar_t* name, int32_t usual);  // an enumeration value; -1, which is never one, for a non-numeric string
 
     HRESULT Resolve(IRow* row, IPropertySet* values) override { return ResolveFields(this, row, values); }
     HRESULT get_RasterName(IUnknown** nameOrObject) override;

@@ -16,7 +16,7 @@ protected:
     HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override;
 };
 
-// No more than half of the outline lies on the Earth: what is left of it tells too little of what lies within.
+// At most half of the outline lies on the Earth: that part is not representative of the area within.
 bool isOutlineLost(IEnvelope* extent, ISpatialReference* map, ISpatialReference* degrees) {
     constexpr int32_t side = 16;  // points
     WKSEnvelope box;
@@ -58,7 +58,8 @@ HRESULT ReprojectFunction::openInput(RasterFunctionArguments& values, ComPtr<IRa
     const bool intoDegrees = bool(query<IGeographicCoordinateSystem>(target));
     const HRESULT sampled = intoDegrees ? ProjectCellSize(cell, height, own.get(), target.get(), extent.get())
                                         : ProjectCellSize2(norvCellSizeByArea, extent.get(), target.get(), cell, height);
-    // What hardly lies on the target, or has an outline that hardly lies on the Earth, tells too little: as many columns or rows will do.
+    // If the extent hardly lies in the target's area, or its outline hardly on the Earth, sampled cell sizes are unusable: the number of
+    // columns or rows is kept.
     const double kept = shorterSide(raster.get());
     if (sampled != S_OK || cell < kept / 3 || (cell < atEquator && intoDegrees && isOutlineLost(extent.get(), own.get(), target.get())))
         cell = std::min(kept, atEquator);

@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// What streams and documents find functions and argument sets by: their class, and the name under which it is registered. A function
-// carries that name until it is given another.
+// Stores functions and argument sets with their class: by its ID in streams, by its registered name in documents. The class name is also a
+// function's name unless another is set.
 template <class Self, class Base, class... Interfaces> class StoredByClass : public ComObject<Self, Base, Interfaces...> {
 public:
     StoredByClass() : ComObject<Self, Base, Interfaces...>(norvVeltisVersion(4)) {

@@ -9,7 +9,7 @@ namespace {
 
 constexpr int32_t minimumMaximum = 5;  // the one stretch type
 
-// Statistics may be older than the pixels: what lies beyond them takes the nearest end.
+// Statistics may be older than the pixels: values beyond them are clamped to the output range.
 struct Line { double inputMinimum = 0, scale = 0, outputMinimum = 0, low = 0, high = 0; };
 
 template <class Pixel, class Number> PIXEL_LOOP void stretch(const Pixel* pixels, Number* numbers, size_t count, const Line& line) {
@@ -55,8 +55,8 @@ HRESULT measure(IRaster* raster, const std::vector<double>& bands, std::vector<R
     return S_OK;
 }
 
-// By the statistics that the raster is described with, else by all its pixels: an estimate may miss the few that lie highest. A band with
-// slices does not tell whose statistics it has.
+// From the statistics in the raster's description, otherwise from all its pixels: an estimate may miss the few highest ones. For bands with
+// slices, it is unknown to which slice the statistics belong.
 HRESULT findRanges(IRaster* raster, IRasterInfo* info, std::vector<Range>& ranges) {
     const auto bands = query<IRasterBandCollection>(raster);
     const bool isDescribed = info && !selectionOf(raster);
@@ -90,7 +90,7 @@ protected:
     HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override;
 
 private:
-    using Lines = std::vector<Line>;  // one a band
+    using Lines = std::vector<Line>;  // one per band
     HRESULT findLines(IRaster* source, IRasterInfo* info, IMultidimensionalDefinition* slice, const Lines*& lines);
 
     double outputMinimum = 0, outputMaximum = 255;

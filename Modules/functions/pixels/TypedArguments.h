@@ -6,12 +6,12 @@
 
 inline namespace tessarin {
 
-struct ArgumentType {  // how an argument takes its value from a row
+struct ArgumentType {  // how an argument gets its value from a table row
     const wchar_t* name;
     void (*resolve)(IRasterFunctionArguments*, const wchar_t* name, IRow*, IPropertySet* values);
 };
 
-// Arguments of one function, whose types are known. Self names the function's class as `functionId` and lists the types as `types`.
+// Arguments of one function, with known types. Self defines the function's class as `functionId`, and the types as `types`.
 template <class Self, class... Interfaces> class TypedArguments : public StoredByClass<Self, BasicFunctionArguments, Interfaces...> {
 public:
     HRESULT Resolve(IRow* row, IPropertySet* values) override {

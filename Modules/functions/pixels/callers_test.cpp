@@ -1,4 +1,4 @@
-// What the library builds of these functions.
+// Functions of the library that use these raster functions.
 #include <cmath>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
@@ -42,7 +42,7 @@ TEST(FunctionCallers, ClipADatasetToAPolygonInDegrees) {
     EXPECT_EQ(pixels(clipped.get()), "1 2");
 }
 
-// Column by column the middle of its ten degrees: from 5 to 355.
+// The centre of each column's ten degrees: from 5 to 355.
 TEST(FunctionCallers, TakeGridsInLongitudesFrom0To360) {
     const auto world = makeDataset({.columns = 36, .rows = 2, .type = rstPixelS16, .left = 0, .bottom = -10, .cellSize = 10, .wkid = 4326,
                                     .value = [](int32_t column, int32_t, int32_t) { return 10 * column + 5; }});
@@ -73,7 +73,7 @@ TEST(FunctionCallers, TakeGridsInLongitudesFrom0To360) {
     EXPECT_EQ(pixels(map.get()), "265 275 285 295");
 }
 
-// Shapes from one map on another that is cut open where they lie. Each column of a world map holds the longitude of its middle.
+// Shapes projected to a spatial reference that is cut open where they lie. Each column of a world map contains the longitude of its centre.
 TEST(FunctionCallers, ClipWhereTheMapEnds) {
     constexpr double degree = 20037508.342789244 / 180;
     const auto longitudes = [](int32_t column, int32_t, int32_t) { return 10 * column - 175; };
@@ -117,7 +117,7 @@ TEST(FunctionCallers, ClipWhereTheMapEnds) {
     }
 }
 
-// Grids that know their longitudes, asked for single places on other maps. The coordinates come from gdaltransform.
+// Grids in known longitudes, read at single positions in other spatial references. The coordinates come from gdaltransform.
 TEST(FunctionCallers, ProjectGridsAtTheEdgesOfTheirMaps) {
     struct Grid { int32_t wkid; double left, bottom, cellSize; int32_t columns, rows; };
     const Grid climate{4326, 0, -90, 10, 36, 18}, dateLine{4326, 150, -30, 10, 6, 6}, america{4326, -140, 10, 10, 10, 6},

@@ -79,7 +79,7 @@ TEST(GeometricFunction, TellsItsGeometryAndFollowsChanges) {
     EXPECT_EQ(CreateFunctionDataset(CLSID_GeometricFunction, wrong.get(), nullptr, &dataset), E_INVALIDARG);
 }
 
-// The height that the arguments name is that of the ground, and the transform of the caller keeps its own.
+// The height in the arguments is that of the ground, and the caller's transform keeps its own.
 TEST(GeometricFunction, PutsTheGroundAtItsHeight) {
     const auto frame = create<IFrameXform>(CLSID_FrameXform);
     const auto camera = makePoint(500000, 5200000, spatialReference(32632).get());

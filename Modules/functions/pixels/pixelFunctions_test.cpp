@@ -23,7 +23,7 @@ ComPtr<IRasterInfo> infoOf(IRasterFunction* function) {
     return info;
 }
 
-// A raster that tells a grid: the whole output of the function.
+// A raster that defines a grid: the whole output of the function.
 ComPtr<IRaster> gridOf(IRasterFunction* function) {
     const auto info = infoOf(function);
     ComPtr<IEnvelope> extent;
@@ -170,7 +170,7 @@ TEST(PixelFunctions, ClipToWholeCellsAndPolygons) {
     }
 }
 
-// At half the resolution the last cell has its middle on the edge.
+// At half the resolution, the centre of the last cell is on the edge.
 TEST(PixelFunctions, ShowTheSameCellsInEveryTile) {
     const RasterSpec thirds{.columns = 3, .rows = 2, .cellSize = 1 / 3.0, .wkid = 4326};
     RasterSpec wider = thirds, coarse = thirds;
@@ -186,7 +186,7 @@ TEST(PixelFunctions, ShowTheSameCellsInEveryTile) {
         }
 }
 
-// Each cell holds the longitude of its middle.
+// Each cell contains the longitude of its centre.
 TEST(PixelFunctions, ClipAcrossTheFirstLongitude) {
     const struct { double first, left, right; const char* pixels; } cases[] = {
         {0, -20, 40, ". 350 10 30"}, {-180, 160, 200, ". 170 -170"}, {-180, -200, -160, ". 170 -170"}};
@@ -225,7 +225,7 @@ TEST(PixelFunctions, StretchByAllPixels) {
     const auto function = bound(CLSID_StretchFunction, {{L"Raster", Variant(input)}});
     const auto block = makeBlock(1, 1, 1, rstPixelS16);
     check(function->Read(makePnt(1500, 600).get(), gridOf(function.get()).get(), block.get()));
-    EXPECT_EQ(pixelsOfBlock(block.get()), "4");  // 70 of 5000, though the middle holds nothing higher
+    EXPECT_EQ(pixelsOfBlock(block.get()), "4");  // 70 of 5000, though the centre has nothing higher
 }
 
 // Most sources unpack or compute all their bands for one.
@@ -243,7 +243,7 @@ TEST(PixelFunctions, StretchByOneLookAtAllBandsWithoutStatistics) {
     EXPECT_EQ(computed(stretch.get()), ". 0 100 | . 25 50 | . 0 100 | . . 0");
 }
 
-// Statistics of the band count what the raster hides.
+// Statistics of the band include pixels that the raster masks.
 TEST(PixelFunctions, HeedWhatTheirRasterHides) {
     const auto dataset = makeDataset(
         {.columns = 4, .rows = 1, .bands = 2, .type = rstPixelS16, .values = {-9999, 0, 5, 10, -9999, 1, 2, 3}});
@@ -313,7 +313,7 @@ TEST(PixelFunctions, FillTheGridWithConstants) {
         }
 }
 
-// Coordinates in an image tell nothing of places on the map, where constants end.
+// Grids in image space are not limited by the extent in map coordinates, at which constants end.
 TEST(PixelFunctions, FillImagesWithConstants) {
     const auto function = bound(CLSID_ConstantFunction, {{L"Raster", Variant(makeDataset({.left = 1000}))}, {L"Constant", Variant(7)}});
     const auto system = create<IImageCoordinateSystem>(CLSID_ImageCoordinateSystem);

@@ -22,7 +22,8 @@ public:
     HRESULT get_RasterInfo(IRasterInfo** info) override { return GetValue(L"RasterInfo", info); }
 };
 
-// Shows a stored dataset. Its arguments may keep a description of it, by which it lies where it did when that was made.
+// Returns a stored dataset. The arguments may contain a description of it: it then keeps the georeferencing that it had when that was
+// created.
 class LeafFunction final : public StoredByClass<LeafFunction, PixelFunction, ILeafFunction, ILeafFunctionOptions> {
 public:
     LeafFunction() { m_invalidKeyProperties.clear(); }

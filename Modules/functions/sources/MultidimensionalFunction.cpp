@@ -18,7 +18,7 @@ public:
                                              {L"SpatialReference", ResolveAndUpdate_ValueTypeString}};
 };
 
-// Variables of a scientific file. The raster that asks selects a slice; without dimensions each slice is a band.
+// Variables of a scientific file. The requesting raster selects a slice; without dimensions each slice is a band.
 class MultidimensionalFunction final : public StoredByClass<MultidimensionalFunction, PixelFunction, IBandwiseFunction> {
 public:
     MultidimensionalFunction() { m_invalidKeyProperties.clear(); }
@@ -36,7 +36,7 @@ private:
     HRESULT show(IMultidimensionalDefinition* slice);
 
     ComPtr<IMultidimensionalInfo> info;  // of the wanted variables; empty for plain data
-    ComPtr<IMultidimensionalDefinition> wanted, asked, shown;  // the variables; what the last raster asked for; what the input shows
+    ComPtr<IMultidimensionalDefinition> wanted, asked, shown;  // the variables; the last raster's selection; that of the input
     std::vector<ComPtr<IMultidimensionalDefinition>> bandSlices;
 };
 
@@ -101,7 +101,7 @@ bool hasVariables(IMultidimensionalInfo* info, const std::vector<BString>& names
     });
 }
 
-// A variable on a grid of its own, or the only one of a plain file: GDAL opens it by name, with a band a slice.
+// A variable on a grid of its own, or the only one of a plain file: GDAL opens it by name, with one band per slice.
 HRESULT openAlone(const String& path, const wchar_t* variable, ComPtr<IRaster>& raster) {
     String name;
     if (RasterUtil::IsZarr(path)) name.Format(L"ZARR:\"%s\":/%s", path, variable);
@@ -129,7 +129,7 @@ HRESULT slicesOf(IMultidimensionalInfo* info, std::vector<ComPtr<IMultidimension
     return S_OK;
 }
 
-// The file lies where it lies, but in another spatial reference than it says.
+// Replaces the spatial reference of the file; its coordinates remain unchanged.
 HRESULT putReference(IRaster* raster, BSTR text) {
     const auto factory = createObject<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment);
     const auto identity = createObject<IGeodataXform>(CLSID_IdentityXform);
@@ -182,7 +182,7 @@ HRESULT MultidimensionalFunction::define(RasterFunctionArguments&, IRasterInfo* 
     return output->put_BandCount(int32_t(bandSlices.size()));
 }
 
-// What the asking raster selects among the wanted variables. The definition of a raster over other data does not count.
+// Selects the slice of the requesting raster among the wanted variables. The selection of a raster with other data is ignored.
 HRESULT MultidimensionalFunction::follow(IRaster* grid) {
     ComPtr<IMultidimensionalDefinition> definition, selection = wanted;
     if (const auto asking = info ? query<IMultidimensionalRaster>(grid) : nullptr) asking->get_MultidimensionalDefinition(&definition);

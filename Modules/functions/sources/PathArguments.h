@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// Arguments of a function that reads a source of its own: where it is, and what is wanted of it.
+// Arguments of a function that opens its own source: the path, and the names of the variables to read.
 template <class Self> class PathArguments : public TypedArguments<Self, IPathFunctionArguments> {
 public:
     HRESULT get_Path(VARIANT* path) override { return values()->get_Path(path); }

@@ -20,11 +20,11 @@ public:
     HRESULT get_ClassName(BSTR* name) override { return GetValue(className, name, L"") < 0 ? E_POINTER : S_OK; }
     HRESULT put_ClassName(BSTR name) override { return PutValue(className, Variant(name)); }
     HRESULT get_ModulePath(BSTR* path) override { return GetValue(modulePath, path, L"") < 0 ? E_POINTER : S_OK; }
-    HRESULT put_ModulePath(BSTR path) override {  // kept in any case: the file may come later
+    HRESULT put_ModulePath(BSTR path) override {  // stored in any case: the file may be created later
         RETURN_IF_FAILED(PutValue(modulePath, Variant(path)));
         const String module(path);
         BString whole;
-        const bool isMarked = module.BeginsWithNoCase(L"[functions]");  // lies in the functions folder, else in that of the arguments
+        const bool isMarked = module.BeginsWithNoCase(L"[functions]");  // in the functions folder, otherwise in that of the arguments
         const HRESULT found = RasterUtil::GetAbsoluteModulePath(isMarked ? module : RasterUtil::GetAbsolutePath(module, m_basePath), true,
                                                                 &whole);
         return found == S_OK && FileSystemPath(whole).IsFile() ? S_OK : PYTHON_E_MISSING;

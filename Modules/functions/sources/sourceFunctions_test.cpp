@@ -68,7 +68,7 @@ TEST(MultidimensionalFunction, ReadsTheVariablesNamedInThePath) {
         EXPECT_EQ(pixels(open(folder / name, L"").get()), "100 101 102 / 103 104 105");
         EXPECT_EQ(pixels(open(folder / name, L"#shore").get()), "50 51 52 / 53 54 55 / 56 57 58");
 
-        ComPtr<IFunctionRasterDataset> above;  // whoever shows a slice of it wants that of the file
+        ComPtr<IFunctionRasterDataset> above;  // a slice selected on it is also selected in the file
         check(CreateFunctionDataset(CLSID_IdentityFunction, dataset.get(), nullptr, &above));
         const auto raster = fullRaster(above.get());
         const auto selecting = need<IMultidimensionalRaster2>(raster);
@@ -153,7 +153,7 @@ TEST(SourceFunctions, TellWhatTheyCannotDo) {
     EXPECT_EQ(function->Bind(script.get()), HRESULT(0x8004828F));
 }
 
-// In another installation the functions lie elsewhere.
+// In another installation, the functions are in another folder.
 TEST(SourceFunctions, SaveScriptsByTheirPlaceAmongTheFunctions) {
     const TemporaryFolder folder;
     const String home = RasterUtil::GetRasterFunctionsHome();

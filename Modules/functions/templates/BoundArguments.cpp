@@ -7,12 +7,12 @@ inline namespace tessarin {
 
 namespace {
 
-// Templates that hold one another twice multiply: a few stored bytes could ask for more datasets than there is memory.
+// Templates that contain others twice multiply them: a few stored bytes could require more datasets than fit into memory.
 constexpr int32_t mostDatasets = 1000;
-constexpr int32_t deepestBinding = 200;  // also ends templates that are their own function
-thread_local int32_t bindings = 0, datasets = 0;  // under way, and made since the outermost began
+constexpr int32_t deepestBinding = 200;  // also stops templates that contain themselves as their function
+thread_local int32_t bindings = 0, datasets = 0;  // in progress, and created since the outermost began
 
-// An empty one of the same class.
+// Creates an empty object of the same class.
 template <class T> HRESULT makeLike(T* object, ComPtr<T>& copy) {
     GUID clsid{};
     const auto persist = query<IPersist>(object);
@@ -21,7 +21,7 @@ template <class T> HRESULT makeLike(T* object, ComPtr<T>& copy) {
     return HxCreateInstance(clsid, copy);
 }
 
-// In places that take only objects.
+// For arguments and lists that only accept objects.
 HRESULT asObject(const Variant& value, ComPtr<IUnknown>& object) {
     object = value.Object();
     if (value.vt == VT_UNKNOWN || value.IsEmpty()) return S_OK;
@@ -56,7 +56,7 @@ HRESULT BoundArguments::resolve(IUnknown* object, Variant& bound) {
     const ComPtr<IUnknown> identity = query<IUnknown>(object);
     const auto [entry, isNew] = made.try_emplace(identity.get());
     if (!isNew) return bound = entry->second, bound.vt == VT_NULL ? RASTER_E_TEMPLATE : S_OK;
-    entry->second.vt = VT_NULL;  // under way: met again now, it is a part of itself
+    entry->second.vt = VT_NULL;  // in progress: if it is found again now, it contains itself
 
     HRESULT result = S_OK;
     const auto nested = query<IFunctionTemplate>(object);
@@ -66,7 +66,7 @@ HRESULT BoundArguments::resolve(IUnknown* object, Variant& bound) {
         reference->get_Object(&held);
         if (held) result = resolve(held.get(), bound);
     }
-    else if (nested && variable) bound = Variant(object);  // names a stored dataset, which functions open
+    else if (nested && variable) bound = Variant(object);  // specifies a stored dataset, which functions open
     else if (nested) result = compute(nested.get(), bound);
     else if (variable) result = resolveVariable(variable.get(), bound);
     else if (query<IRasterFunctionArguments>(object) || query<IFunctionProperties>(object))
@@ -85,7 +85,7 @@ HRESULT BoundArguments::resolveVariable(IRasterFunctionVariable* variable, Varia
     const auto openPath = [&](const wchar_t* folder) {
         if (const auto input = isDataset && bound.IsText() ? DatasetNameAt(bound.Text(), folder) : nullptr) bound = Variant(input);
     };
-    if (!value.IsEmpty()) {  // the caller's own; only templates are no input for a function
+    if (!value.IsEmpty()) {  // set by the caller; only templates cannot be the input of a function
         if (query<IFunctionTemplate>(value.Object()) && !query<IRasterFunctionVariable>(value.Object())) return resolve(value, bound);
         bound = value;
         openPath(BasePathOf(given.get()));
@@ -118,7 +118,7 @@ HRESULT BoundArguments::compute(IFunctionTemplate* nested, Variant& bound) {
     return S_OK;
 }
 
-// A variable that stays open leaves its argument out: the function then has its own default.
+// An argument whose variable has no value is omitted: the function then uses its own default.
 HRESULT BoundArguments::copyValues(IPropertySet* own, Variant& bound) {
     ComPtr<IPropertySet> copy;
     Variant names, values;
@@ -145,7 +145,7 @@ HRESULT BoundArguments::copyValues(IPropertySet* own, Variant& bound) {
     return S_OK;
 }
 
-// In lists a variable that stays open keeps its place.
+// In lists, variables without a value are kept.
 HRESULT BoundArguments::copyElements(IArray* own, Variant& bound) {
     ComPtr<IArray> copy;
     int32_t count = 0;

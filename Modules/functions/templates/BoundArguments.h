@@ -6,16 +6,16 @@ inline namespace tessarin {
 
 constexpr HRESULT RASTER_E_TEMPLATE = HRESULT(0x800481C8);  // "The function template is missing or invalid."
 
-// The arguments of a template as its function gets them: copies in which variables have become values and templates datasets. Datasets,
-// their names and rasters are shared, everything else that a function could change is its own.
+// The arguments that a template passes to its function: copies in which variables are replaced by values, and templates by datasets.
+// Datasets, their names and rasters are shared; everything else that a function could change is copied.
 class BoundArguments {
 public:
-    explicit BoundArguments(IUnknown* given);  // an argument set, or the input itself; lives until the function is bound
+    explicit BoundArguments(IUnknown* given);  // an argument set, or the input itself; keep this object until the function is bound
     ~BoundArguments();
     BoundArguments(const BoundArguments&) = delete;
 
-    HRESULT bind(IUnknown* own, ComPtr<IUnknown>& bound);  // null: what was given
-    const String& missing() const { return missingName; }  // the dataset variable without a value that ended a bind
+    HRESULT bind(IUnknown* own, ComPtr<IUnknown>& bound);  // own: the template's arguments; null: `bound` is `given`
+    const String& missing() const { return missingName; }  // the dataset variable whose missing value made `bind` fail
 
 private:
     HRESULT resolve(const Variant& value, Variant& bound);
@@ -27,14 +27,13 @@ private:
     HRESULT copyElements(IVariantArray* own, Variant& bound);
 
     ComPtr<IUnknown> given;
-    std::map<IUnknown*, Variant> made;  // by what they were made from
+    std::map<IUnknown*, Variant> made;  // by the objects that they replace
     String missingName;
-    BString basePath;  // of the set that is being copied, else of the one around it
+    BString basePath;  // of the argument set that is being copied, else of the one that contains it
 };
 
-// Another function of the same kind and settings, to bind on its own; empty when it cannot be copied. That of a template shares its
-// arguments.
+// A copy of a function that can be bound separately; null if it cannot be copied. The copy of a template shares its arguments.
 ComPtr<IRasterFunction> copyFunction(IRasterFunction* function);
-void putPixelType(IUnknown* functionTemplate, IRasterFunction* function);  // where the template sets one
+void putPixelType(IUnknown* functionTemplate, IRasterFunction* function);  // if the template specifies one
 
 }

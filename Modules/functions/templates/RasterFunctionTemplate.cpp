@@ -22,7 +22,7 @@ public:
         if (iid == IPointFunction::iid) return bool(query<IPointFunction>(bound));
         if (iid == IValueMaskFunction::iid) return bool(query<IValueMaskFunction>(bound));
         if (iid == IClippingFunction::iid) return bool(query<IClippingFunction>(bound));
-        return iid != IRasterFunctionImpl::iid;  // walks that look for statistics go on to the function
+        return iid != IRasterFunctionImpl::iid;  // searches for statistics continue with the function
     }
 
     // IFunctionTemplate
@@ -31,7 +31,7 @@ public:
     HRESULT get_Arguments(IUnknown** result) override { return arguments.copyTo(result); }
     HRESULT put_Arguments(IUnknown* value) override { return arguments = value, S_OK; }
 
-    // IRasterFunction: what the bound function says
+    // IRasterFunction: forwarded to the bound function
     HRESULT Bind(IUnknown* given) override;
     HRESULT get_Valid(VARIANT_BOOL* valid) override { return answer(bool(bound), valid); }
     HRESULT Update() override { return bound ? Bind(m_arguments.get()) : S_OK; }
@@ -104,13 +104,13 @@ private:
     }
     HRESULT bindFunction(IUnknown* given);
 
-    ComPtr<IRasterFunction> function, bound;  // the bound one answers until the next Bind, whatever is put meanwhile
+    ComPtr<IRasterFunction> function, bound;  // the bound one is used until the next Bind, even if others are set
     ComPtr<IUnknown> arguments;
     bool isBinding = false;
 };
 
 HRESULT RasterFunctionTemplate::Bind(IUnknown* given) {
-    if (!function || isBinding) return ChainBindError(RASTER_E_TEMPLATE, L"", L"", true);  // under way already: it is a part of itself
+    if (!function || isBinding) return ChainBindError(RASTER_E_TEMPLATE, L"", L"", true);  // already in progress: it contains itself
     const ComPtr<IUnknown> kept = given;
     bound.reset();
     BasicFunction::Bind(nullptr);
@@ -152,7 +152,7 @@ HRESULT RasterFunctionTemplate::SerializeJSONObject(IPropertySet* options, IJSON
     return converter->WriteObject(json, argumentsKey, arguments.get());
 }
 
-// Templates written by hand may name their function, and need not tell the class of plain arguments.
+// Templates written by hand may specify their function by name, and may omit the class of plain arguments.
 HRESULT RasterFunctionTemplate::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
     const auto members = query<IJSONObjectEx>(json);
     if (!members) return E_INVALIDARG;

@@ -55,7 +55,7 @@ public:
     }
 
 private:
-    // Callers follow variables to their end for the value, so there must be one.
+    // Callers follow a chain of variables to its last value, so it must not be a cycle.
     bool leadsHere(const Variant& start) {
         auto next = query<IRasterFunctionVariable>(start.Object());
         while (next && !sameObject(next.get(), asUnknown())) {

@@ -165,7 +165,7 @@ TEST(FunctionChain, NamesItsFilesAndStaysTheSameWithoutTemplates) {
     EXPECT_EQ(pixels(overFiles(chain, folder.path()).get()), chained);  // the template serves others as before
 }
 
-// Both inputs of the sum lead to the same function, which is over another one.
+// Both inputs of the sum are the same function, which has another one as input.
 TEST(FunctionChain, RefreshesSharedInputsFromBelow) {
     const TemporaryFolder folder;
     const auto file = makeFile(folder / "a.tif");

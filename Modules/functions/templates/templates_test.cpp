@@ -27,7 +27,7 @@ ComPtr<IFunctionTemplate> makeTemplate(const ComPtr<IRasterFunction>& function, 
     return made;
 }
 
-// Takes bands of whatever stands under "Raster".
+// Reads bands of any input under "Raster".
 ComPtr<IFunctionTemplate> extract(std::initializer_list<int32_t> bands, const ComPtr<IUnknown>& raster) {
     return makeTemplate(create<IRasterFunction>(CLSID_ExtractBandFunction),
                         valuesOf({{L"Raster", Variant(raster)}, {L"Bands", longs(bands)}}));
@@ -198,7 +198,7 @@ TEST(RasterFunctionTemplate, RefusesToMultiplyWithoutEnd) {
     const auto input = makeDataset(twoBands);
     EXPECT_EQ(one->Bind(input.get()), invalidTemplate);
 
-    // walks come to an end, whatever they find
+    // traversals end, whatever they find
     const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
     ComPtr<IArray> sources;
     check(dataset->put_Function(one.get()));
@@ -263,7 +263,7 @@ TEST(RasterFunctionTemplate, RefusesBrokenTexts) {
 }
 
 TEST(RasterFunctionTemplate, OpensPathsUnderEveryName) {
-    struct SecondInput : ComObject<SecondInput, BasicFunction> {  // shows what stands under "Second"
+    struct SecondInput : ComObject<SecondInput, BasicFunction> {  // returns the input under "Second"
         SecondInput() : ComObject(norvVeltisVersion(4)) {}
         HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_IdentityFunction, clsid); }
         HRESULT Bind(IUnknown* arguments) override {

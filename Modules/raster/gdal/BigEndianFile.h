@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Reads the numbers of a file whose first byte is the highest. Reads answer false where the file ends.
+// Reads big-endian numbers from a file. Read returns false if the file ends first.
 class BigEndianFile {
 public:
     explicit BigEndianFile(const char* name) : file(VSIFOpenL(name, "rb"), close) {}

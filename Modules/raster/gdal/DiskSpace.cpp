@@ -43,7 +43,7 @@ HRESULT DiskSpace::ForPixels(const PixelWindow& window, std::span<const BandPlan
     if (!grows && !isMasked) return S_OK;
     int64_t all = 0, fresh = 0;
     eachBlock(window, bands, [&](size_t block) { ++all, fresh += !touched[block]; });
-    const int64_t most = (blockBytes + (isMasked ? int64_t(blockWidth) * blockHeight / 8 : 0)) * 3 / 2;  // packed ones may be larger
+    const int64_t most = (blockBytes + (isMasked ? int64_t(blockWidth) * blockHeight / 8 : 0)) * 3 / 2;  // compressed ones may be larger
     const auto askFor = [&](int64_t blocks) { return ask(blocks * most + levelBytes()); };
     if (FAILED(askFor(touchedCount + fresh))) {
         dataset.FlushCache(false);
@@ -60,10 +60,10 @@ HRESULT DiskSpace::ForPixels(const PixelWindow& window, std::span<const BandPlan
 
 HRESULT DiskSpace::ForItems() { return grows ? ask(0) : S_OK; }
 
-// All levels together have a third as many pixels as the raster, and may pack worse.
+// All levels together have a third as many pixels as the raster, and may compress less well.
 HRESULT DiskSpace::ForLevels() { return grows ? ask(sizeOf(file) / 2) : S_OK; }
 
-// Pixels may come one by one, and the server of a share takes its time for each answer.
+// Pixels may be written one by one, and each query of a network share takes time.
 void DiskSpace::look() {
     if (std::chrono::steady_clock::now() - looked < std::chrono::milliseconds(10)) return;
     struct statvfs disk{};
@@ -73,7 +73,7 @@ void DiskSpace::look() {
     looked = std::chrono::steady_clock::now();
 }
 
-// GDAL may write those inside the file all anew. Plain ones stay where they are, but for their masks.
+// GDAL may rewrite all levels inside the file. Uncompressed ones stay in place, except for their masks.
 int64_t DiskSpace::levelBytes() {
     look();
     GDALRasterBand* const level = pixels.overviews.empty() || !grows ? nullptr : dataset.GetRasterBand(1)->GetOverview(0);
@@ -81,7 +81,7 @@ int64_t DiskSpace::levelBytes() {
     return isPacked(level->GetDataset()) ? fileBytes / 2 : isMasked ? int64_t(pixels.width) * pixels.height / 16 : 0;
 }
 
-// For so many bytes and the directory. That has two numbers of 8 bytes for each storage block, as the mask's has, and little else.
+// Checks the space for `bytes` and the directory, which has two numbers of 8 bytes per storage block, as the mask's has, and little else.
 HRESULT DiskSpace::ask(int64_t bytes) {
     look();
     const int64_t directory = (256 << 10) + 32 * int64_t(touched.size());

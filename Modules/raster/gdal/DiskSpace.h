@@ -1,4 +1,4 @@
-// Whether there is room on the disk for an edit.
+// Checks whether the disk has enough space for an edit.
 #pragma once
 #include <chrono>
 #include <span>
@@ -14,14 +14,14 @@ inline namespace tessarin {
 // STG_E_MEDIUMFULL: too little space. For pixels, GDAL's cache is flushed before a second check. All other files survive a full disk.
 class DiskSpace {
 public:
-    DiskSpace(GDALDataset& dataset, const std::string& file, const FilePixels& pixels);  // open for update; both outlive this
+    DiskSpace(GDALDataset& dataset, const std::string& file, const FilePixels& pixels);  // open for update; dataset, pixels outlive this
 
-    HRESULT ForPixels(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);  // as PixelStore has them
-    HRESULT ForItems();  // what is not pixels
-    HRESULT ForLevels();  // inside the file
+    HRESULT ForPixels(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);  // arguments of PixelStore::Write
+    HRESULT ForItems();  // everything except pixels
+    HRESULT ForLevels();  // for a pyramid inside the file
 
 private:
-    void look();  // at the disk, unless that was a moment ago
+    void look();  // queries the disk, at most every 10 ms
     HRESULT ask(int64_t bytes);
     int64_t levelBytes();
     template <class Visit> void eachBlock(const PixelWindow& window, std::span<const BandPlane> bands, Visit&& visit) const;
@@ -29,15 +29,15 @@ private:
     GDALDataset& dataset;
     const std::string file;
     const FilePixels& pixels;
-    const bool grows;  // with edits, as a TIFF does
-    bool isMasked = false;  // or is about to be
+    const bool grows;  // the file grows with edits, as a TIFF does
+    bool isMasked = false;  // the raster has a mask, or is about to get one
     int blockWidth = 1, blockHeight = 1;
     int64_t columns = 0, rows = 0;
-    int64_t blockBytes = 0;  // 0: they are written where they are
-    std::vector<bool> touched;  // blocks, since GDAL last wrote what it held
+    int64_t blockBytes = 0;  // 0: blocks are rewritten in place
+    std::vector<bool> touched;  // blocks that were changed since GDAL's cache was last flushed
     int64_t touchedCount = 0;
     std::chrono::steady_clock::time_point looked;
-    int64_t freeBytes = 0, fileBytes = 0;  // at that time
+    int64_t freeBytes = 0, fileBytes = 0;  // when `looked` was set
 };
 
 }

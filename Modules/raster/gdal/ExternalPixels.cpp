@@ -17,7 +17,7 @@ namespace {
 constexpr uint32_t magic = 0x0E031301;
 constexpr uint16_t isSpecial = 0x4000, isExternal = 2;
 
-// What an entry's own header says: the kind, length and offset there, then the name.
+// An entry's own header: its kind, the length and offset in the other file, then the name.
 void addExternal(BigEndianFile& contents, uint32_t offset, std::vector<std::string>& files) {
     uint16_t kind = 0;
     uint32_t length = 0, start = 0, nameLength = 0;
@@ -36,7 +36,7 @@ std::vector<std::string> externalFilesOfHdf4(const char* name) {
     uint32_t next = 0;
     if (!contents || !contents.Read(next) || next != magic) return files;
     next = 4;
-    for (int blocks = 0; next != 0 && blocks < 100000; ++blocks) {  // they may lead back to one another
+    for (int blocks = 0; next != 0 && blocks < 100000; ++blocks) {  // they may form a cycle
         uint16_t count = 0;
         const uint32_t block = next;
         if (!contents.Seek(block) || !contents.Read(count) || !contents.Read(next)) break;
@@ -62,7 +62,7 @@ struct Handle {
     const hid_t id;
 };
 
-// The folder that names in its file count from. "a0.h5" may be the first of several parts: GDAL opens it as "a%d.h5".
+// The folder to which names in the object's file are relative. "a0.h5" may be the first of several parts: GDAL opens it as "a%d.h5".
 std::string folderAround(hid_t object) {
     char text[4096] = "";
     H5Fget_name(object, text, sizeof text);
@@ -76,7 +76,7 @@ std::string folderAround(hid_t object) {
 class Search {
 public:
     void Group(hid_t group) {
-        if (depth == mostNested) return files.emplace_back(), void();  // lies nowhere
+        if (depth == mostNested) return files.emplace_back(), void();  // treated as foreign
         ++depth;
         H5Lvisit(group, H5_INDEX_NAME, H5_ITER_NATIVE, link, this);
         --depth;
@@ -84,7 +84,7 @@ public:
     std::vector<std::string> files;
 
 private:
-    static constexpr int mostNested = 16, mostElsewhere = 10000;  // files, and objects in them: they may lead back to one another
+    static constexpr int mostNested = 16, mostElsewhere = 10000;  // files, and objects in them: links may form cycles
 
     static herr_t link(hid_t group, const char* name, const H5L_info_t* info, void* data) {
         Search& search = *static_cast<Search*>(data);
@@ -115,12 +115,12 @@ private:
         const std::string folder = folderAround(dataset);
         for (size_t i = 0; i < sources; ++i) {
             const ssize_t length = H5Pget_virtual_filename(plan.id, i, name, sizeof name);
-            if (length >= ssize_t(sizeof name) || std::strchr(name, '%')) files.emplace_back();  // stands for other names
+            if (length >= ssize_t(sizeof name) || std::strchr(name, '%')) files.emplace_back();  // a pattern for other names
             else if (length > 0 && std::strcmp(name, ".") != 0) source(name[0] == '/' ? std::string(name) : folder + "/" + name);
         }
     }
 
-    // Parts of a dataset may come from datasets of another file, which keep their pixels where they like.
+    // Parts of a dataset may come from datasets of another file, which may store their pixels anywhere.
     void source(const std::string& path) {
         if (!sources.insert(path).second) return;
         const Handle file(H5Fopen(path.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
@@ -141,7 +141,7 @@ std::vector<int64_t> openFiles() {
 
 }
 
-// The library of netCDF asks for much that may be missing, and keeps HDF5 from printing that in the first thread alone.
+// The netCDF library looks for many things that may be missing, and prevents HDF5 from printing errors about them only in the first thread.
 OpenedHdf5Files::OpenedHdf5Files() : before(openFiles()) { H5Eset_auto(H5E_DEFAULT, nullptr, nullptr); }
 
 std::vector<std::string> OpenedHdf5Files::ExternalFiles() const {

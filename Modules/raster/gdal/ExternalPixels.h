@@ -1,4 +1,4 @@
-// HDF files may keep their pixels in other files, which they name.
+// HDF files may store their pixels in other files, which they name.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -6,15 +6,15 @@
 
 inline namespace tessarin {
 
-// The files that an HDF4 file takes pixels from. Reads its table of contents alone: the format's own library does not live through damaged
-// files.
+// The files from which an HDF4 file takes pixels. Reads only the table of contents: the format's own library crashes on damaged files.
 std::vector<std::string> externalFilesOfHdf4(const char* file);
 
-// The same for the HDF5 files that are opened while the object lives. They are found by their handles: GDAL changes the names on the way.
+// Finds the files from which HDF5 files take pixels, for those that are opened during the lifetime of this object. They are identified by
+// their handles, since GDAL changes the names.
 class OpenedHdf5Files {
 public:
     OpenedHdf5Files();
-    std::vector<std::string> ExternalFiles() const;  // an empty name: a file that cannot be told, and counts as foreign
+    std::vector<std::string> ExternalFiles() const;  // an empty name: a file that cannot be determined, treated as foreign
 
 private:
     const std::vector<int64_t> before;

@@ -5,9 +5,9 @@
 
 inline namespace tessarin {
 
-// A file that GDAL writes. Once the disk has refused a part of it, it takes no more, and nothing can be read from it. So an edited TIFF
-// keeps the directory that it had; and GDAL does not take pixels for the way to one that never came, which it would follow for ever.
-// Writing the part again would not help: GDAL has dropped others with it, which it had held back.
+// A file that GDAL writes. After the first failed write, all further writes and reads fail. So an edited TIFF keeps its old directory, and
+// GDAL does not mistake pixels for the offset of a directory that was never written, which would cause an endless loop. Retrying the write
+// would not help: GDAL has discarded other data that it had buffered.
 class FailFastFile final : public VSIVirtualHandle {
 public:
     explicit FailFastFile(VSIVirtualHandle* own) : own(own) {}
@@ -20,7 +20,7 @@ public:
     size_t Write(const void* bytes, size_t size) { return Write(bytes, 1, size); }
     int Truncate(vsi_l_offset size) override { return isCut() ? -1 : heed(own->Truncate(size)); }
     int Flush() override { return heed(own->Flush()); }
-    int Seek(vsi_l_offset offset, int from) override { return heed(own->Seek(offset, from)); }  // writes what was held back too
+    int Seek(vsi_l_offset offset, int from) override { return heed(own->Seek(offset, from)); }  // also writes buffered data
     int Close() override { return own->Close() != 0 || isCut() ? -1 : 0; }
 
     size_t Read(void* bytes, size_t size, size_t count) { return isCut() ? 0 : own->Read(bytes, size, count); }
@@ -36,14 +36,14 @@ public:
 
 private:
     int heed(int failure) {
-        const bool isRefused = failure && errno != EINVAL;  // that is said of places that no file has: damaged ones may lead there
+        const bool isRefused = failure && errno != EINVAL;  // reported for invalid offsets, which damaged files may contain
         if (isRefused && !reason) reason = errno ? errno : EIO;
         return failure;
     }
-    bool isCut() const { return reason && (errno = reason); }  // it tells GDAL's complaints apart
+    bool isCut() const { return reason && (errno = reason); }  // GdalErrors classifies failures by errno
 
     const std::unique_ptr<VSIVirtualHandle> own;
-    int reason = 0;  // why the disk refused
+    int reason = 0;  // errno of the first failure; 0: none
 };
 
 }

@@ -54,7 +54,7 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
     writeNumber(band, "STATISTICS_SKIPFACTORY", factorY, valid);
     band->SetMetadataItem("STATISTICS_APPROXIMATE", valid && sampled ? "YES" : nullptr);
     band->SetMetadataItem("STATISTICS_VALID_PERCENT", nullptr);
-    for (const char* name : {"STATISTICS_MEDIAN", "STATISTICS_MODE"})  // other programs measure these too
+    for (const char* name : {"STATISTICS_MEDIAN", "STATISTICS_MODE"})  // other programs compute these, too
         if (!valid) band->SetMetadataItem(name, nullptr);
     ComPtr<IPropertySet> set;
     if (!ignored.IsEmpty() && SUCCEEDED(HxCreateInstance(CLSID_PropertySet, set))) set->SetProperty(L"Values"_bstr, ignored);
@@ -62,8 +62,8 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
         band->SetMetadataItem("IgnoredValues", set ? saveToText(set.get()).c_str() : nullptr, ownDomain);
 }
 
-// GDAL would keep the old ones behind a new one, for whoever asks for their bins. IMAGINE has its own among the items, which GDAL believes
-// first: from the middle of the first bin to that of the last.
+// GDAL would keep the old ones after a new one, for callers that ask for their bins. IMAGINE files have their own histogram among the
+// metadata items, which GDAL reads first: it ranges from the centre of the first bin to that of the last.
 void replaceHistograms(GDALRasterBand* band, double low, double high, std::vector<GUIntBig>& counts) {
     auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
     if (own && own->GetPamInfo()) CPLDestroyXMLNode(std::exchange(own->GetPamInfo()->psSavedHistograms, nullptr));
@@ -91,25 +91,25 @@ void writeHistogram(GDALRasterBand* band, IRasterHistogram* histogram) {
     std::vector<GUIntBig> whole;
     for (int32_t i = 0; data && i < count; ++i)
         whole.push_back(GUIntBig(std::llround(std::clamp(static_cast<double*>(data)[i], 0.0, 9e18))));
-    if (whole.empty()) whole.resize(2), low = 0, high = 1;  // GDAL has no way to take one away: an empty one counts as none
+    if (whole.empty()) whole.resize(2), low = 0, high = 1;  // GDAL cannot delete a histogram: an empty one is treated as none
     replaceHistograms(band, low, high, whole);
 }
 
 bool isJpegInside(GDALRasterBand* band) { return band->GetMetadataItem("JPEGTABLES", "TIFF") != nullptr; }
 
-// Gives a band its colours. Those of a TIFF in JPEG go beside it: with colours inside, GDAL crashes over the next pixels. False: the file
-// itself has none.
+// Sets the colour table of a band. That of a JPEG-compressed TIFF goes into the side-car: with a colour table inside, GDAL crashes on the
+// next pixels. False: the file itself has none.
 bool putColors(GDALRasterBand* band, GDALColorTable* colors) {
     GDALDataset& dataset = *band->GetDataset();
     const bool updates = dataset.GetAccess() == GA_Update, isJpeg = updates && isJpegInside(band);
-    if (updates && !isJpeg) dataset.FlushCache(false);  // a TIFF takes none right after pixels
+    if (updates && !isJpeg) dataset.FlushCache(false);  // a TIFF accepts none right after pixels
     const QuietGdal quiet;
     if (!isJpeg) return band->SetColorTable(colors) == CE_None;
     if (dataset.GetRasterCount() == 1) static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::SetColorTable(colors);
     return false;
 }
 
-// GDAL's table holds a colour for each value from 0 on, of unsigned pixels up to 16 bits; whatever is more goes into an item of our own.
+// GDAL's table has a colour for each value from 0 on, for unsigned pixels of up to 16 bits; everything else goes into an item of our own.
 void writeColormap(GDALRasterBand* band, IRasterColormap* colormap, rstPixelType type) {
     Variant colors, values;
     bool complete = true;
@@ -147,7 +147,7 @@ void writeColormap(GDALRasterBand* band, IRasterColormap* colormap, rstPixelType
         band->SetMetadataItem("Colormap", whole ? nullptr : colormap ? saveToText(colormap).c_str() : noneItem, ownDomain);
 }
 
-// GDAL finds the levels of an IMG by the name that their band had when they were built, in any letter case: no other one may get it.
+// GDAL finds the levels of an IMG by the name that their band had when they were built, case-insensitively: no other band may get it.
 std::string nameInside(GDALRasterBand* band, const std::string& name) {
     GDALDataset& dataset = *band->GetDataset();
     if (!traitsOf(dataset).findsLevelsByName || name == band->GetDescription()) return name;
@@ -179,7 +179,7 @@ void writeName(GDALRasterBand* band, const String& name) {
 
 void writePacking(GDALRasterBand* band, const std::pair<double, double>& packing) {
     if (band->GetScale() == packing.first && band->GetOffset() == packing.second) return;
-    const QuietGdal hidden;  // where the format has no place for them they are among the properties
+    const QuietGdal hidden;  // if the format cannot store them, they are among the properties
     band->SetScale(packing.first);
     band->SetOffset(packing.second);
 }
@@ -190,10 +190,10 @@ bool isSame(const std::optional<double>& one, const std::optional<double>& other
     return IsSameNoData(first, second, type);
 }
 
-// A NoData value that no pixel has. It stands beside the file where the file's own would count, though the band has none.
+// A NoData value that no pixel has. It is stored in the side-car if the file's own value would apply although the band has none.
 double impossibleNoData(GDALRasterBand* band) { return GDALDataTypeIsFloating(band->GetRasterDataType()) ? NAN : 4294967296.0; }
 
-// value: the band's own. told: what other programs see in its place.
+// value: the band's own. told: what other programs see instead.
 CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const std::optional<double>& told, bool asItem) {
     int has = FALSE;
     band->GetNoDataValue(&has);
@@ -308,11 +308,11 @@ ComPtr<IRasterColormap> readColormap(GDALRasterBand* band) {
 
 bool isPrimary(GDALColorInterp color) { return color >= GCI_RedBand && color <= GCI_BlueBand; }
 
-// Files call many a fourth band alpha that is infrared, or a class. Of transparency, most of what can be seen is opaque.
+// Many files declare a fourth band as alpha that is infrared, or a class. In real alpha, most of what is visible is opaque.
 static bool holdsTransparency(GDALRasterBand& band) {
     constexpr int side = 16;
     std::vector<double> values(side * side);
-    band.FlushCache(false);  // else GDAL may do it below, with the lock that other threads need to end storing the band
+    band.FlushCache(false);  // otherwise GDAL may do it below, with the lock that other threads need to finish storing the band
     for (int i = 0; i < side * side; ++i) {
         const int x = int((i % side + 0.5) / side * band.GetXSize()), y = int((i / side + 0.5) / side * band.GetYSize());
         if (band.RasterIO(GF_Read, x, y, 1, 1, &values[size_t(i)], 1, 1, GDT_Float64, 0, 0, nullptr) != CE_None) return false;
@@ -324,7 +324,7 @@ static bool holdsTransparency(GDALRasterBand& band) {
 
 void writeInterpretation(GDALDataset& dataset) {
     const auto properties = query<IPropertySet>(loadFromText(dataset.GetMetadataItem("KeyProperties", ownDomain)));
-    std::vector<GDALColorInterp> colors;  // a name counts first: many programs call any three bands red, green and blue
+    std::vector<GDALColorInterp> colors;  // names take precedence: many programs declare any three bands as red, green and blue
     for (GDALRasterBand* band : dataset.GetBands()) {
         GDALColorInterp& color = colors.emplace_back(GDALGetColorInterpretationByName(band->GetDescription()));
         if (color == GCI_AlphaBand && band->GetDescription() != std::string_view("Alpha")) color = GCI_Undefined;  // angles, maybe
@@ -338,7 +338,7 @@ void writeInterpretation(GDALDataset& dataset) {
     }
     const auto isThereOnce = [&](GDALColorInterp color) { return std::ranges::count(colors, color) == 1; };
     const bool isPicture = isThereOnce(GCI_RedBand) && isThereOnce(GCI_GreenBand) && isThereOnce(GCI_BlueBand)
-                           && !isJpegInside(dataset.GetRasterBand(1));  // whose colours tell how it is packed
+                           && !isJpegInside(dataset.GetRasterBand(1));  // whose colours indicate the compression
     bool isFlushed = false;
     for (GDALRasterBand* band : dataset.GetBands()) {
         const GDALColorInterp color = colors[size_t(band->GetBand()) - 1];
@@ -461,16 +461,16 @@ bool DatasetChanges::Compare(const std::vector<Variant>& storedNoData, bool hasO
     return isOther;
 }
 
-// Each driver keeps something else beside a file that is not updated: there our own item counts, and GDAL's value is for other programs.
+// Each driver stores something else next to a file that is not updated: there our own item applies, and GDAL's value is for other programs.
 CPLErr DatasetChanges::writeNoData(GDALDataset& dataset) const {
     const bool updates = dataset.GetAccess() == GA_Update;
-    std::vector<std::optional<double>> values;  // those of the other bands are as others have stored them
+    std::vector<std::optional<double>> values;  // for bands that are not changed, as stored, maybe by others
     for (size_t i = 0; i < bands.size(); ++i) {
         GDALRasterBand* const band = dataset.GetRasterBand(int(i) + 1);
         const std::optional<double> old = readNoData(band);
         values.push_back(bands[i].flags & StoredRasterBand::NoDataChange ? bands[i].noData : old);
         if (isSame(values[i], old, type)) continue;
-        writeStatistics(band, nullptr);  // of other pixels
+        writeStatistics(band, nullptr);  // they cover other pixels
         writeHistogram(band, nullptr);
     }
     const bool keepsEach = !updates || traitsOf(dataset).keepsEachNoData;

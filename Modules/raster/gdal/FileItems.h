@@ -8,54 +8,56 @@
 
 inline namespace tessarin {
 
-constexpr const char* ownDomain = "NORV";  // metadata items of our own
-constexpr const char* noneItem = "none";  // says that there is none, also over one inside the file: empty texts are not read back
+constexpr const char* ownDomain = "NORV";  // domain of this library's own metadata items
+constexpr const char* noneItem = "none";  // means that an item is not set, and hides that of the file: empty strings are not read back
 inline bool isNone(const char* item) { return !*item || EQUAL(item, noneItem); }
-// Whether what is taken away from a dataset is gone when the file is opened again. IMAGINE files and the headers of some others keep it,
-// and a side-car hides nothing of its file: there an item must say that there is none.
+// Whether items deleted from a dataset are still deleted when the file is opened again. IMAGINE files and the headers of some other formats
+// keep them, and a side-car cannot hide items of its file: there, an item must state that there is none.
 bool forgetsItems(GDALDataset& dataset);
-constexpr const char* pyramidMethodItem = "PyramidMethod";  // of a dataset: how its levels were made
-constexpr const char* photoNoDataItem = "PhotoNoData";  // of a band that is a photo: what its missing pixels were stored as
+constexpr const char* pyramidMethodItem = "PyramidMethod";  // of a dataset: how its pyramid was resampled
+constexpr const char* photoNoDataItem = "PhotoNoData";  // of a band: the value of its missing pixels before compression changed them
 
-// Persistable objects as texts for metadata items.
-std::string saveToText(IUnknown* object);  // empty when it cannot be saved
+// Persistable objects as strings for metadata items.
+std::string saveToText(IUnknown* object);  // empty if it cannot be saved
 ComPtr<IUnknown> loadFromText(const char* text);
 
-// The single items that a file, or its side-car, keeps beside the pixels. Where GDAL's own tools know one, it is written as they do.
-// Empty: there is none.
+// The single items that a file or its side-car stores in addition to the pixels. Items that GDAL's own tools know are written in their
+// form. Empty: the band has no such item.
 ComPtr<IRasterStatistics> readStatistics(GDALRasterBand* band);
 ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band);
 ComPtr<IRasterColormap> readColormap(GDALRasterBand* band);
 std::optional<double> readNoData(GDALRasterBand* band);
-std::optional<double> hidingValue(GDALRasterBand* band);  // not the band's own, but other programs take it for missing pixels
-CPLErr overrideFileNoData(GDALDataset& beside);  // in these programs too: puts a value beside the file that no pixel has
-// Climate variables may have further values for missing pixels: those that they list, and the format's own where they name no fill value.
-// known: the one that GDAL tells, in place of which others may be put.
+std::optional<double> hidingValue(GDALRasterBand* band);  // the value that other programs treat as NoData, if it is not the band's own
+CPLErr overrideFileNoData(GDALDataset& beside);  // for other programs: replaces the hidingValue by one that no pixel has, in the side-car
+// Variables of climate data may have further values for missing pixels: those that they list, and the format's default if they specify no
+// fill value. known: the value that GDAL reports. It is omitted here, since another one may be set instead.
 std::vector<double> readOtherNoData(GDALRasterBand* band);
 std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, bool hasFillValue, std::optional<double> known);
-double withFullPrecision(double noData);  // a header may name the largest number with a few digits only, while pixels hold all of them
-// Removes the NoData value that lies beside the file, and answers it. It is there where bands have different ones, and GDAL takes it first.
+double withFullPrecision(double noData);  // headers may contain only some digits of the largest number, while pixels have all of them
+// Removes the band's NoData value from the side-car and returns it. Values are stored there if bands have different ones, and GDAL reads
+// them first.
 std::optional<double> takeNoDataBeside(GDALRasterBand* band);
 
-// Other programs mask with alpha, draw with red, green and blue, and show units. A file that is written learns these last: a TIFF takes
-// colours only after a flush, and in JPEG that spoils pixels that follow.
+// Writes units, and which bands are alpha, red, green and blue, for other programs. This is the last step of writing a file: a TIFF accepts
+// colour interpretations only after a flush, which with JPEG compression damages pixels that are written later.
 void writeInterpretation(GDALDataset& dataset);
 bool isPrimary(GDALColorInterp color);  // red, green or blue
 
-// What a file with room for one value tells other programs: the value of all bands, else the one on which those with a value of their own
-// agree. The others have none, or one that no pixel can have, or the one that a stack gives them in place of none.
+// The NoData value that other programs see in a file with room for one: the value of all bands, otherwise the one on which all bands with a
+// value of their own agree. Bands have none of their own if it is not set, if no pixel can have it, or if it is the default that stacking
+// bands gives to those without one.
 std::optional<double> sharedNoData(const std::vector<std::optional<double>>& values, rstPixelType type);
 
 struct BandChanges {
-    uint32_t flags = 0;  // of StoredRasterBand::Change: which of the following were put
+    uint32_t flags = 0;  // of StoredRasterBand::Change: which of the following were set
     String name;
     ComPtr<IRasterStatistics> statistics;
     ComPtr<IRasterHistogram> histogram;
     ComPtr<IRasterColormap> colormap;
     rstRepresentationType representation = rstRepresentationContinuous;
     std::optional<double> noData;
-    std::optional<std::pair<double, double>> packing;  // scale and offset, when these properties were put
-    bool isOutdated = false;  // statistics and histogram count other pixels than those that are stored
+    std::optional<std::pair<double, double>> packing;  // scale and offset, if these properties were set
+    bool isOutdated = false;  // statistics and histogram were computed from other pixels than those stored
 };
 
 // Where a change is stored. If this process has created the file and kept it open since, changes that other programs read go into the file
@@ -67,21 +69,21 @@ enum class ItemStorage {
     InPicture  // like Inside; a file of a format that only copies may be written again for it
 };
 
-// What was put into a dataset since it was last stored.
+// Changes to a dataset since it was last stored.
 struct DatasetChanges {
     rstPixelType type = rstPixelUnknown;
     std::vector<BandChanges> bands;
     PropertyChanges propertyNames;
-    ComPtr<IPropertySet> properties;  // holds their values
-    std::optional<String> supportData;  // an empty text: there is none any more
+    ComPtr<IPropertySet> properties;  // contains their values
+    std::optional<String> supportData;  // an empty string: deleted
 
     uint32_t Flags() const;  // those of all bands
     ItemStorage Storage() const;
-    bool IsMeasurement() const;  // statistics and histograms alone: nothing that was put
+    bool IsMeasurement() const;  // only statistics and histograms: nothing that was set
     bool IsEmpty() const { return !Flags() && propertyNames.IsEmpty() && !supportData; }
-    // Finds what is outdated. True when a NoData value is put that is not stored yet.
+    // Sets isOutdated. Returns whether a NoData value is set that is not stored yet.
     bool Compare(const std::vector<Variant>& storedNoData, bool hasOtherPixels);
-    CPLErr Write(GDALDataset& dataset) const;  // one that is open for update, or a side-car
+    CPLErr Write(GDALDataset& dataset) const;  // a dataset that is open for update, or a side-car
 
 private:
     CPLErr writeNoData(GDALDataset& dataset) const;

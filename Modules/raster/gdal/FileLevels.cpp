@@ -22,8 +22,8 @@ inline namespace tessarin {
 
 namespace {
 
-// A file's pixels under another name: GDAL calls the file of the levels after its dataset. Levels that there are already are hidden, those
-// that a JPEG picture brings along too.
+// A file's pixels under another name: GDAL names the file of the levels after its dataset. Existing levels are hidden, including those that
+// a JPEG image brings along.
 class RenamedDataset final : public GDALDataset {
 public:
     RenamedDataset(GDALDataset& source, const std::string& name) : source(source) {
@@ -49,7 +49,7 @@ private:
             poDS = dataset;
             nBand = number;
         }
-        double GetNoDataValue(int* has) override {  // the file of the levels has room for one, and would take the last that lies beside
+        double GetNoDataValue(int* has) override {  // the file of the levels has room for one, and would get the last one of the side-car
             const std::optional<double>& shared = static_cast<RenamedDataset*>(poDS)->noData;
             auto* const own = dynamic_cast<GDALPamRasterBand*>(&pixels);
             int isBeside = FALSE;
@@ -68,7 +68,7 @@ private:
     std::optional<double> noData;  // on which the bands agree
 };
 
-// What belongs to an unfinished pyramid: gone with the object, unless it has taken its place.
+// The files of an unfinished pyramid: deleted with the object, unless they have replaced the old ones.
 struct WorkFiles {
     explicit WorkFiles(const std::string& file) : name(RasterFiles::UnfinishedName(file)) {
         RasterFiles::RemoveLeftovers(file);
@@ -84,7 +84,7 @@ struct WorkFiles {
     const std::string name, levels = name + ".ovr", mask = name + ".msk";
 };
 
-// GDAL 3.10 tells the levels in the file of a mask only that they belong to the first band.
+// GDAL 3.10 only marks the levels in the file of a mask as belonging to the first band.
 void shareMaskLevels(GDALDataset& dataset) {
     GDALRasterBand& mask = *dataset.GetRasterBand(1)->GetMaskBand();
     if (!mask.GetDataset() || mask.GetAccess() != GA_Update) return;
@@ -104,7 +104,7 @@ CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan, bool areBeside 
     CPLStringList options = plan.options;
     const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
     if (compression && EQUAL(compression, "YCbCr JPEG") && !EQUAL(options.FetchNameValueDef("COMPRESS_OVERVIEW", "JPEG"), "JPEG"))
-        options.SetNameValue("PHOTOMETRIC_OVERVIEW", "RGB");  // they would take that of the file, which only JPEG holds
+        options.SetNameValue("PHOTOMETRIC_OVERVIEW", "RGB");  // by default they get that of the file, which only JPEG supports
     const CPLErr done = dataset.BuildOverviews(plan.factors.empty() || isOwn || areInParts ? "NONE" : plan.method.c_str(),
                                                int(plan.factors.size()), plan.factors.data(), 0, nullptr, plan.progress, nullptr,
                                                options.List());
@@ -113,7 +113,7 @@ CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan, bool areBeside 
     return (isOwn ? fillLevels : fillLikeGdal)(dataset, plan.factors, plan.method, bool(room), plan.progress);
 }
 
-// Copies a mask without its old levels, and without what earlier edits left in its file.
+// Copies a mask without its old levels, and without the unused space that earlier edits left in its file.
 bool copyMask(const std::string& mask, const std::string& copy, GDALProgressFunc progress) {
     const GDALDatasetUniquePtr source(GDALDataset::Open(mask.c_str(), GDAL_OF_RASTER));
     if (!source || !source->GetRasterCount()) return false;
@@ -128,7 +128,7 @@ bool copyMask(const std::string& mask, const std::string& copy, GDALProgressFunc
                                                                                                  options.List(), progress, nullptr)));
 }
 
-// Makes a file of levels and their masks, without pixels yet. GDAL finds masks there only where the first level is a picture of its own.
+// Creates a file of levels and their masks, without pixels so far. GDAL finds masks there only if the first level is an image of its own.
 CPLErr makeMaskedLevels(GDALDataset& dataset, const std::string& file, const FileLevels::Plan& plan) {
     const GdalOption inside("GDAL_TIFF_INTERNAL_MASK", "YES");
     CPLStringList options;
@@ -163,11 +163,11 @@ HRESULT buildInPlace(GDALDataset& dataset, const std::string& file, const FileLe
     return resultOf(build(dataset, plan), errors, file);
 }
 
-// Where the directories of the levels and their masks lie in a TIFF
+// Offsets of the directories of the levels and their masks in a TIFF
 std::set<uint64_t> findDirectories(const std::string& tiff) {
     std::set<uint64_t> found;
     const GDALDatasetUniquePtr dataset(GDALDataset::Open(tiff.c_str(), GDAL_OF_RASTER));
-    if (!dataset || !dataset->GetRasterCount() || !FileLevels::FileOf(*dataset).empty()) return found;  // places in another file
+    if (!dataset || !dataset->GetRasterCount() || !FileLevels::FileOf(*dataset).empty()) return found;  // offsets in another file
     const auto add = [&](GDALRasterBand* part) {
         const char* const place = part ? part->GetMetadataItem("IFD_OFFSET", "TIFF") : nullptr;
         if (place) found.insert(std::strtoull(place, nullptr, 10));
@@ -181,15 +181,15 @@ std::set<uint64_t> findDirectories(const std::string& tiff) {
     return found;
 }
 
-// Joins the chain of directories past some of them, and ends it before one that a killed builder did not write any more. GDAL takes levels
-// out too, but behind two that go it loses the rest: the raster's mask, say.
+// Removes some directories from the chain, and ends it before one that a killed process did not write any more. GDAL can remove levels,
+// too, but after two removed ones it loses the rest, such as the raster's mask.
 bool takeOutDirectories(const std::string& tiff, const std::set<uint64_t>& unwanted) {
     const std::unique_ptr<VSILFILE, int (*)(VSILFILE*)> file(VSIFOpenL(tiff.c_str(), "r+b"), VSIFCloseL);
     uint8_t start[4]{};
     if (!file || VSIFReadL(start, 1, 4, file.get()) != 4) return false;
     const bool isSwapped = start[0] == 'M', isLarge = start[isSwapped ? 3 : 2] == 43;
     const size_t offsetSize = isLarge ? 8 : 4, countSize = isLarge ? 8 : 2, entrySize = isLarge ? 20 : 12;
-    const auto get = [&](uint64_t place, size_t size, uint64_t& value) {  // 0 behind the end
+    const auto get = [&](uint64_t place, size_t size, uint64_t& value) {  // 0 past the end
         uint8_t bytes[8]{};
         if (VSIFSeekL(file.get(), place, SEEK_SET) != 0) return false;
         if (VSIFReadL(bytes, 1, size, file.get()) != size && !VSIFEofL(file.get())) return false;
@@ -203,7 +203,7 @@ bool takeOutDirectories(const std::string& tiff, const std::set<uint64_t>& unwan
         for (size_t i = 0; i < offsetSize; ++i, value >>= 8) bytes[isSwapped ? offsetSize - 1 - i : i] = uint8_t(value);
         return VSIFSeekL(file.get(), place, SEEK_SET) == 0 && VSIFWriteL(bytes, 1, offsetSize, file.get()) == offsetSize;
     };
-    uint64_t kept = isLarge ? 8 : 4, next = 0, entries = 0;  // kept: the last link that stays. It stands behind a directory.
+    uint64_t kept = isLarge ? 8 : 4, next = 0, entries = 0;  // kept: the last link that stays. It follows a directory.
     if (!get(kept, offsetSize, next)) return false;
     for (int count = 0; count < 65536; ++count) {
         if (next && !get(next, countSize, entries)) return false;
@@ -218,7 +218,7 @@ bool takeOutDirectories(const std::string& tiff, const std::set<uint64_t>& unwan
     return false;
 }
 
-// GDAL never ends when levels inside a TIFF are to learn a NoData value that is a 64-bit integer.
+// GDAL hangs if levels inside a TIFF are to get a NoData value that is a 64-bit integer.
 bool canHoldLevels(GDALDataset& dataset) {
     GDALRasterBand* const band = dataset.GetRasterBand(1);
     const GDALDataType type = band->GetRasterDataType();
@@ -227,12 +227,12 @@ bool canHoldLevels(GDALDataset& dataset) {
     return !has || !isOfDriver(dataset, "GTiff") || !(type == GDT_Int64 || type == GDT_UInt64);
 }
 
-// GDAL crashes over some levels of a single column or row.
+// GDAL crashes on some levels of a single column or row.
 bool isBuilt(const FilePixels& pixels, int32_t level) {
     return levelSize(pixels.width, level) >= 2 && levelSize(pixels.height, level) >= 2;
 }
 
-// Whether levels can lie beside a file. Else GDAL puts them where the user has said that side-cars go.
+// Whether levels can be stored next to a file. Otherwise GDAL writes them to the folder that the user has set for side-cars.
 bool mayLieBeside(const std::string& file) {
     const std::string folder = file.substr(0, file.rfind('/') + 1);
     return RasterFiles::IsLocal(file) && RasterFiles::Exists(file) && access(folder.empty() ? "." : folder.c_str(), W_OK) == 0;
@@ -291,7 +291,7 @@ bool FileLevels::MustGoFirst(GDALDataset& dataset, const FilePixels& pixels, con
 
 HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan) {
     const bool areDeleted = plan.factors.empty(), isTiff = isOfDriver(dataset, "GTiff") && dataset.GetDescription() == file;
-    std::vector<std::optional<double>> noData;  // GDAL would tell each to the levels inside a TIFF, which know one, and spoil all
+    std::vector<std::optional<double>> noData;  // GDAL would write each into the levels inside a TIFF, which hold one, and damage all
     for (GDALRasterBand* band : dataset.GetBands()) noData.push_back(isTiff ? takeNoDataBeside(band) : std::nullopt);
     const HRESULT built = areDeleted && isTiff ? S_OK : canHoldLevels(dataset) ? buildInPlace(dataset, file, plan) : E_NOTIMPL;
     for (GDALRasterBand* band : dataset.GetBands())
@@ -299,7 +299,7 @@ HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, c
             static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::SetNoDataValue(*value);
     if (SUCCEEDED(built)) VSIUnlink((file + ".ovr").c_str());  // from a time without a mask
     areFresh = isTiff && !areDeleted;
-    if (areDeleted || FAILED(built)) {  // what there is of them would be shown
+    if (areDeleted || FAILED(built)) {  // what exists of them would be shown
         if (isTiff) areUnwanted = true;
         else if (!areDeleted) build(dataset, {});
     }
@@ -315,16 +315,16 @@ HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, c
     const std::string levels = file + ".ovr", mask = file + ".msk";
     if (!mayLieBeside(file)) {
         std::error_code none;
-        if (std::filesystem::is_symlink(levels, none)) return STG_E_ACCESSDENIED;  // GDAL would write into the file that it leads to
+        if (std::filesystem::is_symlink(levels, none)) return STG_E_ACCESSDENIED;  // GDAL would write into its target
         const GdalErrors errors;
         const CPLErr done = build(dataset, plan, true);
         const HRESULT built = resultOf(done, errors, file);
-        const bool isBuilt = SUCCEEDED(built) || (done == CE_None && built == STG_E_ACCESSDENIED);  // said of the first place that it tried
-        if (!isBuilt) VSIUnlink(levels.c_str());  // half a pyramid keeps the raster from opening
+        const bool isBuilt = SUCCEEDED(built) || (done == CE_None && built == STG_E_ACCESSDENIED);  // for the first location that it tried
+        if (!isBuilt) VSIUnlink(levels.c_str());  // an incomplete pyramid prevents the raster from opening
         return isBuilt ? S_OK : built;
     }
     if (plan.factors.empty()) {
-        const std::string old = FileOf(dataset);  // which may be called otherwise, lie anywhere, and be a picture of its own
+        const std::string old = FileOf(dataset);  // which may have another name, be anywhere, and be an image of its own
         if (isOwnPyramid(file, old)) VSIUnlink(old.c_str());
         VSIUnlink(levels.c_str());
         return RasterFiles::Exists(levels) || RasterFiles::Exists(old) ? STG_E_ACCESSDENIED : S_OK;
@@ -371,7 +371,7 @@ HRESULT FileLevels::BuildBesideImages(GDALDataset& dataset, const Plan& plan) {
     return S_OK;
 }
 
-// Nearest neighbour goes without saying.
+// Nearest neighbour is the default.
 static const char* keptMethod(const FileLevels::Plan& plan) {
     return plan.factors.empty() || plan.method == "NEAREST" ? nullptr : plan.method.c_str();
 }
@@ -385,7 +385,7 @@ CPLErr FileLevels::KeepMethod(GDALDataset& dataset, const Plan& plan) {
     return dataset.SetMetadataItem(pyramidMethodItem, keptMethod(plan), ownDomain);
 }
 
-// How the levels that are there were made
+// How the existing levels were built
 static FileLevels::Plan planOf(GDALDataset& dataset, const FilePixels& pixels) {
     FileLevels::Plan plan{{}, "NEAREST", {}, nullptr};
     GDALRasterBand* first = nullptr;
@@ -412,13 +412,13 @@ HRESULT FileLevels::FindHidden(const std::string& file) {
     hidden.reset();
     const std::string levels = file + ".ovr", oldLevels = CPLResetExtension(file.c_str(), "aux");
     const auto isHidden = [](const std::string& name) { return RasterFiles::Exists(name) && !RasterFiles::IsWritable(name); };
-    const bool areReplaced = mayLieBeside(file);  // else they are changed where they lie
+    const bool areReplaced = mayLieBeside(file);  // otherwise they are changed in place
     const auto isFixed = [&](const std::string& name) { return areReplaced ? !RasterFiles::IsRemovable(name) : isHidden(name); };
-    // A mask is replaced with them, since it gets levels too.
+    // A mask is replaced together with them, since it gets levels, too.
     const bool areFixed = RasterFiles::Exists(levels) && (isFixed(levels) || isFixed(file + ".msk"));
     if (!(areFixed || isHidden(levels) || isHidden(oldLevels))) return S_OK;
     const GDALDatasetUniquePtr reader(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
-    if (!reader) return S_OK;  // opening it for update tells why
+    if (!reader) return S_OK;  // opening it for update reports why
     FilePixels pixels;
     pixels.Describe(*reader);
     if (areReplaced) hidden = planOf(*reader, pixels);
@@ -436,8 +436,8 @@ HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file,
     if (areInside && !MustGoFirst(dataset, pixels, plan)) {
         const GdalErrors errors;
         GDALRasterBand* const level = dataset.GetRasterBand(1)->GetOverview(0);
-        // Else other threads may do so while GDAL changes the file. Levels in an old .aux come into it, and it takes none right after
-        // pixels.
+        // Otherwise other threads may store blocks while GDAL changes the file. Not if levels are in an old .aux: then new ones are built
+        // inside the file, which accepts none right after pixels.
         if (level && level->GetDataset()) storeBlocks(dataset);
         const HRESULT built = BuildInside(dataset, file, plan);
         return FAILED(built) ? built : errors.WriteResult(file);

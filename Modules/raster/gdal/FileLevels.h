@@ -1,4 +1,4 @@
-// How the pyramid of a file is built, and built anew after edits.
+// Builds the pyramid of a file, and rebuilds it after edits.
 #pragma once
 #include <optional>
 #include <string>
@@ -11,7 +11,7 @@ inline namespace tessarin {
 class FileLevels {
 public:
     struct Plan {
-        std::vector<int> factors;  // by which the levels are smaller; none: the pyramid is deleted
+        std::vector<int> factors;  // by which the size is reduced; empty: the pyramid is deleted
         std::string method;  // as GDAL calls it
         CPLStringList options;  // of GDAL for overviews
         GDALProgressFunc progress = nullptr;  // null: cannot be cancelled
@@ -23,30 +23,31 @@ public:
     // was created here and has been open since.
     static bool BelongInside(GDALDataset& dataset, const std::string& file, bool isNew);
 
-    static std::string FileOf(GDALDataset& dataset);  // that has its levels; empty when they are inside, or there are none
+    static std::string FileOf(GDALDataset& dataset);  // the file that contains the levels; empty if they are inside, or if there are none
 
-    // Whether levels inside a TIFF do not know the raster's NoData value, or new ones would not. GDAL tells it to them: one that learns it
-    // after it was made moves to the end of the file, and those behind it are lost. So the file itself must have the value first.
+    // Whether levels inside a TIFF lack the raster's NoData value, or new ones would. GDAL writes the value into each level: one that gets
+    // it after it was created moves to the end of the file, and the levels after it are lost. So the file itself must have it first.
     static bool LackNoData(GDALDataset& dataset);
-    // Whether levels must go before they are built anew: those inside a TIFF that would learn a NoData value or another method, which moves
-    // them alike, and those that GDAL may not find.
+    // Whether levels must be deleted before they are rebuilt: those inside a TIFF that would get a NoData value or another method, which
+    // also moves them, and those that GDAL may not find because their size is rounded down.
     static bool MustGoFirst(GDALDataset& dataset, const FilePixels& pixels, const Plan& plan);
 
     HRESULT BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan);  // the dataset is open for update
-    // Once it is closed: levels inside that are to go, or could not be built. isCut: closing could not write all.
+    // Call it after the dataset is closed: deletes levels inside the file that are unwanted or could not be built. isCut: closing could not
+    // write everything.
     HRESULT DeleteUnwanted(const std::string& file, bool isCut);
-    // In <file>.ovr, which the new pyramid replaces when it is whole.
+    // Builds "<file>.ovr", and replaces an old one when the new one is complete.
     static HRESULT BuildBeside(GDALDataset& dataset, const std::string& file, const Plan& plan);
-    static HRESULT BuildBesideImages(GDALDataset& dataset, const Plan& plan);  // of a text that joins them
+    static HRESULT BuildBesideImages(GDALDataset& dataset, const Plan& plan);  // for an XML description that joins images: builds theirs
 
-    // How levels were made is kept among the dataset's items: GDAL forgets it.
+    // The resampling method of levels is stored among the dataset's metadata items, since GDAL does not keep it.
     static bool IsMethodKept(GDALDataset& dataset, const Plan& plan);
     static CPLErr KeepMethod(GDALDataset& dataset, const Plan& plan);
 
-    // Before the file is opened for update: GDAL shows no levels beside it to a writer who may not change them. STG_E_ACCESSDENIED: nor may
-    // they be replaced, and would go on showing the old pixels.
+    // Call it before the file is opened for update: GDAL then ignores levels next to the file that are not writable. STG_E_ACCESSDENIED:
+    // they cannot be replaced either, and would continue to show the old pixels.
     HRESULT FindHidden(const std::string& file);
-    // After edits: levels that can do so follow before the file is closed, and the others are due when it is.
+    // After edits: RefreshInside rebuilds levels while the file is open, if possible; the others are due once it is closed.
     void PixelsChanged() { isStale = true; }
     HRESULT RefreshInside(GDALDataset& dataset, const std::string& file, const FilePixels& pixels);
     const std::optional<Plan>& Due() const { return due; }

@@ -119,7 +119,7 @@ TEST(FileLevels, ThatGdalBuiltLackTheSamePixels) {
     }
 }
 
-// In an IMG, GDAL finds them by their band's name, in any letter case.
+// In an IMG, GDAL finds them by their band's name, case-insensitively.
 TEST(FileLevels, BelongToTheirBandsWhateverTheseAreCalled) {
     GDALAllRegister();
     const struct { std::vector<const wchar_t*> first, later; const char* inside; } cases[] = {
@@ -178,7 +178,7 @@ TEST(FileLevels, LeaveAMaskThatIsYoungerThanThey) {
     }
 }
 
-// Other programs put levels beside a TIFF whose mask is inside it.
+// Other programs store levels next to a TIFF whose mask is inside it.
 TEST(FileLevels, CountAsNoneWithoutTheMaskOfTheRaster) {
     const TemporaryFolder folder;
     makeFile(folder / "a.tif", {.columns = 64, .rows = 64, .value = [](int32_t column, int32_t, int32_t) { return column < 32 ? NAN : 7; }})
@@ -194,7 +194,7 @@ TEST(FileLevels, CountAsNoneWithoutTheMaskOfTheRaster) {
     EXPECT_FALSE(exists(folder / "a.tif.ovr"));
 }
 
-// Older programs have them in a.aux, and those of the mask in a.tif.aux.
+// Older programs store them in a.aux, and those of the mask in a.tif.aux.
 TEST(FileLevels, TakeThePlaceOfOldOnesBesideAMask) {
     const TemporaryFolder folder;
     makeFile(folder / "a.tif", {.columns = 64, .rows = 64, .bands = 2}).reset();
@@ -210,7 +210,7 @@ TEST(FileLevels, TakeThePlaceOfOldOnesBesideAMask) {
     EXPECT_EQ(pixelsAtHalf(folder / "a.tif", 64, 0, 2), ". . | . .");
 }
 
-// The mask is inside a file that takes no levels. Those of other programs lack it, and stay until there are better ones.
+// The mask is inside a file that accepts no levels. Those of other programs lack it, and stay until there are better ones.
 TEST(FileLevels, HaveTheGapsOfPhotosAndMosaics) {
     GDALAllRegister();
     const TemporaryFolder folder;
@@ -250,7 +250,7 @@ TEST(FileLevels, HaveTheGapsOfPhotosAndMosaics) {
     std::signal(SIGXFSZ, previous);
 }
 
-// GDAL loses levels inside a TIFF when one before them learns the NoData value after it was made.
+// GDAL loses levels inside a TIFF if one before them gets the NoData value after it was created.
 TEST(FileLevels, OutliveANoDataValueThatCameLater) {
     const int factors[] = {2, 4};
     for (const auto& [old, access] : {std::pair(0, GDAL_OF_READONLY), {1, GDAL_OF_UPDATE}, {2, GDAL_OF_READONLY}}) {  // inside, and beside
@@ -276,7 +276,7 @@ TEST(FileLevels, OutliveANoDataValueThatCameLater) {
     }
 }
 
-// GDAL goes on with the value that stands in the file.
+// GDAL continues to use the value in the file.
 TEST(FileLevels, HaveThePixelsThatAnotherNoDataValueBringsBack) {
     const TemporaryFolder folder;
     const auto path = folder / "a.vrt";
@@ -294,7 +294,7 @@ TEST(FileLevels, HaveThePixelsThatAnotherNoDataValueBringsBack) {
         }
 }
 
-// GDAL never ends when it closes such a file with levels.
+// GDAL hangs when it closes such a file with levels.
 TEST(FileLevels, AreRefusedWithANoDataValueOf64Bits) {
     GDALAllRegister();
     const TemporaryFolder folder;
@@ -341,7 +341,7 @@ TEST(FileLevels, AreMixedFromThePixelsThatAreThere) {
             }
 }
 
-// GDAL never ends with them.
+// GDAL hangs on them.
 TEST(FileLevels, AreMixedWhereNoDataValuesAreTooLargeForThePixels) {
     for (const double noData : {-3.4e38, 1.79e308}) {
         const TemporaryFolder folder;
@@ -376,7 +376,7 @@ TEST(FileLevels, ShowNoPixelThatIsMissing) {
         }
 }
 
-// GDAL makes 32-bit floats of them.
+// GDAL converts them to 32-bit floats.
 TEST(FileLevels, KeepEveryDigitOfNumbersAndClasses) {
     const ScopedPlainLocale plain;
     GDALAllRegister();
@@ -473,7 +473,7 @@ TEST(FileLevels, AreMadeInOnePassOverBandsThatArePackedTogether) {
     EXPECT_EQ(builder.end(), 0);
 }
 
-// A row of level blocks shows many strips, and each strip holds all bands.
+// A row of level blocks covers many strips, and each strip holds all bands.
 TEST(FileLevels, AreMadeOfStripsThatTheCacheCannotKeep) {
     const ScopedPlainLocale plain;
     GDALAllRegister();
@@ -538,7 +538,7 @@ TEST(FileLevels, AreMadeWithEachStripUnpackedOnce) {
     EXPECT_EQ(builder.end(), 0);
 }
 
-// GDAL's cache is too small for all, so that each thread makes room in it with what others have there.
+// GDAL's cache is too small for all, so that each thread flushes blocks of others to make room.
 TEST(FileLevels, AreTheSameWhenManyAreMadeAtOnce) {
     const ScopedPlainLocale plain;
     GDALAllRegister();
@@ -585,7 +585,7 @@ TEST(FileLevels, AreTheSameWhenManyAreMadeAtOnce) {
     }
 }
 
-// Their levels take the colour space of the file, which other compressions do not hold.
+// By default, their levels get the colour space of the file, which other compressions do not support.
 TEST(FileLevels, BelongToMaskedPhotosInJpegToo) {
     const ScopedPlainLocale plain;
     GDALAllRegister();
@@ -830,7 +830,7 @@ TEST(FileLevels, AreMadeAnewTogetherThoughFewerAreNeeded) {
     EXPECT_EQ(pixels(raster.get(), 0, 0, 2, 1), "50 50");
 }
 
-// Else they would show old pixels.
+// Otherwise they would show old pixels.
 TEST(FileLevels, AreNotBuiltWhileAnotherProcessWrites) {
     const TemporaryFolder folder;
     makeFile(folder / "a.png", {.columns = 40, .rows = 40}, L"PNG").reset();
@@ -882,17 +882,17 @@ TEST(FileLevels, MayGoWhileOthersReadThem) {
     EXPECT_EQ(failed, 0);
 }
 
-// GDAL hides levels and masks from writers who may only read them. In a folder with the sticky bit they cannot be replaced either, nor in
-// one that may not be written.
+// GDAL hides levels and masks from writers that may only read them. In a folder with the sticky bit they cannot be replaced either, nor in
+// a read-only one.
 TEST(FileLevels, OfColleaguesFollowEditsOrForbidThem) {
     if (geteuid() != 0) GTEST_SKIP() << "only the superuser can become somebody else";
     const struct { const char* name; const wchar_t* format; bool hasMask; const char* place; mode_t mode; HRESULT ifSticky; } cases[] = {
         {"a.tif", L"TIFF", false, "TIFF_USE_OVR", 0440, STG_E_ACCESSDENIED},
         {"a.tif", L"TIFF", true, "TIFF_USE_OVR", 0440, STG_E_ACCESSDENIED},
         {"a.dat", L"ENVI", false, "TIFF_USE_OVR", 0440, STG_E_ACCESSDENIED},
-        {"a.dat", L"ENVI", false, "TIFF_USE_OVR", 0400, STG_E_ACCESSDENIED},  // how many levels there are, only their owner knows
+        {"a.dat", L"ENVI", false, "TIFF_USE_OVR", 0400, STG_E_ACCESSDENIED},  // only their owner can read how many levels there are
         {"a.img", L"IMAGINE Image", false, "HFA_USE_RRD", 0440, STG_E_ACCESSDENIED},  // a.rrd
-        {"a.tif", L"TIFF", false, "USE_RRD", 0440, S_OK}};  // a.aux, which nobody looks at once there are new ones
+        {"a.tif", L"TIFF", false, "USE_RRD", 0440, S_OK}};  // a.aux, which is ignored once there are new ones
     for (const auto& [name, format, hasMask, place, mode, ifSticky] : cases)
         for (const auto& [ofFolder, expected] : {std::pair(0777, S_OK), {01777, ifSticky}, {0755, STG_E_ACCESSDENIED}}) {
             const TemporaryFolder folder;
@@ -917,7 +917,7 @@ TEST(FileLevels, OfColleaguesFollowEditsOrForbidThem) {
                 EXPECT_EQ(pixels(fullRaster(openDataset(path).get()).get(), 11, 10, 2, 1), edited + " " + others) << path;
                 EXPECT_EQ(pixelsAtHalf(path, 64, 5, 2), edited + " " + others) << path;
                 const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str()));
-                uint8_t value = 0;  // that other programs show
+                uint8_t value = 0;  // as other programs show it
                 EXPECT_EQ(file->RasterIO(GF_Read, 10, 10, 2, 2, &value, 1, 1, GDT_Byte, 1, nullptr, 0, 0, 0, nullptr), CE_None);
                 EXPECT_EQ(value, expected == S_OK ? 5 : 7) << path;
             };

@@ -15,7 +15,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int64_t bytesBeside = 256;  // the pixels of a storage block in GDAL's cache, more or less
+constexpr int64_t bytesBeside = 256;  // of a storage block in GDAL's cache, in addition to its pixels, more or less
 
 uint8_t* pixelAt(const PixelPlane& plane, int32_t x, int32_t y) {
     return plane.as<uint8_t>() + (size_t(y) * size_t(plane.width) + size_t(x)) * size_t(bytesPerPixel(plane.type));
@@ -26,7 +26,7 @@ size_t countOf(const PixelWindow& window) { return size_t(window.width) * size_t
 CPLErr transfer(GDALRWFlag way, GDALRasterBand& band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y,
                 GDALDataType buffer) {
     if (flushForDirectAccess(band, window) != CE_None && way == GF_Write) return CE_Failure;
-    if (plane.type == rstPixelS8 && band.GetRasterDataType() == GDT_Byte) buffer = GDT_Byte;  // GDAL 3.6 tells no sign to levels
+    if (plane.type == rstPixelS8 && band.GetRasterDataType() == GDT_Byte) buffer = GDT_Byte;  // in GDAL 3.6, levels do not know the sign
     const int32_t pixel = bytesPerPixel(plane.type);
     return band.RasterIO(way, window.x, window.y, window.width, window.height, pixelAt(plane, x, y), window.width, window.height, buffer,
                          pixel, GSpacing(pixel) * plane.width, nullptr);
@@ -34,7 +34,7 @@ CPLErr transfer(GDALRWFlag way, GDALRasterBand& band, const PixelWindow& window,
 
 bool endsBlock(int32_t end, int32_t size, int32_t whole) { return end == whole || end % size == 0; }
 
-// In a plain TIFF. GDAL would keep each in its cache, which is worth more where blocks must be decoded.
+// Whether a window has whole blocks of an uncompressed TIFF. GDAL would keep each in its cache, which is more useful for compressed ones.
 bool areWholeBlocks(GDALDataset& dataset, GDALRasterBand& band, const PixelWindow& window, GDALDataType buffer) {
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
@@ -43,7 +43,7 @@ bool areWholeBlocks(GDALDataset& dataset, GDALRasterBand& band, const PixelWindo
            && isOfDriver(dataset, "GTiff") && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
 }
 
-// Of one band each: they pass through one small buffer.
+// Blocks of one band each, read through one small buffer.
 CPLErr readWholeBlocks(GDALRasterBand& band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) {
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
@@ -60,7 +60,7 @@ CPLErr readWholeBlocks(GDALRasterBand& band, const PixelWindow& window, const Pi
     return CE_None;
 }
 
-// A copy of a window in which missing pixels have a value. (x, y) is the plane's pixel for its first.
+// A copy of a window in which missing pixels have a value. (x, y) is the position of its first pixel in the plane.
 PixelPlane fillGaps(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window, const uint8_t* value,
                     std::vector<uint8_t>& copy) {
     const size_t pixel = size_t(bytesPerPixel(plane.type));
@@ -74,7 +74,7 @@ PixelPlane fillGaps(const PixelPlane& plane, int32_t x, int32_t y, const PixelWi
     return {copy.data(), nullptr, window.width, window.height, plane.type, plane.values};
 }
 
-// Cuts a window where storage blocks end, into parts that touch so many at most.
+// Splits a window along storage blocks into parts that touch at most `blocks` of them.
 std::vector<PixelWindow> partsOf(GDALRasterBand& band, const PixelWindow& window, int64_t blocks) {
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
@@ -90,7 +90,8 @@ std::vector<PixelWindow> partsOf(GDALRasterBand& band, const PixelWindow& window
     return parts;
 }
 
-// A killed builder leaves levels or their masks in a TIFF without blocks. Far files are not asked, since that takes time.
+// A process that was killed while building levels leaves some, or their masks, in a TIFF without blocks. Remote files are not checked,
+// since that takes time.
 bool isEmptyLevel(GDALDataset& dataset, GDALRasterBand& level) {
     const auto isEmpty = [](GDALRasterBand* band) {
         if (!band || !band->GetMetadataItem("IFD_OFFSET", "TIFF")) return false;
@@ -104,9 +105,9 @@ bool isEmptyLevel(GDALDataset& dataset, GDALRasterBand& level) {
     return RasterFiles::IsLocal(dataset.GetDescription()) && (isEmpty(&level) || isEmpty(level.GetMaskBand()));
 }
 
-// None where it takes long to read one here and one there: from afar, and in formats that are unpacked from their start on.
+// None if random access is slow: for remote files, and for formats that are decompressed from their start.
 StorageBlock findBlock(GDALDataset& dataset, GDALRasterBand& band) {
-    if (*dataset.GetDescription() == '<') {  // the text of a radar product, which has an image for each band
+    if (*dataset.GetDescription() == '<') {  // the XML description of a radar product, which has an image for each band
         const CPLStringList files(dataset.GetFileList());
         if (files.empty() || !RasterFiles::IsLocal(files[0])) return {};
         const GDALDatasetUniquePtr image(GDALDataset::Open(files[0], GDAL_OF_RASTER));
@@ -122,7 +123,7 @@ StorageBlock findBlock(GDALDataset& dataset, GDALRasterBand& band) {
     return isOneStrip ? StorageBlock() : block;
 }
 
-// Levels inside a TIFF have the flags of the raster also when they find no level of its mask.
+// Levels inside a TIFF have the mask flags of the raster even if they find no level of its mask.
 bool lacksMask(GDALDataset& dataset, int overview) {
     for (GDALRasterBand* band : dataset.GetBands()) {
         GDALRasterBand* const level = isMask(band->GetMaskFlags()) ? band->GetOverview(overview) : nullptr;
@@ -209,7 +210,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
     block = findBlock(dataset, *band);
     int blockWidth = 0, blockHeight = 0;
     band->GetBlockSize(&blockWidth, &blockHeight);
-    if (blockWidth > 0 && blockHeight > 0)  // else there are no pixels
+    if (blockWidth > 0 && blockHeight > 0)  // otherwise there are no pixels
         lineBytes = DIV_ROUND_UP(width, blockWidth) * (int64_t(blockWidth) * bytesPerPixel(type) + bytesBeside / blockHeight) * bandCount;
     for (int32_t i = 0; i < band->GetOverviewCount(); ++i) {
         GDALRasterBand* overview = band->GetOverview(i);
@@ -254,15 +255,15 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
         if (!band) return E_FAIL;
         sources.push_back(band);
     }
-    // A few storage blocks in all bands, then the next ones: GDAL's cache also has to hold those of others. From afar, and for mosaics, it
-    // fetches the whole window together. While a file is written, it may read one at a time: over several, its threads would write changed
-    // ones to make room, get into each other's way, and may never end.
+    // A few storage blocks in all bands, then the next ones: GDAL's cache also has to hold those of others. For remote files and mosaics,
+    // it fetches the whole window at once. While a file is written, only one block at a time may be read: for several, GDAL's threads would
+    // write dirty ones to make room, block each other, and might never end.
     constexpr int64_t few = 4 << 20;  // bytes
     const int64_t size = int64_t(block.width) * block.height * bandCount * bytesPerPixel(type);
-    const bool areKept = bandInterleaved || bandCount < 128;  // else GDAL unpacks a block for each band, unless it was the last one
+    const bool areKept = bandInterleaved || bandCount < 128;  // otherwise GDAL decompresses a block per band, unless it was the last one
     const int64_t blocks = dataset.GetAccess() == GA_Update ? 1 : size == 0 ? INT32_MAX : areKept ? std::max<int64_t>(few / size, 1) : 1;
-    // From afar (size 0) they would be fetched anew when they are asked for again, and levels may be packed. What was written may still be
-    // in GDAL's cache.
+    // Remote blocks (size 0) would be fetched again for the next request, and levels may be compressed. What was written may still be in
+    // GDAL's cache.
     const bool passesCache = size > 0 && window.level == 0 && dataset.GetAccess() != GA_Update
                              && areWholeBlocks(dataset, *sources[0], window, gdalPixels(type).type);
     const bool isDirect = passesCache && bandInterleaved;
@@ -275,7 +276,7 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
         for (const PixelWindow& one : partsOf(*sources[0], read, 1))
             for (GDALRasterBand* band : sources) band->FlushBlock(one.x / blockWidth, one.y / blockHeight, false);
     };
-    PixelWindow last;  // goes when the next one has come: else the system takes the memory back, and clears it anew
+    PixelWindow last;  // dropped after the next one is read: otherwise the system reclaims the memory, and clears it again
     for (const PixelWindow& part : isDirect ? std::vector<PixelWindow>() : partsOf(*sources[0], window, blocks)) {
         PinnedBlock held;
         if (!held.Prepare(together, part.x / blockWidth, part.y / blockHeight)) return E_FAIL;
@@ -285,7 +286,7 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
                 return E_FAIL;
         if (passesCache && bands.size() >= size_t(bandCount)) forget(std::exchange(last, part));
     }
-    forget(last);  // none stays: it would stand among new ones once another process has edited the file
+    forget(last);  // none stays: it would be mixed with new ones once another process has edited the file
     std::vector<uint8_t> flags;
     for (size_t i = 0; i < bands.size(); ++i) {
         const PixelPlane& plane = bands[i].plane;
@@ -317,7 +318,7 @@ const std::optional<double>& FilePixels::MissingValue(int32_t band) const {
 bool FilePixels::FindMissing(int32_t band, uint8_t* element) const {
     const std::optional<double>& value = MissingValue(band);
     if ((value && NoDataAs(Variant(*value), type, element)) || (keepsNaN && NoDataAs(Variant(NAN), type, element))) return true;
-    if (const auto ofOthers = sharedNoData(noData, type)) NoDataAs(Variant(*ofOthers), type, element);  // not everybody looks at masks
+    if (const auto ofOthers = sharedNoData(noData, type)) NoDataAs(Variant(*ofOthers), type, element);  // some programs ignore masks
     return false;
 }
 
@@ -331,16 +332,16 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
     for (const BandPlane& source : bands) written.push_back(dataset.GetRasterBand(source.band + 1));
     const std::vector<GDALRasterBand*> together = withSharedBlocks(written);
     std::vector<uint8_t> copy;
-    int64_t touched = 0;  // bytes of the storage blocks that wait, in one band
+    int64_t touched = 0;  // bytes of the dirty storage blocks, in one band
     for (const PixelWindow& part : partsOf(first, window, 1)) {
         const int column = part.x / blockWidth, row = part.y / blockHeight;
         int columns = 0, rows = 0;
         first.GetActualBlockSize(column, row, &columns, &rows);
         const bool isBlock = part.width == columns && part.height == rows;
-        // The rest of a storage block comes later. If GDAL's cache has lost it by then, it is packed anew, and the file grows.
+        // The rest of a storage block is written later. If GDAL's cache has dropped it by then, it is compressed again, and the file grows.
         if (!isBlock) makeRoomFor(std::max(window.height, blockHeight) * lineBytes);
         PinnedBlock held;
-        if (isBlock) held.Hold(written, column, row);  // nor may a thread that stores older pixels be the last
+        if (isBlock) held.Hold(written, column, row);  // otherwise a thread that stores older pixels might be the last
         else if (!held.Prepare(together, column, row)) return STG_E_WRITEFAULT;
         for (const BandPlane& source : bands) {
             GDALRasterBand* const band = dataset.GetRasterBand(source.band + 1);
@@ -355,14 +356,14 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
             if (transfer(GF_Write, *band, part, plane, left, top, gdalPixels(type).type) != CE_None) return STG_E_WRITEFAULT;
             if (!isBlock) held.Hold(std::span(&band, 1), column, row);
         }
-        // New blocks go to the file at once: those of many saves would fill the cache. Old ones wait there, since the file may grow each
-        // time that they are packed.
+        // New blocks are written to the file at once: those of many saves would fill the cache. Existing ones stay there, since the file
+        // may grow each time that they are compressed.
         if (!isTiff || !isBlock || !haveAll) {
             touched += int64_t(columns) * rows * bytesPerPixel(type) + bytesBeside;
             continue;
         }
         held = {};
-        std::vector<GDALRasterBand*> fresh;  // found before any goes: to ask later is to wait for the thread that packs it
+        std::vector<GDALRasterBand*> fresh;  // found before any is flushed: later, this would wait for the thread that compresses it
         for (GDALRasterBand* band : written)
             if (!isStored(*band, column, row)) fresh.push_back(band);
         if (fresh.size() < written.size()) touched += int64_t(columns) * rows * bytesPerPixel(type) + bytesBeside;
@@ -374,20 +375,20 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
     waiting.top = std::min(waiting.top, window.y / blockHeight * blockHeight);
     waiting.bottom = std::max(waiting.bottom, std::min(((window.y + window.height - 1) / blockHeight + 1) * blockHeight, height));
     waiting.bytes = std::min(waiting.bytes + touched * int64_t(together.size()), lineBytes * (waiting.bottom - waiting.top));
-    // Those of several bands wait for the last one, or are read for each.
+    // Blocks that contain several bands wait for the last one; otherwise they would be read for each.
     const bool isLast = std::ranges::count(written, together.back());
     const int64_t line = int64_t(width) * int64_t(together.size()) * bytesPerPixel(type);
-    const int32_t left = (window.y - window.height) / blockHeight * blockHeight;  // by all windows, also where several threads write them
+    const int32_t left = (window.y - window.height) / blockHeight * blockHeight;  // no window is expected above, even with several threads
     return !isLast || SUCCEEDED(storeFinished(dataset, line, left)) ? S_OK : STG_E_WRITEFAULT;
 }
 
-// GDAL has one cache for all files, and goes past each block that waits there when it needs room for its own work. So lines are stored once
-// all of their pixels have come, or half of them and the windows have gone on below. Others would be stored again, and packed ones may grow
-// the file each time.
+// GDAL has one cache for all files, and searches all dirty blocks in it when it needs room for its own work. So lines are stored once all
+// of their pixels were received, or half of them and the windows have moved on below. Others would have to be stored again, and compressed
+// ones may grow the file each time.
 HRESULT FilePixels::storeFinished(GDALDataset& dataset, int64_t line, int32_t left) {
     const int64_t all = line * (waiting.bottom - waiting.top);
     const int32_t end = waiting.written < all ? left : waiting.bottom;
-    const int64_t many = std::max<int64_t>(32 << 20, isPacked ? GDALGetCacheMax64() / 2 : 0);  // further edits would pack them again
+    const int64_t many = std::max<int64_t>(32 << 20, isPacked ? GDALGetCacheMax64() / 2 : 0);  // further edits would compress them again
     if (DirtyBytes::OfAllFiles() < many || waiting.written < all / 2 || end <= waiting.top) return S_OK;
     const int64_t stored = line * (end - waiting.top);
     RETURN_IF_FAILED(storeLines(dataset, end));
@@ -425,13 +426,13 @@ HRESULT FilePixels::WriteMask(GDALDataset& dataset, int32_t band, const PixelWin
 HRESULT FilePixels::MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll) {
     RETURN_IF_FAILED(FlushDirty(dataset, 32 << 20));
     const GdalOption internal("GDAL_TIFF_INTERNAL_MASK", areOwn ? "NO" : "YES");
-    // After writing pixels to a TIFF, GDAL makes none until it has read the directory again, as it does a new one.
+    // After writing pixels to a TIFF, GDAL creates no mask until it has read the directory again, as it does with a new one.
     if (!areOwn && isOfDriver(dataset, "GTiff")) {
         dataset.SetMetadataItem("Mask", "new", ownDomain);
         dataset.SetMetadataItem("Mask", nullptr, ownDomain);
         const GdalErrors errors;
         dataset.FlushCache(false);
-        if (errors.Any()) return STG_E_WRITEFAULT;  // GDAL would crash over the directory that is not there
+        if (errors.Any()) return STG_E_WRITEFAULT;  // GDAL would crash on the missing directory
     }
     for (int32_t band = 1; band <= (areOwn ? bandCount : 1); ++band) {
         GDALRasterBand* const pixels = dataset.GetRasterBand(band);

@@ -1,4 +1,4 @@
-// How a dataset keeps its pixels, and the way between it and planes.
+// How a dataset stores its pixels, and their conversion from and to planes.
 #pragma once
 #include <optional>
 #include <span>
@@ -14,52 +14,53 @@ struct FilePixels {
     rstPixelType type = rstPixelUnknown;  // the widest of the bands
     struct Level { int32_t overview = -1, width = 0, height = 0; };  // -1: none
     std::vector<Level> overviews;  // from level 1 on
-    bool areLevelsRoundedDown = false;  // some: GDAL, which rounds up, may not find them when it builds levels, and leave them as they are
-    bool levelsLackMask = false;  // that the raster has: they would show missing pixels, and count as none
-    bool hasMask = false, ownMasks = false;  // ownMasks: each band has another one
+    bool areLevelsRoundedDown = false;  // some sizes are rounded down: GDAL, which rounds up, may not find these levels to rebuild them
+    bool levelsLackMask = false;  // but the raster has one: the levels would show missing pixels, and are ignored
+    bool hasMask = false, ownMasks = false;  // ownMasks: each band has its own
     bool bandInterleaved = false;
     bool isPacked = false;
-    bool isLossy = false;  // values come back a little otherwise: none of them tells of missing pixels
-    bool losesNoData = false;  // its compression changes the value for missing pixels, and others into it: a mask tells what is missing
-    bool keepsNaN = false;  // in all bands. Integers of 64 bits do not, and are shown as floating-point numbers.
+    bool isLossy = false;  // values change slightly when stored: none of them can indicate missing pixels
+    bool losesNoData = false;  // its compression changes the NoData value, and other values into it: a mask indicates missing pixels
+    bool keepsNaN = false;  // all bands can store NaN. 64-bit integers cannot, but are read as floating-point numbers
     StorageBlock block;
-    int64_t lineBytes = 0;  // of all bands, in GDAL's cache
-    bool keepsEachNoData = false;  // else other programs see one value for all bands
-    std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as
+    int64_t lineBytes = 0;  // size of a row of all bands in GDAL's cache
+    bool keepsEachNoData = false;  // one per band; otherwise other programs see one value for all bands
+    std::vector<std::optional<double>> noData;  // of each band: the value stored in missing pixels
     std::vector<double> otherNoData;  // in all bands: further values that missing pixels have
-    std::vector<std::optional<double>> photoNoData;  // of bands that have none any more: what still comes for missing pixels
-    // Lines of which the file may still lack some, from the first to the last storage block that was touched
+    std::vector<std::optional<double>> photoNoData;  // of bands whose value was removed: callers may still write it for missing pixels
+    // Lines that may not be completely in the file yet, from the first to the last storage block that was changed.
     struct Waiting {
         DirtyBytes bytes;  // of these blocks, at most
-        int64_t written = 0;  // bytes: how much of the lines has come
+        int64_t written = 0;  // bytes of these lines that were received so far
         int32_t top = INT32_MAX, bottom = 0;
     } waiting;
 
-    void Describe(GDALDataset& dataset);  // takes all but the NoData values from it
+    void Describe(GDALDataset& dataset);  // reads all members from the dataset, except noData
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const;
-    int32_t FindLevel(int32_t level) const;  // the coarsest one that is not coarser than this one
+    int32_t FindLevel(int32_t level) const;  // the coarsest level that is not coarser than `level`
     int32_t LevelCount() const;
     const std::optional<double>& MissingValue(int32_t band) const;
-    bool FindMissing(int32_t band, uint8_t* element) const;  // what a missing pixel is stored as; false: that does not tell it
+    bool FindMissing(int32_t band, uint8_t* element) const;  // the value stored in missing pixels; false: it does not identify them
 
-    // As PixelStore has them. Masks are not written.
+    // As in PixelStore. Masks are not written.
     HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
     HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
-    HRESULT FlushDirty(GDALDataset& dataset, int64_t most);  // if more bytes wait for the disk
+    HRESULT FlushDirty(GDALDataset& dataset, int64_t most);  // if more than `most` bytes are dirty
 
-    HRESULT MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll);  // areOwn: each band gets one; haveAll: pixels, else none
+    HRESULT MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll);  // areOwn: one per band; haveAll: all pixels are valid, else none
     HRESULT WriteMask(GDALDataset& dataset, int32_t band, const PixelWindow& window, std::vector<uint8_t>& valid) const;
 
 private:
-    HRESULT storeFinished(GDALDataset& dataset, int64_t line, int32_t left);  // line: bytes; left: windows have gone on from those above
-    HRESULT storeLines(GDALDataset& dataset, int32_t end);  // that wait above this one
+    HRESULT storeFinished(GDALDataset& dataset, int64_t line, int32_t left);  // line: bytes per row; left: no windows are expected above it
+    HRESULT storeLines(GDALDataset& dataset, int32_t end);  // stores dirty lines above the row `end`
 };
 
-bool isMask(int flags);  // those that GDAL has of a band: a file's mask tells what is missing, and neither NoData value nor alpha
-bool bandHasMask(GDALDataset& dataset, int band);  // of its own; one that all share is the first band's
-void storeBlocks(GDALDataset& dataset);  // that wait in the cache, of masks too
+bool isMask(int flags);  // flags of GDAL: missing pixels are defined by a mask, not by a NoData value or alpha
+bool bandHasMask(GDALDataset& dataset, int band);  // of its own; a shared one belongs to the first band
+void storeBlocks(GDALDataset& dataset);  // dirty ones in GDAL's cache, including those of masks
 
-// Flags of a window, a byte a pixel: out of a mask or into it, and to a plane. (x, y) is the plane's pixel for the window's first.
+// Flags of a window, one byte per pixel: read from a mask, written to it, or copied to a plane. (x, y) is the position of the window's
+// first pixel in the plane.
 CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags);
 bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window);  // none is missing
 void showFlags(const std::vector<uint8_t>& valid, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y);

@@ -12,8 +12,8 @@ inline namespace tessarin {
 
 using namespace testing_support;
 
-// GDAL makes no mask in a TIFF with levels once whole tiles went past its cache. Integers of 64 bits are shown as floating-point numbers,
-// but have no NaN. Without levels, GDAL 3.13 takes such a file for a cloud-optimised one.
+// GDAL creates no mask in a TIFF with levels once whole tiles have bypassed its cache. 64-bit integers are read as floating-point numbers,
+// but have no NaN. Without levels, GDAL 3.13 treats such a file as cloud-optimised.
 TEST(FilePixels, GoMissingInFilesOfOtherPrograms) {
     for (const auto& [type, levels] : {std::pair(GDT_Byte, 1), {GDT_Int64, 1}, {GDT_Byte, 0}}) {
         const TemporaryFolder folder;
@@ -76,7 +76,7 @@ TEST(GdalCache, IsLimitedUnlessTheProgramSetIt) {
     EXPECT_EXIT(showAfter(200), testing::ExitedWithCode(200), "");
 }
 
-// GDAL's threads compress what its cache has no room for. If they also read, they wait for each other.
+// GDAL's threads compress blocks for which its cache has no room. If they also read, they wait for each other.
 TEST(FilePixels, MayBeMoreThanTheCacheHolds) {
     GDALAllRegister();
     constexpr int32_t size = 800;
@@ -100,8 +100,8 @@ TEST(FilePixels, MayBeMoreThanTheCacheHolds) {
     EXPECT_EQ(pixels(fullRaster(openDataset(folder / "a.tif").get()).get(), size - 3, 30, 3, 1), "73 74 . | 173 174 . | 17 18 .");
 }
 
-// GDAL's threads that read one file would write changed blocks of others to make room. Blocks that wait for their last band would be packed
-// before that, and once more for it.
+// GDAL's threads that read one file would write dirty blocks of others to make room. Blocks that wait for their last band would be
+// compressed before that, and again for it.
 TEST(FilePixels, AreSavedByManyThreadsThroughASmallCache) {
     constexpr int32_t size = 800, bands = 3;
     const TemporaryFolder folder;
@@ -136,7 +136,8 @@ TEST(FilePixels, AreSavedByManyThreadsThroughASmallCache) {
     EXPECT_EQ(readPixels(fullRaster(copy.get()).get()), readPixels(fullRaster(dataset.get()).get()));
 }
 
-// As threads do that need room for other files. They may store a block, or its mask, that is written in part or about to be closed.
+// The other thread acts like one that needs room for other files. It may store a block, or its mask, that is incomplete or about to be
+// closed.
 TEST(FilePixels, StayWhileAnotherThreadStoresWhatTheCacheHolds) {
     constexpr int32_t size = 600, part = 30;
     const TemporaryFolder folder;
@@ -172,7 +173,7 @@ static HRESULT writeValue(IRasterDataset* dataset, int32_t left, int32_t top, in
     return query<IRasterEdit>(fullRaster(dataset))->Write(makePnt(left, top).get(), block.get());
 }
 
-// All bands of a line pass through one buffer of GDAL's, and so do the lines that it stores to make room for them.
+// All bands of a line pass through one buffer of GDAL, and so do the lines that it stores to make room for them.
 TEST(FilePixels, StayInRawFilesThatHoldThemTogether) {
     constexpr int32_t size = 300, part = 50, bands = 3;
     const TemporaryFolder folder;
@@ -187,7 +188,7 @@ TEST(FilePixels, StayInRawFilesThatHoldThemTogether) {
     for (int32_t value = 1; value <= size / part; ++value) EXPECT_EQ(std::ranges::count(stored, value), part * size * bands) << value;
 }
 
-// Several threads may store one line, and whoever has the older pixels must not be the last.
+// Several threads may store one line, and the one with the older pixels must not be the last.
 TEST(FilePixels, AreTheNewestOnesWhateverOtherThreadsStillStore) {
     constexpr int32_t columns = 300;
     const TemporaryFolder folder;
@@ -204,7 +205,7 @@ TEST(FilePixels, AreTheNewestOnesWhateverOtherThreadsStillStore) {
     EXPECT_EQ(old, 0);
 }
 
-// A storage block that stayed in the cache would stand among new ones.
+// A storage block that stayed in the cache would be mixed with new ones.
 TEST(FilePixels, AreOfOneAgeOnceAnotherProgramHasEditedAll) {
     const TemporaryFolder folder;
     makeFile(folder / "a.tif", {.columns = 5000, .rows = 3, .bands = 2});  // each row is a storage block
@@ -241,8 +242,8 @@ TEST(FilePixels, StayInLongLinesOfRawFiles) {
     }
 }
 
-// GDAL has one cache for all files, and is slow while much of it waits for the disk. Lines that are written in part wait all the same: they
-// would be stored again and again.
+// GDAL has one cache for all files, and is slow while much of it is dirty. Incomplete lines stay there all the same: they would be stored
+// again and again.
 TEST(FilePixels, LeaveTheCacheToOtherFilesOnceTheirLinesAreWhole) {
     constexpr int32_t size = 7000, part = 500;
     const TemporaryFolder folder;
@@ -256,7 +257,7 @@ TEST(FilePixels, LeaveTheCacheToOtherFilesOnceTheirLinesAreWhole) {
     }
 }
 
-// For each block that comes, GDAL would look through all that wait.
+// For each new block, GDAL would search all dirty ones.
 TEST(FilePixels, OfManyFilesWaitWithoutKeepingOthersFromTheCache) {
     constexpr int32_t columns = 100, rows = 10000, part = 10;
     const TemporaryFolder folder;
@@ -303,7 +304,7 @@ TEST(FilePixels, ArePackedOnceWhenFilesAreWrittenInTurns) {
     }
 }
 
-// GDAL keeps what it unpacked for so many bands only until the next storage block.
+// With so many bands, GDAL keeps a decompressed storage block only until the next one.
 TEST(FilePixels, OfManyBandsAreUnpackedTogether) {
     constexpr int32_t size = 64, bands = 128;
     const TemporaryFolder folder;
@@ -314,7 +315,7 @@ TEST(FilePixels, OfManyBandsAreUnpackedTogether) {
     EXPECT_LT(bytesMoved("rchar") - before, 4 * int64_t(std::filesystem::file_size(folder / "a.tif")));
 }
 
-// A row of these windows is more than GDAL's cache usually holds, and each strip reaches through all of them.
+// A row of these windows is more than GDAL's cache usually holds, and each strip crosses all of them.
 TEST(FilePixels, ArePackedOnceWhenStripsAreWrittenInParts) {
     constexpr int32_t columns = 20000, rows = 512, part = 2000;
     const TemporaryFolder folder;
@@ -328,7 +329,7 @@ TEST(FilePixels, ArePackedOnceWhenStripsAreWrittenInParts) {
     EXPECT_LT(std::filesystem::file_size(folder / "a.tif"), 6 << 20);
 }
 
-// What was not written gets the NoData value. A row of tiles is more than the cache holds, and each line reaches through all of them.
+// Pixels that were not written get the NoData value. A row of tiles is more than the cache holds, and each line crosses all of them.
 TEST(FilePixels, OfWideFilesAreFilledOnce) {
     constexpr int32_t columns = 20000, rows = 200, bands = 3;
     const TemporaryFolder folder;
@@ -343,7 +344,7 @@ TEST(FilePixels, OfWideFilesAreFilledOnce) {
     EXPECT_LT(bytesMoved("wchar") - before, 5 * columns * rows * bands);  // three times by the bands, which came one after the other
 }
 
-// They are longer packed each time, and would not fit in their old place.
+// They are longer after each compression, and would not fit in their old position.
 TEST(FilePixels, AreNotPackedWithEachEdit) {
     const TemporaryFolder folder;
     auto dataset = makeCompressed(folder / "a.tif", 256, 256, 1, rstPixelU8);
@@ -378,8 +379,8 @@ TEST(FilePixels, AreNotStoredForANoDataValueThatComesFirst) {
     EXPECT_EQ(pixels(fullRaster(openDataset(folder / "a.tif").get()).get(), 0, 0, 3, 1), ". . 8");
 }
 
-// A TIFF has one mask for all bands: a pixel that only some of them have needs a value that tells it. Where all bands are written, it is a
-// dark one of a photo whose NoData value is 0.
+// A TIFF has one mask for all bands: a pixel that only some of them have needs a value that indicates this. If all bands are written, it is
+// a dark one of a photograph whose NoData value is 0.
 TEST(FilePixels, GoMissingInTheEditedBandAlone) {
     struct Edit { int32_t band, column; double value; uint8_t hidden = 0; };
     const struct { const char* name; double noData; std::vector<Edit> edits; HRESULT result; const char* stored;
@@ -407,7 +408,7 @@ TEST(FilePixels, GoMissingInTheEditedBandAlone) {
         }
         EXPECT_EQ(query<IRasterDataset3>(other)->RefreshRasterBlocks(), result) << name;  // lets the editor store its changes first
         dataset.reset(), other.reset();
-        std::filesystem::remove(folder / "a.tif.aux.xml");  // the file may be handed on alone
+        std::filesystem::remove(folder / "a.tif.aux.xml");  // the file may be passed on alone
         EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), stored) << name;
     }
 }
@@ -429,7 +430,7 @@ TEST(FilePixels, GoMissingBandAfterBandWhileOthersLook) {
     EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), ". 8 9 | . 8 9");
 }
 
-// Compression changes the value for missing pixels as well.
+// Compression changes the NoData value as well.
 TEST(FilePixels, StayInAJpegThatCannotTellWhichBandLacksThem) {
     GDALAllRegister();
     const TemporaryFolder folder;
@@ -467,7 +468,7 @@ TEST(FilePixels, ComeBackWhenARefusedEditIsDiscarded) {
     EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
 }
 
-// The first row as GDAL alone shows it
+// The first row as GDAL alone reads it
 static std::string pixelsForOthers(const std::filesystem::path& path) {
     const ScopedPlainLocale plain;
     const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str()));
@@ -486,7 +487,7 @@ static std::string pixelsForOthers(const std::filesystem::path& path) {
 constexpr std::pair<const wchar_t*, const char*> editedFormats[] = {{L"TIFF", "a.tif"}, {L"IMAGINE Image", "a.img"}, {L"ENVI", "a.dat"},
                                                                    {L"BIL", "a.bil"}};
 
-// No value is taken for that: somebody may paint with it later, or want it for himself.
+// No value is reserved for that: somebody may write it later, or choose it as the NoData value.
 TEST(FilePixels, GoMissingInSingleBandsAndLeaveAllValuesFree) {
     for (const auto& [format, name] : editedFormats) {
         const TemporaryFolder folder;
@@ -513,13 +514,13 @@ TEST(FilePixels, GoMissingInSingleBandsAndLeaveAllValuesFree) {
     }
 }
 
-// Copies without masks for single bands tell it by a value, which whoever still holds the new file heeds, too.
+// Copies without masks for single bands use a value for it, also for datasets that still have the new file open.
 TEST(FilePixels, GoMissingInSingleBandsOfPictures) {
     for (const auto& [format, name] : {std::pair(L"PNG", "a.png"), {L"COG", "a.tif"}, {L"JP2", "a.jp2"}}) {
         const TemporaryFolder folder;
         auto dataset = makeCompressed(folder / name, 4, 1, 3, rstPixelU8, format);
         writePixels(dataset.get(), {.columns = 4, .rows = 1, .bands = 3, .values = {NAN, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}});
-        ComPtr<IStringArray> files;  // to list them completes the picture
+        ComPtr<IStringArray> files;  // listing them completes the file
         check(query<IRasterDatasetFiles>(dataset)->get_Files(&files));
         EXPECT_EQ(pixels(dataset.get()), ". 1 2 3 | 4 5 6 7 | 8 9 10 11") << name;
         dataset.reset();
@@ -527,7 +528,7 @@ TEST(FilePixels, GoMissingInSingleBandsOfPictures) {
     }
 }
 
-// Their value must come back, whatever quality was asked for.
+// Their value must be read back exactly, whatever quality was requested.
 TEST(FilePixels, GoMissingInSingleBandsOfPicturesWithLowQuality) {
     const TemporaryFolder folder;
     const auto heightAt = [](int32_t column, int32_t row, int32_t band) {
@@ -543,7 +544,7 @@ TEST(FilePixels, GoMissingInSingleBandsOfPicturesWithLowQuality) {
     EXPECT_EQ(pixels(openDataset(folder / "a.jp2").get()), pixels(makeDataset(heights).get()));
 }
 
-// A JPEG tells only what all bands lack.
+// A JPEG can only indicate pixels that all bands lack.
 TEST(FilePixels, AreDarkInBandsOfAPhotoThatWereNotWritten) {
     const TemporaryFolder folder;
     auto dataset = makeCompressed(folder / "a.jpg", 4, 1, 3, rstPixelU8, L"JPEG");
@@ -594,7 +595,7 @@ TEST(FilePixels, AreMissingForOthersByTheValueOfEachBand) {
     }
 }
 
-// A raster has a value for each band: the one in place of none is no height.
+// A raster has a value for each band: the one that stands for none is not a height.
 TEST(FilePixels, AreMissingForOthersInABandWithoutAValueOfItsOwn) {
     const TemporaryFolder folder;
     const auto heights = makeFile(folder / "a.tif", {.columns = 4, .rows = 1, .bands = 2, .type = rstPixelS16,
@@ -627,7 +628,7 @@ TEST(FilePixels, OfSignedBytesKeepTheirSignInLevels) {
             EXPECT_EQ(pixels(query<IRaster>(half).get()), expected) << name << method;
         }
 
-    const TemporaryFolder folder;  // levels whose file tells no sign
+    const TemporaryFolder folder;  // levels in a file that does not specify the sign
     makeFile(folder / "a.tif", {.type = rstPixelS8, .value = [](int32_t, int32_t, int32_t) { return -10; }}).reset();
     makeFile(folder / "b.tif", {.columns = 2, .rows = 2, .value = [](int32_t, int32_t, int32_t) { return 251; }}).reset();
     std::filesystem::rename(folder / "b.tif", folder / "a.tif.ovr");

@@ -17,7 +17,7 @@ namespace {
 
 bool isFloating(GDALRasterBand& band) { return GDALDataTypeIsFloating(band.GetRasterDataType()); }
 
-// GDAL 3.6 has no type for them, and takes them for unsigned ones.
+// GDAL 3.6 has no type for them, and treats them as unsigned.
 bool areSignedBytes(GDALRasterBand& band) { return band.GetRasterDataType() == GDT_Byte && pixelTypeOf(&band) == rstPixelS8; }
 
 class SignedNumbers final : public ForwardingBand {
@@ -48,12 +48,12 @@ protected:
     }
 };
 
-// What tells that a pixel is missing, besides a mask, as it comes out of the band
+// The value that indicates a missing pixel, in addition to a mask, as it is read from the band
 std::optional<double> missingValue(GDALRasterBand& band) {
-    if (band.GetColorInterpretation() == GCI_AlphaBand) return {};  // transparent pixels are there
+    if (band.GetColorInterpretation() == GCI_AlphaBand) return {};  // transparent pixels are valid
     const std::optional<double> value = readNoData(&band);
     const GDALDataType type = band.GetRasterDataType();
-    if (value && (type == GDT_Int32 || type == GDT_UInt32)) return std::clamp(*value, -0x1p32, 0x1p32);  // GDAL never ends with larger ones
+    if (value && (type == GDT_Int32 || type == GDT_UInt32)) return std::clamp(*value, -0x1p32, 0x1p32);  // GDAL hangs on larger ones
     if (value && type == GDT_Float32) return float(*value);
     return value || !isFloating(band) ? value : NAN;
 }
@@ -81,7 +81,7 @@ struct MissingMask final : GDALRasterBand {
         auto* const flags = static_cast<uint8_t*>(data);
         values.resize(size_t(nBlockXSize) * size_t(nBlockYSize));
         CPLErr done = read(pixels, values.data(), GDT_Float64);
-        // None is missing, or of a value that another may replace
+        // None is missing, or only by a NoData value, which may have been replaced by another
         if (pixels.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA)) std::fill_n(flags, values.size(), uint8_t(255));
         else done = std::max(done, read(*pixels.GetMaskBand(), flags, GDT_Byte));
         const double full = missing ? withFullPrecision(*missing) : NAN;
@@ -94,11 +94,12 @@ struct MissingMask final : GDALRasterBand {
     }
 };
 
-// A band with a mask of all that is missing
+// A band with a mask of all missing pixels
 class MaskedSource final : public ForwardingBand {
 public:
     MaskedSource(GDALRasterBand& pixels, const std::optional<double>& missing) : ForwardingBand(pixels), mask(pixels, missing) {}
-    // What a pixel becomes that has none to be mixed from. GDAL makes a float of it first; other programs know the file's value and NaN.
+    // The value of a pixel that is interpolated from no valid one. GDAL converts it to a float first; other programs know the file's value
+    // and NaN.
     double GetNoDataValue(int* has) override {
         if (has) *has = mask.missing.has_value();
         const double value = mask.missing.value_or(0);
@@ -108,7 +109,7 @@ public:
     GDALRasterBand* GetMaskBand() override { return &mask; }
 
 protected:
-    // GDAL weighs missing pixels with 0, which makes NaN of a NaN.
+    // GDAL gives missing pixels the weight 0, but 0 times NaN is NaN.
     CPLErr IRasterIO(GDALRWFlag way, int x, int y, int width, int height, void* data, int columns, int rows, GDALDataType type,
                      GSpacing pixel, GSpacing line, GDALRasterIOExtraArg* extra) override {
         const CPLErr done = GDALProxyRasterBand::IRasterIO(way, x, y, width, height, data, columns, rows, type, pixel, line, extra);
@@ -128,19 +129,19 @@ private:
     MissingMask mask;
 };
 
-// Levels of these are made of pixels of the finer one as they are, while GDAL makes 32-bit floats of them.
+// These methods copy pixels of the finer level unchanged, while GDAL converts them to 32-bit floats.
 bool isCopied(const std::string& method) { return method == "NEAREST" || method == "MODE"; }
 
-// Where the pixels begin that each one of a coarser level shows, and their end
+// The first of the pixels that each one of a coarser level covers, and the end of the last ones
 std::vector<int> startsOf(int cells, int pixels, bool isNearest) {
-    const int64_t rounding = isNearest ? cells - 1 : cells / 2;  // the first one inside it; else the cells' edges lie as close as can be
+    const int64_t rounding = isNearest ? cells - 1 : cells / 2;  // the first one inside it; otherwise the edges are as close as possible
     std::vector<int> starts;
     for (int64_t i = 0; i <= cells; ++i) starts.push_back(int((i * pixels + rounding) / cells));
     return starts;
 }
 
 template <class Pixel> struct Majority {
-    const Pixel none;  // what a pixel becomes that covers no valid one
+    const Pixel none;  // for a pixel that covers no valid one
     const size_t width;  // of the finer level
     std::vector<Pixel> found = {};
 
@@ -157,9 +158,10 @@ template <class Pixel> struct Majority {
     }
 };
 
-struct CopiedRows { std::vector<uint8_t> pixels, valid, copies; };  // kept for the next: getting new memory takes longer than copying
+struct CopiedRows { std::vector<uint8_t> pixels, valid, copies; };  // reused for the next ones: allocating memory takes longer than copying
 
-// Fills some rows of a level with pixels of the finer one. mask: of that one, to take what most of the valid ones are; else the nearest.
+// Fills some rows of a level with pixels of the finer one. mask: of that one, to take the most frequent valid value; null: the nearest
+// pixel.
 template <class Pixel>
 CPLErr copyRows(GDALRasterBand& finer, MissingMask* mask, GDALRasterBand& level, int row, int rows, CopiedRows& work) {
     const std::vector<int> x = startsOf(level.GetXSize(), finer.GetXSize(), !mask), y = startsOf(level.GetYSize(), finer.GetYSize(), !mask);
@@ -197,21 +199,21 @@ CPLErr copyRows(GDALRasterBand& finer, MissingMask* mask, GDALRasterBand& level,
     }
 }
 
-// Levels are written in whole rows of storage blocks: GDAL may lose parts of one that another thread stores, to make room in its cache,
-// before it is full. And the next level is made of what is stored.
+// Levels are written in whole rows of storage blocks: if another thread stores an incomplete block, to make room in GDAL's cache, GDAL may
+// lose parts of it. And the next level is computed from the stored pixels.
 CPLErr storeLevels(std::span<GDALRasterBand* const> levels) {
     CPLErr done = CE_None;
     for (GDALRasterBand* level : levels) done = std::max(done, level->FlushCache(false));
     return done;
 }
 
-// The masks are empty where the nearest pixels are wanted.
+// The masks are null for nearest neighbour.
 CPLErr copyLevel(std::span<GDALRasterBand* const> from, std::span<const std::unique_ptr<MissingMask>> masks,
                  std::span<GDALRasterBand* const> to, GDALProgressFunc progress) {
     int blockWidth = 0, blockHeight = 0;
     to[0]->GetBlockSize(&blockWidth, &blockHeight);
     CopiedRows work;
-    const int strip = (127 / blockHeight + 1) * blockHeight, rows = to[0]->GetYSize();  // of all bands in turn: they may be packed together
+    const int strip = (127 / blockHeight + 1) * blockHeight, rows = to[0]->GetYSize();  // of all bands: they may be compressed together
     for (int row = 0; row < rows; row += strip) {
         if (progress && !progress(double(row) / rows, nullptr, nullptr)) return CE_Failure;
         const int end = std::min(row + strip, rows);
@@ -223,7 +225,7 @@ CPLErr copyLevel(std::span<GDALRasterBand* const> from, std::span<const std::uni
     return storeLevels(to);
 }
 
-// The next rows of a level, of the nearest pixels
+// The next rows of a level, by nearest neighbour
 class NearestRows {
 public:
     NearestRows(GDALRasterBand& raster, GDALRasterBand& level)
@@ -231,7 +233,7 @@ public:
           y(startsOf(level.GetYSize(), raster.GetYSize(), false)) {
         level.GetBlockSize(&blockWidth, &blockHeight);
     }
-    void Take(const std::vector<uint8_t>& pixels, int left, int top, int right, int bottom) {  // a part of the raster, in its type
+    void Take(const std::vector<uint8_t>& pixels, int left, int top, int right, int bottom) {  // a part of the raster, in its pixel type
         const int first = find(x, left), last = find(x, right), end = find(y, bottom);
         rows.resize(std::max(rows.size(), sizeOf(end - start)));
         const auto copy = [&]<class Pixel>(Pixel) {
@@ -261,7 +263,7 @@ private:
     const GDALDataType type;
     const size_t size = size_t(GDALGetDataTypeSizeBytes(type));
     const std::vector<int> x, y;  // of the pixels that it shows
-    int blockWidth = 0, blockHeight = 0, start = 0;  // of the rows that wait
+    int blockWidth = 0, blockHeight = 0, start = 0;  // of the rows that are not written yet
     std::vector<uint8_t> rows;
 };
 
@@ -307,7 +309,7 @@ static bool arePackedTogether(GDALDataset* dataset) {  // levels inside IMAGINE 
 }
 
 static bool hasOneStrip(GDALRasterBand& band, int blockHeight) {
-    for (int block = 1; block * blockHeight < band.GetYSize(); ++block)  // some may be empty, and the lines of a tall strip count as blocks
+    for (int block = 1; block * blockHeight < band.GetYSize(); ++block)  // some may be empty, and lines of a tall strip are shown as blocks
         if (band.GetMetadataItem(CPLSPrintf("BLOCK_OFFSET_0_%d", block), "TIFF")) return false;
     return true;
 }
@@ -321,13 +323,13 @@ int64_t sizeOfStrips(GDALDataset& dataset, bool areReadOnce) {
     if (areReadOnce) return (blockHeight + 144) * line;  // the blocks of all levels together have the pixels of 128 lines
     const bool isOne = isOfDriver(dataset, "GTiff") && hasOneStrip(*first, blockHeight);
     if (isOne) return int64_t(1) << 60;  // GDAL reads it from its start for each band
-    // GDAL mixes 256 rows at a time, which may lie in two strips. Masks and levels take as much as one.
+    // GDAL resamples 256 rows at a time, which may be in two strips. Masks and levels take as much space as one.
     return 3 * std::min(std::max(blockHeight, 256), dataset.GetRasterYSize()) * line;
 }
 
 // Calls fill(first, count) for all bands at once, or for one after the other.
 template <class Fill> static CPLErr fillBands(size_t bands, bool hasRoom, GDALRasterBand& level, const Fill& fill) {
-    const size_t step = hasRoom || arePackedTogether(level.GetDataset()) ? bands : 1;  // levels would be packed anew for each
+    const size_t step = hasRoom || arePackedTogether(level.GetDataset()) ? bands : 1;  // levels would be compressed again for each
     CPLErr done = CE_None;
     for (size_t i = 0; i < bands && done == CE_None; i += step) done = fill(i, step);
     return done;
@@ -424,7 +426,7 @@ CPLErr fillLikeGdal(GDALDataset& dataset, const std::vector<int>& factors, const
     GDALDataset* const file = levels[0][0]->GetDataset();
     const bool isPacked = bands.size() == 1 && file && file->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"),
                isCopied = method == "NEAREST" && !isPacked && !arePackedTogether(file);
-    // GDAL keeps the strip that it unpacked last, and one of so many rows fills most blocks of the levels at once.
+    // GDAL keeps the strip that it decompressed last, and one of so many rows fills most blocks of the levels at once.
     const bool areTogether = arePackedTogether(&dataset) && (hasRoom || (isCopied && blockHeight >= 256));
     return fillBands(bands.size(), areTogether, *levels[0][0], [&](size_t first, size_t count) {
         if (isCopied) return copyNearest(std::span(bands).subspan(first, count), std::span(levels).subspan(first, count), progress);

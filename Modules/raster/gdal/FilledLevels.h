@@ -1,4 +1,4 @@
-// Levels of a pyramid that show the pixels that are there, and no others.
+// Computes pyramid levels from valid pixels only.
 #pragma once
 #include <string>
 #include <vector>
@@ -6,23 +6,23 @@
 
 inline namespace tessarin {
 
-// Whether levels that GDAL makes by this method would show wrong pixels. It makes a level and its mask from different ones, so that some
-// seem valid that are missing. It mixes by a mask or by the NoData value, not by both, and takes NaN for a value like any other. Numbers
-// that a 32-bit float does not hold lose their last digits. Mixing complex pixels and those of a few bits is left to GDAL, as are bands of
-// several types.
+// Whether levels that GDAL builds by this method would show wrong pixels. GDAL computes a level and its mask from different pixels, so that
+// some missing ones seem valid. When GDAL interpolates, it excludes pixels by a mask or by the NoData value, not by both, and treats NaN
+// like any other value. Numbers that do not fit a 32-bit float lose their last digits. If the method interpolates,
+// complex pixels, pixels with NBITS and bands of different types are left to GDAL.
 bool needOwnLevels(GDALDataset& dataset, const std::string& method);
 
-// How many bytes GDAL's cache should hold while levels are filled. That goes block by block, and a row of blocks shows many strips: without
-// room, those that hold all bands are unpacked once for each block. 0: the raster has no such strips. areReadOnce: fillLikeGdal copies the
-// nearest pixels strip by strip, and only the blocks of the levels wait.
+// How many bytes GDAL's cache should hold while levels are filled. They are filled block by block, and a row of blocks covers many strips
+// of the raster: without enough space, strips that hold all bands are decompressed again for each block. 0: the raster has no such strips.
+// areReadOnce: fillLikeGdal copies the nearest pixels strip by strip, and only blocks of the levels stay in the cache.
 int64_t sizeOfStrips(GDALDataset& dataset, bool areReadOnce);
 
-// Fills levels that are there already, and their masks. hasRoom: for the strips; else the bands follow each other.
+// Fills existing levels and their masks. hasRoom: the cache has space for the strips; otherwise the bands are filled one after the other.
 CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,
                   GDALProgressFunc progress);
 
-// Whether GDAL would fill levels band after band, some rows at a time. It unpacks storage blocks that hold all bands once for each, then,
-// and loses rows when other threads make room in its cache. fillLikeGdal makes the same levels without that.
+// Whether GDAL would fill levels band by band, some rows at a time. It then decompresses storage blocks that hold all bands once per band,
+// and loses rows if other threads make room in its cache. fillLikeGdal builds the same levels without these problems.
 bool areFilledInParts(GDALDataset& dataset, const std::string& method, bool areBeside);
 CPLErr fillLikeGdal(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,
                     GDALProgressFunc progress);

@@ -9,13 +9,13 @@ inline namespace tessarin {
 
 namespace {
 
-// Calls visit(pixels, valid) for one part after the other, and stores its pixels where that answers true; valid holds 0 for missing ones.
-// No part lies in two blocks: to read those together, GDAL would first write all changed ones.
+// Calls visit(pixels, valid) for one part after the other, and stores its pixels if that returns true; valid contains 0 for missing ones.
+// No part lies in two blocks: to read those together, GDAL would first write all dirty ones.
 template <class T, class Visit> bool eachPart(const MaskedBand& masked, GDALDataType type, Visit&& visit) {
     GDALRasterBand* const band = masked.pixels;
     int width = 0, height = 0;
     band->GetBlockSize(&width, &height);
-    height = std::min(height, 256);  // a whole picture may be one block
+    height = std::min(height, 256);  // a whole image may be one block
     std::vector<T> pixels;
     std::vector<uint8_t> valid;
     for (int y = 0; y < band->GetYSize(); y += height)

@@ -8,11 +8,11 @@ inline namespace tessarin {
 
 struct MaskedBand {
     GDALRasterBand* pixels;
-    const PixelSet* present = nullptr;  // null: the band's own mask tells
+    const PixelSet* present = nullptr;  // null: as in the band's own mask
 };
 
 // A value that no valid pixel has in any of the bands, which are of one integer type: the highest of an unsigned type or the lowest of a
-// signed one if it is free. None when all are taken, and for other types.
+// signed one if it is unused. None if all values are used, and for other types.
 std::optional<double> findUnusedValue(const std::vector<MaskedBand>& bands);
 
 bool storeMissingAs(double value, const MaskedBand& band);  // writes it into each missing pixel

@@ -8,7 +8,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr GIntBig usualCache = 128 << 20;
-std::atomic<GIntBig> largestCache = 0, ownCache = 0;  // 0: somebody else has set one
+std::atomic<GIntBig> largestCache = 0, ownCache = 0;  // 0: somebody else has set the size
 
 void resizeCache(GIntBig needed) {
     GIntBig known = ownCache;
@@ -17,7 +17,7 @@ void resizeCache(GIntBig needed) {
     if (ownCache.compare_exchange_strong(known, needed)) GDALSetCacheMax64(needed);
 }
 
-struct RawBand : RawRasterBand {  // what GDAL keeps for its bands
+struct RawBand : RawRasterBand {  // protected members of GDAL's bands
     static constexpr auto passesCache = &RawBand::CanUseDirectIO;
     static constexpr auto lastLine = &RawBand::nLoadedScanline;
     static constexpr auto pixels = &RawBand::pLineStart;  // of that line
@@ -32,8 +32,8 @@ bool isRawByPixel(GDALRasterBand& band) {
     return raw && raw->GetPixelOffset() > GDALGetDataTypeSizeBytes(band.GetRasterDataType());
 }
 
-// GDAL's lock on a dataset. Any thread that makes room in its cache takes it to store blocks, and to queue them for those that pack them.
-// This one waits for all that are about to.
+// GDAL's lock on a dataset. Any thread that makes room in its cache takes it to store blocks, and to queue them for the threads that
+// compress them. Taking it here waits for all threads that are about to do so.
 class StoringLock {
 public:
     explicit StoringLock(GDALRasterBand& band) : band(band), isTaken((band.*Own::enter)(GF_Read)) {}
@@ -41,7 +41,7 @@ public:
     StoringLock(const StoringLock&) = delete;
     StoringLock& operator=(const StoringLock&) = delete;
 private:
-    struct Own : GDALRasterBand {  // GDAL keeps them for its bands
+    struct Own : GDALRasterBand {  // protected members
         static constexpr auto enter = &Own::EnterReadWrite;
         static constexpr auto leave = &Own::LeaveReadWrite;
     };
@@ -96,12 +96,12 @@ CPLErr flushForDirectAccess(GDALRasterBand& band, const PixelWindow& window) {
 bool PinnedBlock::Hold(std::span<GDALRasterBand* const> bands, int column, int row) {
     GDALRasterBand* lost = nullptr;
     for (GDALRasterBand* band : bands) {
-        (band->*CachedBand::makeCache)();  // GDAL writes whole blocks past it as long as there is none
-        auto& block = held.emplace_back();  // first: without it a lock would stay
+        (band->*CachedBand::makeCache)();  // GDAL writes whole blocks directly as long as there is no cache
+        auto& block = held.emplace_back();  // first: otherwise a lock might stay
         block.reset(band->TryGetLockedBlockRef(column, row));
         if (!block) (lost = band)->FlushBlock(column, row);
     }
-    if (lost) StoringLock{*lost};  // another thread may be storing it. Above, one that was still taking it away was waited for.
+    if (lost) StoringLock{*lost};  // another thread may be storing it. Above, one that was still removing it was waited for.
     return !lost;
 }
 
@@ -124,7 +124,7 @@ bool PinnedBlock::Prepare(std::span<GDALRasterBand* const> bands, int column, in
     };
     if (std::ranges::all_of(missing, isRead)) return true;
     held.clear();
-    for (GDALRasterBand* band : bands) band->FlushBlock(column, row);  // nobody may take them for read
+    for (GDALRasterBand* band : bands) band->FlushBlock(column, row);  // nobody may use them as if they had been read
     return false;
 }
 

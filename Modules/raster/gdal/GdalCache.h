@@ -1,4 +1,4 @@
-// GDAL has one cache for the storage blocks of all files. Here stands how large it is, and which of them it may lose, mix or delay.
+// GDAL has one cache for the storage blocks of all files. This header controls its size, and which blocks it may lose, mix or delay.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -9,11 +9,12 @@
 
 inline namespace tessarin {
 
-void limitCache();  // once, before others ask for room, unless somebody has set its size
-void makeRoomFor(int64_t bytes);  // that pass through it before a storage block is needed again
+void limitCache();  // call it once, before all below; has no effect if somebody has set the size
+void makeRoomFor(int64_t bytes);  // bytes: how many pass through the cache before a storage block is needed again
 void makeRoomForNewFile(int64_t values);  // a large one is written faster through a small cache
 
-// Room for what some work needs again and again, as long as this object lives. False: the cache has not so much beside that of others.
+// Reserves space for data that is needed repeatedly, for the lifetime of this object. False: the cache is too small for all
+// reservations.
 class CacheReservation {
 public:
     explicit CacheReservation(int64_t bytes);
@@ -28,7 +29,7 @@ private:
     bool isThere = false;
 };
 
-// How much of a file waits in the cache for the disk. Each has its own, and a copy none.
+// How many bytes of a file are in the cache, but not on disk yet. Each file has its own count, and a copy starts with 0.
 class DirtyBytes {
 public:
     DirtyBytes() = default;
@@ -37,30 +38,31 @@ public:
     DirtyBytes& operator=(const DirtyBytes&) { return *this = 0; }
     DirtyBytes& operator=(int64_t bytes) { return ofAllFiles += bytes - own, own = bytes, lastChange = bytes ? ++changes : 0, *this; }
     operator int64_t() const { return own; }
-    int64_t LastChange() const { return lastChange; }  // orders those of several files
+    int64_t LastChange() const { return lastChange; }  // for ordering several files
     static int64_t OfAllFiles() { return ofAllFiles; }
-    static int64_t Changes() { return changes; }  // but for those that store all
+    static int64_t Changes() { return changes; }  // except those to 0
 private:
     static inline std::atomic<int64_t> ofAllFiles = 0, changes = 0;
-    std::atomic<int64_t> own = 0, lastChange = 0;  // other threads ask for them
+    std::atomic<int64_t> own = 0, lastChange = 0;  // read by other threads
 };
 
-// With the bands whose pixels lie in the same storage blocks: GDAL reads and stores them together.
+// Adds the bands whose pixels are in the same storage blocks: GDAL reads and stores them together.
 std::vector<GDALRasterBand*> withSharedBlocks(const std::vector<GDALRasterBand*>& bands);
 
-// Stores what GDAL's cache has of a raw file's band, before a narrow window in long lines is read or written: GDAL takes these past its
-// cache. It would store that itself, but with the lock that other threads need to end doing the same. And it would still take the line that
-// it read last for the one in the file.
+// Flushes GDAL's cache of a raw file's band before a narrow window of long lines is read or written, for which GDAL bypasses its cache.
+// GDAL would flush the cache itself, but while holding the lock that other threads need to finish doing so. It would also assume that the
+// line read last is still the one in the file.
 CPLErr flushForDirectAccess(GDALRasterBand& band, const PixelWindow& window);
 
-// What GDAL's cache has of a storage block stays there while a part of it is read or written. Else another thread may store it meanwhile,
-// and GDAL, which does not always wait for that, reads the block as it was before.
+// Keeps a storage block in GDAL's cache while a part of it is read or written. Otherwise another thread may store it meanwhile, and GDAL,
+// which does not always wait for that, reads the old block.
 class PinnedBlock {
 public:
-    bool Hold(std::span<GDALRasterBand* const> bands, int column, int row);  // false: the cache lacks it in some
+    bool Hold(std::span<GDALRasterBand* const> bands, int column, int row);  // false: some bands lack it in the cache
 
-    // The first call. GDAL has one buffer for a line of a raw file that holds pixel by pixel: what it stores to make room for the bands,
-    // while it reads them from there, would come as their pixels. So they get room before that. False: they cannot be read.
+    // Call this first. GDAL has a single line buffer for a pixel-interleaved raw file. If it stored other lines to make room in its cache
+    // while it copies this buffer to the bands, they would get the pixels of those lines: so room is made beforehand. False: the bands
+    // cannot be read.
     bool Prepare(std::span<GDALRasterBand* const> bands, int column, int row);
 
 private:
@@ -68,7 +70,7 @@ private:
     std::vector<std::unique_ptr<GDALRasterBlock, LetGo>> held;
 };
 
-// False: the disk refuses it. It stays in GDAL's cache, so that who closes the file hears of it too.
+// False: the block cannot be written. It stays in GDAL's cache, so that closing the file fails, too.
 bool storeBlock(GDALRasterBand& band, int column, int row);
 bool isStored(GDALRasterBand& band, int column, int row);  // a storage block of a TIFF
 

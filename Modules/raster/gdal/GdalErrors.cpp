@@ -18,7 +18,7 @@ static void CPL_STDCALL tellReceivers(CPLErr kind, CPLErrorNum, const char* mess
     catch (const std::exception&) {}  // GDAL's own code would not expect it
 }
 
-static thread_local int scopes = 0;  // the outermost listens for all: GdalErrors around another scope hear what happens there
+static thread_local int scopes = 0;  // only the outermost installs the handler: GdalErrors around another scope get the messages from there
 LibraryMessages::LibraryMessages() { if (scopes++ == 0) CPLPushErrorHandler(tellReceivers); }
 LibraryMessages::~LibraryMessages() { if (--scopes == 0) CPLPopErrorHandler(); }
 
@@ -37,7 +37,7 @@ void CPL_STDCALL GdalErrors::handle(CPLErr kind, CPLErrorNum number, const char*
     if (!errors || kind < CE_Warning) return;
     if (errors->messages.size() < 20) errors->messages.push_back({kind == CE_Fatal ? CE_Failure : kind, number, message});
     if (std::strstr(message, "Too large for int")) return;  // about statistics that are looked up, not about pixels
-    // A format without pyramids, say, has written its pixels all the same. A TIFF with floats of 24 bits has not.
+    // For example, a format without pyramids has written its pixels all the same. A TIFF with floats of 24 bits has not.
     const bool isHarmless = number == CPLE_NotSupported && !std::strstr(message, "nBitsPerSample");
     if (kind < CE_Failure || isHarmless) return;
     if (errors->text.empty()) errors->text = *message ? message : "GDAL gave no reason";
@@ -58,7 +58,7 @@ std::string GdalErrors::Reason() const {
     return Any() ? text : failure != messages.end() ? failure->text : std::string();
 }
 
-// The write that fills the disk is cut short without an error of the system.
+// The write that fills the disk is cut short without a system error.
 static bool isDiskFull(const std::string& path) {
     const GIntBig room = VSIGetDiskFreeSpace(CPLGetPath(path.c_str()));
     return room >= 0 && room < 65536;
@@ -75,7 +75,7 @@ HRESULT GdalErrors::WriteResult(const std::string& path) const {
     return broken ? STG_E_WRITEFAULT : reportFailure(E_FAIL, String(path.c_str()), text);  // the format cannot hold it, say
 }
 
-// Whoever met the failure may have said more of it.
+// The function that failed may have reported more details.
 static bool isTold(HRESULT result, const String& path) {
     ComPtr<IErrorInfo> last;
     BString text;

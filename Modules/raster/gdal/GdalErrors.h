@@ -6,8 +6,8 @@
 
 inline namespace tessarin {
 
-// Within a scope, what GDAL reports on this thread goes to the library's receivers. The program's own handler hears only of what the
-// program itself asks of GDAL. Debug texts reach neither.
+// Within a scope, GDAL's messages on this thread go to the library's receivers. The program's own handler receives only those about the
+// program's own calls of GDAL. Debug messages reach neither.
 class LibraryMessages {
 public:
     LibraryMessages();
@@ -16,8 +16,8 @@ public:
     LibraryMessages& operator=(const LibraryMessages&) = delete;
 };
 
-// Collects what GDAL complains of on this thread within a scope. RasterIO succeeds on a full disk: only its messages tell. At the end of
-// the scope they go on to the next listener of the library outside.
+// Collects GDAL's warnings and errors on this thread within a scope. RasterIO succeeds on a full disk: only messages reveal the failure. At
+// the end of the scope they are passed on to the next outer handler of the library.
 class GdalErrors : LibraryMessages {
 public:
     GdalErrors();
@@ -28,10 +28,11 @@ public:
     bool Any() const { return !text.empty(); }
     bool Mentions(const char* part) const;  // in a warning too
     const std::string& Text() const { return text; }  // the first failure
-    std::string Reason() const;  // the same, else what was said of features that a format lacks
-    // S_OK, STG_E_MEDIUMFULL, STG_E_ACCESSDENIED, STG_E_WRITEFAULT, else E_FAIL with GDAL's reason
+    std::string Reason() const;  // Text(), otherwise the message about a feature that the format lacks
+    // S_OK without failures; STG_E_MEDIUMFULL: the disk is full; STG_E_ACCESSDENIED: no permission; STG_E_WRITEFAULT: I/O error; otherwise
+    // E_FAIL with GDAL's reason.
     HRESULT WriteResult(const std::string& path) const;
-    HRESULT Failure(const std::string& path) const;  // the same for a step that has failed, even if the driver said nothing
+    HRESULT Failure(const std::string& path) const;  // for a step that has failed: like WriteResult, but never S_OK
 
 private:
     static void CPL_STDCALL handle(CPLErr kind, CPLErrorNum number, const char* message);
@@ -41,7 +42,7 @@ private:
     bool full = false, denied = false, broken = false;
 };
 
-// Silences GDAL on this thread within a scope, for steps that may fail because something else does the job.
+// Silences GDAL on this thread within a scope, for steps that may fail because there is an alternative.
 struct QuietGdal : LibraryMessages {
     QuietGdal();
     ~QuietGdal();
@@ -49,13 +50,13 @@ struct QuietGdal : LibraryMessages {
     QuietGdal& operator=(const QuietGdal&) = delete;
 };
 
-// Records what failed on which file, and GDAL's reason if there is one. Answers `result`.
+// Records what failed on which file, and GDAL's reason if there is one. Returns `result`.
 HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason = {});
 
-// For GDAL's long steps, as their progress function: they end when the caller's operation is cancelled.
+// Progress function for GDAL's long steps: stops them if the caller's operation is cancelled.
 int CPL_STDCALL cancellableProgress(double done, const char* message, void* data);
 
-// Keeps an option of GDAL for this thread within a scope.
+// Sets an option of GDAL for this thread within a scope.
 class GdalOption {
 public:
     GdalOption(const std::string& name, const char* value);

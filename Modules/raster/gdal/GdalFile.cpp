@@ -16,7 +16,7 @@ inline namespace tessarin {
 namespace {
 
 std::string diskNameOf(const String& name) {
-    const GuardedFile guarded(name.ToUtf8(), cloud::StoreScope::Current());  // to look for a file may be to ask a server
+    const GuardedFile guarded(name.ToUtf8(), cloud::StoreScope::Current());  // checking for a file may query a server
     const std::string host = HostPath(name);
     return RasterFiles::Exists(host) ? host : name.ToUtf8();
 }
@@ -29,16 +29,16 @@ GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::s
     adjustForLineLength(*description.format, description.columns, options);
     GDALDatasetUniquePtr made(driver->Create(name.c_str(), description.columns, description.rows, description.bands,
                                              gdalPixels(description.type).type, options.List()));
-    // GDAL holds the header of a TIFF back: only now it reaches the disk, or does not.
+    // GDAL delays writing the header of a TIFF: only now it reaches the disk, or fails to.
     if (made && isTiff && (made->FlushCache(false), errors.Any())) made.reset();
-    // GDAL fills a TIFF with copies of one strip, and these methods do not read a last one that has too many rows.
+    // GDAL fills a TIFF with copies of one strip, and these compressions cannot read a last one that has too many rows.
     const char* const method = options.FetchNameValueDef("COMPRESS", "");
     const bool needsLastRow = description.format->traits.endsWithLastRow || STARTS_WITH_CI(method, "LERC") || EQUAL(method, "WEBP");
     uint8_t zero = 0;
     for (int band = 1; made && needsLastRow && band <= description.bands; ++band)
         if (made->GetRasterBand(band)->RasterIO(GF_Write, 0, description.rows - 1, 1, 1, &zero, 1, 1, GDT_Byte, 0, 0, nullptr) != CE_None)
             made.reset();
-    // Else it waits in GDAL's cache until the disk may be full.
+    // Otherwise it stays in GDAL's cache until the disk may be full.
     if (made && description.format->traits.endsWithLastRow && (made->FlushCache(false), errors.Any())) made.reset();
     return made;
 }
@@ -69,7 +69,7 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
     const cloud::StoreSettingsPtr store = cloud::StoreScope::Current();
     if (store) key += "\n" + store->Identity();
     HRESULT opened = S_OK;
-    do {  // until no other program replaces it meanwhile
+    do {  // repeated while another program replaces it
         file = OpenFiles::Get().Find(key, [&] { return std::shared_ptr<GdalFile>(new GdalFile(disk, key, options, store)); });
         OpenFiles::Get().RenewParts(key);
         file->LetUsersStore(nullptr);
@@ -82,7 +82,7 @@ HRESULT GdalFile::open(std::string& reason) {
     const GdalHandles::ExclusiveAccess alone(handles);
     if (isOpen) {
         const bool isRewritten = handles.IsRewritten() || (handles.IsFolder() && !handles.Writer());
-        if (handles.IsGone()) return reason = GdalHandles::replaced, RASTER_E_OPEN;  // asked last: a new file looks like a rewritten one
+        if (handles.IsGone()) return reason = GdalHandles::replaced, RASTER_E_OPEN;  // checked last: a new file looks like a rewritten one
         if (isRewritten) handles.CloseIdle(), reopen();
         return S_OK;
     }
@@ -99,7 +99,7 @@ HRESULT GdalFile::open(std::string& reason) {
 HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& file, std::string& reason) {
     prepareGdal();
     std::string disk = description.path.ToUtf8();
-    if (RasterFiles::IsLocal(disk)) {  // it is written when it closes, wherever the process is by then
+    if (RasterFiles::IsLocal(disk)) {  // it is written on closing, whatever the working folder is by then
         const std::filesystem::path file = ExactHostPath(description.path);
         disk = workspaces::WholeFolderPath(file.parent_path()) / file.filename();
     }
@@ -128,10 +128,10 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
         if (!isCopied) RETURN_IF_FAILED(removeFiles());
     }
     if (!GetGDALDriverManager()->GetDriverByName(driver)) return E_NOTIMPL;
-    if (!isCopied)  // else GDAL takes for the new raster's what a lost one has left, and follows links
+    if (!isCopied)  // otherwise GDAL uses leftovers of a deleted raster for the new one, and follows links
         for (const char* ending : {".aux.xml", ".msk", ".ovr", ".vat.dbf", ".vat.cpg"}) VSIUnlink((name + ending).c_str());
 
-    OpenFiles::Get().EndInherited();  // else the parent's blocks would go first once the cache is full, and wait for its threads
+    OpenFiles::Get().EndInherited();  // otherwise the parent's blocks are flushed first once the cache is full, and wait for its threads
     makeRoomForNewFile(int64_t(description.columns) * description.rows * description.bands);
     const GdalErrors errors;
     GDALDatasetUniquePtr made = isCopied ? StagedCopy::MakeStage(description.columns, description.rows, description.bands, description.type)
@@ -147,7 +147,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     pixels.type = description.type;
     const CPLStringList& options = description.options;
     if (isCopied) staged = std::make_unique<StagedCopy>(*description.format, options);
-    else {  // GDAL tells neither before the file is opened again
+    else {  // GDAL reports neither before the file is opened again
         pixels.isLossy = isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR"));
         pixels.isPacked |= options.FetchNameValue("COMPRESS") != nullptr;
     }
@@ -172,7 +172,7 @@ GdalFile::~GdalFile() {
 
 void GdalFile::resetAfterFork(std::vector<std::shared_ptr<void>>& inherited) {
     handles.ResetAfterFork(inherited);
-    pendingFailure = lost = unfinished ? STG_E_WRITEFAULT : S_OK;  // after daemon() nobody is left to store what waited
+    pendingFailure = lost = unfinished ? STG_E_WRITEFAULT : S_OK;  // after daemon() nobody is left to store pending changes
     lostAt = handles.WritesSeen();
     unfinished.release();
     staged.release();
@@ -204,7 +204,7 @@ void GdalFile::describe(GDALDataset& dataset) {
     FilePixels fresh = pixels;
     fresh.Describe(dataset);
     const bool isOther = fresh.width != pixels.width || fresh.height != pixels.height || fresh.bandCount != pixels.bandCount;
-    if (isOther) unfinished.reset();  // another program has put it there
+    if (isOther) unfinished.reset();  // another program has replaced it
     isOpen = true;
     std::lock_guard guard(levelsMutex);
     pixels = std::move(fresh);
@@ -260,7 +260,7 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
     GdalErrors errors;
     const HRESULT result = unfinished ? unfinished->Read(*reader.Dataset(), window, bands, x, y)
                                       : pixels.Read(*reader.Dataset(), window, bands, x, y);
-    // Reading makes room in GDAL's cache: pixels of earlier writes go to the disk now, and may fail to.
+    // Reading makes room in GDAL's cache: pixels of earlier writes are written to disk now, which may fail.
     if (reader.IsWriter() && errors.Any() && SUCCEEDED(pendingFailure)) pendingFailure = errors.WriteResult(handles.Name());
     return result == E_FAIL ? reportFailure(result, Name(), errors.Text()) : result;
 }
@@ -271,7 +271,7 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     hearFromParent();
     if (FAILED(pendingFailure)) return pendingFailure.exchange(S_OK);
     RETURN_IF_FAILED(openWriter());
-    const auto isGone = [&](const BandPlane& band) { return band.band >= pixels.bandCount; };  // another program took it away
+    const auto isGone = [&](const BandPlane& band) { return band.band >= pixels.bandCount; };  // another program has removed it
     if (std::ranges::any_of(bands, isGone)) return reportFailure(E_FAIL, Name(), "the file has fewer bands now");
     GdalErrors errors;
     if (room) RETURN_IF_FAILED(room->ForPixels(window, bands, x, y));
@@ -284,7 +284,7 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
 
 void GdalFile::FlushDirty(std::unique_lock<std::mutex>& openFiles) {
     const GdalHandles::ExclusiveAccess alone(handles, std::try_to_lock);
-    if (!alone || weak_from_this().expired()) return;  // one that is closing may be gone as soon as the lock is free
+    if (!alone || weak_from_this().expired()) return;  // one that is closing may be destroyed as soon as the lock is released
     openFiles.unlock();
     const HRESULT stored = handles.Writer() ? pixels.FlushDirty(*handles.Writer(), 0) : S_OK;
     if (SUCCEEDED(stored)) pixels.waiting = {};  // also of a file that was deleted since
@@ -301,17 +301,17 @@ HRESULT GdalFile::openWriter() {
     auto edits = unfinished ? nullptr : std::make_unique<UnfinishedPixels>(pixels, false);
     room.emplace(*writer, handles.Name(), pixels);
     if (edits) unfinished = std::move(edits);
-    handles.SetWriter(std::move(writer));  // last: whoever finds it takes the rest for there
+    handles.SetWriter(std::move(writer));  // last: readers that find it assume that the rest exists
     return S_OK;
 }
 
-// All steps are taken, and the first failure is answered.
+// All steps are executed, and the first failure is returned.
 HRESULT GdalFile::makeWhole() {
     HRESULT result = S_OK;
     const auto keep = [&](HRESULT step) { if (SUCCEEDED(result)) result = step; };
     const std::string name = handles.Name();
     GDALDataset& writer = *handles.Writer();
-    // The header of a BIL has one NoData value. Put on a single band later, it would hide pixels of the others there.
+    // The header of a BIL has one NoData value. Set for a single band later, it would hide pixels of the others there.
     const bool isBil = isOfDriver(writer, "EHdr"), isForAll = isMadeHere || tellsNoData(writer);
     std::string copy;
     const bool hasEdits = unfinished != nullptr;
@@ -325,22 +325,22 @@ HRESULT GdalFile::makeWhole() {
     keep(staged ? staged->Write(writer, pixels, name, copy) : levels.RefreshInside(writer, name, pixels));
     {
         const GdalErrors errors;
-        storeBlocks(writer);  // GDAL ends the threads that pack blocks before it stores masks, and another one may be storing one by then
+        storeBlocks(writer);  // GDAL ends its compression threads before it stores masks, and another thread may be storing one by then
         room.reset();
         handles.CloseWriter();
-        if (unfinished && !unfinished->IsRefused()) unfinished.reset();  // not before: whoever finds the writer needs it
+        if (unfinished && !unfinished->IsRefused()) unfinished.reset();  // not earlier: readers that find the writer need it
         keep(errors.WriteResult(name));
         keep(levels.DeleteUnwanted(name, errors.Any()));
     }
     if (isBil && !completeBilHeader(name, isForAll ? sharedNoData(pixels.noData, pixels.type) : std::nullopt)) keep(STG_E_WRITEFAULT);
     if (!copy.empty()) {
         RasterFiles old(name);
-        if (!hasEdits) old.ExcludeTable();  // the same pixels are written once more
+        if (!hasEdits) old.ExcludeTable();  // the same pixels are written again
         const HRESULT moved = RasterFiles(copy).TakePlaceOf(old);
         if (FAILED(moved)) RasterFiles::RemoveUnfinished(copy);
         keep(moved);
     }
-    if (!copy.empty() || !handles.IsReplaced()) handles.RememberIdentity();  // else the edits are lost
+    if (!copy.empty() || !handles.IsReplaced()) handles.RememberIdentity();  // otherwise the edits are lost
     if (areHidden) {
         const HRESULT shown = alterBeside(ownShape(), overrideFileNoData);
         if (shown != STG_E_ACCESSDENIED) keep(shown);
@@ -355,7 +355,7 @@ HRESULT GdalFile::closeWriter() {
     if (!handles.Writer()) return earlier;
     const HRESULT closed = makeWhole(), refreshed = refreshLevels();
     const HRESULT failure = FAILED(earlier) ? earlier : closed;
-    if (SUCCEEDED(lost) && failure != E_NOTIMPL) {  // that is said of missing pixels, and a NoData value may still tell them
+    if (SUCCEEDED(lost) && failure != E_NOTIMPL) {  // which refers to missing pixels, and a NoData value may still indicate them
         lost = failure;
         lostAt = handles.WritesSeen();
     }
@@ -420,7 +420,7 @@ void GdalFile::SetNoData(const std::vector<std::optional<double>>& values) {
     if ((pixels.type != rstPixelF32 && pixels.type != rstPixelF64) || pixels.keepsEachNoData) return;
     const std::optional<double> shared = sharedNoData(values, pixels.type);
     for (std::optional<double>& value : pixels.noData)
-        if (value != shared) value.reset();  // other programs would take it for data, and know that NaN is none
+        if (value != shared) value.reset();  // other programs would treat it as data, and know that NaN is none
 }
 
 // Levels
@@ -454,7 +454,7 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
     const GdalHandles::ExclusiveAccess alone(handles);
     const FileLevels::Plan plan = FileLevels::MakePlan(pixels, count, method, options);
     if (count > 0 && plan.factors.empty()) return S_OK;  // too small for any
-    if (!staged || !staged->KeepsLevels()) RETURN_IF_FAILED(closeWriter());  // the mask of a new file is made last
+    if (!staged || !staged->KeepsLevels()) RETURN_IF_FAILED(closeWriter());  // the mask of a new file is created last
     return replaceLevels(plan, inImages);
 }
 
@@ -479,7 +479,7 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
         if (lackNoData) RETURN_IF_FAILED(takeInNoData());
         return buildInside(plan);
     }
-    if (!plan.factors.empty()) {  // they would go on showing what others write over meanwhile
+    if (!plan.factors.empty()) {  // otherwise they would continue to show pixels that others overwrite meanwhile
         RETURN_IF_FAILED(handles.LockToRead());
         reader = handles.Open();
         if (!reader) return RASTER_E_OPEN;
@@ -492,13 +492,13 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
         alterBeside(ownShape(), [&](GDALDataset& side) { return FileLevels::KeepMethod(side, plan); });
     reopen();
     if (FAILED(built) || plan.factors.empty() || LevelCount() > 0) return built;
-    VSIUnlink((isOwnPyramid(name, levelFile) ? levelFile : name + ".ovr").c_str());  // some formats never look for them
+    VSIUnlink((isOwnPyramid(name, levelFile) ? levelFile : name + ".ovr").c_str());  // some formats ignore them
     return E_NOTIMPL;
 }
 
-// The file learns the NoData value that lies beside it. Levels inside would learn it too late: they are gone.
+// Copies the NoData value from the side-car into the file. Levels inside would get it too late: they were deleted before.
 HRESULT GdalFile::takeInNoData() {
-    const GdalSideCar::Lock others(sideCar.file);  // GDAL writes the side-car anew as it was when the file was opened
+    const GdalSideCar::Lock others(sideCar.file);  // GDAL rewrites the side-car as it was when the file was opened
     if (!others.IsHeld()) return STG_E_ACCESSDENIED;
     RETURN_IF_FAILED(openWriter());
     DatasetChanges changes;
@@ -522,7 +522,7 @@ HRESULT GdalFile::buildInside(const FileLevels::Plan& plan) {
     return FAILED(built) ? built : closed;
 }
 
-// What is not pixels
+// Everything except pixels
 
 HRESULT GdalFile::Look(const std::function<HRESULT(GDALDataset&)>& work) {
     const GdalHandles::Reader reader(handles);
@@ -531,10 +531,10 @@ HRESULT GdalFile::Look(const std::function<HRESULT(GDALDataset&)>& work) {
 
 HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage keeping) {
     const GdalHandles::ExclusiveAccess alone(handles);
-    // Others may have stored something beside the file since it was opened. Whoever wrote pixels still hears when they are lost.
+    // Others may have changed the side-car since the file was opened. Users that wrote pixels still get the failure if these are lost.
     if (room) RETURN_IF_FAILED(pendingFailure = closeWriter());
     if (handles.Writer()) return writeItems(work);  // of a new file
-    std::optional<GdalSideCar::Lock> others;  // GDAL writes the side-car anew as it was when the file was opened
+    std::optional<GdalSideCar::Lock> others;  // GDAL rewrites the side-car as it was when the file was opened
     const bool isInside = isMadeHere && isUpdatable && keeping != ItemStorage::Beside;
     if (isInside && others.emplace(sideCar.file).IsHeld()) openWriter();  // unless another process is editing it
     const bool takesColors = staged && staged->LosesNothing() && pixels.bandCount == 1 && bytesPerPixel(pixels.type) == 1;
@@ -588,7 +588,7 @@ RasterFiles GdalFile::files() const { return RasterFiles(handles.Name(), staged 
 
 std::vector<std::string> GdalFile::Files() {
     const GdalHandles::ExclusiveAccess alone(handles);
-    if (handles.Writer()) pendingFailure = closeWriter();  // masks and copies are made last
+    if (handles.Writer()) pendingFailure = closeWriter();  // masks and copies are created last
     return files().Names();
 }
 
@@ -614,7 +614,7 @@ HRESULT GdalFile::DeleteProduct(const std::vector<String>& files) {
 
 HRESULT GdalFile::removeFiles() {
     const bool wasOpen = handles.Writer();
-    RasterFiles all = files();  // a file that is not whole may not tell them later
+    RasterFiles all = files();  // an incomplete file may not be able to list them later
     unfinished.reset();
     room.reset();
     handles.CloseWriter();
@@ -646,7 +646,7 @@ HRESULT GdalFile::Replace(const String& oldPath) {
         sideCar.file = RasterFiles::NameBeside(sideCar.file, handles.Name(), target);
         OpenFiles::Get().Rename(*this, target);
         handles.Rename(target);
-        handles.RememberIdentity();  // new names may stand in it
+        handles.RememberIdentity();  // it may contain new names
     }
     std::lock_guard guard(usersMutex);
     for (User* user : users) user->FileRenamed();

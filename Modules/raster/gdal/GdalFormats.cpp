@@ -22,7 +22,7 @@ constexpr GdalFormat formats[] = {
     {L"COG", "COG", L"", GdalFormat::ByCopy, {.copyKeepsLevels = true}},
     {L"IMAGINE Image", "HFA", L"*.img", GdalFormat::InPlace,
      {.headers = {"ige"},  // pixels of a large one
-      .parts = {"ige"},  // a copy by hand names that of the original
+      .parts = {"ige"},  // a manual copy names that of the original
       .keepsEachNoData = true, .keepsLevelsInside = true, .findsLevelsByName = true, .bringsItemsBack = true, .cannotLoseReference = true,
       .changesReferences = true}},
     {L"BMP", "BMP", L"*.bmp", GdalFormat::InPlace, {.parts = {"bpw"}, .maxBands = 3, .putsWorldFileFirst = true}},
@@ -51,7 +51,7 @@ constexpr GdalFormat formats[] = {
       .nameOption = "ARRAY_NAME", .readsSideCarInPart = true}},
 };
 
-// Drivers that the family has no name for
+// Drivers that have no format name in the product family
 constexpr struct { const char* driver; FormatTraits traits; } others[] = {
     {"VRT", {.listsSources = true}},
     {"MEM", {.keepsTurnedPlace = true}},
@@ -79,7 +79,7 @@ bool isPlainBitmap(const char* path) {
     uint8_t header[34];
     BigEndianFile file(path);
     if (!file || !file.Read(header, sizeof header)) return false;
-    const bool isShort = header[14] == 12;  // of OS/2: sizes have two bytes, and nothing is packed
+    const bool isShort = header[14] == 12;  // of OS/2: sizes have two bytes, and nothing is compressed
     const int bits = header[isShort ? 24 : 28], topOfHeight = header[isShort ? 21 : 25], packing = isShort ? 0 : header[30];
     return (bits == 8 || bits == 24) && topOfHeight < 0x80 && !packing;
 }
@@ -121,7 +121,7 @@ String formatOfDriver(const char* driver) {
 }
 
 bool isWrittenInPlace(GDALDataset& dataset) {
-    // GDAL 3.13 also reports the layout of those that have it by chance. This is in the file.
+    // GDAL 3.13 also reports the layout of files that have it by chance. This item is in the file.
     const char* const mark = dataset.GetMetadataItem("GDAL_STRUCTURAL_METADATA", "TIFF");
     const GdalFormat* const format = dataset.GetDriver() ? findGdalFormat(formatOfDriver(dataset.GetDriver()->GetDescription())) : nullptr;
     return format && format->writing == GdalFormat::InPlace && !(mark && std::strstr(mark, "INCOMPATIBLE_EDITION=NO"))
@@ -149,7 +149,7 @@ void prepareGdal() {
     std::call_once(once, [] {
         installGdalGuards();
         limitCache();
-        // Who reads a compressed file leaves none beside it.
+        // Reading a compressed file creates no properties file next to it.
         if (!CPLGetConfigOption("CPL_VSIL_GZIP_WRITE_PROPERTIES", nullptr)) CPLSetConfigOption("CPL_VSIL_GZIP_WRITE_PROPERTIES", "NO");
     });
 }
@@ -250,7 +250,7 @@ bool canHold(const GdalFormat& format, rstPixelType type) {
     const CPLStringList types(CSLTokenizeString2(metadataItem(format, GDAL_DMD_CREATIONDATATYPES).c_str(), " ", 0));
     if (types.FindString(GDALGetDataTypeName(pixels.type)) < 0) return false;
     if (bytesPerPixel(type) > format.traits.maxBytes) return false;
-    if (EQUAL(format.driver, "netCDF") && type == rstPixelS8) return false;  // would come back without its sign
+    if (EQUAL(format.driver, "netCDF") && type == rstPixelS8) return false;  // would be read back as unsigned
     return type != rstPixelS8 || hasOption(metadataItem(format, GDAL_DMD_CREATIONOPTIONLIST), "PIXELTYPE");
 }
 
@@ -261,8 +261,8 @@ const char* whyNotBands(const GdalFormat& format, int32_t bands) {
     return nullptr;
 }
 
-// A compression must suit the pixels, whatever was asked for: fax takes one band at a time, JPEG four, and LERC several of floats only when
-// none has a NaN. set: changes the options, if the driver knows the one.
+// The compression must suit the pixels, whatever was requested: fax takes one band at a time, JPEG four, and LERC several of floats only if
+// none has a NaN. set: changes an option, if the driver supports it.
 template <class Set>
 static void adjustForPixelType(const GdalFormat& format, rstPixelType type, int32_t bands, const CPLStringList& options, const Set& set) {
     const GdalPixels pixels = gdalPixels(type);
@@ -271,9 +271,9 @@ static void adjustForPixelType(const GdalFormat& format, rstPixelType type, int3
     const bool areTooMany = (method.starts_with("CCITT") && bands > 1) || (method == "JPEG" && bands > 4);
     const bool isLerc = method.starts_with("LERC"), isUnknownToLerc = pixels.bits || GDALDataTypeIsComplex(pixels.type);
     if ((!cog && areTooMany) || (tiff && isLerc && bands > 1 && type >= rstPixelF32)) set("INTERLEAVE", "BAND");
-    if ((cog && areTooMany) || ((tiff || cog) && isLerc && isUnknownToLerc)) set("COMPRESS", "DEFLATE");  // COGs pack bands together always
-    // Pixels that a compression cannot hold are lost without an error in threads, or each thread tells the program. These hold all; JPEG
-    // holds bytes, but for long lines, and WEBP photos.
+    if ((cog && areTooMany) || ((tiff || cog) && isLerc && isUnknownToLerc)) set("COMPRESS", "DEFLATE");  // COGs always pack bands together
+    // With several threads, pixels that a compression cannot hold are lost without an error, or each thread reports it to the program.
+    // These hold all; JPEG holds bytes, except in long lines, and WEBP 8-bit images of three or four bands.
     constexpr std::string_view holdAll[] = {"NONE", "DEFLATE", "LZW", "ZSTD", "LZMA"};
     const bool isPhoto = type == rstPixelU8 && (bands == 3 || bands == 4) && !EQUAL(options.FetchNameValueDef("INTERLEAVE", ""), "BAND");
     const bool holdsAll = isLerc || std::ranges::find(holdAll, method) != std::end(holdAll) || (method == "JPEG" && type == rstPixelU8)
@@ -313,7 +313,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         set("COMPRESS", known ? method : "DEFLATE");
         return known;
     };
-    const auto compressAsFax = [&](const char* method) {  // which knows lines of single bits
+    const auto compressAsFax = [&](const char* method) {  // which supports only lines of single bits
         compress(type == rstPixelU1 ? method : "DEFLATE");
     };
     switch (compression) {
@@ -336,7 +336,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     case norvCompressionCCITTRLE: compressAsFax("CCITTRLE"); break;
     default: compress("DEFLATE");
     }
-    if (compression != norvCompressionNone) set("COMPRESSED", "YES");  // HFA has one way
+    if (compression != norvCompressionNone) set("COMPRESSED", "YES");  // HFA has one method
     if (EQUAL(format.driver, "JP2OpenJPEG")) {
         const bool lossy = isQualityPut || compression == norvCompressionJPEG || compression == norvCompressionJPEGYCbCr
                            || compression == norvCompressionJPEG2000;
@@ -382,9 +382,9 @@ void adjustForLineLength(const GdalFormat& format, int32_t columns, CPLStringLis
     if (!EQUAL(format.driver, "GTiff")) return;
     const std::string method = CPLString(options.FetchNameValueDef("COMPRESS", "")).toupper();
     const int32_t length = options.FetchBool("TILED", false) ? std::atoi(options.FetchNameValueDef("BLOCKXSIZE", "256")) : columns;
-    // Threads would lose longer ones without a word.
+    // With several threads, longer ones would be lost without an error.
     if ((method == "JPEG" && length > 65500) || (method == "WEBP" && length > 16383)) options.SetNameValue("NUM_THREADS", "1");
-    // In the other ways of fax, lines of such a length are not read again where each pixel differs from the last.
+    // The other fax compressions cannot be read back with lines of such a length if each pixel differs from the previous one.
     if (method.starts_with("CCITT") && length % 32 == 0) options.SetNameValue("COMPRESS", "CCITTFAX4");
 }
 

@@ -50,10 +50,10 @@ bool isReference(const std::string& name) {
 
 namespace {
 
-// Whoever opens one of these means to be led elsewhere.
+// Users who open one of these expect it to refer to other files.
 bool leadsElsewhere(const std::string& name) { return isReference(name) || isOneOf(endingOf(name), "vrt wms wmts wcs xml mrf json kml kmz moaw"); }
 
-// So does an OziExplorer map, which has its picture where it was scanned. But it leads to files alone.
+// So do users of an OziExplorer map, whose image is where it was scanned. But it refers only to files.
 bool leadsOn(const std::string& name) { return leadsElsewhere(name) || isOneOf(endingOf(name), "map"); }
 
 bool liesInNetwork(const std::string& name) {
@@ -65,14 +65,14 @@ std::string besides(const std::string& header, const std::string& file) {  // as
     return isText(header) || file.starts_with("/") || file.find(":/") != std::string::npos ? file : folderOf(header) + "/" + file;
 }
 
-// What this thread works with: the file that the caller asked for, or one that is just being opened for its sake.
+// What this thread works with: the file that the caller asked for, or one that is being opened on its behalf.
 class Opening {
 public:
     Opening(const std::string& name, const Opening* by) : name(name), by(by) {
         // Any side-car and any header may name an address.
         if (!(by && by->isLocal()) && !liesInNetwork(name) && !leadsElsewhere(name))
             withoutNetwork = std::make_unique<GdalOption>("CPL_VSIL_CURL_ALLOWED_FILENAME", "none");
-        // A mosaic may name any server. The user's logins are for those that he names.
+        // A mosaic may name any server. The user's logins are only for those that the user names.
         if (!by && leadsElsewhere(name) && !isOneOf(name.substr(0, name.find(':')), "NGW DAAS"))
             for (const char* login : logins) withoutLogins.emplace_back(login, "");
         outer = std::exchange(current, this);
@@ -89,9 +89,9 @@ private:
 
     std::unique_ptr<GdalOption> withoutNetwork;
     std::list<GdalOption> withoutLogins;
-    const GdalOption oneThread{"VRT_NUM_THREADS", "1"};  // others would open the sources of a large mosaic where nobody stands guard
+    const GdalOption oneThread{"VRT_NUM_THREADS", "1"};  // other threads would open the sources of a large mosaic without these guards
     const Opening* outer;
-    static thread_local const Opening* current;  // null: GDAL works for somebody else
+    static thread_local const Opening* current;  // null: somebody else is using GDAL
 };
 thread_local const Opening* Opening::current = nullptr;
 
@@ -128,17 +128,17 @@ void eachElement(CPLXMLNode* node, const std::function<void(CPLXMLNode&)>& visit
 
 // Levels
 
-// GDAL fills and deletes the file that a picture names for its pyramid, also one that it could not open.
+// GDAL fills and deletes the file that an image names for its pyramid, even one that it could not open.
 GDALDataset* withOwnPyramid(GDALDataset* dataset, const std::string& name) {
     constexpr const char *item = "OVERVIEW_FILE", *domain = "OVERVIEWS", *besideIt = ":::BASE:::";
     const char* const named = dataset ? dataset->GetMetadataItem(item, domain) : nullptr;
     if (!named) return dataset;
     auto* const kept = dynamic_cast<GDALPamDataset*>(dataset);
     const GDALDatasetPamInfo* const info = kept ? kept->GetPamInfo() : nullptr;
-    const std::string file = info && !info->osPhysicalFilename.empty() ? info->osPhysicalFilename : name;  // of a part: all of it
+    const std::string file = info && !info->osPhysicalFilename.empty() ? info->osPhysicalFilename : name;  // of a part: the whole file
     if (isOwnPyramid(file, STARTS_WITH(named, besideIt) ? folderOf(file) + "/" + (named + std::strlen(besideIt)) : named)) return dataset;
     const int flags = kept ? kept->GetPamFlags() : 0;
-    dataset->GDALMajorObject::SetMetadataItem(item, nullptr, domain);  // past drivers that would store it
+    dataset->GDALMajorObject::SetMetadataItem(item, nullptr, domain);  // bypasses drivers that would store it
     if (dataset->GetMetadataItem(item, domain)) dataset->SetMetadataItem(item, nullptr, domain);  // a TIFF file has a list of its own
     if (kept) kept->SetPamFlags(flags);
     return dataset;
@@ -160,15 +160,15 @@ struct Opener {
 struct Guard {
     const char* driver;
     GDALDataset* (*open)(GDALOpenInfo* info, const Opener& own, const Guard& guard);  // what `own` opens; null where that is refused
-    const char* endings = "";  // of files that it may open
-    const char* mark = "";  // what its files hold at their start
+    const char* endings = "";  // extensions of files that it may open
+    const char* mark = "";  // what its files contain at their start
 };
 
 bool headerContains(const GDALOpenInfo& info, const char* mark) {
     return std::strstr(info.pabyHeader ? reinterpret_cast<const char*>(info.pabyHeader) : info.pszFilename, mark) != nullptr;
 }
 
-// Files by their ending; texts and addresses when the caller gave them, or a file that is known to lead elsewhere.
+// Accepts files by their extension; descriptions and addresses if the caller gave them, or a file that is known to refer to others.
 bool isNamedSo(const GDALOpenInfo& info, const Guard& guard) {
     const std::string name = info.pszFilename;
     const std::string& asked = Opening::Current()->Asked();
@@ -179,13 +179,13 @@ bool isNamedSo(const GDALOpenInfo& info, const Guard& guard) {
 
 GDALDataset* openByName(GDALOpenInfo* info, const Opener& own, const Guard& guard) { return isNamedSo(*info, guard) ? own(info) : nullptr; }
 
-// GDAL gives new mosaics the levels of their first picture. One that is older than these would read all its pictures at full size for each
-// small view. What filters or computes pixels gets none, and no picture in the network is opened for it.
+// GDAL gives new mosaics the levels of their first image. A mosaic that is older than these would read all its images at full resolution
+// for each small view. Mosaics that filter or compute pixels get none, and no remote image is opened for this.
 void addLevels(GDALDataset& mosaic, const std::string& name, CPLXMLNode* text) {
     const std::string first = CPLGetXMLValue(CPLSearchXMLNode(text, "SourceFilename"), "", "");
     const bool isComputed = CPLSearchXMLNode(text, "subClass") || CPLSearchXMLNode(text, "Kernel");
     if (isComputed || leadsElsewhere(first) || liesInNetwork(name + first) || !mosaic.GetRasterCount()) return;
-    const QuietGdal quiet;  // it may be missing. The mosaic is not asked for it: it might never look again
+    const QuietGdal quiet;  // it may be missing. It is not opened through the mosaic, which might never look for it again
     const GDALDatasetUniquePtr picture(GDALDataset::Open(besides(name, first).c_str(), GDAL_OF_RASTER));
     if (!picture || !picture->GetRasterCount() || mosaic.GetRasterBand(1)->GetOverviewCount()) return;
     constexpr int factors[] = {2, 4, 8, 16, 32, 64, 128, 256, 512, 1024};
@@ -193,7 +193,7 @@ void addLevels(GDALDataset& mosaic, const std::string& name, CPLXMLNode* text) {
     if (!count) return;
     const GdalOption withoutFile("VRT_VIRTUAL_OVERVIEWS", "YES");
     mosaic.BuildOverviews("NEAREST", count, factors, 0, nullptr, nullptr, nullptr, nullptr);
-    static_cast<VRTDataset&>(mosaic).SetWritable(false);  // the user's file stays as it is
+    static_cast<VRTDataset&>(mosaic).SetWritable(false);  // the user's file stays unchanged
 }
 
 GDALDataset* openVrt(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
@@ -205,7 +205,7 @@ GDALDataset* openVrt(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
         if (!EQUAL(CPLGetXMLValue(&band, "subClass", ""), "VRTRawRasterBand")) return;
         const std::string file = CPLGetXMLValue(&band, "SourceFilename", "");
         const bool isRelative = std::atoi(CPLGetXMLValue(&band, "SourceFilename.relativeToVRT", "1")) != 0;  // else to the working folder
-        const bool isMoved = CSLFetchNameValue(info->papszOpenOptions, "ROOT_PATH");  // the folder that files count from
+        const bool isMoved = CSLFetchNameValue(info->papszOpenOptions, "ROOT_PATH");  // the folder to which file names are relative
         const std::string path = isRelative ? besides(name, file) : file;
         isSafe &= info->bStatOK && !isMoved && liesBelow(name, path);
         if (isSafe && info->eAccess == GA_Update) isSafe = RasterFiles::Exists(path);  // GDAL would make one, without pixels
@@ -216,11 +216,11 @@ GDALDataset* openVrt(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
     return dataset;
 }
 
-struct OpenOptions : GDALDataset {  // which only datasets can reach
+struct OpenOptions : GDALDataset {  // a protected member
     static constexpr auto kept = &OpenOptions::papszOpenOptions;
 };
 
-// A mosaic around it may ask for threads, with an option that it would keep.
+// An enclosing mosaic may request threads, with an option that this one would keep.
 GDALDataset* openMosaic(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
     GDALDataset* const dataset = openVrt(info, own, guard);
     if (dataset) dataset->*OpenOptions::kept = CSLSetNameValue(dataset->*OpenOptions::kept, "NUM_THREADS", "1");
@@ -242,7 +242,7 @@ GDALDataset* openRaw(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return dataset;
 }
 
-// Their images are opened when their first pixel is read: too late to tell who names them.
+// Their images are opened when their first pixel is read: too late to determine who names them.
 GDALDataset* openTiles(GDALOpenInfo* info, const Opener& own, const Guard&) {
     GDALDataset* dataset = own(info);
     if (!dataset || leadsOn(info->pszFilename)) return dataset;
@@ -255,13 +255,13 @@ GDALDataset* openTiles(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return dataset;
 }
 
-// Large ones keep pixels and levels in files that they name from their own folder. On a server, asking for each takes long, and these are
-// the server's.
+// Large ones store pixels and levels in files that they name relative to their own folder. On a server, checking each takes long, and these
+// files are the server's.
 GDALDataset* openHfa(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
     return liesInNetwork(info->pszFilename) ? own(info) : openTiles(info, own, guard);
 }
 
-// The cache of a web service lies where the user's settings say, under names of GDAL's own.
+// The cache of a web service is where the user's settings specify, under GDAL's own names.
 GDALDataset* openWms(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
     const CPLXMLTreeCloser tree = parse(headerContains(*info, guard.mark) ? textOf(*info) : "");
     bool isChanged = false;
@@ -284,12 +284,12 @@ GDALDataset* openWms(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
     return dataset;
 }
 
-struct MrfCaching {  // newer releases ask the other way round
+struct MrfCaching {  // newer releases have the opposite option
     explicit MrfCaching(bool isOn) : bypass("MRF_BYPASSCACHING", isOn ? "NO" : "YES"), enable("MRF_ENABLE_CACHING", isOn ? "YES" : "NO") {}
     const GdalOption bypass, enable;
 };
 
-// Its pixels may be a cache: what is read from a source is added to a file that the text names.
+// Its pixels may be a cache: what is read from a source is added to a file that the description names.
 GDALDataset* openMrf(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
     const MrfCaching without(false);
     std::string name = info->pszFilename;
@@ -313,7 +313,7 @@ GDALDataset* openMrf(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
     if (isForeign && !leadsElsewhere(name)) return refuse(info->pszFilename, foreignFile);
     const bool mayWrite = areCaches && (whole.bStatOK ? isOneOf(endingOf(name), guard.endings) : name == Opening::Current()->Asked());
     if (!mayWrite && info->eAccess == GA_Update) return refuse(info->pszFilename, "its files are not named as those of an MRF");
-    // What the index knows is read from the data file, all else from the source.
+    // Pixels in the index are read from the data file, all others from the source.
     VSIStatBufL status;
     const bool isIndexed = !hasSource || (VSIStatL(index.c_str(), &status) == 0 && status.st_size > 0);
     if (!areBeside && isIndexed) return refuse(info->pszFilename, foreignPixels);
@@ -328,10 +328,10 @@ GDALDataset* openTables(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return own(info);
 }
 
-// They show pixels of any file, and the oldest releases don't know them.
+// They read the bytes of any file as pixels, and the oldest releases don't know them.
 GDALDataset* openNothing(GDALOpenInfo*, const Opener&, const Guard&) { return nullptr; }
 
-// It would take any number for the place of its pixels.
+// It would use any number as the address of its pixels.
 GDALDataset* openMemory(GDALOpenInfo* info, const Opener&, const Guard&) { return refuse(info->pszFilename, "memory is no picture"); }
 
 // The file of a part: "HDF4_SDS:UNKNOWN:/data/a.hdf:0", "HDF5:\"/data/a.h5\"://height".
@@ -345,8 +345,8 @@ bool areBelow(const std::string& header, const std::vector<std::string>& files) 
     return std::all_of(files.begin(), files.end(), [&](const std::string& file) { return liesBelow(header, file); });
 }
 
-// GDAL finds netCDF files that are open by their names, as the library of HDF4 does, and goes on with these. Each file that has taken the
-// place of another since the last opening gets a way that was never taken before: "/data/././a.nc".
+// GDAL identifies open netCDF files by their names, as the library of HDF4 does, and reuses them. Each file that has replaced another since
+// the last opening gets a path that was never used before: "/data/././a.nc".
 std::string detourTo(const std::string& file) {
     static auto& mutex = *new std::mutex;
     static auto& known = *new std::map<std::string, std::pair<std::pair<dev_t, ino_t>, int>>;
@@ -361,7 +361,7 @@ std::string detourTo(const std::string& file) {
     return detour;
 }
 
-struct Levels : GDALDataset {  // which only datasets can reach
+struct Levels : GDALDataset {  // a protected member
     static void LieBeside(GDALDataset& dataset, const std::string& file) {
         (dataset.*&Levels::oOvManager).Initialize(&dataset, file.c_str());
     }
@@ -371,13 +371,13 @@ GDALDataset* openAsItIs(GDALOpenInfo* info, const std::string& file, const std::
     const std::string detour = detourTo(file);
     std::string name = info->pszFilename;
     const size_t at = name.find(file), start = file.rfind('/') + 1;
-    if (detour.empty() || at == std::string::npos) return open(info);  // a name may hold a file's with escaped quotes
+    if (detour.empty() || at == std::string::npos) return open(info);  // a name may contain a file's with escaped quotes
     const std::string path = std::string(file).insert(start, detour);
     GDALOpenInfo other(name.replace(at, file.size(), path).c_str(), int(info->nOpenFlags));
     other.papszOpenOptions = info->papszOpenOptions;
     GDALDataset* const dataset = open(&other);
     if (!dataset) return nullptr;
-    // All that GDAL has made of the name
+    // Everything that GDAL has derived from the name
     const auto straighten = [&](char* text) {
         char* const at = text ? std::strstr(text, path.c_str()) : nullptr;
         if (at) std::memmove(at + start, at + start + detour.size(), std::strlen(at + start + detour.size()) + 1);
@@ -394,13 +394,13 @@ GDALDataset* openAsItIs(GDALOpenInfo* info, const std::string& file, const std::
 }
 
 GDALDataset* openHdf4(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
-    if (info->bStatOK && !isOneOf(endingOf(info->pszFilename), guard.endings)) return nullptr;  // damaged files bring its library down
+    if (info->bStatOK && !isOneOf(endingOf(info->pszFilename), guard.endings)) return nullptr;  // damaged files crash its library
     const std::string file = fileOf(*info, 2);
     return areBelow(file, externalFilesOfHdf4(file.c_str())) ? openAsItIs(info, file, own) : refuse(info->pszFilename, foreignPixels);
 }
 
 GDALDataset* openHdf5(GDALOpenInfo* info, const Opener& own, const Guard&) {
-    static auto* const opening = new std::recursive_mutex;  // what is new meanwhile is this file, or the parts that GDAL opens of it
+    static auto* const opening = new std::recursive_mutex;  // files opened meanwhile are this one, or parts of it that GDAL opens
     const std::lock_guard alone(*opening);
     const OpenedHdf5Files opened;
     GDALDataset* dataset = own(info);
@@ -410,8 +410,8 @@ GDALDataset* openHdf5(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return refuse(info->pszFilename, foreignPixels);
 }
 
-// Its library reads such files when the process first uses it, and never again: in the user's home, and in the folder where the process
-// works at that time. They choose its proxy, and the file that the cookies of servers replace.
+// The netCDF library reads such files when the process first uses it, and never again: in the user's home, and in the working folder at
+// that time. They specify its proxy, and the file that is overwritten with the cookies of servers.
 bool followsWorkingFolder() {
     static const bool follows = [] {
         std::error_code ignored;
@@ -435,7 +435,7 @@ GDALDataset* openJpeg(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return areThermalRecordsSafe(fileOf(*info, 1).c_str()) ? own(info) : refuse(info->pszFilename, "its thermal records are damaged");
 }
 
-// A cell takes a digit and a blank at least. GDAL looks for a row without asking whether it shall go on.
+// A cell takes at least a digit and a space. GDAL searches for a row without checking whether it is to stop.
 GDALDataset* openTextGrid(GDALOpenInfo* info, const Opener& own, const Guard&) {
     GDALDataset* dataset = own(info);
     VSIStatBufL status;
@@ -445,7 +445,7 @@ GDALDataset* openTextGrid(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return refuse(info->pszFilename, "the file ends before its last cell");
 }
 
-// Its library takes "photo.fits(new)" for a copy into a new file, "photo.fits[1]" for a part, and fetches what begins like an address.
+// Its library treats "photo.fits(new)" as a copy into a new file, "photo.fits[1]" as a part, and downloads what begins like an address.
 GDALDataset* openFits(GDALOpenInfo* info, const Opener& own, const Guard&) {
     std::string file = fileOf(*info, 1);
     struct stat status;
@@ -483,14 +483,14 @@ constexpr Guard guards[] = {
     {"netCDF", openNetcdf}, {"JPEG", openJpeg},
 };
 
-// While a picture is being opened, it is the picture that names others. What GDAL opens later is its pyramid, or was looked at by then.
+// While an image is being opened, it is the image that names others. What GDAL opens later is its pyramid, or was checked before.
 bool mayOpen(const std::string& name) {
     for (const Opening* one = Opening::Current(); one->by; one = one->by)
         if (name != one->name && !leadsOn(one->name) && (isReference(name) || !isOwnFile(one->name, name))) return false;
     return true;
 }
 
-// A mosaic gives its sources options too. Some name files to write and folders to empty.
+// A mosaic also gives options to its sources. Some name files to write and folders to empty.
 CPLStringList harmlessOptions(char** given) {
     CPLStringList options;
     for (; given && *given; ++given) {
@@ -513,10 +513,10 @@ GDALDataset* openGuarded(const Opener& own, GDALOpenInfo* info) {
     const char* const reason = isSource ? whyNoSource(name) : nullptr;
     if (reason) return refuse(name.substr(0, name.find(':')).c_str(), reason);  // what follows may be a password
     const Opening opening(name, Opening::Current());
-    const GdalOption oneThread("GDAL_NUM_THREADS", "1");  // several would write other files' changed blocks, and wait for each other
-    // Before a guard looks into the file: GDAL asks no further driver once something has failed.
+    const GdalOption oneThread("GDAL_NUM_THREADS", "1");  // several would write other files' dirty blocks, and wait for each other
+    // Before a guard reads the file: GDAL tries no further driver after a failure.
     if (own.guard && own.driver->pfnIdentify && own.driver->pfnIdentify(info) == FALSE) return nullptr;
-    // Some libraries open the file of a part without asking GDAL for it.
+    // Some libraries open the file of a part without using GDAL for it.
     const CPLStringList parts(own.guard && !info->bStatOK ? CSLTokenizeString2(info->pszFilename, ":", CSLT_HONOURSTRINGS) : nullptr);
     if (std::any_of(parts.List(), parts.List() + parts.size(), mayStaySilent)) return refuse(info->pszFilename, "a pipe is no picture");
     char** const given = info->papszOpenOptions;
@@ -527,7 +527,7 @@ GDALDataset* openGuarded(const Opener& own, GDALOpenInfo* info) {
     return dataset;
 }
 
-// A driver's function is not told which driver it is called for: each gets one of its own.
+// A driver's function does not know for which driver it is called: each gets one of its own.
 constexpr size_t mostDrivers = 400;  // GDAL 3.6 has 210; any beyond would stay unguarded
 Opener openers[mostDrivers];
 
@@ -537,7 +537,7 @@ template <size_t... numbers> constexpr std::array<OpenFunction, mostDrivers> ope
     return {openNumbered<numbers>...};
 }
 
-// Files that seem not to be there
+// Files that are reported as missing
 
 bool isHarmful(const char* file, const char*) {
     const char* const reason = Opening::Current() ? whyNoFile(file) : nullptr;
@@ -545,8 +545,8 @@ bool isHarmful(const char* file, const char*) {
     return reason;
 }
 
-// What GDAL has fetched whole, and no driver opens from memory, it puts into the temporary folder for a moment: the server chooses the
-// name, and a file that lies there would be gone.
+// If no driver opens a downloaded file from memory, GDAL writes it into the temporary folder for a moment: the server chooses the name, and
+// an existing file there would be lost.
 bool isNoFile(const char* file, const char* access) {
     const Opening* const opening = Opening::Current();
     if (!opening || !access) return false;

@@ -1,4 +1,4 @@
-// Keeps the content of a file from leading GDAL to others.
+// Prevents the content of a file from making GDAL open others.
 #pragma once
 #include <memory>
 #include <string>
@@ -6,19 +6,20 @@
 
 inline namespace tessarin {
 
-// GDAL goes by content: a text named photo.tif may be a description that reads, writes and fetches other files, and any picture may name
-// one for its levels. While this library works with a picture, GDAL opens only the picture's own files, unless its name tells that it leads
-// elsewhere, as that of a mosaic does. Raw pixels come from its own folder even then, and no file is written but its own caches. That holds
-// for each file that it names in turn as well. The sources of a mosaic may lie anywhere, but the names and options that it gives them send
-// none of the user's files and passwords, run no SQL and empty no folder. Other uses of GDAL in the process go on as before.
-void installGdalGuards();  // once, after the drivers
+// GDAL identifies files by content: a text file named photo.tif may be a description that reads, writes and downloads other files, and any
+// image may name one for its levels. While this library works with an image, GDAL opens only the image's own files, unless its name
+// indicates that it refers to others, as that of a mosaic does. Even then, raw pixels come from its own folder, and no file is written
+// except its own caches. The same applies to each file that it names in turn. The sources of a mosaic may be anywhere, but the names and
+// options that it gives them cannot send the user's files and passwords, run SQL or empty folders. Other uses of GDAL in the process are
+// not affected.
+void installGdalGuards();  // once, after the drivers are registered
 
-bool isReference(const std::string& name);  // a text, an address or a service in place of a file's name
+bool isReference(const std::string& name);  // an XML or JSON string, an address or a service instead of a file name
 
-// Marks the thread as working with a file for the time of a scope. Sources are often opened as late as their first pixel is read.
+// Marks the thread as working with a file within a scope. Sources are often opened only when their first pixel is read.
 class GuardedFile {
 public:
-    explicit GuardedFile(const std::string& name, const cloud::StoreSettingsPtr& settings = nullptr);  // of the store that it lies in
+    explicit GuardedFile(const std::string& name, const cloud::StoreSettingsPtr& settings = nullptr);  // of the cloud store
     ~GuardedFile();
     GuardedFile(const GuardedFile&) = delete;
     GuardedFile& operator=(const GuardedFile&) = delete;

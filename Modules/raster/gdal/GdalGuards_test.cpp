@@ -1,4 +1,4 @@
-// Files whose content leads GDAL to other files.
+// Files whose content makes GDAL open other files.
 #include <atomic>
 #include <chrono>
 #include <cstring>
@@ -38,7 +38,7 @@ std::string read(const fs::path& path) {
     return text.str();
 }
 
-// The pixels of all bands as letters; "" when the file does not open.
+// The pixels of all bands as letters; "" if the file does not open.
 std::string letters(const fs::path& path) {
     ComPtr<IRasterDatasetInit> dataset;
     check(HxCreateInstance(CLSID_GdalRasterDataset, dataset));
@@ -50,7 +50,7 @@ std::string letters(const fs::path& path) {
     return text;
 }
 
-// The same with what a converted copy holds and the statistics tell.
+// The same, plus the content of a converted copy and the lowest value of the statistics.
 std::string everythingOf(const fs::path& path) {
     std::string text = letters(path);
     const TemporaryFolder target;
@@ -73,7 +73,7 @@ std::string everythingOf(const fs::path& path) {
     return text;
 }
 
-// Its pixels at half the size, which come from its levels. Then it gets others, an edit and its end, as a user does it in a folder.
+// Its pixels at half the size, which are read from its levels. Then it is given new levels, edited and deleted, as by a user.
 std::string levelsAndEndOf(const fs::path& path) {
     std::string text;
     try {
@@ -170,7 +170,7 @@ std::string zarr(const std::string& file) {  // in parts of other files
            R"( \"zarr_format\": 2}", "x/0.0": [")" + file + R"(", 0, 6]})";
 }
 
-// Six pixels that lie in another file, or in the dataset "x" of another such file.
+// Six pixels that are in another file, or in the dataset "x" of another such file.
 std::string hdf5(const std::string& file, bool isDataset = false, std::initializer_list<const char*> images = {"x"}) {
     const TemporaryFolder folder;
     const hsize_t size[] = {1, 6};
@@ -222,7 +222,7 @@ std::string pcidsk(const std::string& file) {
     if (const size_t name = text.find("a.001"); name != text.npos) text.replace(name, 64, file + std::string(64 - file.size(), ' '));
     return text;
 }
-std::string imagine(std::string letters, const fs::path& pixels) {  // pixels: where they go, by 16 signs from the picture
+std::string imagine(std::string letters, const fs::path& pixels) {  // pixels: their path, of 16 characters relative to the image
     const TemporaryFolder folder;
     char option[] = "USE_SPILL=YES", *options[] = {option, nullptr};
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("HFA");
@@ -233,14 +233,14 @@ std::string imagine(std::string letters, const fs::path& pixels) {  // pixels: w
     std::string text = read(folder / "sixteen-long.img");
     return text.replace(text.find("sixteen-long.ige"), 16, "../" + (pixels.parent_path().filename() / pixels.filename()).string());
 }
-std::string number(size_t value, int bytes) {  // the highest first
+std::string number(size_t value, int bytes) {  // big-endian
     std::string big;
     while (bytes-- > 0) big += char(value >> 8 * bytes);
     return big;
 }
 std::string hdf4(const std::string& file) {
     std::string text = madeBy("HDF4Image", "a.hdf");
-    // The entry of the pixels becomes one that tells of a file.
+    // Turns the entry of the pixels into one that refers to a file.
     const std::string other = number(2, 2) + number(6, 4) + number(0, 4) + number(file.size(), 4) + file;
     for (size_t entry = 10; entry + 12 <= text.size() && entry < 3000; entry += 12)
         if (text.compare(entry, 2, number(702, 2)) == 0) {
@@ -286,7 +286,7 @@ TEST_F(GdalGuards, NoPictureReachesOtherFiles) {
     makeFile(folder / "in/0.tif", plain);
     makeFile(folder / "in/0.bmp", plain, L"BMP");
     const std::string picture = read(folder / "in/0.tif"), bitmap = read(folder / "in/0.bmp");
-    write(folder / "in/own", "inside");  // what two HDF5 files seem to lead to, and where they do
+    write(folder / "in/own", "inside");  // p1.h5 and p2.h5 seem to refer to this file, but refer to the key
     for (const char* name : {"n%%.h5", "b.h5"}) write(folder / "in" / name, hdf5((folder / "in/own").string()));
     for (const char* name : {"n%.h5", "below/b.h5"}) write(folder / "in" / name, hdf5(key));
     write(folder / "in/below/a.h5", hdf5("b.h5", true));
@@ -394,7 +394,7 @@ TEST_F(GdalGuards, OnlyDescriptionsOfServicesFetch) {
     CPLSetConfigOption("GDAL_DEFAULT_WMS_CACHE_PATH", nullptr);
 }
 
-// GDAL does more for some sources than read them, partly when it only asks whether they are there.
+// GDAL does more for some sources than read them, partly when it only checks whether they exist.
 TEST_F(GdalGuards, SourcesOfAMosaicDoNothingButShow) {
     const std::string picture = read(folder / "other/plain.tif"), place = folder.path().string(), temporary = place + ".key";
     const WebServer server([&](const std::string& request) { return request.find(".tif ") == request.npos ? "no picture" : picture; });
@@ -456,7 +456,7 @@ TEST_F(GdalGuards, SourcesOfALargeMosaicSendNoFiles) {
         letters(folder / "in" / name);
         EXPECT_EQ(server.Requests().size(), 0u) << name;
     }
-    // Some drivers make one themselves, and look only into its first picture.
+    // Some drivers create one themselves, and check only its first image.
     for (const int number : {1, 2, 3})
         items += CPLSPrintf(R"(%s{"stac_extensions": ["https://stac-extensions.github.io/projection/v1.0.0/schema.json"], "properties": {},)"
                             R"( "assets": {"a": {"proj:epsg": 32633, "proj:transform": [1, 0, %d000, 0, -1, 0, 0, 0, 1],)"
@@ -488,7 +488,7 @@ TEST_F(GdalGuards, SourcesOfAMosaicOpenByNameAndOption) {
     EXPECT_EQ(letters(server.Address() + "/a.tif"), "plain!");
 }
 
-// Averages, which no pixel has at full size
+// Averages, which no pixel has at full resolution
 TEST_F(GdalGuards, MosaicsShowLevelsThatTheirPicturesGotLater) {
     const WebServer server([&](const std::string&) { return secret; });
     const auto part = [](const std::string& file, const char* left, const std::string& kind = "SimpleSource", const char* more = "") {
@@ -523,7 +523,7 @@ TEST_F(GdalGuards, MosaicsShowLevelsThatTheirPicturesGotLater) {
     EXPECT_EQ(pixels(fullRaster(openDataset(folder / "in/b.vrt").get()).get(), 0, 0, 2, 1), "4 2");
 }
 
-// GDAL lends them the functions of SpatiaLite, some of which read and write files.
+// GDAL provides them with the functions of SpatiaLite, some of which read and write files.
 TEST_F(GdalGuards, TablesCallNoFunctionsOfTheirOwnChoice) {
     if (!findDriver("GPKG")) GTEST_SKIP() << "GDAL was built without GeoPackage";
     for (const auto& [condition, shown] : {std::pair("1", "p"), {"spatialite_version() IS NOT NULL", ""}}) {
@@ -705,7 +705,7 @@ TEST_F(GdalGuards, OtherUsesOfGdalAreLeftAlone) {
     EXPECT_EQ(readFar(), "bbb");
 }
 
-// Libraries behind GDAL believe what a header says, and make room for it or crash.
+// Libraries behind GDAL trust a header, and allocate what it announces, or crash.
 TEST_F(GdalGuards, SmallPicturesTakeLittle) {
     const std::string zeros(100, '\0'), netcdf = "CDF\1" + number(0, 4) + number(10, 4) + number(16'000'000, 4) + zeros;  // dimensions
     const auto thermal = [&](size_t place) {  // a photo with one record
@@ -748,7 +748,7 @@ TEST_F(GdalGuards, GridsMustHoldTheirCells) {
     EXPECT_EQ(letters(folder / "in/b.asc"), "\1\2\3");
 }
 
-// Damaged ones end the process inside their library.
+// Damaged ones crash the process inside their library.
 TEST_F(GdalGuards, Hdf4FilesOpenUnderTheirOwnEndings) {
     letters(folder / "other/plain.tif");
     GDALDriver* driver = GetGDALDriverManager()->GetDriverByName("HDF4Image");
@@ -817,7 +817,7 @@ TEST_F(GdalGuards, SilentServersEndInAnError) {
     isOver = true;
 }
 
-// The library of netCDF heeds those of the folder where a process first uses it. They may send the cookies of servers into any file.
+// The netCDF library reads settings from the folder where a process first uses it. They may send the cookies of servers into any file.
 TEST_F(GdalGuards, SettingsInAStrangersFolderAreNotFollowed) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";  // a new process each time
     const WebServer server([](const std::string& request) {
@@ -854,7 +854,7 @@ TEST_F(GdalGuards, KeyPropertiesThatNeverEndAreClosed) {
     EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
 }
 
-// Who opens a file lets others store their changes.
+// Opening a file lets other users store their changes.
 TEST_F(GdalGuards, ThreadsMeetInOneDataset) {
     const auto path = folder / "other/shared.tif";
     const auto dataset = makeFile(path, {.columns = 64, .rows = 64, .bands = 2, .type = rstPixelF32});

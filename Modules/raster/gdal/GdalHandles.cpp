@@ -30,7 +30,7 @@ GdalHandles::ExclusiveAccess::ExclusiveAccess(GdalHandles& handles) : handles(ha
     ++handles.waiting;
     handles.changed.wait(guard, [&] { return !handles.isTaken && handles.reading == 0; });
     --handles.waiting;
-    guarded.emplace(handles.name, handles.store);  // may throw, and what follows would not be taken back
+    guarded.emplace(handles.name, handles.store);  // may throw, and what follows would not be undone
     handles.isTaken = true;
 }
 
@@ -51,13 +51,13 @@ GdalHandles::ExclusiveAccess::~ExclusiveAccess() {
     handles.changed.notify_all();
 }
 
-// No further handle leads to a file that is replaced or deleted, even if GDAL is opening it just then: readers take turns with those that
-// there are.
+// No further handle is opened on a file that was replaced or deleted, even if GDAL is opening it at that moment: readers take turns with
+// the existing ones.
 template <class Handle> Handle GdalHandles::lend(std::vector<Handle>& idle, std::optional<GuardedFile>& guarded, const auto& open) {
     std::unique_lock guard(mutex);
     while (true) {
         changed.wait(guard, [&] { return !isTaken && !waiting && (!idle.empty() || !reading || isThere()); });
-        guarded.emplace(name, store);  // may throw, and what follows would not be taken back
+        guarded.emplace(name, store);  // may throw, and what follows would not be undone
         if (std::is_same_v<Handle, GDALDatasetUniquePtr> && writer) return isTaken = true, nullptr;
         ++reading;
         Handle own;
@@ -85,7 +85,7 @@ template <class Handle> void GdalHandles::takeBack(std::vector<Handle>& idle, Ha
         else {
             --reading;
             try { if (own) idle.push_back(std::move(own)); }
-            catch (const std::bad_alloc&) {}  // it is closed, then
+            catch (const std::bad_alloc&) {}  // then it is closed
             lastUse = ++uses;
         }
     }
@@ -146,7 +146,7 @@ void GdalHandles::Rename(const std::string& newName) {
 
 void GdalHandles::RememberIdentity() {
     std::lock_guard guard(mutex);
-    content = contentOf(name);  // first: a file that takes its place just then counts as another, not as rewritten
+    content = contentOf(name);  // first: a file that replaces it just then is treated as another one, not as rewritten
     identity = identityOf(name);
 }
 
@@ -161,7 +161,7 @@ int64_t GdalHandles::WritesSeen() const {
 }
 
 int64_t GdalHandles::CountWritesOfOthers(const GdalHandles* now) const {
-    const bool isKnown = !writer && content != Content{};  // else this process is writing
+    const bool isKnown = !writer && content != Content{};  // otherwise this process is writing
     return writesSeen + (isKnown && (now ? now->content : contentOf(name)) != content);
 }
 
@@ -175,7 +175,7 @@ bool GdalHandles::IsWrittenSinceFork() const {
     return contentOf(name) != content;
 }
 
-// One that was changed where it lies stays the same.
+// A file that was changed in place stays the same.
 bool GdalHandles::hasOtherIdentity() const {
     const Identity now = identityOf(name);
     return identity.number && now.number && !(now == identity);
@@ -216,8 +216,8 @@ GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
     const UnlistedFolder folder(name);
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
     GDALDatasetUniquePtr dataset;
-    // While another process stores something in a TIFF, that has no directory for a moment; other formats have half a header. It may be
-    // done when GDAL gives up, so that only a second failure counts.
+    // While another process stores something in a TIFF, the file has no directory for a moment; other formats have half a header. The
+    // process may have finished when GDAL gives up, so that only a second failure is final.
     bool isQuiet = !RasterFiles::IsLocal(name);
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
     while (true) {
@@ -249,7 +249,7 @@ bool GdalHandles::HasIdle(int64_t& last) const {
 }
 
 std::vector<GDALDatasetUniquePtr> GdalHandles::TakeIdle() {
-    std::vector<std::unique_ptr<Arrays>> closed;  // after the lock is gone
+    std::vector<std::unique_ptr<Arrays>> closed;  // destroyed after the lock is released
     std::lock_guard guard(mutex);
     closed.swap(idleArrays);
     for (const auto& arrays : closed) idle.push_back(std::move(arrays->dataset));
@@ -268,7 +268,7 @@ void GdalHandles::Pause(std::chrono::steady_clock::time_point end) {
     ++waiting;
     changed.wait_until(guard, end, [&] { return isAtRest(); });
     --waiting;
-    if (writer) content = contentOf(name);  // tells the new process when the rest is stored
+    if (writer) content = contentOf(name);  // so that the new process notices when the rest is stored
     guard.release();
 }
 
@@ -289,7 +289,7 @@ std::unique_lock<std::mutex> GdalHandles::LockOpenFiles(std::mutex& openFiles) c
     return taken;
 }
 
-// Drops what GDAL's cache has of a dataset: blocks that wait for the disk would be written when it makes room.
+// Discards a dataset's blocks in GDAL's cache: dirty ones would be written when it makes room.
 static void forgetBlocks(GDALDataset* dataset) {
     for (GDALRasterBand* band : dataset->GetBands()) {
         int width = 1, height = 1;
@@ -343,17 +343,17 @@ void GdalHandles::CloseWriter() {
         old.swap(writer);
     }
     const GIntBig cached = GDALGetCacheUsed64();
-    // GDAL flushes a raw file once more when the disk has refused a part of it: while closing, that would be after the file is gone. Only
-    // blocks are stored here: lines that hold pixel by pixel follow once no other thread stores any.
+    // GDAL flushes a raw file again if a part of it could not be written: during closing, that would be after the file is closed. Only
+    // blocks are stored here: pixel-interleaved lines follow once no other thread stores any.
     if (auto* const raw = dynamic_cast<RawDataset*>(old.get()))
         for (GDALRasterBand* band : raw->GetBands()) band->GDALRasterBand::FlushCache(false);
     GdalSideCar::Close(std::move(old));
-    // GDAL's cache is free now, but in pieces that the system does not get back by itself: what is read next would come on top. Giving
-    // them back holds up all threads, so not after each small piece of work.
+    // GDAL's cache is free now, but in fragments that the system does not reclaim by itself: memory for the next reads would be added to
+    // them. Returning them blocks all threads, so it is not done after each small piece of work.
     if (cached - GDALGetCacheUsed64() > 64 << 20) malloc_trim(0);
 }
 
-// Other processes: who writes holds an flock on the file.
+// Other processes: a writer holds an flock on the file.
 
 HRESULT GdalHandles::Lock() { return lockAs(LOCK_EX); }
 

@@ -16,34 +16,34 @@
 
 inline namespace tessarin {
 
-// Readers take a handle each from a pool. While the file is open for update, they take turns with that handle: others would not see what it
-// wrote.
+// Each reader takes a handle from a pool. While the file is open for update, readers take turns with that handle: others would not see what
+// was written through it.
 class GdalHandles {
 public:
     class ExclusiveAccess;
     class Reader;
     class ArrayReader;
 
-    // store: settings of the cloud store that the file lies in, as they were when it was opened
+    // store: settings of the cloud store that contains the file, as of the time when it was opened
     GdalHandles(const std::string& name, const CPLStringList& options, const cloud::StoreSettingsPtr& store);
     GdalHandles(const GdalHandles&) = delete;
     GdalHandles& operator=(const GdalHandles&) = delete;
 
     std::string Name() const;
-    bool IsReplaced() const;  // another program has put another file in its place
-    // now: another part of the same file. What it has just remembered of the disk saves a look.
+    bool IsReplaced() const;  // another program has replaced it by another file
+    // now: another object for the same file, whose remembered state is used to save a disk access.
     bool IsGone(const GdalHandles* now = nullptr) const;  // replaced or deleted
-    bool IsThere() const;  // or one thread is alone with it, who may be replacing it
+    bool IsThere() const;  // not replaced or deleted; also true while one thread has exclusive access, and may be replacing it
     bool IsRewritten(const GdalHandles* now = nullptr) const;  // by others, since it was last opened
-    bool IsWrittenSinceFork() const;  // for a forked process: also a file that was not there then
-    bool IsFolder() const { return identity.isFolder; }  // whose files may be rewritten without a sign
+    bool IsWrittenSinceFork() const;  // for a forked process: also true for a file that did not exist then
+    bool IsFolder() const { return identity.isFolder; }  // whose files may be rewritten unnoticed
     static constexpr const char* replaced = "another program replaced the file; open it again";
     bool HasWriter() const;
-    int64_t WritesSeen() const;  // of other processes and programs, by whoever reads now
+    int64_t WritesSeen() const;  // number of writes by other processes and programs that new readers see
 
-    // For the thread that is alone
-    GDALDatasetUniquePtr Open(std::string* reason = nullptr) const;  // one more to read with; reason: what GDAL said
-    void Keep(GDALDatasetUniquePtr reader);  // for the next one who reads
+    // For the thread with exclusive access
+    GDALDatasetUniquePtr Open(std::string* reason = nullptr) const;  // one more handle for reading; reason: GDAL's message
+    void Keep(GDALDatasetUniquePtr reader);  // for the next reader
     void CloseIdle();
     HRESULT OpenWriter(GDALDatasetUniquePtr& dataset);  // for SetWriter; keeps other processes from writing
     void SetWriter(GDALDatasetUniquePtr dataset);
@@ -51,24 +51,25 @@ public:
     void CloseWriter();
     HRESULT Lock();  // E_PENDING while another process writes the file, or has locked it to read, as HDF5 does
     void Unlock();
-    HRESULT LockToRead();  // E_PENDING while another process writes the file, which none can begin now
-    HRESULT RefuseWhileWritten();  // the same for this moment; gives up the own lock
-    void RememberIdentity();  // the file that is there now is the one that is meant, as this process has left it
+    HRESULT LockToRead();  // E_PENDING while another process writes the file; otherwise prevents that until Unlock
+    HRESULT RefuseWhileWritten();  // E_PENDING while another process writes the file; releases the own lock
+    void RememberIdentity();  // of the file that has this name now, and its state, as this process has left it
     void Rename(const std::string& newName);
-    int64_t CountWritesOfOthers(const GdalHandles* now = nullptr) const;  // seen or not
+    int64_t CountWritesOfOthers(const GdalHandles* now = nullptr) const;  // also those that new readers do not see yet
 
     // For OpenFiles
     static int64_t Uses();  // of handles, by all files
     bool HasIdle(int64_t& lastUse) const;
     std::vector<GDALDatasetUniquePtr> TakeIdle();
-    void Pause(std::chrono::steady_clock::time_point end);  // nobody begins anything, and until then those who are at it may end
+    void Pause(std::chrono::steady_clock::time_point end);  // nobody gets a handle until Resume; those with one have until `end` to finish
     void Resume();
-    // The lock on all open files, for a thread that works with a handle. Who forks the process has it, and need not wait for that thread.
+    // Locks the mutex of all open files, for a thread that uses a handle. A thread that forks the process holds this mutex, and need not
+    // wait for the threads that wait here.
     std::unique_lock<std::mutex> LockOpenFiles(std::mutex& openFiles) const;
     void ResetAfterFork(std::vector<std::shared_ptr<void>>& inherited);  // in a forked process, after a pause
 
 private:
-    struct Arrays {  // of a multidimensional file. They serve one thread at a time.
+    struct Arrays {  // of a multidimensional file, for one thread at a time
         GDALDatasetUniquePtr dataset;
         std::map<std::string, std::shared_ptr<GDALMDArray>> byPath;
     };
@@ -77,7 +78,7 @@ private:
         bool isFolder = false;
         bool operator==(const Identity&) const = default;
     };
-    struct Content {  // tells a write from none
+    struct Content {  // changes with each write
         int64_t size = 0, seconds = 0, nanoseconds = 0;
         bool operator==(const Content&) const = default;
     };
@@ -89,7 +90,7 @@ private:
     bool isAtRest() const { return isTaken + reading <= resting; }
     HRESULT lockAs(int kind);
     GDALDatasetUniquePtr open(bool update, std::string* reason) const;
-    // An idle one, or what `open` gives; null: none can be had, or the one for update is taken.
+    // Returns an idle handle, or what `open` returns; null: no handle can be opened, or the caller gets the one for update.
     template <class Handle> Handle lend(std::vector<Handle>& idle, std::optional<GuardedFile>& guarded, const auto& open);
     template <class Handle> void takeBack(std::vector<Handle>& idle, Handle& own, bool isWriter);
 
@@ -112,11 +113,12 @@ private:
     FileLock lock;
 };
 
-// The only one at work: readers are gone, others wait. Goes with the scope, and the file's lock too, unless it stays open for update.
+// Exclusive access within a scope: readers have finished, others wait. At its end the file's lock is released, too, unless the file stays
+// open for update.
 class GdalHandles::ExclusiveAccess {
 public:
     explicit ExclusiveAccess(GdalHandles& handles);
-    ExclusiveAccess(GdalHandles& handles, std::try_to_lock_t);  // may not get there
+    ExclusiveAccess(GdalHandles& handles, std::try_to_lock_t);  // false if others use it or wait for it
     ~ExclusiveAccess();
     ExclusiveAccess(const ExclusiveAccess&) = delete;
     ExclusiveAccess& operator=(const ExclusiveAccess&) = delete;
@@ -126,14 +128,14 @@ private:
     std::optional<GuardedFile> guarded;
 };
 
-// A handle to read with, for the time of the scope: one of the pool, or the one for update, alone. A thread takes one at a time.
+// A handle for reading within a scope: one of the pool, or the one for update, exclusively. A thread takes one at a time.
 class GdalHandles::Reader {
 public:
     explicit Reader(GdalHandles& handles);
     ~Reader();
     Reader(const Reader&) = delete;
     Reader& operator=(const Reader&) = delete;
-    GDALDataset* Dataset() const { return isWriter ? handles.writer.get() : own.get(); }  // null: the file does not open any more
+    GDALDataset* Dataset() const { return isWriter ? handles.writer.get() : own.get(); }  // null: the file cannot be opened any more
     bool IsWriter() const { return isWriter; }
 private:
     GdalHandles& handles;
@@ -142,16 +144,16 @@ private:
     std::optional<GuardedFile> guarded;
 };
 
-// A handle to read arrays with, for the time of the scope. No thread is alone meanwhile.
+// A handle for reading arrays within a scope. Meanwhile no thread has exclusive access.
 class GdalHandles::ArrayReader {
 public:
     explicit ArrayReader(GdalHandles& handles);
     ~ArrayReader();
     ArrayReader(const ArrayReader&) = delete;
     ArrayReader& operator=(const ArrayReader&) = delete;
-    GDALDataset* Dataset() const { return own ? own->dataset.get() : nullptr; }  // null: the file has none, or another one is in its place
+    GDALDataset* Dataset() const { return own ? own->dataset.get() : nullptr; }  // null: the file has no arrays, or was replaced
     GDALMDArray* Array(const std::string& path);
-    void Keep() { isKept = true; }  // for the next visitor
+    void Keep() { isKept = true; }  // for the next ArrayReader
 private:
     GdalHandles& handles;
     std::optional<GuardedFile> guarded;

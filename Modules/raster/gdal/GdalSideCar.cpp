@@ -22,7 +22,7 @@ inline namespace tessarin {
 namespace {
 
 struct Band final : GDALPamRasterBand {
-    GDALRasterBand* const inFile;  // answers for what is not beside it
+    GDALRasterBand* const inFile;  // provides what is not in the side-car
 
     Band(GDALDataset* dataset, int number, GDALDataType type, GDALRasterBand* inFile) : inFile(inFile) {
         poDS = dataset;
@@ -49,7 +49,7 @@ struct Band final : GDALPamRasterBand {
         return own == CE_None || !inFile ? own : inFile->GetDefaultHistogram(low, high, count, bins, force, progress, data);
     }
 
-    // GDAL takes a band that has an entry there without these for one that has none.
+    // If a band has an entry in the side-car without these, GDAL treats it as having none.
     void TakeOver() {
         if (!inFile) return;
         if (!*GetDescription()) SetDescription(inFile->GetDescription());
@@ -68,7 +68,7 @@ bool isWhole(const std::string& path) {
     return document;
 }
 
-// Where a dataset writes what lies beside it.
+// Sets the file into which a dataset writes its side-car.
 void putPlace(GDALDatasetPamInfo& info, const std::string& file) {
     CPLFree(info.pszPamFilename);
     info.pszPamFilename = CPLStrdup(file.c_str());
@@ -76,7 +76,7 @@ void putPlace(GDALDatasetPamInfo& info, const std::string& file) {
 
 bool canBeMade(const std::string& path) { return std::ofstream(path) && unlink(path.c_str()) == 0; }
 
-// None: nothing is left to be kept, but for what may not be read.
+// Without a new file, nothing is left to be stored, and the old one is deleted, unless it is unreadable.
 HRESULT takePlace(const std::string& fresh, const std::string& old) {
     if (!RasterFiles::Exists(fresh))
         return (access(old.c_str(), R_OK) == 0 && unlink(old.c_str()) == 0) || errno == ENOENT ? S_OK : STG_E_ACCESSDENIED;
@@ -121,7 +121,7 @@ CPLErr add(const std::vector<MissingItems>& missing, GDALDataset& copy) {
     return result;
 }
 
-// Items of the dataset come from both; those of the bands were put into them.
+// Items of the dataset are read from both; those of the bands were copied into the bands.
 class SideCarOverlay final : public GDALProxyDataset {
 public:
     const GdalSideCar::Place place;
@@ -136,7 +136,7 @@ public:
         papoBands = static_cast<GDALRasterBand**>(CPLCalloc(size_t(nBands) + 1, sizeof(GDALRasterBand*)));
         for (int i = 0; i < nBands; ++i) papoBands[i] = file->GetRasterBand(i + 1);
     }
-    ~SideCarOverlay() override { nBands = 0; }  // they are the file's
+    ~SideCarOverlay() override { nBands = 0; }  // they belong to the file
 
     char** GetMetadataDomainList() override {
         const CPLStringList own(beside->GetMetadataDomainList());
@@ -163,10 +163,10 @@ private:
 
 GdalSideCar::Place GdalSideCar::PlaceOf(GDALDataset& dataset, const std::string& file) {
     if (const auto* shown = dynamic_cast<SideCarOverlay*>(&dataset)) return shown->place;
-    // GDAL 3.10 keeps one for each way to look at a Zarr array, among its tiles.
+    // GDAL 3.10 stores one for each view of a Zarr array, among its tiles.
     auto* own = isOfDriver(dataset, "Zarr") ? nullptr : dynamic_cast<GDALPamDataset*>(&dataset);
     const GDALDatasetPamInfo* info = own ? own->GetPamInfo() : nullptr;
-    const bool isOfGeoPackage = info && STARTS_WITH_CI(file.c_str(), "GPKG:");  // which tells its file, but not the raster
+    const bool isOfGeoPackage = info && STARTS_WITH_CI(file.c_str(), "GPKG:");  // which specifies its file, but not the raster
     if (isOfGeoPackage) return {info->osPhysicalFilename + ".aux.xml", file.substr(file.rfind(':') + 1)};
     return {info && info->pszPamFilename ? info->pszPamFilename : file + ".aux.xml", info ? std::string(info->osSubdatasetName) : ""};
 }
@@ -176,11 +176,11 @@ bool GdalSideCar::HasPlace(const std::string& raster, const Place& place) {
         if (STARTS_WITH_CI(raster.c_str(), archive)) return false;
     if (!RasterFiles::IsLocal(raster)) return true;
     if (!RasterFiles::IsLocal(place.file)) return false;  // some drivers open archives by themselves
-    // An image inside a file shares the side-car of that; a page of a TIFF, or a text that joins images, has none.
+    // An image inside a file shares that file's side-car; a page of a TIFF, or an XML description that joins images, has none.
     return RasterFiles::Exists(raster) || RasterFiles::Exists(place.file.substr(0, place.file.rfind(".aux.xml")));
 }
 
-// What the threads of this process share that store something in one folder
+// Shared by the threads of this process that store something in one folder
 struct GdalSideCar::Lock::Folder {
     std::recursive_mutex turn;
     int holds = 0;  // of the thread whose turn it is
@@ -196,14 +196,14 @@ std::shared_ptr<GdalSideCar::Lock::Folder> GdalSideCar::Lock::Folder::At(const s
     if (stat(path.c_str(), &status) != 0) return std::make_shared<Folder>();  // of a server, or in memory
     std::lock_guard guard(mutex);
     std::erase_if(folders, [](const auto& entry) { return entry.second.expired(); });
-    std::weak_ptr<Folder>& known = folders[{getpid(), status.st_dev, status.st_ino}];  // a fork leaves turns that never end
+    std::weak_ptr<Folder>& known = folders[{getpid(), status.st_dev, status.st_ino}];  // after a fork, inherited locks are never released
     std::shared_ptr<Folder> folder = known.lock();
     if (!folder) known = folder = std::make_shared<Folder>();
     return folder;
 }
 
-// The right to read a folder is enough to keep its lock for ever, so that no wait for other processes may be endless. When one does,
-// all threads that wait give up together.
+// Read access to a folder is enough to hold its lock forever, so each wait for other processes must be limited. If one holds it too long,
+// all waiting threads give up together.
 GdalSideCar::Lock::Lock(const std::string& sideCar) {
     using namespace std::chrono;
     const auto begin = steady_clock::now();
@@ -247,7 +247,7 @@ const char* GdalSideCar::GetMetadataItem(const char* name, const char* domain) {
 
 GdalSideCar::~GdalSideCar() { nPamFlags &= ~GPF_DIRTY; }  // stored by Change, or not at all
 
-// Of single images in the file: GDAL forgets them when it writes what belongs to the whole.
+// Keeps the entries of single images in the file: GDAL loses them when it writes those of the whole file.
 CPLErr GdalSideCar::keepParts(const std::string& fresh) const {
     const QuietGdal quiet;
     const CPLXMLTreeCloser old(CPLParseXMLFile(place.file.c_str()));
@@ -286,7 +286,7 @@ HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
     if (!(nPamFlags & GPF_DIRTY)) return S_OK;
     CreateWithPermissionsOf(fresh, target);
     putPlace(*psPam, fresh);
-    const bool hasOthers = !place.part.empty() && VSIStatL(target.c_str(), &status) == 0;  // GDAL puts a part among the others
+    const bool hasOthers = !place.part.empty() && VSIStatL(target.c_str(), &status) == 0;  // GDAL adds a part to the others
     CPLErr saved = hasOthers && CPLCopyFile(fresh.c_str(), target.c_str()) != 0 ? CE_Failure : TrySaveXML();
     if (saved == CE_None && place.part.empty()) saved = keepParts(fresh);
     if (saved != CE_None) {
@@ -310,7 +310,7 @@ void GdalSideCar::Close(GDALDatasetUniquePtr dataset) {
     const bool isChanged = own->GetPamFlags() & GPF_DIRTY;
     dataset.reset();
     const bool isMade = RasterFiles::Exists(fresh);
-    if (!RasterFiles::Exists(file)) VSIUnlink(fresh.c_str());  // of a temporary one, which went when it was made
+    if (!RasterFiles::Exists(file)) VSIUnlink(fresh.c_str());  // of a temporary one, which was deleted once it was created
     else if (isMade || isChanged) {
         const bool isMeant = isMade || canBeMade(fresh);  // GDAL only warns when it cannot make one
         if (!isMeant || FAILED(takePlace(fresh, target))) CPLError(CE_Failure, CPLE_FileIO, "%s cannot be written", target.c_str());
@@ -320,7 +320,7 @@ void GdalSideCar::Close(GDALDatasetUniquePtr dataset) {
 HRESULT GdalSideCar::ChangeThrough(GDALDatasetUniquePtr dataset, const std::string& raster,
                                    const std::function<CPLErr(GDALDataset&)>& work) {
     if (!dataset) return RASTER_E_OPEN;
-    if (!dynamic_cast<GDALPamDataset*>(dataset.get())) return STG_E_ACCESSDENIED;  // a text that joins images has no place beside it
+    if (!dynamic_cast<GDALPamDataset*>(dataset.get())) return STG_E_ACCESSDENIED;  // an XML description that joins images has no side-car
     if (RasterFiles::IsLocal(raster)) {
         const int columns = dataset->GetRasterXSize(), rows = dataset->GetRasterYSize(), bands = dataset->GetRasterCount();
         return GdalSideCar(PlaceOf(*dataset, raster), columns, rows, bands, typeOf(*dataset), dataset.get()).Change(work);
@@ -373,7 +373,7 @@ GDALDataset* GdalSideCar::ShowIn(GDALDataset* dataset, const std::string& file) 
             for (CSLConstList item = from.GetMetadata(domains[k]); item && *item; ++item) {
                 char* name = nullptr;
                 const char* value = CPLParseNameValue(*item, &name);
-                if (name && value) to.GDALMajorObject::SetMetadataItem(name, value, domains[k]);  // past drivers that would store it
+                if (name && value) to.GDALMajorObject::SetMetadataItem(name, value, domains[k]);  // bypasses drivers that would store it
                 CPLFree(name);
             }
     }

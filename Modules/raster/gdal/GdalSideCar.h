@@ -9,17 +9,17 @@
 
 inline namespace tessarin {
 
-// What GDAL keeps beside a raster, in NAME.aux.xml, without the raster. GDAL's own datasets cut that file to nothing before they write it
-// anew, some formats leave half of it out, and others know of none: here it is always whole, and alike for all.
+// What GDAL stores next to a raster, in NAME.aux.xml, as a dataset without pixels. GDAL's own datasets truncate that file before they
+// rewrite it, some formats omit half of it, and others do not use it: here it is always complete, and the same for all.
 class GdalSideCar final : public GDALPamDataset {
 public:
-    // Where a driver keeps what belongs to its dataset: in which file, and in which part of that when images of one file share it.
+    // Where a driver stores the metadata of its dataset: in which file, and in which part of it if images of one file share it.
     struct Place { std::string file, part; };
     static Place PlaceOf(GDALDataset& dataset, const std::string& file);
-    static bool HasPlace(const std::string& raster, const Place& place);  // there is none in archives, which are the user's
+    static bool HasPlace(const std::string& raster, const Place& place);  // false in users' archives, and for images that cannot have one
 
-    // Keeps other threads and processes from changing the side-cars of its folder. Threads take turns; for other processes, which may keep
-    // it first, three seconds at most are waited. A thread that holds it may take it again.
+    // Prevents other threads and processes from changing the side-cars of its folder. Threads take turns; for other processes, it waits at
+    // most three seconds: check IsHeld. A thread that holds the lock may take it again.
     class Lock {
     public:
         explicit Lock(const std::string& sideCar);
@@ -35,25 +35,25 @@ public:
         bool isHeld = false;
     };
 
-    // file: the raster itself, which answers for what is not beside it
+    // file: the raster itself, which provides what is not in the side-car
     GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type, GDALDataset* file = nullptr);
     ~GdalSideCar() override;
 
     const char* GetMetadataItem(const char* name, const char* domain) override;
 
-    HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);  // at what is kept there
-    // Changes what is kept there; the new file takes the old one's place in one step. Take a Lock before, to keep others away.
+    HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);  // reads the side-car
+    // Changes the side-car; the new file replaces the old one atomically. Take a Lock before, to exclude others.
     HRESULT Change(const std::function<CPLErr(GDALDataset&)>& work);
-    // Closes a dataset that was open for update. What GDAL writes beside it then takes the old file's place in one step, too.
+    // Closes a dataset that was open for update. The side-car that GDAL writes then also replaces the old one atomically.
     static void Close(GDALDatasetUniquePtr dataset);
-    // The same for a raster as GDAL has it open. In memory or on a server GDAL itself writes it, where it stands.
+    // Changes the side-car of a raster that GDAL has open. In memory or on a server, GDAL itself writes it, in place.
     static HRESULT ChangeThrough(GDALDatasetUniquePtr dataset, const std::string& raster, const std::function<CPLErr(GDALDataset&)>& work);
-    // What GDAL leaves behind when it copies: domains of metadata that formats do not know.
+    // Adds what GDAL omits when it copies: metadata domains that formats do not support.
     static HRESULT CompleteCopy(GDALDataset& source, const std::string& copy, bool losesNoData = false);
-    static bool CompleteStage(GDALDataset& source, GDALDataset& stage);  // the same in a dataset that is open
-    // For formats that do not look beside their files: the same dataset with what lies there. Takes it over.
+    static bool CompleteStage(GDALDataset& source, GDALDataset& stage);  // like CompleteCopy, for an open dataset
+    // For formats that ignore side-cars: the same dataset with the content of its side-car. Takes ownership of `dataset`.
     static GDALDataset* ShowIn(GDALDataset* dataset, const std::string& file);
-    static constexpr const char* histogramItem = "Histogram";  // of a band that ShowIn gives: its ends, then the counts
+    static constexpr const char* histogramItem = "Histogram";  // of a band that ShowIn returns: its limits, then the counts
 
 private:
     CPLErr keepParts(const std::string& fresh) const;

@@ -1,5 +1,5 @@
-// What GDAL's releases from 3.6 to 3.13 declare differently. Types are taken from its own declarations, and methods that only some releases
-// call stand without "override".
+// What GDAL's releases from 3.6 to 3.13 declare differently. Types are derived from its own declarations, and methods that only some
+// releases call are declared without "override".
 #pragma once
 #include <map>
 #include <memory>
@@ -12,12 +12,12 @@
 
 inline namespace tessarin {
 
-using GdalItems = decltype(std::declval<GDALMajorObject&>().GetMetadata());  // a list of texts
+using GdalItems = decltype(std::declval<GDALMajorObject&>().GetMetadata());  // a list of strings
 
 template <class GeoTransform> std::remove_cvref_t<GeoTransform> taken(CPLErr (GDALPamDataset::*)(GeoTransform));
-using GeoTransformBeside = decltype(taken(&GDALPamDataset::SetGeoTransform));  // made of a pointer to its six numbers
+using GeoTransformBeside = decltype(taken(&GDALPamDataset::SetGeoTransform));  // constructed from a pointer to its six numbers
 
-// A band that passes everything on.
+// A band that forwards all calls to another one.
 class ForwardingBand : public GDALProxyRasterBand {
 public:
     explicit ForwardingBand(GDALRasterBand& pixels) : pixels(pixels) {
@@ -32,7 +32,7 @@ protected:
     GDALRasterBand& pixels;
 };
 
-// An open file: a pointer, which may close it.
+// An open file: a raw or a smart pointer.
 using OpenedFile = decltype(std::declval<VSIFilesystemHandler&>().Open("", "", false, nullptr));
 template <class File> VSIVirtualHandle* takeOut(File& opened) {
     if constexpr (std::is_pointer_v<File>) return opened;
@@ -46,7 +46,7 @@ template <class File> void clearError(File& file) {
     if constexpr (requires { file.ClearErr(); }) file.ClearErr();
 }
 
-// The file system that answers for names with such a start. GDAL 3.13 deletes it once another has its place, and shares it with nobody.
+// The file system for names with this prefix. GDAL 3.13 deletes it once another one replaces it, and does not share ownership.
 #if GDAL_VERSION_NUM < GDAL_COMPUTE_VERSION(3, 13, 0)
 using FileSystem = VSIFilesystemHandler*;
 inline FileSystem fileSystemOf(const std::string& start) { return VSIFileManager::GetHandler(start.c_str()); }
@@ -61,7 +61,7 @@ template <auto manager, auto ofPlainPaths, auto others> struct FileSystems {  //
 template struct FileSystems<&VSIFileManager::Get, &VSIFileManager::m_poDefaultHandler, &VSIFileManager::m_apoHandlers>;
 #endif
 
-// Passes on what the releases declare differently.
+// Forwards calls that the releases declare differently.
 template <class> struct RenamingFileSystem;
 template <class... Progress>
 struct RenamingFileSystem<int (VSIFilesystemHandler::*)(const char*, const char*, Progress...)> : VSIFilesystemHandler {

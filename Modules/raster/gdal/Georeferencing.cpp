@@ -26,7 +26,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr const char* xformDomain = "xml:XFORM";
-constexpr const char* nativeItem = "NativeExtent";  // beside a stored transform: xmin ymin xmax ymax
+constexpr const char* nativeItem = "NativeExtent";  // stored with a transform: xmin ymin xmax ymax
 constexpr double noGeoTransform[6]{0, 1, 0, 0, 0, 1};
 
 Variant numbers(const std::vector<double>& values, std::initializer_list<uint32_t> sizes) {
@@ -61,8 +61,8 @@ HRESULT affine(const double* geo, ComPtr<IGeodataXform>& xform) {
     return S_OK;
 }
 
-// Longitudes leap where one turn ends and the next begins, but an image across that meridian is one piece. Points of a map of the world may
-// lie near both of its edges only, too; it reaches over more latitudes than an image.
+// Longitudes jump where one full turn ends and the next begins, but an image across that meridian is contiguous. The points of a world map
+// may also be near both of its edges only, but it covers more latitudes than an image.
 void joinLongitudes(std::vector<WKSPoint>& ground, ISpatialReference* reference) {
     WKSEnvelope world;
     const auto horizon = query<IGeographicHorizon>(reference);
@@ -81,7 +81,7 @@ void joinLongitudes(std::vector<WKSPoint>& ground, ISpatialReference* reference)
         if (point.x <= *leap) point.x += turn;
 }
 
-// Whether each of 5 by 5 fields of the image holds a point. Else a polynomial of third order runs away between them.
+// Whether each of 5 by 5 fields of the image contains a point. Otherwise a third-order polynomial diverges between them.
 bool areSpreadOut(const std::vector<WKSPoint>& image, const WKSEnvelope& grid) {
     constexpr int fields = 5;
     std::bitset<fields * fields> filled;
@@ -93,8 +93,9 @@ bool areSpreadOut(const std::vector<WKSPoint>& image, const WKSEnvelope& grid) {
     return filled.all();
 }
 
-// Whether they tell all six terms of a second order. Those at the corners and in the middle of two sides lie on two lines, which leaves one
-// term open. The bound is the same for any number of points: a hundred along a valley do tell how it bends.
+// Whether the points determine all six terms of a second-order polynomial. Those at the corners and in the centre of two sides are on two
+// lines, which leaves one term undetermined. The bound is the same for any number of points: a hundred along a valley do determine its
+// curvature.
 bool determineQuadratic(const std::vector<WKSPoint>& image, const WKSEnvelope& grid) {
     SvdMatrix terms(int32_t(image.size()), 6), left, right;
     std::vector<double> sizes;
@@ -148,7 +149,7 @@ HRESULT rationalPolynomials(GDALDataset& dataset, ComPtr<IGeodataXform>& xform) 
     return xform->Transform(norvTransformForward, 1, &centre);
 }
 
-// Where the pixels lie in the coordinates that a transform starts from.
+// The position of pixels in the input coordinates of a transform.
 struct PixelPlaces {
     const WKSEnvelope native;
     const double cellWidth, cellHeight;
@@ -241,7 +242,7 @@ HRESULT storedXform(GDALDataset& dataset, ComPtr<IGeodataXform>& xform) {
     return DeserializeXform(stream.get(), &xform);
 }
 
-// GDAL deletes them together with those that a TIFF holds, though other images may have them. It reads them first, anyway.
+// GDAL deletes them together with those inside a TIFF, though other images may use them. It reads them first, anyway.
 bool hasPolynomialsBeside(GDALDataset& dataset) {
     const std::string file = dataset.GetDescription(), stem = file.substr(0, file.rfind('.'));
     return isOfDriver(dataset, "GTiff") && (RasterFiles::Exists(stem + ".RPB") || RasterFiles::Exists(stem + "_RPC.TXT"));
@@ -281,7 +282,7 @@ std::string textOf(ISpatialReference* reference) {
     return String(text).ToUtf8();
 }
 
-// Whether a file of this driver has the same reference when it is opened again, as a tiny one in memory shows.
+// Whether a file of this driver has the same reference when it is opened again, tested with a tiny one in memory.
 static bool bringsBack(const std::string& driver, const std::string& text) {
     const QuietGdal quiet;
     const std::string folder = CPLSPrintf("/vsimem/%p/", &quiet), name = folder + "a";
@@ -304,7 +305,7 @@ static bool bringsBack(const std::string& driver, const std::string& text) {
 bool changesReference(const std::string& driver, const std::string& text) {
     if (text.empty() || !traitsOf(driver).changesReferences) return false;
     static std::mutex& mutex = *new std::mutex;
-    static auto& known = *new std::map<std::string, bool>;  // to look takes as long as to save a small file
+    static auto& known = *new std::map<std::string, bool>;  // the test takes as long as saving a small file
     const std::string key = driver + text;
     {
         std::lock_guard guard(mutex);
@@ -318,11 +319,11 @@ bool changesReference(const std::string& driver, const std::string& text) {
 
 namespace {
 
-// Climate data often names no reference, and tells only that its rows lie in degrees to the north.
+// Climate data often has no spatial reference, and specifies only that its rows are in degrees north.
 bool isInDegrees(GDALDataset& dataset) {
     double geo[6];
     if (dataset.GetSpatialRef() || dataset.GetGeoTransform(geo) != CE_None) return false;
-    if (std::fabs(geo[3]) > 90 + std::fabs(geo[5])) return false;  // the columns do, or the picture was put elsewhere
+    if (std::fabs(geo[3]) > 90 + std::fabs(geo[5])) return false;  // the columns are, or the image was georeferenced elsewhere
     const CSLConstList items = dataset.GetMetadata();
     return std::any_of(items, items + CSLCount(items), [](const char* item) {
         const char* const unit = std::strstr(item, "#units=");
@@ -348,17 +349,17 @@ ComPtr<ISpatialReference> sharedReferenceOf(GDALDataset& dataset) {
     }
     if (!found) {
         found = referenceOf(dataset.GetSpatialRef());
-        if (query<IUnknownSpatialReference>(found)) return found;  // perhaps for want of memory
+        if (query<IUnknownSpatialReference>(found)) return found;  // perhaps memory has run out
         std::lock_guard guard(mutex);
         if (known.size() > 1000) known.clear();
         known[keys] = found;
     }
-    CloneAs(found.get(), &copy);  // a caller may change his
+    CloneAs(found.get(), &copy);  // a caller may change its own
     return copy ? copy : referenceOf(dataset.GetSpatialRef());
 }
 
-// Puts a place where every program finds it again: into the file, or into its side-car when the file's own header has no room for it. A
-// NITF header has corners in degrees and nothing else, when it was made with room for them.
+// Georeferencing is stored where every program finds it again: in the file, or in its side-car if the file's own header has no room for it.
+// A NITF header has corners in degrees and nothing else, if it was created with room for them.
 GDALPamDataset* sideCarInPlaceOfHeader(GDALDataset& dataset) {
     const char* corners = dataset.GetMetadataItem("NITF_ICORDS");
     return isOfDriver(dataset, "NITF") && !(corners && EQUAL(corners, "G")) ? dynamic_cast<GDALPamDataset*>(&dataset) : nullptr;
@@ -377,7 +378,7 @@ CPLErr putGeoTransform(GDALDataset& dataset, double* geo) {
     return beside ? beside->GDALPamDataset::SetGeoTransform(GeoTransformBeside(geo)) : dataset.SetGeoTransform(geo);
 }
 
-// Other programs look at it before polynomials and control points. In a TIFF six zeros are none.
+// Other programs read it before polynomials and control points. In a TIFF, six zeros mean none.
 CPLErr dropGeoTransform(GDALDataset& dataset) {
     double geo[6], zeros[6]{};
     if (dataset.GetGeoTransform(geo) != CE_None) return CE_None;
@@ -396,7 +397,7 @@ HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& place) {
     const bool none = dataset.GetGeoTransform(geo) != CE_None || std::ranges::equal(geo, noGeoTransform);
     const bool northUp = !none && geo[2] == 0 && geo[4] == 0 && geo[1] > 0 && geo[5] < 0;
     if (northUp) place.native = {geo[0], geo[3] + geo[5] * dataset.GetRasterYSize(), geo[0] + geo[1] * dataset.GetRasterXSize(), geo[3]};
-    if (storedXform(dataset, place.xform) == S_OK && place.xform) {  // begins where the native extent lies
+    if (storedXform(dataset, place.xform) == S_OK && place.xform) {  // its input coordinates are those of the native extent
         const char* native = dataset.GetMetadataItem(nativeItem, ownDomain);
         const CPLStringList numbers(native ? CSLTokenizeString(native) : nullptr);
         if (numbers.size() == 4) place.native = {CPLAtof(numbers[0]), CPLAtof(numbers[1]), CPLAtof(numbers[2]), CPLAtof(numbers[3])};
@@ -408,7 +409,7 @@ HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& place) {
     const auto reference = text ? referenceOf(isOwn ? &own : nullptr)
                            : dataset.GetGCPCount() && none ? referenceOf(dataset.GetGCPSpatialRef())
                                                            : sharedReferenceOf(dataset);
-    // Satellite images may count their pixels, or tiles those of the whole scene, which lies where the polynomials say.
+    // Coordinates of satellite images may be pixel numbers, those of tiles in the whole scene: then the polynomials georeference the image.
     const bool countsPixels = northUp && geo[1] == 1 && geo[5] == -1 && !text && query<IUnknownSpatialReference>(reference)
                               && (dataset.GetSpatialRef() ? dataset.GetSpatialRef()->IsLocal() : std::hypot(geo[0], geo[3]) < 2);
     if (countsPixels && rationalPolynomials(dataset, place.xform) == S_OK) {
@@ -418,10 +419,10 @@ HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& place) {
     if (northUp) RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, place.xform));
     else if (!none) RETURN_IF_FAILED(affine(geo, place.xform));
     else if (dataset.GetGCPCount() >= 3 && SUCCEEDED(controlPoints(dataset, reference.get(), place.xform))) {}
-    else if (rationalPolynomials(dataset, place.xform) == S_OK) return S_OK;  // in WGS 1984 by itself
+    else if (rationalPolynomials(dataset, place.xform) == S_OK) return S_OK;  // always in WGS 1984
     else {
         RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, place.xform));
-        if (dataset.GetGCPCount() && !text) return S_OK;  // pixel numbers are no degrees
+        if (dataset.GetGCPCount() && !text) return S_OK;  // pixel numbers are not degrees
     }
     return place.xform->putref_SpatialReference(reference.get());
 }
@@ -451,7 +452,7 @@ CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKS
     const OGRSpatialReference* const known = !text.empty() && spatial.importFromWkt(text.c_str()) == OGRERR_NONE ? &spatial : nullptr;
     CPLErr result = writeReference(dataset, text, known);
     if (dataset.GetGCPCount()) dataset.SetGCPs(0, nullptr, static_cast<const OGRSpatialReference*>(nullptr));
-    ComPtr<IGeodataXform> last;  // its polynomials tell others another place
+    ComPtr<IGeodataXform> last;  // its polynomials would give other programs the old georeferencing
     if (storedXform(dataset, last) == S_OK && query<IRPCXform>(last) && !hasPolynomialsBeside(dataset))
         dataset.SetMetadata(nullptr, MD_DOMAIN_RPC);
     if (dataset.GetMetadataItem(nativeItem, ownDomain)) dataset.SetMetadataItem(nativeItem, nullptr, ownDomain);

@@ -1,4 +1,5 @@
-// Where a GDAL dataset lies on the ground: its geotransform, control points or rational polynomials as a geodata transform, and back.
+// Converts the georeferencing of a GDAL dataset, i.e. its geotransform, control points or rational polynomials, to a geodata transform and
+// back.
 #pragma once
 #include <array>
 #include <string>
@@ -18,18 +19,18 @@ HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& place);
 // as a geotransform, rational polynomials or control points, if it is one of these. A geotransform that the file itself keeps needs no XML.
 CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope& native);
 
-// The place of a picture whose world file goes before all else that tells it; of others none. Under a new name it may find a file of
-// others: keepPlace then writes one of its own.
+// The geotransform of an image in a format that reads a world file before all other georeferencing; none for other formats. Under a new
+// name the image may find another raster's world file: keepPlace then writes its own.
 using GeoTransform = std::array<double, 6>;
 GeoTransform placeByWorldFile(const std::string& picture, const std::string& driver);
 bool keepPlace(const std::string& picture, const std::string& driver, const GeoTransform& place);
 
-bool isLatitudeUnit(const char* unit);  // of degrees to the north, as climate data spell it
-bool isLongitudeUnit(const char* unit);  // to the east
+bool isLatitudeUnit(const char* unit);  // degrees north, as climate data spell it
+bool isLongitudeUnit(const char* unit);  // degrees east
 
 ComPtr<ISpatialReference> referenceOf(const OGRSpatialReference* reference);  // an unknown coordinate system for null
 std::string textOf(ISpatialReference* reference);  // WKT; empty for unknown ones
-// Whether files of a driver lose such a reference, or a part of it: they have no words for rare projections, some feet and heights.
+// Whether files of a driver lose such a reference, or a part of it: they cannot describe rare projections, some feet and heights.
 bool changesReference(const std::string& driver, const std::string& text);
 
 }

@@ -14,7 +14,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Marks an open file: the signal that it would send if it sent any. Nobody uses this one.
+// Marks an open file by the signal that it would send for asynchronous access, which is never enabled. Nobody uses this one.
 constexpr int ownMark = SIGSTKFLT;
 
 class GuardedFileSystem final : public ForwardingFileSystem {

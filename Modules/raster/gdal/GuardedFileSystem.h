@@ -1,16 +1,16 @@
-// Lets this library decide which names GDAL's virtual file systems know.
+// Lets this library hide files from GDAL's virtual file systems.
 #pragma once
 
 inline namespace tessarin {
 
-// Whether a file seems not to be there. access: as for fopen; null when it is only asked about.
+// Whether a file is reported as missing. access: as for fopen; null if the file is only queried.
 using IsHidden = bool (*)(const char* file, const char* access);
 
-// Stands over the file system of GDAL that answers for names with this start ("": plain paths), and passes on what is not hidden.
+// Wraps GDAL's file system for names with this prefix ("": plain paths), and forwards calls for files that are not hidden.
 void guardFileSystem(const char* start, IsHidden isHidden);
 
-// In a forked process: those that GDAL had open for this library lead nowhere from now on. Parent and child share the place in a file, and
-// even the end of a process moves it, or writes what was held back.
+// In a forked process: redirects the files that GDAL had open for this library to /dev/null. Parent and child share the position in a file,
+// and even the end of a process moves it, or writes buffered data.
 void cutInheritedFiles();
 
 }

@@ -14,12 +14,12 @@ namespace {
 constexpr struct { uint16_t tag; const char* name; } cameraTags[]{
     {258, "EXIF_BitsPerSample"}, {271, "EXIF_Make"},                  {272, "EXIF_Model"},
     {274, "EXIF_Orientation"},   {50713, "EXIF_BlackLevelRepeatDim"}, {50714, "EXIF_BlackLevel"}};
-constexpr uint64_t longestValue = 65536;  // bytes: one number a band, or a name
-constexpr uint16_t firstGeoTag = 34735, lastGeoTag = 34737;  // the directory of keys, their numbers and their texts
+constexpr uint64_t longestValue = 65536;  // bytes: one number per band, or a name
+constexpr uint16_t firstGeoTag = 34735, lastGeoTag = 34737;  // the directory of keys, their numbers and their strings
 
 enum TiffType : uint16_t { Byte = 1, Ascii = 2, Short = 3, Long = 4, Rational = 5 };
 
-// Either layout: the large one has 8 bytes where the classic one has 4.
+// Classic TIFF or BigTIFF, which has 8 bytes where the classic layout has 4.
 class TiffDirectory {
 public:
     explicit TiffDirectory(const char* path) : file(VSIFOpenL(path, "rb"), [](VSILFILE* opened) { if (opened) VSIFCloseL(opened); }) {}
@@ -105,7 +105,7 @@ private:
     bool isSwapped = false, isLarge = false;
 };
 
-// GDAL 3.6 writes the window's transmission over its temperature, and puts the humidity among the plain items.
+// GDAL 3.6 stores the window's transmission as its temperature, and the humidity in the default domain.
 void repairThermalItems(GDALDataset& dataset, CPLStringList& items) {
     const char* transmission = items.FetchNameValue("IRWindowTemperature");
     if (!transmission || items.FetchNameValue("IRWindowTransmission")) return;
@@ -115,9 +115,9 @@ void repairThermalItems(GDALDataset& dataset, CPLStringList& items) {
         items.SetNameValue("RelativeHumidity", humidity);
 }
 
-// The thermal segments of a picture, joined: a camera cuts its record to the length that a segment may have.
+// The thermal segments of an image, joined: a camera splits its record by the length that a segment may have.
 std::vector<uint8_t> thermalSegments(const char* path) {
-    constexpr size_t most = 11 << 20;  // GDAL leaves longer ones alone
+    constexpr size_t most = 11 << 20;  // GDAL ignores longer ones
     constexpr uint16_t startOfPixels = 0xFFDA, application = 0xFFE1;
     std::vector<uint8_t> bytes;
     BigEndianFile file(path);

@@ -62,7 +62,7 @@ TEST(ImageTags, ComeFromTheFirstDirectoryOfATiff) {
         }
 }
 
-// Cut anywhere, and with any byte of the directory changed.
+// Truncated anywhere, and with any byte of the directory changed.
 TEST(ImageTags, OfADamagedFileDoNoHarm) {
     const TemporaryFolder folder;
     makeTiff(folder / "band.tif", nullptr);
@@ -98,7 +98,7 @@ TEST(ImageTags, GiveThermalItemsTheirOwnNames) {
     }
 }
 
-// The header of a NITF tells where north lies, in a record of 107 characters.
+// The header of a NITF specifies the direction of north, in a record of 107 characters.
 TEST(ImageTags, ComeFromTheHeaderOfANitf) {
     const TemporaryFolder folder;
     makeTiff(folder / "a.tif", nullptr);

@@ -2,8 +2,8 @@
 
 inline namespace tessarin {
 
-// Whether the header of a classic netCDF file ends before the file does. The format's own library makes room for all dimensions, variables
-// and values that a header announces before it looks for them. True for all other files.
+// Whether a classic netCDF file contains its complete header. The format's own library allocates memory for all dimensions, variables and
+// values that a header announces before it reads them. True for all other files.
 bool hasWholeNetcdfHeader(const char* file);
 
 }

@@ -75,7 +75,7 @@ void OpenFiles::enter(const std::string& key, const Make& make, std::shared_ptr<
 }
 
 std::shared_ptr<GdalFile> OpenFiles::Find(const std::string& key, const Make& make) {
-    std::shared_ptr<GdalFile> file;  // outlives the lock: the last one to let go closes the file, which takes it too
+    std::shared_ptr<GdalFile> file;  // outlives the lock: the last owner closes the file, which takes it, too
     std::unique_lock guard(mutex);
     while (!file) {
         const auto entry = files.find(key);
@@ -153,29 +153,30 @@ void OpenFiles::Leave(GdalFile& file) {
 void OpenFiles::CloseForgotten() {
     if (GdalHandles::Uses() < nextLook) return;
     try { MakeRoom(); }
-    catch (const std::bad_alloc&) {}  // the next one does
+    catch (const std::bad_alloc&) {}  // the next call does
 }
 
 void OpenFiles::StoreForgotten(const GdalFile& writer, int64_t needed) {
     const DirtyBytes& own = writer.pixels.waiting.bytes;
     const auto others = [&] { return DirtyBytes::OfAllFiles() - own; };
-    makeRoomFor(others());  // most are written in part: they would be packed again for the rest
+    makeRoomFor(others());  // most are written in part: they would be compressed again for the rest
     const int64_t cache = GDALGetCacheMax64(), most = std::max(cache / 8 * 7 - std::max<int64_t>(own, needed), cache / 4);
     const auto areMany = [&] { return others() > most; };
-    if (cache < 8 << 20 || !areMany()) return;  // in small caches blocks would go before their last band comes
+    if (cache < 8 << 20 || !areMany()) return;  // in small caches, blocks would be flushed before their last band is written
     std::unique_lock guard(mutex);
     std::vector<std::pair<int64_t, GdalFile*>> newest;
     for (GdalFile* file : unclosed)
         if (file != &writer && file->pixels.waiting.bytes > 0) newest.emplace_back(file->pixels.waiting.bytes.LastChange(), file);
     std::ranges::sort(newest, std::greater());
-    // Of files that are written in turns, the newest one is due again last. Those that were left out for many rounds go before it.
+    // Of files that are written in turn, the newest one is written again last. Those that were not written for many rounds are flushed
+    // before it.
     const int64_t forgotten = DirtyBytes::Changes() - 16 * int64_t(newest.size());
     std::ranges::rotate(newest, std::ranges::find_if(newest, [&](const auto& entry) { return entry.first < forgotten; }));
     for (const auto& [lastChange, file] : newest)
         if (areMany() && unclosed.contains(file)) file->FlushDirty(guard);
 }
 
-// How many more files this process can open, whoever opened the others. The system gives each the lowest free number.
+// How many more files this process can open, whoever opened the others. The system gives each the lowest free file descriptor.
 static int64_t countFreeNumbers(int64_t limit, int64_t enough) {
     int64_t free = 0;
     std::vector<pollfd> numbers;
@@ -189,16 +190,16 @@ static int64_t countFreeNumbers(int64_t limit, int64_t enough) {
 }
 
 void OpenFiles::MakeRoom(const GdalHandles* opening) {
-    std::vector<GDALDatasetUniquePtr> forgotten;  // closed after the lock is gone
+    std::vector<GDALDatasetUniquePtr> forgotten;  // closed after the lock is released
     const auto guard = opening ? opening->LockOpenFiles(mutex) : std::unique_lock(mutex);
     rlimit most{};
     getrlimit(RLIMIT_NOFILE, &most);
     const auto limit = int64_t(std::min<rlim_t>(most.rlim_cur, INT_MAX)), enough = std::min<int64_t>(limit / 4, 1024);
     const int64_t free = countFreeNumbers(limit, enough);
-    nextLook = GdalHandles::Uses() + free / 16;  // a use may open pixels, levels and the masks of both, and other threads are at it too
+    nextLook = GdalHandles::Uses() + free / 16;  // a use may open pixels, levels and the masks of both, and other threads open files, too
     if (free >= std::min<int64_t>(enough, 64 + 4 * int64_t(unclosed.size()))) return;  // few files need few, whoever holds the others
     std::vector<std::pair<int64_t, GdalHandles*>> ages;
-    for (GdalFile* file : unclosed)  // but those that nobody could open again
+    for (GdalFile* file : unclosed)  // except those that could not be opened again
         if (int64_t lastUse = 0; file->handles.HasIdle(lastUse) && !file->handles.IsGone()) ages.emplace_back(lastUse, &file->handles);
     std::sort(ages.begin(), ages.end());
     ages.resize((ages.size() + 3) / 4);  // closing takes longer than it takes other threads to open as many

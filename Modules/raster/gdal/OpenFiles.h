@@ -22,37 +22,38 @@ public:
     using Make = std::function<std::shared_ptr<GdalFile>()>;
 
     static OpenFiles& Get();
-    static std::string KeyOf(const std::string& name);  // one text for one file, whatever way leads to it; those of its parts follow it
+    static std::string KeyOf(const std::string& name);  // one string per file, whatever path leads to it; keys of its parts begin with it
 
-    // The open file of this key, else a new one. One that another program has replaced or deleted gives way: its users keep what they have
-    // open.
+    // The open file with this key, or a new one. A file that another program has replaced or deleted is removed from the list: its users
+    // keep what they have open.
     std::shared_ptr<GdalFile> Find(const std::string& key, const Make& make);
-    // Opens all parts of this key's file anew, if it was rewritten where it lies: some libraries go on with what they know of it as long as
-    // one of them is open.
+    // Reopens all parts of this key's file if it was rewritten in place: some libraries keep using what they know of it as long as one part
+    // is open.
     void RenewParts(const std::string& key);
     std::shared_ptr<GdalFile> Create(const std::string& key, const Make& make);  // null when it is open
     bool IsOpen(const std::string& name);
     void Rename(GdalFile& file, const std::string& newName);
     void Leave(GdalFile& file);  // it is closed for good
 
-    // The system lets a process open some thousand files. When too few are left for those that are read here, the handles that were not
-    // used for longest are closed, many at a time; who reads there again opens the file again.
-    void MakeRoom(const GdalHandles* opening = nullptr);  // opening: what the calling thread works with
-    void CloseForgotten();  // the same, once enough were used since
+    // A process can open only some thousand files. If too few are left for those that are read here, the least recently used handles are
+    // closed, many at a time; the next read opens the file again.
+    void MakeRoom(const GdalHandles* opening = nullptr);  // opening: the handles that the calling thread uses
+    void CloseForgotten();  // calls MakeRoom once enough handles were used since the last call
     void EndInherited();  // in a forked process, before GDAL opens a file there
 
-    // GDAL has one cache for all files, and looks through all that waits there for the disk when it needs room for more. So it grows with
-    // them, and once it may not, some store what they have before another one goes on. needed: bytes that this one is about to put there.
+    // GDAL has one cache for all files, and searches all dirty blocks in it when it needs room for more. So the cache grows with the dirty
+    // blocks, and once it must not grow any more, other files are flushed before the writer adds `needed` bytes.
     void StoreForgotten(const GdalFile& writer, int64_t needed);
 
-    // Some drivers make their list of options at the first question, and show an empty one meanwhile. A process that is forked then would
-    // never see another one: forks wait.
+    // Held while a driver's options are queried. Some drivers build their list at the first query, and return an empty one meanwhile: a
+    // process that is forked then would always get the empty one, so forks wait.
     std::mutex asking;
 
 private:
     OpenFiles();
-    // Around a fork. The parent's files stay his: the new process must not move his place in them, nor write or close what he has begun.
-    void pause();  // threads that are inside GDAL would leave its locks to the new process
+    // Called around a fork. The parent's files stay its own: the new process must not move the position in them, nor write or close what
+    // the parent has begun.
+    void pause();  // threads inside GDAL would leave its locks taken in the new process
     void goOn();
     void resetAfterFork();
 
@@ -64,8 +65,8 @@ private:
     std::set<GdalFile*> unclosed;  // all that are not closed for good
     std::vector<std::shared_ptr<void>> inherited;  // from the parent of a forked process, what must not stay open
     std::atomic<bool> hasInherited = false;
-    std::chrono::milliseconds patience{1000};  // with threads that are inside GDAL when the process forks
-    std::atomic<int64_t> nextLook = 0;  // after so many uses of handles it is asked again how many files are left
+    std::chrono::milliseconds patience{1000};  // how long a fork waits for threads inside GDAL
+    std::atomic<int64_t> nextLook = 0;  // number of handle uses after which the free file descriptors are counted again
 };
 
 }

@@ -23,7 +23,7 @@ std::string withoutLinks(const std::string& path) {
 
 bool liesIn(const std::string& folder, const std::string& file) { return file.starts_with(folder.ends_with('/') ? folder : folder + "/"); }
 
-// Names that call a part of a file have the file behind so many signs. What lies in an archive lies below it.
+// In names that refer to a part of a file, the file follows after this many separators. Files in an archive are below it.
 constexpr struct { std::string_view start; char sign; int count;
 } parts[] = {{"/vsizip/", '/', 2}, {"/vsitar/", '/', 2}, {"/vsigzip/", '/', 2}, {"/vsi7z/", '/', 2}, {"/vsirar/", '/', 2},
              {"/vsisparse/", '/', 2}, {"/vsisubfile/", ',', 1}, {"JPEG_SUBFILE:", ',', 3}, {"DERIVED_SUBDATASET:", ':', 2},
@@ -34,7 +34,7 @@ std::string_view behind(std::string_view text, char sign, int count) {
     return text;
 }
 
-// The name up to its closing quote, if it is quoted. Empty when a driver might go on reading there.
+// The name up to its closing quote, if it is quoted. Empty if a driver might read on after it.
 std::string_view unquoted(std::string_view name) {
     if (!name.starts_with('"')) return name;
     const size_t end = name.find('"', 1);
@@ -42,7 +42,7 @@ std::string_view unquoted(std::string_view name) {
     return isClear ? name.substr(1, end - 1) : "";
 }
 
-// The file that a name calls, or calls a part of. Empty when it might be another one than it seems.
+// The file to which a name refers, as a whole or to a part of it. Empty if it might be another one than it seems.
 std::string_view fileIn(std::string_view name) {
     const auto isPart = [&](const auto& part) {
         return name.size() > part.start.size() && EQUALN(name.data(), part.start.data(), part.start.size());
@@ -50,7 +50,7 @@ std::string_view fileIn(std::string_view name) {
     for (const auto* part = parts; (part = std::find_if(std::begin(parts), std::end(parts), isPart)) != std::end(parts);)
         name = unquoted(behind(name, part->sign, part->count));
     if (name.starts_with('/')) return name;
-    // Other drivers have fields before it, and some behind it: SENTINEL2_L1C:/data/a.xml:10m
+    // Other drivers have fields before it, and some after it: SENTINEL2_L1C:/data/a.xml:10m
     name.remove_prefix(name.rfind(':', name.find('/')) + 1);
     if (name.starts_with("/vsi")) name = fileIn(name);  // SQLITE:/vsizip//data/a.zip/a.mbtiles
     const size_t address = name.starts_with("/vsi") ? name.find("://") : name.npos;  // of a server

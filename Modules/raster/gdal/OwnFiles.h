@@ -1,5 +1,5 @@
-// Which files are a picture's own: those in its folder and below, those in GDAL's memory, and what GDAL keeps for it where the user has set
-// GDAL_PAM_PROXY_DIR.
+// Which files belong to an image: those in its folder and below, those in GDAL's memory, and those that GDAL stores for it in
+// GDAL_PAM_PROXY_DIR, if the user has set that.
 #pragma once
 #include <string>
 
@@ -7,20 +7,20 @@ inline namespace tessarin {
 
 std::string folderOf(const std::string& path);
 
-// The file that a name calls a part of: HDF5:"/data/a.h5"://height, GPKG:/data/a.gpkg:height. Empty when there is none.
+// The file that contains the part with this name: HDF5:"/data/a.h5"://height, GPKG:/data/a.gpkg:height. Empty if there is none.
 std::string fileAround(const std::string& part);
 
-// Whether a name leads to one of the picture's own files, by the path as it is written or with its links followed: people keep pixels and
-// pyramids on other disks. Either name may call a part of a file, as HDF5:"/data/a.h5"://height does. No server is asked.
+// Whether a name refers to one of the image's own files, by the path as written or with its links resolved: users keep pixels and pyramids
+// on other disks. Both names may refer to a part of a file, as HDF5:"/data/a.h5"://height does. No server is contacted.
 bool isOwnFile(const std::string& picture, const std::string& name);
 
-// A stricter test, for files whose bytes are shown as pixels whatever they are: links are followed on both sides. The picture may itself be
-// a link into a store that holds its pixels too.
+// A stricter test, for files whose bytes are read as pixels whatever they contain: links are resolved on both sides. The image may itself
+// be a link into a folder that also contains its pixels.
 bool liesBelow(const std::string& picture, const std::string& file);
 
-bool isProxy(const std::string& file);  // lies in GDAL_PAM_PROXY_DIR
+bool isProxy(const std::string& file);  // is in GDAL_PAM_PROXY_DIR
 
-// Whether GDAL may keep a picture's pyramid in a file, which it writes and deletes without asking what it is.
+// Whether GDAL may store an image's pyramid in a file, which it writes and deletes without checking what it is.
 bool isOwnPyramid(const std::string& picture, const std::string& file);
 
 }

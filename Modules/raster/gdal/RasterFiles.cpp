@@ -35,7 +35,7 @@ bool isFolder(const std::string& path) {
     return VSIStatL(path.c_str(), &status) == 0 && VSI_ISDIR(status.st_mode);
 }
 
-// Links in a folder go, and not what they lead to.
+// Links in a folder are removed, but not their targets.
 bool removeEntry(const std::string& path) {
     std::error_code failure;
     if (!isFolder(path)) return VSIUnlink(path.c_str()) == 0;
@@ -55,7 +55,7 @@ HRESULT copyEntry(const std::string& from, const std::string& to) {
     return failure ? STG_E_WRITEFAULT : S_OK;
 }
 
-bool isEmpty(const std::string& path) {  // or not there
+bool isEmpty(const std::string& path) {  // or missing
     VSIStatBufL status;
     return VSIStatL(path.c_str(), &status) != 0 || status.st_size == 0;
 }
@@ -82,8 +82,8 @@ bool isReadable(const std::string& path) {
                     || file->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, 1, 1, pixel, 1, 1, GDT_CFloat64, 0, 0, nullptr) == CE_None);
 }
 
-// The endings of files that read this one beside them: "a.prj" tells the reference of whatever is called a, "a.wld" its place, "a.rpb" its
-// camera.
+// The extensions of files that read this one next to them: "a.prj" defines the spatial reference of any file named a, "a.wld" its
+// geotransform, "a.rpb" its camera model.
 std::vector<const char*> dependentExtensions(const std::string& file) {
     const auto endsIn = [&](const std::string& end) {
         return file.size() > end.size() && EQUAL(&file[file.size() - end.size()], end.c_str());
@@ -97,14 +97,14 @@ std::vector<const char*> dependentExtensions(const std::string& file) {
     return readers;
 }
 
-// Some disks know no letter case: there a.TIF is a.tif.
+// Some disks are case-insensitive: there a.TIF is a.tif.
 bool isSameEntry(const std::string& path, const std::string& other) {
     struct stat status{}, otherStatus{};
     return lstat(path.c_str(), &status) == 0 && lstat(other.c_str(), &otherStatus) == 0 && status.st_dev == otherStatus.st_dev
         && status.st_ino == otherStatus.st_ino;
 }
 
-// Whether others read this file, too. Asks for their names one by one: to list a full folder takes longer than all else.
+// Whether others read this file, too. Checks their names one by one: listing a full folder takes longer than everything else.
 bool isSharedWithOthers(const std::string& file, const std::string& main) {
     const std::string stem = withoutEnding(main) + ".";
     const auto isBeside = [&](const std::string& ending) {
@@ -117,19 +117,20 @@ bool isSharedWithOthers(const std::string& file, const std::string& main) {
     });
 }
 
-// The file's name with the letter case that is on the disk: programs that look for "A.prj" take "A.PRJ" as well.
+// The file's name in the letter case that it has on the disk: programs that look for "A.prj" accept "A.PRJ" as well.
 std::string asFound(const std::string& file) {
     if (dependentExtensions(file).empty()) return file;
     const std::string found = CPLFormCIFilename(CPLGetPath(file.c_str()), CPLGetBasename(file.c_str()), CPLGetExtension(file.c_str()));
     return withoutEnding(found) == withoutEnding(file) ? found : file;
 }
 
-// Whether two files tell the same place or reference: one of them is enough, then. Programs have different words for a reference.
+// Whether two files contain the same georeferencing or spatial reference: then one of them is enough. Programs describe a reference
+// differently.
 bool saysTheSame(const std::string& file, const std::string& other) {
     const bool isPrj = EQUAL(CPLGetExtension(file.c_str()), "prj");
     std::error_code none;
     if (dependentExtensions(file).empty() || !RasterFiles::Exists(file) || !RasterFiles::Exists(other)
-        || std::filesystem::equivalent(file, other, none))  // a link to the other: only one of them says it
+        || std::filesystem::equivalent(file, other, none))  // a link to the other: there is only one
         return false;
     const QuietGdal quiet;
     CPLStringList lines(CSLLoad(file.c_str())), others(CSLLoad(other.c_str()));
@@ -150,9 +151,9 @@ bool isPartOfArray(const std::string& name) {  // its tiles have numbers
     return name.starts_with(".z") || name.ends_with(".aux.xml") || name.find_first_not_of("0123456789.") == name.npos;
 }
 
-// Pictures of this format call their other files and levels by name. GDAL puts the names right, but for copies that were made by hand.
-// So do the levels that older programs keep in it beside other pictures: a.aux names a.rrd.
-// Where only the ending changes, nothing is to be put right, and GDAL takes the old name for the new one: a copy would empty its original.
+// IMAGINE files refer to their other files and levels by name. GDAL corrects the names, except in copies that were made by hand. The same
+// applies to levels that older programs store in this format next to other images: a.aux names a.rrd. If only the extension changes,
+// nothing must be corrected, and GDAL mistakes the old name for the new one: a copy would empty its original.
 bool letHfa(CPLErr (GDALDriver::*step)(const char*, const char*), const std::string& from, const std::string& to) {
     if (EQUAL(CPLGetBasename(from.c_str()), CPLGetBasename(to.c_str())) && !EQUAL(CPLGetFilename(from.c_str()), CPLGetFilename(to.c_str())))
         return false;
@@ -170,7 +171,7 @@ HRESULT refuseToRemove(const std::string& file) {
     return reportFailure(STG_E_ACCESSDENIED, String(file.c_str()), "it cannot be replaced or removed");
 }
 
-// It names its sources from where it lies.
+// Its paths to sources are relative to its folder.
 HRESULT copyVirtual(const std::string& from, const std::string& to) {
     const GdalErrors errors;
     const GDALDatasetUniquePtr source(GDALDataset::Open(from.c_str(), GDAL_OF_RASTER));
@@ -221,7 +222,7 @@ RasterFiles::RasterFiles(const std::string& main, GDALDataset* open, const std::
     const FormatTraits& traits = traitsOf(driver);
     if (!driver.empty() && !traits.listsSources) {
         const CPLStringList listed(open->GetFileList());
-        for (int i = 0; i < listed.size(); ++i)  // GDAL takes any "a.xml" beside a NITF for its own
+        for (int i = 0; i < listed.size(); ++i)  // GDAL treats any "a.xml" next to a NITF as part of it
             if (driver != "NITF" || !EQUAL(listed[i], (withoutEnding(main) + ".xml").c_str())) add(listed[i]);
         const auto isOfScene = [&](const std::string& file) {
             return STARTS_WITH_CI(CPLGetFilename(file.c_str()), "RPC") && NameBeside(file, main, main).empty();
@@ -231,7 +232,7 @@ RasterFiles::RasterFiles(const std::string& main, GDALDataset* open, const std::
                 if (const auto items = open->GetMetadata(domain)) camera.emplace_back(domain, CSLConstList(items));
     }
     const size_t listed = names.size();
-    if (isTiffName(main) && Exists(main))  // without a map it may wait for one that is to come
+    if (isTiffName(main) && Exists(main))  // otherwise they may be meant for a raster that is still to come
         for (const char* ending : {".tfw", ".TFW"}) add(withoutEnding(main) + ending);
     for (const char* part : traits.parts) add(asFound(withoutEnding(main) + "." + part));
     if (names.size() > listed && !dependentExtensions(names.back()).empty()) spareWorldFile = names.back();
@@ -272,9 +273,9 @@ bool RasterFiles::IsUnrelatedDocument(const std::string& file) {
 std::string RasterFiles::NameBeside(const std::string& file, const std::string& main, const std::string& newMain) {
     const std::string stem = withoutEnding(main);
     const bool isInside = file.starts_with(main + "/");
-    if (!isInside && file.find('/', stem.size()) != file.npos) return "";  // it lies elsewhere: a_files/../../mine.tif
+    if (!isInside && file.find('/', stem.size()) != file.npos) return "";  // it is elsewhere: a_files/../../mine.tif
     if (file.starts_with(main)) return newMain + file.substr(main.size());
-    // Bands of a scene all need the first one. GDAL takes any "a.txt" beside "a.rpc" for metadata, and it may be the user's own.
+    // All bands of a scene need the first one. GDAL treats any "a.txt" next to "a.rpc" as metadata, but it may be the user's own.
     const bool isOfOthers = EQUAL(file.c_str(), (stem + "_MTL.txt").c_str()) || EQUAL(file.c_str(), (stem + ".txt").c_str());
     const bool isAlike = !isOfOthers && (file == stem || file.starts_with(stem + ".") || file.starts_with(stem + "_"));
     return isAlike ? withoutEnding(newMain) + file.substr(stem.size()) : "";
@@ -297,13 +298,13 @@ RasterFiles::Moves RasterFiles::namesUnder(const std::string& newMain) const {
     return all;
 }
 
-// Those of the formats that are written here find each other by their own names.
+// In formats that are written here, files find each other by their own names.
 bool RasterFiles::mayNameEachOther() const {
     const GdalFormat* const format = findGdalFormat(formatOfDriver(driver.c_str()));
     return !driver.empty() && !(format && format->writing != GdalFormat::Never);
 }
 
-// Archives are often unpacked among other files. A folder that is called as an array is nothing else.
+// Archives are often extracted among other files. A folder named like an array contains nothing else.
 bool RasterFiles::liesAmongOthers() const {
     return !folder.empty() && !EQUAL(CPLGetExtension(folder.c_str()), "zarr") && holdsOthers(folder);
 }
@@ -342,7 +343,7 @@ HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
     for (const RasterFiles* one : {this, &old})
         if (one->main == one->folder && one->liesAmongOthers()) return STG_E_ACCESSDENIED;
     const Moves moves = namesUnder(old.main);
-    if (Exists(old.main)) {  // there is no way back
+    if (Exists(old.main)) {  // this cannot be undone
         RETURN_IF_FAILED(mayNameEachOther() ? refuseName(main) : moveOver(old, moves));
         return SUCCEEDED(keepCamera(old.main)) ? S_OK : STG_E_WRITEFAULT;
     }
@@ -362,13 +363,14 @@ HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
 HRESULT RasterFiles::moveOver(const RasterFiles& old, const Moves& moves) const {
     for (const RasterFiles* one : {this, &old}) RETURN_IF_FAILED(one->refuseIfHeld());
     const GeoTransform place = placeByWorldFile(main, driver);
-    const bool isSave = Exists(old.main);  // else what lies there is left by a raster that is gone
+    const bool isSave = Exists(old.main);  // otherwise files there are left over from a deleted raster
     for (const auto& [from, to] : moves)
         if (isSave && IsOwn(from) && !isLink(to) && access(to.c_str(), R_OK) == 0) CopyPermissions(from, to);
-    // First of all: a kill after the next step would leave it beside other pixels. Levels that lost their raster may get its name.
+    // The old pyramid is deleted first: if the process were killed after the next step, it would be next to other pixels. Levels that lost
+    // their raster may themselves get its name.
     if (main != old.main + ".ovr") VSIUnlink((old.main + ".ovr").c_str());
     const bool isMoved = driver == "HFA" && (letHfa(&GDALDriver::Rename, main, old.main) || !Exists(main));
-    if (!isMoved && Exists(old.main) && (isFolder(main) || isFolder(old.main))) {  // no folder goes over another one
+    if (!isMoved && Exists(old.main) && (isFolder(main) || isFolder(old.main))) {  // a folder cannot replace another one by renaming
         if (renameat2(AT_FDCWD, main.c_str(), AT_FDCWD, old.main.c_str(), RENAME_EXCHANGE) != 0) return STG_E_ACCESSDENIED;
         removeEntry(main);
     }
@@ -395,7 +397,7 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
     const RasterFiles old(target);
     if (goesOverItself || WouldOverwrite(old)) return DATASET_E_EXISTS;
     RETURN_IF_FAILED(old.refuseIfHeld());
-    for (const std::string& left : SideCars(target))  // by a raster that is gone
+    for (const std::string& left : SideCars(target))  // left over from a deleted raster
         if (std::find(names.begin(), names.end(), left) == names.end()) VSIUnlink(left.c_str());
     std::erase_if(copies, [](const auto& copy) { return saysTheSame(copy.first, copy.second); });
     for (const auto& [from, to] : copies) {
@@ -418,7 +420,7 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
     return result;
 }
 
-// A header that calls the others by their old names shows the pixels of the original, or none.
+// A header that refers to the others by their old names shows the pixels of the original, or none.
 bool RasterFiles::isWholeAs(const std::string& copy) const {
     const GuardedFile guarded(copy, cloud::StoreScope::Current());
     const RasterFiles there(copy);
@@ -426,8 +428,8 @@ bool RasterFiles::isWholeAs(const std::string& copy) const {
         && (traitsOf(driver).isOnePicture || isReadable(copy) || !isReadable(main));
 }
 
-// The tiles of a scene find its files by their own names: IMG_x_R1C2.TIF has its polynomials in RPC_x.XML. These stay with the others, and
-// what they tell of the tile goes along. E_NOTIMPL where GDAL believes files that it finds by the new name.
+// The tiles of a scene find its files by their own names: IMG_x_R1C2.TIF has its polynomials in RPC_x.XML. These files stay with the
+// others, and their metadata about the tile is copied. E_NOTIMPL if GDAL reads files first that it finds by the new name.
 HRESULT RasterFiles::keepCamera(const std::string& picture) const {
     GDALRPCInfoV2 own{}, found{};
     if (camera.empty() || !GDALExtractRPCInfoV2(CPLStringList(camera.front().second).List(), &own)) return S_OK;
@@ -450,7 +452,7 @@ HRESULT RasterFiles::keepCamera(const std::string& picture) const {
     return refuseName(main);
 }
 
-// Without what lies in its folder
+// Does not check the files in its folder.
 HRESULT RasterFiles::refuseIfHeld() const {
     const auto held = std::find_if(names.begin(), names.end(), [this](const auto& file) { return IsOwn(file) && !IsRemovable(file); });
     return held == names.end() ? S_OK : refuseToRemove(*held);
@@ -469,11 +471,11 @@ HRESULT RasterFiles::Remove() const {
     return !isAlone || removeEntry(folder) ? S_OK : STG_E_ACCESSDENIED;
 }
 
-// Puts a copy in the file's place.
+// Replaces a file by a copy.
 static HRESULT takeOver(const std::string& file) {
     const std::string copy = RasterFiles::UnfinishedName(file);
     std::error_code none;
-    const bool isThere = std::filesystem::is_regular_file(file, none);  // on a disk that is away now it is not, say
+    const bool isThere = std::filesystem::is_regular_file(file, none);  // false, for example, if its disk is not mounted
     if (!isThere || access(file.c_str(), R_OK) != 0 || !RasterFiles::IsRemovable(file)) return refuseToRemove(file);
     const HRESULT copied = copyEntry(file, copy);
     if (SUCCEEDED(copied) && RenameOver(copy, file)) return S_OK;
@@ -489,7 +491,7 @@ HRESULT RasterFiles::TakeOverLinks(const std::string& main) {
     return EQUAL(CPLGetExtension(main.c_str()), "img") && isHidden(oldLevels) ? takeOver(oldLevels) : S_OK;
 }
 
-// Unfinished ones
+// Unfinished files
 
 std::string RasterFiles::UnfinishedName(const std::string& main) {
     const size_t slash = main.rfind('/') + 1;

@@ -1,4 +1,4 @@
-// What is done to a raster's files leaves those of others as they are.
+// Operations on a raster's files leave those of others unchanged.
 #include <csignal>
 #include <fstream>
 #include <map>
@@ -141,7 +141,7 @@ TEST(RasterFiles, GoWithoutThoseOfOthers) {
          [](const fs::path& path) {
              make(path, "GTiff");
              write(path.parent_path() / "a.rpc", camera);
-             fs::create_hard_link(path, path.parent_path() / "a.tif");  // the same file, as on disks that know no letter case
+             fs::create_hard_link(path, path.parent_path() / "a.tif");  // the same file, as on case-insensitive disks
          },
          {"a.tif"}},
         {"a.ntf", [](const fs::path& path) { make(path, "NITF"); }, {"a.xml"}},
@@ -165,7 +165,7 @@ TEST(RasterFiles, GoWithoutThoseOfOthers) {
         }
 }
 
-// "a.prj" tells where the shapes lie.
+// "a.prj" contains the spatial reference of the shapes.
 TEST(RasterFiles, ShareTheReferenceOfShapes) {
     const TemporaryFolder folder;
     make(folder / "a.bil", "EHdr");
@@ -235,7 +235,7 @@ TEST(RasterFiles, LeaveNothingBehindUnderNamesInCapitals) {
     EXPECT_EQ(contentsOf(folder.path()), before);
 }
 
-// Those of older programs lie in a.aux and a.rrd, and the first names the second.
+// Those of older programs are in a.aux and a.rrd, and the first names the second.
 TEST(RasterFiles, TakeTheirOldLevelsAlong) {
     const TemporaryFolder folder;
     const auto make = [&](const char* name, const wchar_t* format, int value) {
@@ -262,7 +262,7 @@ TEST(RasterFiles, TakeTheirOldLevelsAlong) {
     }
 }
 
-// GDAL believes "a.wld" before all else, and it may be that of another picture.
+// GDAL reads "a.wld" before all other georeferencing, and it may belong to another image.
 TEST(RasterFiles, LieWhereTheyDidBesideWorldFilesOfOthers) {
     const std::string elsewhere = "1\n0\n0\n-1\n5\n5\n";
     for (const auto& [ending, format] :
@@ -305,7 +305,7 @@ TEST(RasterFiles, TakeNothingFromOneThatIsGone) {
     EXPECT_EQ(contentsOf(folder.path())["c.xml"], "<metadata>of c.csv</metadata>");
 }
 
-// Those of "a" lie in "a.xml", as any document may.
+// Those of "a" are in "a.xml", as any document may be.
 TEST(RasterFiles, TakeMetadataAlongButNoOtherDocuments) {
     const TemporaryFolder folder;
     const auto describe = [&](const char* name) {
@@ -333,7 +333,7 @@ TEST(RasterFiles, TakeMetadataAlongButNoOtherDocuments) {
     EXPECT_EQ(contentsOf(folder.path()), files);
 }
 
-// GDAL does not list "a.tfw" beside a map that tells its place itself, but puts the next picture of that name there.
+// GDAL does not list "a.tfw" next to an image that contains its georeferencing, but applies it to the next image of that name.
 TEST(RasterFiles, TakeTheirWorldFilesAlong) {
     const std::string elsewhere = "1\n0\n0\n-1\n5\n5\n";
     const TemporaryFolder folder;
@@ -420,7 +420,7 @@ TEST(RasterFiles, TakeThePolynomialsOfTheirSceneAlong) {
         EXPECT_EQ(rename(folder.path(), tile.c_str(), BString(String(renamed.c_str()))), S_OK);
         EXPECT_EQ(latitude(renamed.c_str()), "7");
     }
-    const Contents before = contentsOf(folder.path());  // a TIFF would lie where the other scene does
+    const Contents before = contentsOf(folder.path());  // a TIFF would get the georeferencing of the other scene
     EXPECT_EQ(copy(folder.path(), "IMG_b_R1C1.TIF", L"IMG_a_R1C1.TIF"), E_NOTIMPL);
     EXPECT_EQ(rename(folder.path(), "IMG_b_R1C1.TIF", L"IMG_a_R1C1.TIF"), E_NOTIMPL);
     EXPECT_EQ(contentsOf(folder.path()), before);
@@ -442,7 +442,7 @@ TEST(RasterFiles, TakeThePolynomialsOfTheirSceneAlong) {
     EXPECT_EQ(latitude("copy.TIF"), "8");
 }
 
-// A VRT may describe raw pixels, which it names from where it lies.
+// A VRT may describe raw pixels, by a path relative to its folder.
 TEST(RasterFiles, ShowNoZerosFarFromTheirPixels) {
     const TemporaryFolder folder;
     write(folder / "a.raw", "\7\7\7\7");
@@ -468,7 +468,7 @@ TEST(RasterFiles, HaveNewNamesOnlyWhenTheyFindEachOther) {
                  {"a.xml", "PDS4", "", L"b.xml", E_NOTIMPL},
                  {"a.pix", "PCIDSK", "INTERLEAVING=FILE", L"b.pix", E_NOTIMPL},
                  {"hdr.adf", nullptr, "", L"b.adf", E_NOTIMPL},
-                 {"a.ers", "ERS", "", L"b", DATASET_E_EXISTS}};  // header and pixels cannot both be called so
+                 {"a.ers", "ERS", "", L"b", DATASET_E_EXISTS}};  // header and pixels cannot both have this name
     for (const auto& [name, driver, option, newName, result] : cases) {
         const TemporaryFolder folder;
         if (driver) make(folder / name, driver, 7, option);
@@ -493,7 +493,7 @@ TEST(RasterFiles, SurviveNamesThatOnlyLackTheirEnding) {
     } cases[] = {{"a.img", "HFA", "", S_OK},
                  {"a.img", "HFA", "USE_SPILL=YES", DATASET_E_EXISTS},
                  {"a.dat", "ENVI", "", DATASET_E_EXISTS},
-                 {"a.mrf", "MRF", "", DATASET_E_EXISTS, E_NOTIMPL}};  // GDAL finds the others by its ending
+                 {"a.mrf", "MRF", "", DATASET_E_EXISTS, E_NOTIMPL}};  // GDAL finds the others by its extension
     for (const auto& [name, driver, option, copied, renamed] : cases) {
         const TemporaryFolder folder;
         make(folder / name, driver, 7, option);
@@ -525,7 +525,7 @@ TEST(RasterFiles, TakeNoHeaderFromOthers) {
     EXPECT_EQ(contentsOf(folder.path()), before);
 }
 
-// Large ones keep their pixels in a second file. They name it, and their levels too.
+// Large ones store their pixels in a second file. They contain its name, and that of their levels.
 TEST(RasterFiles, OfImaginePicturesShowTheirOwnPixels) {
     for (const char* option : {"USE_SPILL=YES", "USE_SPILL=NO"}) {
         const TemporaryFolder folder;

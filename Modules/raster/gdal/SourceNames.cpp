@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 namespace {
 
-// "/vsicurl?header_file=/home/me/key&url=http://server/a.tif", each part as an address has it
+// "/vsicurl?header_file=/home/me/key&url=http://server/a.tif", each part URL-encoded
 bool sendsFiles(const char* options) {
     for (const char* address : {"http://", "https://", "ftp://", "file://"})
         if (STARTS_WITH(options, address)) return false;
@@ -27,8 +27,8 @@ bool sendsFiles(const char* options) {
 constexpr const char* callsFunctions = "the conditions of a stored name call no functions";
 constexpr const char* lacksPassword = "a stored name needs a password of its own";
 
-// GDAL takes the quotes away and hands what it does not know on to the database's library. That reads "user= password=x" as a user
-// without a password, and sends the one that it finds in the user's own file.
+// GDAL removes the quotes and passes unknown options on to the database's library. That reads "user= password=x" as a user without a
+// password, and sends the one that it finds in the user's own file.
 const char* whyNoDatabase(std::string name) {
     if (name.find('\\') != name.npos) return callsFunctions;  // may hide where a condition ends
     std::replace(name.begin(), name.end(), '\'', '"');

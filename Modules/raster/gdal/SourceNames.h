@@ -1,20 +1,21 @@
-// What a name may ask of GDAL when a picture brings it, and not the user.
+// Which names GDAL may open if they come from an image, not from the user.
 #pragma once
 #include <string>
 
 inline namespace tessarin {
 
-bool isOneOf(const std::string& word, const char* list);  // "vrt xml", in any letter case
+bool isOneOf(const std::string& word, const char* list);  // "vrt xml", case-insensitive
 
-// GDAL's options with the user's logins for NGW and DAAS, which send them to whatever server a name tells. Mosaics open without them.
+// GDAL's options with the user's logins for NGW and DAAS, which are sent to any server that a name specifies. Mosaics are opened without
+// them.
 inline constexpr const char* logins[] = {"NGW_USERPWD", "GDAL_DAAS_CLIENT_ID", "GDAL_DAAS_API_KEY", "GDAL_DAAS_ACCESS_TOKEN",
                                          "GDAL_DAAS_AUTHORIZATION", "GDAL_DAAS_X_FORWARDED_USER"};
 
-// Why a stored name, as mosaics, functions and transforms have them, may not lead there; null when nothing speaks against it.
+// Why a name stored in a mosaic, function or transform must not be opened; null if it may be.
 const char* whyNoSource(const std::string& name);
 
-// The same of a name for GDAL's virtual file systems. Some send the user's files or passwords to a server, or make a picture of any file,
-// as soon as GDAL is asked whether the file is there.
+// The same for a name in GDAL's virtual file systems. As soon as GDAL checks whether a file exists, some of them send the user's files or
+// passwords to a server, or read any file as an image.
 const char* whyNoFile(const char* name);
 
 }

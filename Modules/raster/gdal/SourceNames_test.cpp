@@ -15,7 +15,7 @@ std::string reasonAgainst(const std::string& name) {
 
 }
 
-// Its library would look for one in the user's own file.
+// The database's library would look for one in the user's own file.
 TEST(SourceNames, DatabasesOfAMosaicBringTheirPassword) {
     for (const char* fine : {"PG:host=a dbname=b user='c' password='d(e);' schema='f' table='g h' mode=2 where='rid = 1'",
                              "PG:password=x dbname=a  table=b"})

@@ -20,7 +20,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Memory while the pixels are few, else a file that goes with its handle.
+// In memory if there are few pixels, otherwise in a file that is deleted when it is closed.
 template <class Make> GDALDatasetUniquePtr makeStage(int64_t pixels, rstPixelType type, Make&& make) {
     constexpr int64_t few = 64 << 20;  // bytes
     const bool isSmall = pixels * bytesPerPixel(type) <= few;
@@ -33,7 +33,7 @@ template <class Make> GDALDatasetUniquePtr makeStage(int64_t pixels, rstPixelTyp
     return stage;
 }
 
-// Copies the mask of a dataset where the driver has left it behind.
+// Copies the mask of a dataset if the driver has omitted it.
 bool copyMask(GDALDataset& from, GDALDataset& to) {
     GDALRasterBand *source = from.GetRasterBand(1), *target = to.GetRasterBand(1);
     if (source->GetMaskFlags() != GMF_PER_DATASET || target->GetMaskFlags() != GMF_ALL_VALID) return true;
@@ -41,18 +41,18 @@ bool copyMask(GDALDataset& from, GDALDataset& to) {
         && GDALRasterBandCopyWholeRaster(source->GetMaskBand(), target->GetMaskBand(), nullptr, cancellableProgress, nullptr) == CE_None;
 }
 
-// These pictures need a colour for each value that a pixel has.
+// These images need a colour for each value that a pixel has.
 void completeColors(GDALRasterBand& band) {
     const GDALColorTable* colors = band.GetColorTable();
     if (!colors || colors->GetColorEntryCount() >= 256 || band.GetRasterDataType() != GDT_Byte) return;
     GDALColorTable all = *colors;
     const GDALColorEntry black{0, 0, 0, 255};
     for (int i = colors->GetColorEntryCount(); i < 256; ++i) all.SetColorEntry(i, &black);
-    band.GetDataset()->FlushCache(false);  // a TIFF takes no others between pixels
+    band.GetDataset()->FlushCache(false);  // a TIFF accepts no others between pixels
     band.SetColorTable(&all);
 }
 
-// Whether a file was written up to its end: some drivers do not look whether closing worked.
+// Whether a file was written up to its end: some drivers do not check whether closing worked.
 bool hasLastRow(const std::string& path) {
     const QuietGdal quiet;
     const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER));
@@ -81,7 +81,7 @@ bool hasNaN(GDALDataset& dataset) {
     return false;
 }
 
-// Some compressions cannot be read again, or spoil all pixels, where some are missing: DEFLATE takes their place.
+// If some pixels are missing, some compressions cannot be read again, or damage all pixels: they are replaced by DEFLATE.
 void keepGaps(const GdalFormat& format, GDALDataset& source, CPLStringList& options) {
     const char* const method = options.FetchNameValueDef("COMPRESS", "");
     GDALRasterBand& band = *source.GetRasterBand(1);
@@ -108,7 +108,8 @@ void prepareCopy(const GdalFormat& format, GDALDataset& source, const std::strin
         if (const std::string unit = band->GetUnitType(); !unit.empty()) band->SetMetadataItem("units", unit.c_str());
 }
 
-// No value that all programs read could fill complex pixels. Where a block begins with a zero, that gets a sign, and GDAL writes the block.
+// There is no fill value for complex pixels that all programs read. If a block begins with a zero, that gets a sign, so that GDAL writes
+// the block.
 static bool signZero(GDALAbstractMDArray*, const GUInt64* start, const size_t* count, GUInt64, GUInt64, void* array) {
     auto& pixels = *static_cast<GDALMDArray*>(array);
     const auto type = GDALExtendedDataType::Create(GDT_CFloat64);
@@ -144,7 +145,7 @@ GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_
         const GdalPixels pixels = gdalPixels(type);
         if (pixels.signedByte) options.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
         GDALDataset* const stage = driver.Create(path, columns, rows, bands, pixels.type, options.List());
-        for (int band = 0; stage && type == rstPixelU8 && (bands == 3 || bands == 4) && band < 3; ++band)  // as a new TIFF has them
+        for (int band = 0; stage && type == rstPixelU8 && (bands == 3 || bands == 4) && band < 3; ++band)  // as in a new TIFF
             stage->GetRasterBand(band + 1)->SetColorInterpretation(GDALColorInterp(GCI_RedBand + band));
         return stage;
     });
@@ -168,11 +169,11 @@ GDALDatasetUniquePtr StagedCopy::MakeStageOf(GDALDataset& copy, const FilePixels
 }
 
 HRESULT StagedCopy::ChooseNoData(const std::vector<MaskedBand>& bands, FilePixels& pixels, const std::string& file) {
-    // Other types do not use all of a byte, or have a sign that GDAL's has not.
+    // Other types do not use all bits of a byte, or are signed while GDAL's type is not.
     const bool hasWholeBytes = pixels.type == rstPixelU8 || bytesPerPixel(pixels.type) > 1 || format.traits.needsFillValue;
     const GDALDataType type = bands[0].pixels->GetRasterDataType();
     std::optional<double> value = hasWholeBytes ? findUnusedValue(bands) : std::nullopt;
-    // GDAL leaves out blocks of zeros in Zarr, and cannot read back what would fill complex ones.
+    // GDAL omits blocks of zeros in Zarr, and cannot read back a fill value for complex ones.
     if (!value && format.traits.isFolder && GDALDataTypeIsFloating(type) && !GDALDataTypeIsComplex(type)) value = NAN;
     if (!value && format.traits.needsFillValue && (type == GDT_Byte || GDALDataTypeIsFloating(type))) return S_OK;
     if (!value) return reportFailure(E_FAIL, String(file.c_str()), "its pixels take every value, and none is left for missing ones");
@@ -182,14 +183,14 @@ HRESULT StagedCopy::ChooseNoData(const std::vector<MaskedBand>& bands, FilePixel
         pixels.noData[size_t(band.pixels->GetBand()) - 1] = value;
     }
     if (isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR")))
-        options.SetNameValue("COMPRESS", "DEFLATE");  // else it would not come back
+        options.SetNameValue("COMPRESS", "DEFLATE");  // otherwise it would be changed
     if (EQUAL(format.driver, "JP2OpenJPEG")) options.SetNameValue("REVERSIBLE", "YES").SetNameValue("QUALITY", "100");
     pixels.losesNoData = false;
     return S_OK;
 }
 
 HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::string& file) {
-    for (GDALRasterBand* band : stage.GetBands()) {  // a driver would turn 256 into 0, and valid zeros into nothing
+    for (GDALRasterBand* band : stage.GetBands()) {  // a driver would turn 256 into 0, and valid zeros into missing pixels
         int has = FALSE;
         uint8_t element[16];
         const double value = band->GetNoDataValue(&has);
@@ -200,7 +201,7 @@ HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::s
             int has = FALSE;
             if (band->GetNoDataValue(&has), !has) RETURN_IF_FAILED(ChooseNoData({{band}}, pixels, file));
         }
-    double place[6], cells[]{-0.5, 1, 0, 0.5, 0, -1};  // without a place netCDF turns pictures over that have a reference
+    double place[6], cells[]{-0.5, 1, 0, 0.5, 0, -1};  // without a geotransform, netCDF flips images that have a spatial reference
     if (EQUAL(format.driver, "netCDF") && stage.GetSpatialRef() && stage.GetGeoTransform(place) != CE_None) stage.SetGeoTransform(cells);
     if (LosesNothing() && stage.GetRasterCount() == 1) completeColors(*stage.GetRasterBand(1));
     prepareCopy(format, stage, file, options);
@@ -220,7 +221,7 @@ HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::str
     makeRoomFor(int64_t(blockHeight) * pixels.width * pixels.bandCount * bytesPerPixel(pixels.type));  // most drivers copy line by line
     GDALDatasetUniquePtr copy;
     try { copy.reset(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), cancellableProgress, nullptr)); }
-    catch (const std::logic_error&) {}  // thrown by GDAL 3.10 in place of an answer
+    catch (const std::logic_error&) {}  // thrown by GDAL 3.10 instead of returning null
     const bool isWhole = copy && copyMask(stage, *copy);
     copy.reset();
     if (isWhole) keepZeros(format, pixels.type, work);

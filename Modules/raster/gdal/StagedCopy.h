@@ -9,14 +9,14 @@
 
 inline namespace tessarin {
 
-// For making a TIFF. GDAL leaves out blocks that are all zero, and reads them as the NoData value that the file gets later.
+// For creating a TIFF. Otherwise GDAL omits blocks that are all zero, and reads them as the NoData value that the file gets later.
 constexpr const char* emptyBlocksOption = "@WRITE_EMPTY_TILES_SYNCHRONOUSLY=YES";
 
-// Completes the options for GDAL's copy of a dataset, and puts into the source what GDAL looks for there, or what goes beside the copy.
+// Completes the options for GDAL's copy of a dataset, and adds metadata to the source that GDAL reads there, or that goes next to the copy.
 void prepareCopy(const GdalFormat& format, GDALDataset& source, const std::string& file, CPLStringList& options);
 
-// Puts blocks of complex zeros into a Zarr folder that was written. GDAL leaves them out, no value can fill them, and other programs show
-// what was in memory.
+// Adds blocks of complex zeros to a Zarr folder that was written. GDAL omits them, no fill value can replace them, and other programs show
+// arbitrary memory instead.
 void keepZeros(const GdalFormat& format, rstPixelType type, const std::string& file);
 
 class StagedCopy {
@@ -24,13 +24,13 @@ public:
     StagedCopy(const GdalFormat& format, const CPLStringList& options) : format(format), options(options) {}
 
     static GDALDatasetUniquePtr MakeStage(int32_t columns, int32_t rows, int32_t bands, rstPixelType type);
-    static GDALDatasetUniquePtr MakeStageOf(GDALDataset& copy, const FilePixels& pixels);  // to write it once more
-    bool LosesNothing() const;  // when it is written once more
-    bool KeepsValues() const;  // as they are, maybe with another compression
+    static GDALDatasetUniquePtr MakeStageOf(GDALDataset& copy, const FilePixels& pixels);  // for writing the copy again
+    bool LosesNothing() const;  // when the copy is written again
+    bool KeepsValues() const;  // can store pixels unchanged, maybe with another compression
     bool KeepsLevels() const;  // those that the stage has
-    // Missing pixels get a value that none of the others has in any of these bands. It is their NoData value from then on.
+    // Gives missing pixels a value that no other pixel of these bands has. It is their NoData value from then on.
     HRESULT ChooseNoData(const std::vector<MaskedBand>& bands, FilePixels& pixels, const std::string& file);
-    // Copies the stage into an unfinished file beside `file`, and answers its name.
+    // Copies the stage into an unfinished file next to `file`, and returns its name.
     HRESULT Write(GDALDataset& stage, FilePixels& pixels, const std::string& file, std::string& unfinished);
 
 private:

@@ -40,7 +40,7 @@ std::vector<uint8_t> maskOf(const PixelPlane& plane, double noData) {
     return mask;
 }
 
-// Whether a valid pixel of a window has the value. (x, y) is the plane's pixel for its first.
+// Whether a valid pixel of a window has the value. (x, y) is the position of its first pixel in the plane.
 bool hasPixel(const PixelPlane& plane, const PixelWindow& window, int32_t x, int32_t y, double value) {
     bool has = false;
     visitElementType(plane.type, [&](auto wanted) {
@@ -54,8 +54,8 @@ bool hasPixel(const PixelPlane& plane, const PixelWindow& window, int32_t x, int
     return has;
 }
 
-// The plane's mask with the zeros that stand for missing pixels of photos: where another band has one, the pixel is dark. One with another
-// value was erased.
+// The plane's mask, plus the zeros that stand for missing pixels of photographs: if another band has a pixel there, it is dark. A missing
+// pixel with another value was erased.
 std::vector<uint8_t> maskWithZeros(const PixelPlane& plane) {
     constexpr uint8_t zero[16] = {};
     const bool isPhoto = plane.type <= rstPixelU8 || plane.type == rstPixelU16;
@@ -139,8 +139,8 @@ HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file
     return copy || !isNew ? S_OK : shareNoData(dataset);
 }
 
-// Bands without a NoData value have one beside a new file that no pixel has. GDAL's tools give it to all bands, and then show what these
-// miss: where it hides no pixel they get that of the others.
+// In the side-car of a new file, bands without a NoData value have one that no pixel has. GDAL's tools apply it to all bands, and then show
+// missing pixels of the others: if the value of the others hides no pixel, these bands get it instead.
 HRESULT UnfinishedPixels::shareNoData(GDALDataset& dataset) {
     const std::optional<double> value = sharedNoData(pixels.noData, pixels.type);
     if (!value || pixels.hasMask || pixels.losesNoData || pixels.keepsEachNoData) return S_OK;
@@ -153,7 +153,7 @@ HRESULT UnfinishedPixels::shareNoData(GDALDataset& dataset) {
     return S_OK;
 }
 
-// Looks whether pixels that came before the NoData values have this one.
+// Checks whether pixels that were written before the NoData values were set have this one.
 HRESULT UnfinishedPixels::findHidden(GDALDataset& dataset, double value) {
     areHidden = pixels.isLossy;
     for (int32_t band = 0; band < pixels.bandCount; ++band)
@@ -167,7 +167,7 @@ HRESULT UnfinishedPixels::findHidden(GDALDataset& dataset, double value) {
     return S_OK;
 }
 
-// A photo that has pixels needs it only for those that are still to come.
+// A photograph that has pixels needs it only for those that are still to come.
 void UnfinishedPixels::hideNoData(GDALDataset& dataset, bool isCopied) {
     for (GDALRasterBand* band : dataset.GetBands()) {
         std::optional<double>& value = pixels.noData[size_t(band->GetBand()) - 1];
@@ -191,7 +191,7 @@ bool UnfinishedPixels::hasValue(int32_t band) const {
     return (pixels.losesNoData || !pixels.isLossy) && (pixels.keepsNaN || pixels.MissingValue(band));
 }
 
-// Those under a window, as far as they lie in it, up to the first failure
+// Calls `use` for the part of each tile in a window, up to the first failure
 template <class Use> HRESULT UnfinishedPixels::eachTile(const PixelWindow& window, Use&& use) const {
     const int32_t right = window.x + window.width, bottom = window.y + window.height;
     const auto endOf = [](int32_t start, int32_t end) { return std::min((start / PixelSet::side + 1) * PixelSet::side, end); };
@@ -201,7 +201,8 @@ template <class Use> HRESULT UnfinishedPixels::eachTile(const PixelWindow& windo
     return S_OK;
 }
 
-// A photo may get its NoData value late. Whatever has it then is missing, and what has it later may be due to the compression.
+// A photograph may get its NoData value late. Pixels that have it then are missing, and those that have it later may be due to the
+// compression.
 HRESULT UnfinishedPixels::takeNoData(GDALDataset& dataset) {
     for (int32_t band = 0; pixels.losesNoData && band < pixels.bandCount; ++band) {
         const std::optional<double> value = pixels.MissingValue(band);
@@ -228,7 +229,7 @@ Flags UnfinishedPixels::writtenInAll(const PixelWindow& window) const {
     return written;
 }
 
-// What is missing keeps its value until it is known whether the file can tell that only some bands lack it.
+// Missing pixels keep their value until it is known whether the file can indicate that only some bands lack them.
 HRESULT UnfinishedPixels::writePresent(GDALDataset& dataset, const PixelWindow& window, const BandPlane& source, int32_t x,
                                        int32_t y) const {
     if (isWhole(source.plane, x, y, window)) return pixels.Write(dataset, window, {&source, 1}, x, y);
@@ -245,10 +246,10 @@ HRESULT UnfinishedPixels::writePresent(GDALDataset& dataset, const PixelWindow& 
             std::memcpy(next, source.plane.as<uint8_t>() + from * pixel, pixel);
             isAny = true;
         }
-    return isAny ? pixels.Write(dataset, window, {&stored.band, 1}, 0, 0) : S_OK;  // a JPEG block changes with each
+    return isAny ? pixels.Write(dataset, window, {&stored.band, 1}, 0, 0) : S_OK;  // a JPEG block changes with each write
 }
 
-// The pixels that a band has
+// The valid pixels of a band
 HRESULT UnfinishedPixels::look(GDALDataset& dataset, int32_t band, const PixelWindow& window, Flags& has) const {
     has = bands[size_t(band)].present.Get(window);
     const std::optional<double> value = pixels.isLossy ? std::nullopt : pixels.MissingValue(band);
@@ -269,7 +270,7 @@ HRESULT UnfinishedPixels::fill(GDALDataset& dataset, int32_t band, const PixelWi
     return pixels.Write(dataset, window, {&stored.band, 1}, 0, 0);
 }
 
-// All bands of whole storage blocks at a time: files may keep them together, and read and store a block for each part of it.
+// All bands of whole storage blocks at a time: files may store them together, and read and write a block for each part of it.
 HRESULT UnfinishedPixels::fillAll(GDALDataset& dataset) const {
     constexpr int32_t mostRows = 1024;  // a file may be a single block
     int blockWidth = 0, blockHeight = 0;
@@ -288,7 +289,7 @@ HRESULT UnfinishedPixels::fillAll(GDALDataset& dataset) const {
     return S_OK;
 }
 
-// Lets a file without a mask tell what is missing.
+// Makes a file without a mask indicate which pixels are missing.
 HRESULT UnfinishedPixels::tellMissing(GDALDataset& dataset, const std::string& file, StagedCopy* copy) {
     std::vector<MaskedBand> masked;
     int32_t values = 0;
@@ -303,9 +304,9 @@ HRESULT UnfinishedPixels::tellMissing(GDALDataset& dataset, const std::string& f
     if (values > 0 && !pixels.losesNoData) RETURN_IF_FAILED(fillAll(dataset));
     if (isTold) return S_OK;
     const std::optional<double> ofOthers = sharedNoData(pixels.noData, pixels.type);
-    for (int32_t band = 0; band < pixels.bandCount && !pixels.losesNoData; ++band)  // others look at the mask alone
+    for (int32_t band = 0; band < pixels.bandCount && !pixels.losesNoData; ++band)  // other programs read only the mask
         if (const auto& value = pixels.MissingValue(band)) RETURN_IF_FAILED(loseValue(dataset, band, *value));
-        else if (takeNoDataBeside(masked[size_t(band)].pixels) && ofOthers)  // or at the value alone: missing pixels hold this one
+        else if (takeNoDataBeside(masked[size_t(band)].pixels) && ofOthers)  // or only the value: missing pixels have this one
             masked[size_t(band)].pixels->SetNoDataValue(*ofOthers);
     const bool lackTheSame = std::ranges::all_of(bands, [&](const Band& band) { return band.present == bands[0].present; });
     const bool isDark = pixels.losesNoData && (values == pixels.bandCount || (copy && !copy->KeepsValues()));  // where others have pixels
@@ -323,8 +324,8 @@ HRESULT UnfinishedPixels::storeMasks(GDALDataset& dataset, const PixelWindow& ti
     return S_OK;
 }
 
-// It has the pixels that any band has. A value tells which bands lack them; without one the pixel stays as it was, unless all bands were
-// written since, or the file is a new photo, where nothing was: then they are dark there.
+// The mask contains the pixels that any band has. A value indicates which bands lack them; without one the pixel stays unchanged, unless
+// all bands were written since, or the file is a new photograph, where nothing was: then the missing ones are dark.
 HRESULT UnfinishedPixels::storeOneMask(GDALDataset& dataset, const PixelWindow& tile) {
     const Flags all(size_t(tile.width) * size_t(tile.height), 1), written = isNew && pixels.losesNoData ? all : writtenInAll(tile);
     Flags valid(all.size()), open(all.size());
@@ -344,8 +345,8 @@ HRESULT UnfinishedPixels::storeOneMask(GDALDataset& dataset, const PixelWindow& 
     return putOneMask(dataset, tile, without(all, open), valid);
 }
 
-// Pixels that all bands were given, or that all have lost: whatever goes from a single band later was erased there, and is not dark. What
-// only some bands lack waits for the end, since the others may follow.
+// Stores pixels that all bands were given, or that all have lost: if one is removed from a single band later, it was erased there, and is
+// not dark. Pixels that only some bands lack wait for the end, since the others may follow.
 HRESULT UnfinishedPixels::storeAgreed(GDALDataset& dataset, const PixelWindow& tile) {
     Flags agreed = writtenInAll(tile);
     if (!hasAny(agreed)) return S_OK;
@@ -365,7 +366,7 @@ HRESULT UnfinishedPixels::putOneMask(GDALDataset& dataset, const PixelWindow& ti
     for (size_t i = 0; i < told.size(); ++i)
         if (due[i]) told[i] = valid[i];
     if (told != old) RETURN_IF_FAILED(pixels.WriteMask(dataset, 0, tile, told));
-    for (Band& band : bands) {  // the file says it now
+    for (Band& band : bands) {  // now this is in the file
         Flags present = band.present.Get(tile);
         combine(present, due, std::bit_or());
         band.present.Put(tile, present);

@@ -1,4 +1,4 @@
-// The pixels of a file while it is written, and which of them are missing. Only at the end it is decided how the file tells that.
+// The pixels of a file that is being written, and which of them are missing. How the file indicates that is decided only at the end.
 #pragma once
 #include <optional>
 #include <span>
@@ -14,7 +14,7 @@ class StagedCopy;
 
 class UnfinishedPixels {
 public:
-    UnfinishedPixels(FilePixels& pixels, bool isNewFile);  // the pixels outlive it
+    UnfinishedPixels(FilePixels& pixels, bool isNewFile);  // `pixels` must outlive this object
 
     HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
     HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
@@ -23,18 +23,19 @@ public:
     // compression changes the NoData values that all of them have; otherwise in one mask per band. A dataset that is to be copied has no
     // masks per band: it gets a NoData value instead, or in JPEG one mask.
     HRESULT Complete(GDALDataset& dataset, const std::string& file, StagedCopy* copy);
-    // One mask, which the file had before, cannot tell what only some bands lack. Such pixels stay as they were: the others may follow.
+    // True if the file had a single mask before, and only some bands lack a pixel, which this mask cannot indicate. Such pixels stay
+    // unchanged, since the other bands may follow.
     bool IsRefused() const { return isRefused; }
     bool IsBlank() const { return isNew && !isWritten; }
-    // Once complete: other programs take pixels that edits have brought for missing.
+    // After Complete: whether other programs treat pixels that edits have written as missing.
     bool HidesPixels() const { return areHidden && !isNew && !pixels.hasMask && !pixels.keepsEachNoData; }
 
 private:
-    struct Band { PixelSet written, present; };  // it has a pixel that is there, if that was written or the file says so
+    struct Band { PixelSet written, present; };  // a pixel is valid if it is present, and written or valid in the file
 
-    bool tellByValue() const;  // all bands, and nothing else does
+    bool tellByValue() const;  // whether all bands indicate missing pixels by value, and nothing else does
     bool sharesMask() const { return pixels.bandCount > 1 && pixels.hasMask && !pixels.ownMasks; }
-    bool hasValue(int32_t band) const;  // beside a mask: for what it lacks alone
+    bool hasValue(int32_t band) const;  // in addition to a mask: for pixels that only this band lacks
     Flags writtenInAll(const PixelWindow& window) const;
     HRESULT takeNoData(GDALDataset& dataset);
     HRESULT shareNoData(GDALDataset& dataset);
@@ -56,10 +57,10 @@ private:
     FilePixels& pixels;
     const bool isNew;
     std::vector<Band> bands;
-    std::vector<std::optional<double>> knownNoData;  // of a photo
+    std::vector<std::optional<double>> knownNoData;  // if compression changes it
     bool isWritten = false, isRefused = false;
     bool areHidden = false;  // pixels of bands without a NoData value
-    std::vector<std::optional<double>> sought;  // in all that was written: the NoData values of the bands; empty: they changed
+    std::vector<std::optional<double>> sought;  // NoData values that were sought in all written pixels; empty: they changed
 };
 
 }

@@ -14,7 +14,7 @@ struct Folder {
     bool isLarge = false;
 };
 
-// By the system's own calls: the standard library's iterator ends the process when memory runs out.
+// Uses system calls: the standard library's iterator ends the process if memory runs out.
 bool hasManyFiles(const char* path) {
     DIR* const folder = opendir(path);
     int32_t count = 0;

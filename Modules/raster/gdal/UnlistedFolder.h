@@ -5,9 +5,9 @@
 
 inline namespace tessarin {
 
-// Keeps GDAL from listing a large folder while it opens a file there. It does so to find what lies beside the file, only to ask file by
-// file where there are more than 1000: that list is most of the work of opening a small one. Where the user's settings take every folder
-// for empty, as is usual for object stores, GDAL is made to ask as well: files on a disk have others beside them.
+// Prevents GDAL from listing a large folder when it opens a file there. GDAL lists the folder to find side-cars, but checks file by file if
+// it has more than 1000 entries: listing it is most of the work of opening a small file. If the user's settings treat every folder as
+// empty, as is usual for object stores, GDAL is also made to check file by file: files on a disk have side-cars.
 class UnlistedFolder {
 public:
     explicit UnlistedFolder(const std::string& file);

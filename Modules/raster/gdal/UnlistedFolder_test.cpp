@@ -8,7 +8,7 @@ namespace {
 
 using namespace testing_support;
 
-// Many set this option for a whole container, since files in object stores open faster with it.
+// Many users set this option for a whole container, since files in object stores open faster with it.
 TEST(UnlistedFolder, IsNotNeededToFindWhatLiesBesideAFile) {
     const TemporaryFolder folder;
     makeFile(folder / "a.png", {.columns = 3, .rows = 2, .values = {1, 2, NAN, 4, 5, 6}, .left = 100, .wkid = 32633}, L"PNG").reset();
