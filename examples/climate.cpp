@@ -1,22 +1,22 @@
-// A cube of days: the values at a place (series.csv), the mean of all its Julys (month.tif), and these days for other programs (month.nc).
-//     climate [cube variable x y]     cube: a NetCDF file or a Zarr folder; without one: two years of temperatures that it makes
+// From a cube of daily data: the values at one position (series.csv), all July days (month.nc), and their mean (month.tif).
+//     climate [cube variable x y]     cube: a NetCDF file or a Zarr folder; without arguments: two years of generated temperatures
 #include "sample.h"
 #include "util/TimeValues.h"
 
-// In days since 30 December 1899, however the file counts them.
+// In days since 30 December 1899, whatever unit and reference date the file uses.
 std::vector<double> timesOf(const ComPtr<IRaster>& cube, const BString& variable) {
     ComPtr<IMultidimensionalInfo> info;
     ComPtr<IDoubleArray> times;
     const double* values = nullptr;
     int32_t count = 0;
     check(need<IMultidimensionalRaster2>(cube)->get_MultidimensionalInfo(&info));
-    if (info) check(info->GetDimensionValues(L"StdTime"_bstr, variable, &times, nullptr));  // the time is called so in every file
+    if (info) check(info->GetDimensionValues(L"StdTime"_bstr, variable, &times, nullptr));  // the time dimension has this name in all files
     if (!times) throw std::runtime_error("there is no such variable, or it has no times; gdalmdiminfo tells what the file has");
     check(times->GetData(&values, &count));
     return {values, values + count};
 }
 
-// From now on the raster saves the slices of these times, and shows the first of them.
+// Selects the slices of these times. Reading then returns the first of them; saveSlices() saves all.
 void select(const ComPtr<IRaster>& cube, const BString& variable, const std::vector<double>& times) {
     const auto list = create<IDoubleArray>(CLSID_DoubleArray);
     const auto wanted = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
@@ -30,14 +30,14 @@ void select(const ComPtr<IRaster>& cube, const BString& variable, const std::vec
 }
 
 double valueAt(const ComPtr<IRaster>& raster, double x, double y) {
-    const double turn = GetFullTurn(referenceOf(raster).get());  // 360 for longitudes, which some cubes count from -180 on, others from 0
+    const double turn = GetFullTurn(referenceOf(raster).get());  // 360 for longitudes, which start at -180 in some cubes, at 0 in others
     if (turn > 0) x -= std::floor((x - boxOf(raster).xmin) / turn) * turn;
     int32_t column = 0, row = 0;
     Variant value, scale, offset;
     check(need<IRaster2>(raster)->MapToPixel(x, y, &column, &row));
     check(need<IRaster2>(raster)->GetPixelValue(0, column, row, value.Out()));
     if (value.IsEmpty()) return NAN;  // the pixel is missing
-    const auto properties = need<IRasterKeyProperties>(raster);  // many archives store whole numbers, and tell what these stand for
+    const auto properties = need<IRasterKeyProperties>(raster);  // many archives store integers with a scale and an offset
     properties->GetBandProperty(L"Scale"_bstr, 0, scale.Out());
     properties->GetBandProperty(L"Offset"_bstr, 0, offset.Out());
     return double(value) * (scale.IsEmpty() ? 1 : double(scale)) + double(offset);
@@ -46,10 +46,10 @@ double valueAt(const ComPtr<IRaster>& raster, double x, double y) {
 void saveMean(const ComPtr<IRaster>& cube, const BString& variable, const std::vector<double>& times, const fs::path& folder) {
     const RasterSize size = sizeOf(cube);
     std::vector<double> sums(size_t(size.columns) * size_t(size.rows)), counts(sums.size());
-    check(need<IRasterProps>(cube)->put_PixelType(rstPixelF32));  // whatever the file holds, blocks and copies have this type
+    check(need<IRasterProps>(cube)->put_PixelType(rstPixelF32));  // the pixel type of blocks and copies, whatever the file has
     for (const double time : times) {
         select(cube, variable, {time});
-        const auto block = readBlock(cube, 0, 0, size.columns, size.rows);  // one day fits in the memory
+        const auto block = readBlock(cube, 0, 0, size.columns, size.rows);  // one day fits in memory
         const PixelPlane day = planeOf(block.get(), 0);
         for (size_t pixel = 0; pixel < sums.size(); ++pixel)
             if (day.isValid(pixel)) sums[pixel] += day.as<float>()[pixel], ++counts[pixel];

@@ -1,7 +1,7 @@
-// The photographs of a drone's flight as a map: where each camera stood, the heights of the ground, and all as one picture.
-//     droneFlight [cell size] [photograph...]     at least three of one camera, each with much of what others show. The cell size is that
-//     of the picture, in metres: droneFlight 0.1 flight/*.JPG makes cells of 10 cm. Without it they are as fine as the photographs, without
-//     photographs the program makes a small flight. The results are mosaic.tif and heights.tif
+// Makes a map from the photographs of a drone flight: computes the camera positions, the heights of the ground, and a mosaic.
+//     droneFlight [cell size] [photograph...]     at least three photographs of one camera, which must overlap a lot. The cell size is that
+//     of the mosaic, in metres: droneFlight 0.1 flight/*.JPG makes cells of 10 cm. By default it is that of the photographs on the ground.
+//     Without photographs the program generates a small flight. The results are mosaic.tif and heights.tif
 #include <map>
 #include <opencv2/features2d.hpp>
 #include <opencv2/imgproc.hpp>
@@ -12,23 +12,23 @@
 
 struct Photograph {
     fs::path path;
-    std::vector<Obs> corners = {};  // places that others may show, too: in pixels of a small picture, from its middle to the right and down
-    std::vector<float> greys = {};  // around each corner
-    cv::Mat looks = {};  // of each corner
-    cv::FlannBasedMatcher finder = {};  // finds corners by their looks
-    double gain = 1;  // makes it as bright as the others
-    ExteriorOrientation orientation = {};  // first in a frame that the photographs share, then on the map
+    std::vector<Obs> corners = {};  // key points, in pixels to the right of the centre of the reduced image, and below it
+    std::vector<float> greys = {};  // the average around each corner
+    cv::Mat looks = {};  // the descriptor of each corner
+    cv::FlannBasedMatcher finder = {};  // finds corners by their descriptors
+    double gain = 1;  // a factor that makes the photograph as bright as the others
+    ExteriorOrientation orientation = {};  // first in a local frame that the photographs share, then in map coordinates
 };
 
 struct Flight {
     std::vector<Photograph> photographs;
-    cv::Size size, small;  // of the photographs, and of the small pictures in which they are compared
+    cv::Size size, small;  // of the photographs, and of the reduced images used for matching
     int bands = 0;
-    rstPixelType type = rstPixelU8;  // of the picture: bytes stay bytes, all else becomes floats
-    InteriorOrientation camera;  // in pixels of the small pictures
+    rstPixelType type = rstPixelU8;  // of the mosaic: bytes stay bytes, all other types become floats
+    InteriorOrientation camera;  // in pixels of the reduced images
     std::vector<Point3D> ground;  // in the frame of the orientations
-    int32_t map = 0;  // its code; 0: too few photographs tell where they were taken
-    double level = 0, height = 0;  // of the ground, and of the cameras above it
+    int32_t map = 0;  // EPSG code; 0: fewer than three photographs have a position
+    double level = 0, height = 0;  // height of the ground, and of the cameras above it
 };
 
 std::vector<cv::Mat> readBands(const fs::path& path, cv::Size size, rstPixelType type) {  // missing pixels of floats are NaN
@@ -61,7 +61,7 @@ Flight openFlight(const std::vector<fs::path>& paths) {
         const auto raster = fullRaster(dataset);
         const auto [columns, rows] = sizeOf(raster);
         if (flight.photographs.empty()) {
-            const double zoom = std::min(1.0, 1200.0 / std::max(columns, rows));  // larger pictures take longer, and tell little more
+            const double zoom = std::min(1.0, 1200.0 / std::max(columns, rows));  // larger images take longer, and add little
             flight.size = {columns, rows};
             flight.small = {int(columns * zoom), int(rows * zoom)};
             flight.bands = bandCountOf(raster);
@@ -78,8 +78,8 @@ Flight openFlight(const std::vector<fs::path>& paths) {
     return flight;
 }
 
-// For finding corners, which takes bytes. The darkest and the brightest twentieth don't count: one glint would make all else black.
-cv::Mat toBytes(cv::Mat& band) {  // in which missing pixels become as grey as most
+// For corner detection, which needs bytes. The contrast ignores the darkest and the brightest 5 %: one glint would make the rest black.
+cv::Mat toBytes(cv::Mat& band) {  // sets its missing pixels to the median
     std::vector<float> greys{0};
     std::copy_if(band.begin<float>(), band.end<float>(), std::back_inserter(greys), [](float grey) { return !std::isnan(grey); });
     std::sort(greys.begin(), greys.end());
@@ -97,7 +97,7 @@ void findCorners(Photograph& photograph, const Flight& flight) {
     const auto sift = cv::SIFT::create();
     std::vector<cv::KeyPoint> found;
     sift->detect(picture, found);
-    // The clearest of each square: woods have so many that none would be left for a road.
+    // Only the strongest of each square: otherwise forests, which have very many, would leave none for a road.
     constexpr int square = 80, most = 25;
     std::map<std::pair<int, int>, int> taken;
     std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.response > b.response; });
@@ -109,12 +109,12 @@ void findCorners(Photograph& photograph, const Flight& flight) {
     }
     std::printf("%s: %zu corners\n", photograph.path.filename().c_str(), found.size());
     if (found.empty()) return;
-    cv::setRNGSeed(1);  // each run finds the same
+    cv::setRNGSeed(1);  // for reproducible results
     photograph.finder.add(photograph.looks);
     photograph.finder.train();
 }
 
-// Corners that look alike, and lie as the same places do when they are seen from two points.
+// Corners with similar descriptors, whose positions fit the epipolar geometry of the two photographs.
 std::vector<cv::DMatch> compare(const Photograph& a, Photograph& b) {
     std::vector<std::vector<cv::DMatch>> nearest;
     std::vector<cv::DMatch> alike;
@@ -132,7 +132,7 @@ std::vector<cv::DMatch> compare(const Photograph& a, Photograph& b) {
     return alike;
 }
 
-using Place = std::map<int, int>;  // on the ground: the photographs that show it, and as which corner
+using Place = std::map<int, int>;  // a ground point: the photographs that show it, and the index of its corner in each
 
 std::vector<Place> findPlaces(std::vector<Photograph>& photographs) {
     std::vector<Place> places;
@@ -156,15 +156,15 @@ std::vector<Place> findPlaces(std::vector<Photograph>& photographs) {
     return places;
 }
 
-// Clouds and exposures change: with these gains photographs show the same places about equally bright. Fewer rounds would leave seams. More
-// would make long flights dark at one end: a camera with the sun behind it sees the ground brighter, which adds up along the flight.
+// Clouds and exposures change: with these gains, photographs show the same places with about the same brightness. Fewer iterations would
+// leave seams. More would make long flights dark at one end: with the sun behind the camera, the ground is brighter, which accumulates.
 void findGains(std::vector<Photograph>& photographs, const std::vector<Place>& places) {
     const int count = int(photographs.size());
-    cv::Mat_<double> common = cv::Mat_<double>::eye(count, count);  // the sum of a row's greys at places that a column shows, too
+    cv::Mat_<double> common = cv::Mat_<double>::eye(count, count);  // greys of photograph `row`, summed over points shared with `column`
     for (const Place& place : places)
         for (const auto& [row, corner] : place) {
             const double grey = photographs[row].greys[corner];
-            if (grey < 0) return;  // these are degrees, which no gain makes alike
+            if (grey < 0) return;  // temperatures in degrees, which no gain makes equal
             for (const auto& [column, other] : place) common(row, column) += grey;
         }
     cv::Mat_<double> gains(count, 1, 1.0), sums;
@@ -175,14 +175,14 @@ void findGains(std::vector<Photograph>& photographs, const std::vector<Place>& p
 
 Point3D pointOf(const cv::Vec3d& place) { return {place[0], place[1], place[2]}; }
 
-// How the cameras stood to each other, and the ground below them.
+// Computes how the cameras were oriented relative to each other, and the ground points below them.
 void orientCameras(Flight& flight, const std::vector<Place>& places) {
     const int count = int(flight.photographs.size());
     FreeNetworkBuilder best;
     RasterStatusHelper status;
-    for (const int fewest : {3, 2}) {  // places in two photographs alone can hide a wrong match: they count where the others don't suffice
-        constexpr int enough = 600;  // places of a photograph: more take minutes, and tell little more
-        std::vector<Obs> corners;  // in step: where, in which photograph, and which place
+    for (const int fewest : {3, 2}) {  // points in only two photographs can hide a wrong match: used if the others are too few
+        constexpr int enough = 600;  // points per photograph: more take minutes, and add little
+        std::vector<Obs> corners;  // parallel lists: position in the image, photograph, and ground point
         std::vector<int> photographs, numbers, used(count);
         for (int i = 0; i < int(places.size()) && int(places[i].size()) >= fewest; ++i) {
             if (std::all_of(places[i].begin(), places[i].end(), [&](const auto& seen) { return used[seen.first] >= enough; })) continue;
@@ -193,13 +193,13 @@ void orientCameras(Flight& flight, const std::vector<Place>& places) {
                 ++used[photograph];
             }
         }
-        // Over flat land a bent lens looks like bent ground: it counts as straight unless much speaks against that.
-        const ConfigIncrementalBuilder rules{.maxResidual = 5, .coreImageCount = 3,  // for small pictures and short flights
+        // Over flat land, lens distortion looks like curved ground: it is kept near zero unless there is strong evidence for it.
+        const ConfigIncrementalBuilder rules{.maxResidual = 5, .coreImageCount = 3,  // for reduced images and short flights
                                              .focalLengthWeight = 0.1, .distortionWeight = 0.1, .distortionPrior = 1};
         FreeNetworkBuilder builder(count, int(places.size()), int(corners.size()), corners.data(), photographs.data(), numbers.data(),
                                    std::vector<int>(count), true, {flight.camera}, count, rules);
         const int joined = builder.BuildNetwork(nullptr, status, false);
-        if (int(builder.returnPoints().size()) < 20 * joined) continue;  // so few fit by chance
+        if (int(builder.returnPoints().size()) < 20 * joined) continue;  // so few points may fit by chance
         if (joined > int(best.returnImageInNetwork().size())) best = builder;
         if (best.returnImageInNetwork().size() > 0.9 * count) break;
     }
@@ -213,7 +213,7 @@ void orientCameras(Flight& flight, const std::vector<Place>& places) {
     std::erase_if(flight.photographs, [](const Photograph& photograph) { return photograph.orientation.rotation[8] == 0; });
 }
 
-Point3D readPosition(const fs::path& photograph, int32_t& map) {  // on the map, which the first of them chooses. NAN: it tells none
+Point3D readPosition(const fs::path& photograph, int32_t& map) {  // in map coordinates, or NAN; the first position determines the UTM zone
     Point3D at;
     int32_t zone = 0;
     check(CameraUtil::QueryGPSLocation(need<IDataset>(openRaster(photograph)).get(), at.x, at.y, at.z));
@@ -225,7 +225,7 @@ Point3D readPosition(const fs::path& photograph, int32_t& map) {  // on the map,
     return at;
 }
 
-// The way down to the ground on the whole. Wrong points may lie far off: the farthest don't count.
+// The perpendicular from a point to the plane of the ground. Single points may be far off: the farthest 5 % are ignored.
 cv::Vec3d findGround(std::vector<Point3D>& ground, const cv::Vec3d& from) {
     const auto distance = [&](const Point3D& point) { return cv::norm(cv::Vec3d(&point.x) - from); };
     const int most = int(ground.size()) * 19 / 20;
@@ -238,7 +238,7 @@ cv::Vec3d findGround(std::vector<Point3D>& ground, const cv::Vec3d& from) {
 
 void putOnMap(Flight& flight) {
     std::vector<Point3D> here, there;
-    cv::Vec3d middle, down;  // of the cameras, and where they look on the whole
+    cv::Vec3d middle, down;  // the centre of the cameras, and their mean viewing direction
     for (const Photograph& photograph : flight.photographs) {
         const Point3D centre = projectionCentre(photograph.orientation), position = readPosition(photograph.path, flight.map);
         middle += cv::Vec3d(&centre.x) / double(flight.photographs.size());
@@ -261,7 +261,7 @@ void putOnMap(Flight& flight) {
     cv::Matx33d turn;
     cv::Vec3d shift;
     const auto onMap = [&](const Point3D& point) { return scale * (turn * cv::Vec3d(&point.x)) + shift; };
-    // Measured positions are right within some metres: those farther off don't count, as long as most agree.
+    // Recorded positions are accurate to a few metres: those farther off are ignored, as long as most remain.
     for (const size_t fewest = here.size() / 2 + 1;;) {
         FreeNetworkBuilder().absoluteOrientation(there, here, scale, turn.val, shift.val);
         std::vector<double> errors;
@@ -271,7 +271,7 @@ void putOnMap(Flight& flight) {
         here.erase(here.begin() + worst);
         there.erase(there.begin() + worst);
     }
-    // Cameras in a line don't tell what is level: one more point does, down on the ground.
+    // Cameras in a line don't determine the rotation about it: one more point, down on the ground, does.
     const cv::Vec3d above = onMap(pointOf(middle));
     flight.height = scale * depth;
     flight.level = above[2] - flight.height;
@@ -293,7 +293,7 @@ double pixelSizeOf(const Flight& flight) {  // of the photographs, on the ground
     return flight.height / flight.camera.focalLength * flight.small.width / flight.size.width;
 }
 
-// The map in squares: the middle of each on the ground, and side x side cells of the picture.
+// The map in squares: the ground point at the centre of each, and side x side cells of the mosaic.
 struct Squares {
     SceneGrid grid;
     int side;
@@ -301,7 +301,7 @@ struct Squares {
 };
 
 Squares makeHeights(const Flight& flight, double cell) {
-    const double width = std::hypot(flight.small.width, flight.small.height) / flight.camera.focalLength;  // in heights of the camera
+    const double width = std::hypot(flight.small.width, flight.small.height) / flight.camera.focalLength;  // relative to the camera height
     cv::Rect2d box;
     for (const Photograph& photograph : flight.photographs) {
         const Point3D at = projectionCentre(photograph.orientation);
@@ -316,16 +316,16 @@ Squares makeHeights(const Flight& flight, double cell) {
     middles.forEach([&](cv::Vec3d& middle, const int* at) {
         const double east = box.x + (at[1] + 0.5) * square, north = box.y + (grid.rows - at[0] - 0.5) * square;
         const auto distance = [&](const Point3D& point) { return std::hypot(point.x - east, point.y - north); };
-        std::vector<Point3D> nearest(9);  // the middle one of their heights: single points may be wrong
+        std::vector<Point3D> nearest(9);  // the median of their heights is used: single points may be wrong
         std::partial_sort_copy(flight.ground.begin(), flight.ground.end(), nearest.begin(), nearest.end(),
                                [&](const Point3D& a, const Point3D& b) { return distance(a) < distance(b); });
         std::nth_element(nearest.begin(), nearest.begin() + 4, nearest.end(), [](const Point3D& a, const Point3D& b) { return a.z < b.z; });
         middle = {east, north, nearest[4].z};
     });
-    const int blur = 2 * int(flight.height / 15 / square) + 1;  // squares. Without it straight roads get kinks
+    const int blur = 2 * int(flight.height / 15 / square) + 1;  // in squares. Without it straight roads get kinks
     cv::Mat heights;
     cv::extractChannel(middles, heights, 2);
-    // Roofs would curl the roads beside them. Unlike hills they rise more than 0.6 m a metre from their edges to their middle.
+    // Roofs would distort the roads next to them. Unlike hills they rise more than 0.6 m per metre from their edges to their centre.
     for (int width = 3; width * square < 0.4 * flight.height; width += 2) {
         cv::Mat ground;
         cv::morphologyEx(heights, ground, cv::MORPH_OPEN, cv::Mat::ones(width, width, CV_8U));
@@ -342,18 +342,18 @@ cv::Point2f placeIn(const Flight& flight, const Photograph& photograph, const Po
             float((at.v + flight.camera.principalY) * size.height / flight.small.height + (size.height - 1) / 2.0)};
 }
 
-double angleTo(const CameraPoint& place) { return std::atan2(std::hypot(place.x, place.y), place.z); }  // from straight ahead, in radians
+double angleTo(const CameraPoint& place) { return std::atan2(std::hypot(place.x, place.y), place.z); }  // from the z axis, in radians
 
-// Each cell from the photograph that looks straightest down on it and has it near its middle. Squares that none shows lose their height.
+// Fills each cell from the photograph that shows it most vertically and centrally. Squares that no photograph shows lose their height.
 ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& path) {
     const SceneGrid grid{map.grid.columns * map.side, map.grid.rows * map.side, flight.bands, flight.type,
                          map.grid.left, map.grid.bottom, map.grid.cellSize / map.side, flight.map};
     const auto mosaic = fullRaster(makeRaster(path, grid));
-    const double zoom = std::min(1.0, pixelSizeOf(flight) / grid.cellSize);  // the photographs are read no finer than the cells
+    const double zoom = std::min(1.0, pixelSizeOf(flight) / grid.cellSize);  // photographs are read at the mosaic's resolution at most
     const cv::Size size(int(std::ceil(flight.size.width * zoom)), int(std::ceil(flight.size.height * zoom)));
-    const float margin = 0.015f * float(size.width);  // the squares around are shown, too
+    const float margin = 0.015f * float(size.width);  // only centres are tested, but whole squares are copied
     const cv::Rect2f inside(margin, margin, float(size.width) - 2 * margin, float(size.height) - 2 * margin);
-    constexpr double widest = 1;  // what lies farther aside, the lens' polynomial bends back into the picture
+    constexpr double widest = 1;  // points farther from the axis would be mapped back into the image by the distortion polynomial
     cv::Mat_<double> angles(map.middles.size(), widest);  // of the best photograph so far
     for (const Photograph& photograph : flight.photographs) {
         const Point3D camera = projectionCentre(photograph.orientation);
@@ -395,7 +395,7 @@ ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& p
 
 int main(int count, char** arguments) {
     try {
-        setenv("GDAL_ERROR_ON_LIBJPEG_WARNING", "TRUE", 0);  // else the rest of a photograph that was cut off is grey
+        setenv("GDAL_ERROR_ON_LIBJPEG_WARNING", "TRUE", 0);  // otherwise the rest of a truncated photograph is grey
         const bool hasCell = count > 1 && std::string_view(arguments[1]).find_first_not_of("0123456789.") == std::string_view::npos;
         double cell = hasCell ? numberOf(arguments[1]) : 0;
         const std::vector<fs::path> paths(arguments + (hasCell ? 2 : 1), arguments + count);

@@ -1,14 +1,14 @@
-// A first look at a raster: what it is, its statistics, a copy on the map that web pages show, and a picture. Ctrl-C ends it.
+// A first look at a raster: prints its properties and statistics, and saves a copy in Web Mercator and a preview image. Ctrl-C cancels.
 //     firstLook [path]     without a path: a small sample scene
 #include <csignal>
 #include <unistd.h>
 #include "paths/SmallUtilities.h"
 #include "sample.h"
 
-// Long calls ask this whether to go on.
+// Long calls check this object for cancellation.
 const ComPtr<TrackCancel> tracker = makeObject<TrackCancel>();
 
-class Progress final : public ComObject<Progress, IStepProgressor> {  // and tell this how far they are
+class Progress final : public ComObject<Progress, IStepProgressor> {  // receives the progress of long calls
 public:
     HRESULT put_Message(BSTR) override { return S_OK; }
     HRESULT put_MinRange(int32_t value) override { low = value; return S_OK; }
@@ -38,44 +38,44 @@ void describe(const ComPtr<IRaster>& raster) {
         try {
             const auto [minimum, maximum, mean, deviation] = statisticsOf(raster, i);
             std::printf("band %-5d %g to %g, mean %.6g, deviation %.6g\n", i + 1, minimum, maximum, mean, deviation);
-        } catch (const CallFailed& failure) {  // no pixel is valid, for one: the other bands follow
+        } catch (const CallFailed& failure) {  // no valid pixel, for example: continue with the other bands
             if (isCancelled(tracker.get())) throw;
             std::printf("band %-5d %s\n", i + 1, failure.what());
         }
     }
 }
 
-// A few clouds are far brighter than all else, and would leave it nearly black. So the range ends three deviations above the mean.
+// A few very bright clouds would leave the rest nearly black: the maximum is limited to three standard deviations above the mean.
 void limitRange(const ComPtr<IDataset>& dataset, int32_t index) {
     ComPtr<IRasterBand> band;
     double maximum = 0, mean = 0, deviation = 0;
     const auto range = create<IRasterStatistics>(CLSID_RasterStatistics);
-    check(range->put_IgnoredValues(Variant(0)));  // the sea, or what lies beyond the edge of a scene
+    check(range->put_IgnoredValues(Variant(0)));  // the value of the sea, or of pixels beyond the edge of a scene
     check(need<IRasterBandCollection>(dataset)->Item(index, &band));
-    if (FAILED(ComputeStatistics(band.get(), range.get()))) return;  // there are no other pixels
+    if (FAILED(ComputeStatistics(band.get(), range.get()))) return;  // no pixel has another value
     check(range->get_Maximum(&maximum));
     check(range->get_Mean(&mean));
     check(range->get_StandardDeviation(&deviation));
     check(range->put_Maximum(std::min(maximum, mean + 3 * deviation)));
-    if (deviation == 0) check(range->put_Minimum(0));  // a mask
+    if (deviation == 0) check(range->put_Minimum(0));  // a mask: all other pixels have the same value
     check(need<IRasterBandEdit>(band)->AlterStatistics(range.get()));
 }
 
-// At most 1000 pixels wide. Classes keep their colours; other bands go from dark to bright. Missing pixels are transparent.
+// An image of at most 1000 x 1000 pixels. Colour tables of up to 8 bits are kept, other bands stretched. Missing pixels are transparent.
 void savePicture(const ComPtr<IRaster>& raster, const fs::path& path) {
     const auto [columns, rows] = sizeOf(raster);
     const double shrink = std::max(1.0, std::max(columns, rows) / 1000.0);
     int32_t count = bandCountOf(raster);
-    while (count == 2 || count > 3) check(need<IRasterBandCollection>(raster)->Remove(--count));  // a picture has one or three
+    while (count == 2 || count > 3) check(need<IRasterBandCollection>(raster)->Remove(--count));  // the image has one band or three
     setSize(raster, std::max(1, int32_t(columns / shrink)), std::max(1, int32_t(rows / shrink)));
 
     rstPixelType type = rstPixelUnknown;
     ComPtr<IRasterColormap> colors;
     check(need<IRasterProps>(raster)->get_PixelType(&type));
     check(need<IRaster2>(raster)->get_Colormap(&colors));
-    if (colors && type <= rstPixelU8) return void(save(raster, path, L"PNG"));  // a PNG has no colours for larger numbers
+    if (colors && type <= rstPixelU8) return void(save(raster, path, L"PNG"));  // a PNG has no colour table for larger pixel types
 
-    ComPtr<IDataset> small;  // its own range counts: with that of all pixels radar scenes are nearly black
+    ComPtr<IDataset> small;  // stretched by its own statistics: with the original ones, radar scenes would be nearly black
     check(need<ISaveAs>(raster)->SaveAs(L"picture"_bstr, openMemory().get(), L"MEM"_bstr, &small));
     for (int32_t i = 0; i < count; ++i) limitRange(small, i);
     const auto picture = fullRaster(computed(CLSID_StretchFunction, {{L"Raster", Variant(small)}, {L"OutputMinimum", Variant(1)}}));
@@ -99,7 +99,7 @@ int main(int count, char** arguments) {
 
         std::signal(SIGINT, [](int) { tracker->Cancel(); });
         if (isatty(STDERR_FILENO)) check(tracker->put_Progressor(makeObject<Progress>().get()));
-        const ScopedOperation operation(tracker.get());  // all calls of this thread now go by the tracker
+        const ScopedOperation operation(tracker.get());  // from now on, all calls of this thread use the tracker
         auto dataset = openRaster(path);
         std::printf("raster     %s\n", path.c_str());
         describe(fullRaster(dataset));

@@ -1,10 +1,10 @@
-// A cloud of laser points: the ground below trees and houses as a height model, and a shaded picture of it.
-//     groundHeights [points.las [cell size]]     LAS, not compressed; without a path: a wooded hill that it makes
+// From a laser point cloud: an elevation model of the ground without trees and houses, and its hillshade.
+//     groundHeights [points.las [cell size]]     LAS, not compressed; without a path: a generated wooded hill
 #include <algorithm>
 #include <random>
 #include "sample.h"
 
-// A LAS file tells from its 180th byte on how far the points reach: the largest and the smallest x, then y. Here in whole cells.
+// The extent of the points, expanded to whole cells. The LAS header contains it from byte 179 on: the largest and smallest x, then y.
 ComPtr<IEnvelope> extentOf(const fs::path& path, double cell) {
     double reach[4] = {};
     std::ifstream file(path, std::ios::binary);
@@ -14,7 +14,7 @@ ComPtr<IEnvelope> extentOf(const fs::path& path, double cell) {
 }
 
 ComPtr<IRaster> makeGround(const fs::path& points, double cell, const fs::path& folder) {
-    // Each point is told whether it belongs to the ground. The file keeps that, so it is done in a copy.
+    // Ground detection stores the class of each point in the file, so it works on a copy.
     const fs::path copy = folder / "classified.las";
     fs::copy_file(points, copy);
     fs::permissions(copy, fs::perms::owner_write, fs::perm_options::add);
@@ -35,18 +35,18 @@ ComPtr<IRaster> makeGround(const fs::path& points, double cell, const fs::path& 
     return fullRaster(ground);
 }
 
-// As the sun would light it from the north-west, 45 degrees high. The ground was made in the memory, so it fits there as a whole.
+// A hillshade: the sun is in the north-west, 45 degrees high. The ground was computed in memory, so it fits there as a whole.
 void shade(const ComPtr<IRaster>& ground, double cell, const fs::path& path) {
     const RasterSize size = sizeOf(ground);
     const auto block = readBlock(ground, 0, 0, size.columns, size.rows);
     const PixelPlane heights = planeOf(block.get(), 0);
-    const auto at = [&](int32_t column, int32_t row) {  // beyond the edge it goes on level
+    const auto at = [&](int32_t column, int32_t row) {  // outside the raster: the height at its edge
         column = std::clamp(column, 0, size.columns - 1);
         return heights.as<float>()[size_t(std::clamp(row, 0, size.rows - 1)) * size_t(size.columns) + size_t(column)];
     };
     check(need<IRasterProps>(ground)->put_PixelType(rstPixelU8));
     setPixels(fullRaster(save(ground, path)), [&](int32_t column, int32_t row, int32_t) {
-        const double east = (at(column + 1, row) - at(column - 1, row)) / (2 * cell);  // how much it rises
+        const double east = (at(column + 1, row) - at(column - 1, row)) / (2 * cell);  // slopes
         const double north = (at(column, row - 1) - at(column, row + 1)) / (2 * cell);
         return 255 * std::max(0.0, (east / 2 - north / 2 + M_SQRT1_2) / std::sqrt(1 + east * east + north * north));
     });
@@ -54,7 +54,7 @@ void shade(const ComPtr<IRaster>& ground, double cell, const fs::path& path) {
     std::printf("the ground lies %.1f to %.1f high\n", *lowest, *highest);
 }
 
-// A hill from 500 to 530 m with trees of 15 m, one in each square of 10 m. Some of the light gets through their crowns.
+// A hill from 500 to 530 m with trees 15 m high, one in each square of 10 m. Some of the laser pulses pass through their crowns.
 fs::path makeSampleCloud(const fs::path& path) {
     const auto cloud = create<IPointCloud>(CLSID_PointCloud);
     const auto options = create<IPropertySet>(CLSID_PropertySet);
@@ -62,7 +62,7 @@ fs::path makeSampleCloud(const fs::path& path) {
     int32_t length = 0;
     check(need<ISpatialReferenceExport>(referenceOf(32633))->Export(&reference, &length));
     check(options->SetProperty(L"Srs"_bstr, Variant(static_cast<const wchar_t*>(reference))));
-    check(options->SetProperty(L"XOffset"_bstr, Variant(500000.0)));  // places are kept as distances from here
+    check(options->SetProperty(L"XOffset"_bstr, Variant(500000.0)));  // coordinates are stored relative to this point
     check(options->SetProperty(L"YOffset"_bstr, Variant(5200000.0)));
     check(cloud->Open(BString(String(path.c_str())), 1, options.get()));
     std::mt19937 random(1);

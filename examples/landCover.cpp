@@ -1,5 +1,5 @@
-// Land cover with names and colours that maps show, and how high each class lies: the mean of one raster in the classes of another.
-//     landCover [classes heights]     classes: one band of whole numbers; without paths: two small rasters that it makes.
+// Adds names and colours to a land cover raster, and computes the mean height of each class from a second raster.
+//     landCover [classes heights]     classes: one band of integers; without paths: two small generated rasters.
 //     The result is landCover.tif
 #include <map>
 #include "pixelops/ArrayElements.h"
@@ -9,25 +9,25 @@ struct LandClass {
     const wchar_t* name;
     uint32_t red, green, blue;
 };
-const std::map<int32_t, LandClass> legend{  // by cell value, as in many maps of the world
+const std::map<int32_t, LandClass> legend{  // by pixel value, as in many global land cover maps
     {10, {L"trees", 40, 110, 50}}, {20, {L"shrubs", 200, 170, 60}}, {30, {L"grass", 170, 210, 110}}, {40, {L"crops", 230, 200, 120}},
     {50, {L"towns", 200, 60, 50}}, {60, {L"bare", 190, 180, 170}},  {70, {L"snow", 240, 245, 250}},  {80, {L"water", 70, 130, 200}},
     {90, {L"wetland", 110, 170, 170}}, {95, {L"mangroves", 50, 190, 130}}, {100, {L"moss", 210, 215, 180}}};
 
 struct Zone {
-    double pixels = 0, measured = 0, sum = 0;  // measured: those that have a height
+    double pixels = 0, measured = 0, sum = 0;  // measured: pixels that have a height
     double mean() const { return measured > 0 ? sum / measured : NAN; }
 };
 
 std::map<int32_t, Zone> measure(const ComPtr<IRaster>& classes, const ComPtr<IRaster>& heights) {
     const auto [columns, rows] = sizeOf(classes);
-    check(need<IRasterProps>(classes)->put_PixelType(rstPixelS32));  // whatever the files hold, the blocks have these types
+    check(need<IRasterProps>(classes)->put_PixelType(rstPixelS32));  // the pixel types of the blocks, whatever the files have
     check(need<IRasterProps>(heights)->put_PixelType(rstPixelF32));
     check(heights->put_ResampleMethod(rstResampleBilinear));
     putOnGrid(heights, classes);
 
     std::map<int32_t, Zone> zones;
-    constexpr int32_t stripe = 256;  // rows at a time: the rasters may be larger than the memory
+    constexpr int32_t stripe = 256;  // rows at a time: the rasters may not fit in memory
     for (int32_t row = 0; row < rows; row += stripe) {
         const auto classBlock = readBlock(classes, 0, row, columns, std::min(stripe, rows - row));
         const auto heightBlock = readBlock(heights, 0, row, columns, std::min(stripe, rows - row));
@@ -42,7 +42,7 @@ std::map<int32_t, Zone> measure(const ComPtr<IRaster>& classes, const ComPtr<IRa
     return zones;
 }
 
-// A row a class. Maps find it by "Value"; all but "Value" and "Count" are fields of your own.
+// One row per class, which viewers find by "Value". All fields except "Value" and "Count" are your own.
 ComPtr<ITable> describe(const std::map<int32_t, Zone>& zones, bool isLegendRight) {
     const auto table = makeTable(openMemory(), L"classes", {{L"Value", norvFieldInteger},
                                                             {L"Count", norvFieldDouble},
@@ -56,7 +56,7 @@ ComPtr<ITable> describe(const std::map<int32_t, Zone>& zones, bool isLegendRight
 }
 
 ComPtr<IRasterColormap> makeColormap() {
-    std::vector<int32_t> colors(size_t(legend.rbegin()->first) + 1);  // by cell value from 0 on; red is the lowest byte
+    std::vector<int32_t> colors(size_t(legend.rbegin()->first) + 1);  // indexed by pixel value; red is the lowest byte
     for (const auto& [value, known] : legend)
         colors[size_t(value)] = int32_t(0xFF000000 | known.blue << 16 | known.green << 8 | known.red);
     Variant list;
@@ -90,7 +90,7 @@ int main(int count, char** arguments) {
         if (!areWhole || bandCountOf(classes) != 1) throw std::runtime_error("classes are one band of whole numbers");
         const auto zones = measure(classes, fullRaster(openRaster(paths[1])));
         const auto result = save(dataset, results.path / "landCover.tif", L"TIFF", norvCompressionDeflate);
-        // In maps with other classes 10 may be anything: they keep their own colours, and get no names.
+        // In rasters with other classes, 10 may mean anything: they keep their own colours, and get no names.
         const bool isLegendRight = std::ranges::all_of(zones, [](const auto& zone) { return legend.contains(zone.first); });
         if (isLegendRight) check(need<IRasterDatasetEdit>(result)->AlterColormap(makeColormap().get()));
         check(need<IRasterDatasetEdit>(result)->AlterAttributeTable(describe(zones, isLegendRight).get()));

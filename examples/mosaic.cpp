@@ -1,10 +1,10 @@
-// Overlapping scenes as one raster, with the cells and the pixel type of the first. Where several have a pixel, that of the first counts.
-//     mosaic [value] [scene scene...]     without paths: three scenes that it makes. The result is mosaic.tif
-//     value: that of missing pixels, where the scenes don't tell it, as many from satellites: mosaic 0 north.jp2 south.jp2
+// Merges overlapping scenes, with the cells and the pixel type of the first. Where several have a pixel, the first of them is used.
+//     mosaic [value] [scene scene...]     without paths: three generated scenes. The result is mosaic.tif
+//     value: the NoData value, for scenes that don't specify it, like many from satellites: mosaic 0 north.jp2 south.jp2
 #include "pixelops/mosaicking.h"
 #include "sample.h"
 
-// Gives the first scene room for all, on its own map. Whole cells are added to its own, so that its pixels stay as they are.
+// Expands the first scene to the extent of all, in its own spatial reference. Only whole cells are added: its pixels stay unchanged.
 void makeRoom(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRaster>>& others) {
     const auto grid = need<IRasterProps>(first);
     const auto reference = referenceOf(first);
@@ -15,7 +15,7 @@ void makeRoom(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRaster>>& 
     VARIANT_BOOL isUpright = VARIANT_FALSE;
     check(need<IRaster2>(first)->get_GeodataXform(&toMap));
     check(toMap->get_IsIdentity(&isUpright));
-    if (!isUpright) {  // its box is larger than the scene, and needs more cells of the same size
+    if (!isUpright) {  // rotated: its extent is larger than the scene, and needs more cells of the same size
         WKSPoint pixels[] = {{0, 0}, {1, 0}, {0, -1}};
         check(toMap->Transform(norvTransformForward, 3, pixels));
         const auto& [corner, right, below] = pixels;
@@ -39,7 +39,8 @@ void makeRoom(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRaster>>& 
     setSize(first, int32_t(std::lround(across)), int32_t(std::lround(down)));
 }
 
-// Orthophotos often have transparency as last band, 0 around their picture. There the mosaic's pixels make room for those that can be seen.
+// Many orthophotos have an alpha band at the end, with 0 outside the image. Such pixels of the mosaic become missing where the scene has
+// visible ones, which then replace them.
 void dropTransparent(const ComPtr<IPixelBlock>& mosaic, const ComPtr<IPixelBlock>& scene, int32_t bands) {
     const PixelPlane old = planeOf(mosaic.get(), bands - 1), other = planeOf(scene.get(), bands - 1);
     for (int32_t band = 0; band < bands; ++band)
@@ -50,7 +51,7 @@ void dropTransparent(const ComPtr<IPixelBlock>& mosaic, const ComPtr<IPixelBlock
         });
 }
 
-// Fills what is still missing where the scene lies, in blocks: the mosaic may be larger than the memory.
+// Fills missing pixels of the mosaic from the scene, in blocks: the mosaic may not fit in memory.
 void add(const ComPtr<IRaster>& scene, const ComPtr<IRaster>& mosaic) {
     constexpr int32_t side = 2048;
     int32_t left = 0, top = 0, right = 0, bottom = 0;
@@ -60,9 +61,9 @@ void add(const ComPtr<IRaster>& scene, const ComPtr<IRaster>& mosaic) {
     rstPixelType type = rstPixelUnknown;
     check(need<IRasterProps>(mosaic)->get_PixelType(&type));
     check(need<IRasterProps>(scene)->put_PixelType(type));
-    putOnGrid(scene, mosaic);  // with the nearest pixels. Heights of another map want scene->put_ResampleMethod(rstResampleBilinear)
+    putOnGrid(scene, mosaic);  // nearest neighbour. For heights in another reference, call scene->put_ResampleMethod(rstResampleBilinear)
     const int32_t bands = bandCountOf(mosaic);
-    Variant meaning;  // of the last band. 6: transparency
+    Variant meaning;  // of the last band. 6: alpha
     need<IRasterKeyProperties>(mosaic)->GetBandProperty(L"ColorInterpretation"_bstr, bands - 1, meaning.Out());
     for (int32_t row = top; row <= bottom; row += side)
         for (int32_t column = left; column <= right; column += side) {
@@ -74,7 +75,7 @@ void add(const ComPtr<IRaster>& scene, const ComPtr<IRaster>& mosaic) {
         }
 }
 
-// Three scenes in a row, each brighter than the one before. Their lower corners are missing, as those of turned photographs are.
+// Three scenes in a row, each brighter than the one before. Their lower corners are missing, like those of rotated photographs.
 std::vector<fs::path> makeSampleScenes(const fs::path& folder) {
     std::vector<fs::path> paths;
     for (const int32_t number : {0, 1, 2}) {
@@ -98,7 +99,7 @@ int main(int count, char** arguments) {
         for (const fs::path& path : paths) {
             const auto scene = scenes.emplace_back(fullRaster(openRaster(path)));
             if (hasValue) check(need<IRasterProps>(scene)->put_NoDataValue(Variant(numberOf(value))));
-            const bool isOnlyPicture = !isOnMap(scene) && boxOf(scene).xmin == -0.5;  // its places count the pixels from 0
+            const bool isOnlyPicture = !isOnMap(scene) && boxOf(scene).xmin == -0.5;  // in pixel coordinates
             if (isOnlyPicture) throw std::runtime_error(path.string() + " has no place on the map");
             if (bandCountOf(scene) != bandCountOf(scenes[0])) throw std::runtime_error(path.string() + " has other bands");
         }
@@ -111,7 +112,7 @@ int main(int count, char** arguments) {
         for (const auto& scene : scenes) add(scene, mosaic);
         check(need<IRasterEdit>(mosaic)->Refresh());  // now all of it is in the file
 
-        // Maps choose the contrast by the statistics of each band, which the file keeps.
+        // Viewers choose the contrast by the statistics of each band, which are stored with the file.
         for (int32_t i = 0; i < bandCountOf(mosaic); ++i) std::printf("band %d: mean %.2f\n", i + 1, statisticsOf(mosaic, i).mean);
         return 0;
     } catch (const std::exception& error) {

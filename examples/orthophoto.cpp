@@ -1,7 +1,6 @@
-// A photograph from the air on the map: each pixel where its ground lies, which needs the heights of the terrain.
-//     orthophoto [photograph heights [positions [cameras]]]     drones write position and camera into the photograph; for others two
-//     tables tell them, with the columns of makeSampleFlight. Satellite images have polynomials in place of both. The result is
-//     orthophoto.tif
+// Orthorectifies an aerial photograph: the heights of the terrain are needed to find the ground position of each pixel.
+//     orthophoto [photograph heights [positions [cameras]]]     positions, cameras: tables with the columns of makeSampleFlight. Drone
+//     photographs contain these data, and satellite images have rational polynomials instead. The result is orthophoto.tif
 #include "photogrammetry/cameras/cameras.h"
 #include "sample.h"
 
@@ -10,7 +9,7 @@ std::vector<fs::path> makeSampleFlight(const fs::path& folder) {
     constexpr double east = 500000, north = 5205164, rise = 0.3;
     const std::vector<fs::path> paths{folder / "photograph.tif", folder / "heights.tif", folder / "positions.csv", folder / "cameras.csv"};
     makeScene(paths[0], photographGrid(600, 400), [&](int32_t column, int32_t row, int32_t) {
-        const double right = (column - 299.5) / 500, up = (199.5 - row) / 500;  // where the ray of the pixel leads
+        const double right = (column - 299.5) / 500, up = (199.5 - row) / 500;  // direction of the pixel's ray
         const double x = right * 500 / (1 + rise * right), y = up * (500 - rise * x);
         return 60 + 40 * (int32_t(std::floor(x / 50) + 2 * std::floor(y / 50)) & 3);
     });
@@ -26,7 +25,7 @@ bool has(const ComPtr<IPropertySet>& position, const wchar_t* name) {
     return SUCCEEDED(position->GetProperty(BString(name), value.Out()));
 }
 
-// How high the camera was and which way it looked, as drones write it into their photographs, where no table tells.
+// Adds the height and orientation of the camera from the metadata that drones store in their photographs, unless a table has them.
 void addMetadata(const ComPtr<IRasterDataset>& photograph, const ComPtr<IPropertySet>& position) {
     constexpr double degree = M_PI / 180;
     ComPtr<IPropertySet> metadata;
@@ -45,28 +44,28 @@ void addMetadata(const ComPtr<IRasterDataset>& photograph, const ComPtr<IPropert
     }
     if (has(position, L"omega") || has(position, L"roll")) return;
     const double roll = numberOf(L"XMP:drone-dji:GimbalRollDegree") * degree, yaw = numberOf(L"XMP:drone-dji:GimbalYawDegree") * degree;
-    const double tilt = (numberOf(L"XMP:drone-dji:GimbalPitchDegree") + 90) * degree;  // they write -90 for straight down
+    const double tilt = (numberOf(L"XMP:drone-dji:GimbalPitchDegree") + 90) * degree;  // drones store -90 for straight down
     if (std::isnan(roll + yaw + tilt)) return;
-    // Drones roll about the line of sight: straight down, a roll of 180 turns the picture. The library's roll is that of an aircraft.
+    // Drones roll about the line of sight: straight down, a roll of 180 rotates the image. The library's roll is that of an aircraft.
     const double turn = std::atan2(std::sin(roll), std::cos(roll) * std::cos(tilt));
     put(L"roll", Variant(std::atan2(std::sin(roll) * std::sin(tilt), std::cos(tilt)) / degree));
     put(L"pitch", Variant(std::asin(std::cos(roll) * std::sin(tilt)) / degree));
     put(L"yaw", Variant((yaw + turn) / degree));
 }
 
-// What leads from the photograph to the ground: polynomials, which satellite images have, or a camera at its place.
+// The transformation from photograph to ground coordinates: the rational polynomials of a satellite image, or a camera model.
 ComPtr<IGeodataXform> cameraOf(const ComPtr<IRasterDataset>& photograph, const ComPtr<IRaster>& heights,
                                const std::vector<fs::path>& paths) {
     const auto map = referenceOf(heights);
     ComPtr<IGeodataXform> own, camera;
     check(need<IGeoDataset2>(photograph)->get_GeodataXform(&own));
     if (query<IRPCXform>(own)) {
-        check(CloneAs(own.get(), &camera));  // the photograph keeps its own
+        check(CloneAs(own.get(), &camera));  // the photograph's own transform stays unchanged
         check(camera->putref_SpatialReference(map.get()));
         return camera;
     }
 
-    ComPtr<IPropertySet> positions, cameras;  // null: the photograph tells
+    ComPtr<IPropertySet> positions, cameras;  // null: taken from the photograph
     auto position = create<IPropertySet>(CLSID_PropertySet);
     if (paths.size() > 2) {
         if (FAILED(CameraUtil::LoadOrientationInfo(String(paths[2].c_str()), nullptr, &positions)))
@@ -79,7 +78,7 @@ ComPtr<IGeodataXform> cameraOf(const ComPtr<IRasterDataset>& photograph, const C
     addMetadata(photograph, position);
     if (!has(position, L"omega") && !has(position, L"yaw"))
         std::puts("Nothing tells roll, pitch and yaw: straight down, with north at the top of the photograph");
-    constexpr double flightHeight = 0;  // above the ground, where no altitude is known
+    constexpr double flightHeight = 0;  // above the ground, if the altitude is unknown
     const HRESULT created = CameraUtil::CreateFrameXform(photograph.get(), map.get(), flightHeight, cameras.get(), position.get(),
                                                          need<IElevation>(heights).get(), &camera);
     if (created == RASTER_E_CAMERA_LOCATION)
@@ -89,7 +88,8 @@ ComPtr<IGeodataXform> cameraOf(const ComPtr<IRasterDataset>& photograph, const C
     return camera;
 }
 
-// Where heights are missing the ground would count as flat, and below the camera as 0 m high: the photograph would get a wrong size.
+// Throws if heights are missing at the centre or a corner: the ground would be treated as flat there or, below the camera, as 0 m high,
+// and the photograph would get a wrong size.
 void checkHeights(const ComPtr<IRaster>& heights, const ComPtr<IRasterDataset>& photograph, const ComPtr<IGeodataXform>& camera) {
     ComPtr<IEnvelope> image;
     WKSEnvelope box;
@@ -115,10 +115,10 @@ int main(int count, char** arguments) {
         const auto heights = fullRaster(openRaster(paths[1]));
         if (!isOnMap(heights)) throw std::runtime_error(paths[1].string() + " is on no map");
         const auto camera = cameraOf(photograph, heights, paths);
-        check(need<ISensorXform>(camera)->putref_DEM(heights.get()));  // so far it counts with one height for all
+        check(need<ISensorXform>(camera)->putref_DEM(heights.get()));  // until now, the camera model used one height for all pixels
         checkHeights(heights, photograph, camera);
 
-        // "Overwrite": in the place of what led from the photograph to a map before.
+        // "Overwrite": replaces the photograph's own transformation to map coordinates.
         const auto placed = computed(CLSID_GeometricFunction,
                                      {{L"Raster", Variant(photograph)}, {L"GeodataXform", Variant(camera)}, {L"Overwrite", Variant(true)}});
         const fs::path path = results.path / "orthophoto.tif";

@@ -1,11 +1,11 @@
-# Installed beside the examples as their CMakeLists.txt. Where the library lies in no usual place: cmake -DCMAKE_PREFIX_PATH=PREFIX
+# Installed with the examples as their CMakeLists.txt. If the library is not in a standard location: cmake -DCMAKE_PREFIX_PATH=PREFIX
 cmake_minimum_required(VERSION 3.25)
 project(Examples LANGUAGES CXX)
 if(NOT CMAKE_BUILD_TYPE)
   set(CMAKE_BUILD_TYPE Release)
 endif()
 find_package(Tessarin REQUIRED)
-find_package(OpenCV COMPONENTS features2d)  # for droneFlight alone
+find_package(OpenCV COMPONENTS features2d)  # only for droneFlight
 file(GLOB sources *.cpp)
 foreach(source ${sources})
   cmake_path(GET source STEM program)

@@ -1,9 +1,9 @@
-// Every raster of a folder onto one map, several at once. Each result has a pyramid, so that maps show it fast at any scale.
-//     projectFolder [folder [code]]     code: of EPSG, else 3857 for web maps
+// Projects all rasters of a folder to one spatial reference, several at once. The results have pyramids, for fast display at any scale.
+//     projectFolder [folder [code]]     code: an EPSG code; 3857 (web maps) by default
 #include <atomic>
 #include "sample.h"
 
-// Their names alone: nothing is opened yet.
+// Lists the names of the rasters, without opening them.
 std::vector<std::string> rastersIn(const fs::path& folder) {
     std::vector<std::string> rasters;
     ComPtr<IEnumDatasetName> names;
@@ -16,11 +16,11 @@ std::vector<std::string> rastersIn(const fs::path& folder) {
     return rasters;
 }
 
-// How large the cells of the result are.
+// Returns the cell size of the result.
 double project(const fs::path& path, int32_t code, const fs::path& result) {
     const auto raster = fullRaster(openRaster(path));
     if (!isOnMap(raster)) throw std::runtime_error("it does not tell where it lies");
-    // Cloud-optimised GeoTIFFs have the pyramid inside.
+    // Cloud-optimised GeoTIFFs contain their pyramid.
     const auto saved = fullRaster(save(projected(raster, referenceOf(code)), result, L"COG"));
 
     ComPtr<IPnt> size;
@@ -30,7 +30,7 @@ double project(const fs::path& path, int32_t code, const fs::path& result) {
     return width;
 }
 
-fs::path makeSampleFolder(const fs::path& folder) {  // three neighbours, each on another map
+fs::path makeSampleFolder(const fs::path& folder) {  // three adjacent scenes, each in another spatial reference
     const auto hills = [](int32_t column, int32_t row, int32_t) { return 900 + 500 * std::sin(column / 47.0) * std::cos(row / 39.0); };
     makeScene(folder / "east.tif", {.left = 300000, .reference = 32634}, hills);
     makeScene(folder / "middle.tif", {}, hills);
@@ -43,7 +43,7 @@ int main(int count, char** arguments) {
         const ResultFolder results("projectFolder");
         const fs::path folder = count > 1 ? fs::path(arguments[1]) : makeSampleFolder(results.path / "scenes");
         const int32_t code = count > 2 ? int32_t(numberOf(arguments[2])) : 3857;
-        referenceOf(code);  // a code that no map has ends it here, not at every raster
+        referenceOf(code);  // an invalid code fails here, not for every raster
         const std::vector<std::string> names = rastersIn(folder);
         if (names.empty()) throw std::runtime_error("no raster was found in " + folder.string());
         std::atomic<size_t> done = 0, failed = 0;
@@ -52,7 +52,7 @@ int main(int count, char** arguments) {
             try {
                 const double cell = project(folder / name, code, results.path / (name + ".projected.tif"));
                 std::printf("%zu of %zu: %s, now in cells of %.6g\n", ++done, names.size(), name.c_str(), cell);
-            } catch (const std::exception& error) {  // the others go on
+            } catch (const std::exception& error) {  // continue with the others
                 ++failed;
                 std::printf("%zu of %zu: %s failed: %s\n", ++done, names.size(), name.c_str(), error.what());
             }

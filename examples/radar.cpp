@@ -1,10 +1,10 @@
-// A radar scene on the map, in which hills are no longer brighter on the side that faces the satellite.
-//     radar product heights [polarisation]     the folder of a Sentinel-1 or RCM product in ground range; a height model that covers it; VV
-//     without a third
+// Terrain flattening of a radar scene: hills are no longer brighter on the side that faces the satellite. The result is georeferenced.
+//     radar product heights [polarisation]     product: the folder of a Sentinel-1 or RCM product in ground range; heights: an elevation
+//     model that covers it; polarisation: VV by default
 #include "sample.h"
 #include "sar/terrain/RadiometricTerrainFlatteningOperator.h"
 
-// The band of one polarisation as backscatter in the plane of the radar, from which the flattening starts.
+// The band of one polarisation as beta nought (backscatter in the slant plane), which the flattening needs.
 ComPtr<IRaster> calibrate(const ComPtr<IRasterDataset>& product, const BString& polarisation) {
     const auto image = fullRaster(product);
     const auto bands = need<IRasterBandCollection>(image);
@@ -12,7 +12,7 @@ ComPtr<IRaster> calibrate(const ComPtr<IRasterDataset>& product, const BString& 
     check(bands->get_BandByName(polarisation, &band));
     check(bands->Clear());
     check(bands->AppendBand(band.get()));
-    check(need<IRasterPrivate>(image)->RemoveGeodataXform());  // the flattening needs the image's own columns and rows, not the map
+    check(need<IRasterPrivate>(image)->RemoveGeodataXform());  // the flattening needs image coordinates, not map coordinates
     return fullRaster(computed(CLSID_RadarCalibrationFunction,
                                {{L"Raster", Variant(image)}, {L"CalibrationType", Variant(int32_t(norvRadarBetaNought))}}));
 }
@@ -28,7 +28,7 @@ void flatten(const ComPtr<IRasterDataset>& product, const std::string& polarisat
     settings.requestedPolarizations = {polarisation};
     settings.inputRasters = {calibrate(product, String816(polarisation))};
     settings.demRasters = {heights};
-    settings.textParameters["ApplyGeoid"] = "true";  // height models tell heights above the sea
+    settings.textParameters["ApplyGeoid"] = "true";  // elevation models have heights above mean sea level
     settings.applicationSpecificParameters[L"TargetPath"] = path.wstring();
     const std::unique_ptr<RadiometricTerrainFlatteningOperator> operation(
         RadiometricTerrainFlatteningOperator::NewRadiometricTerrainFlatteningOperator(parameters, nullptr));
@@ -43,11 +43,11 @@ int main(int count, char** arguments) {
     try {
         const ResultFolder results("radar");
         const auto terrain = openRaster(arguments[2]);
-        const auto heights = fullRaster(projected(terrain, referenceOf(4326)));  // the flattening takes heights in degrees alone
+        const auto heights = fullRaster(projected(terrain, referenceOf(4326)));  // the flattening only accepts geographic coordinates
         flatten(openRaster(arguments[1]), count > 3 ? arguments[3] : "VV", heights, results.path / "flattened.tif");
 
-        // The flattened image still has the radar's rows and columns, and the way to the map beside them. That way knows no hills: their
-        // tops lie a little towards the satellite.
+        // The flattened image still has the radar's rows and columns; the transformation to map coordinates is stored with it. This
+        // transformation ignores the terrain: hilltops are displaced slightly towards the satellite.
         const auto flattened = openRaster(results.path / "flattened.tif");
         const fs::path path = results.path / "radar.tif";
         const auto saved = fullRaster(save(projected(flattened, referenceOf(terrain)), path, L"COG", norvCompressionDeflate));

@@ -1,4 +1,4 @@
-// What the examples share: rasters opened, made and saved in a line each. Take from here what your program needs.
+// Shared by the examples: functions that open, create and save rasters in a line each. Copy what your program needs.
 #pragma once
 #include <cmath>
 #include <fstream>
@@ -9,7 +9,7 @@
 
 namespace fs = std::filesystem;
 
-// A new folder for what a run makes: results/mosaic1, then results/mosaic2. So none of your files is replaced.
+// A new folder for the results of each run: results/mosaic1, then results/mosaic2. So none of your files is replaced.
 struct ResultFolder {
     fs::path path;
     explicit ResultFolder(const std::string& example) {
@@ -37,7 +37,7 @@ template <class Source> ComPtr<ISpatialReference> referenceOf(const ComPtr<Sourc
     return reference;
 }
 
-inline bool isOnMap(const auto& source) { return IsValidSpatialReference(referenceOf(source).get()); }  // photographs are not
+inline bool isOnMap(const auto& source) { return IsValidSpatialReference(referenceOf(source).get()); }  // false for photographs
 
 inline ComPtr<IWorkspace> openMemory() {  // for rasters and tables that need no file
     ComPtr<IWorkspace> workspace;
@@ -45,7 +45,7 @@ inline ComPtr<IWorkspace> openMemory() {  // for rasters and tables that need no
     return workspace;
 }
 
-inline ComPtr<IWorkspace> openFolder(const fs::path& folder) {  // made when it is missing
+inline ComPtr<IWorkspace> openFolder(const fs::path& folder) {  // created if missing
     fs::create_directories(fs::absolute(folder));
     ComPtr<IWorkspace> workspace;
     check(RasterUtil::OpenRasterWorkspace(String(fs::absolute(folder).c_str()), &workspace));
@@ -58,14 +58,14 @@ inline ComPtr<IRasterDataset> openRaster(const fs::path& path) {
     return dataset;
 }
 
-// All bands of a dataset, at their own size. Its size, extent and reference can then be changed; reading and saving follow them.
+// All bands of a dataset at full resolution. The raster's size, extent and reference can be changed; reading and saving use them.
 template <class Dataset> ComPtr<IRaster> fullRaster(const ComPtr<Dataset>& dataset) {
     ComPtr<IRaster> raster;
     check(need<IRasterDataset2>(dataset)->CreateFullRaster(&raster));
     return raster;
 }
 
-// A dataset's pixels as they are, or what a raster shows. The format is "TIFF", "COG", "PNG", ...; norvCompressionDeflate loses nothing.
+// Saves a dataset unchanged, or a raster with its settings. The format is "TIFF", "COG", "PNG", ...; norvCompressionDeflate is lossless.
 template <class Source> ComPtr<IRasterDataset> save(const ComPtr<Source>& source, const fs::path& path, const wchar_t* format = L"TIFF",
                                                     norvRasterCompressionType compression = norvCompressionNone) {
     ComPtr<IRasterDataset> saved;
@@ -78,7 +78,7 @@ template <class Source> ComPtr<IRasterDataset> save(const ComPtr<Source>& source
     return saved;
 }
 
-// What a function makes of its "Raster": a dataset that computes its pixels when they are read, and the input of the next function.
+// The output of a raster function: a dataset that computes its pixels when they are read. It can be the "Raster" of the next function.
 inline ComPtr<IFunctionRasterDataset> computed(const GUID& function, std::initializer_list<std::pair<const wchar_t*, Variant>> values) {
     ComPtr<IRasterFunctionArguments> arguments;
     ComPtr<IFunctionRasterDataset> dataset;
@@ -87,7 +87,8 @@ inline ComPtr<IFunctionRasterDataset> computed(const GUID& function, std::initia
     return dataset;
 }
 
-// On another map, in square cells with the nearest pixel. For smooth heights save a fullRaster() of it after put_ResampleMethod().
+// Projects to another spatial reference, with square cells and nearest neighbour resampling. For smooth heights, save a fullRaster() of
+// the result after put_ResampleMethod().
 template <class Source> ComPtr<IFunctionRasterDataset> projected(const ComPtr<Source>& source, const ComPtr<ISpatialReference>& map) {
     return computed(CLSID_ReprojectFunction, {{L"Raster", Variant(source)}, {L"SpatialReference", Variant(map)}});
 }
@@ -106,12 +107,12 @@ inline RasterSize sizeOf(const ComPtr<IRaster>& raster) {
     return size;
 }
 
-inline void setSize(const ComPtr<IRaster>& raster, int32_t columns, int32_t rows) {  // shows the same extent in other cells
+inline void setSize(const ComPtr<IRaster>& raster, int32_t columns, int32_t rows) {  // keeps the extent, and changes the cells
     check(need<IRasterProps>(raster)->put_Width(columns));
     check(need<IRasterProps>(raster)->put_Height(rows));
 }
 
-inline WKSEnvelope boxOf(const ComPtr<IRaster>& raster) {  // its extent on its map
+inline WKSEnvelope boxOf(const ComPtr<IRaster>& raster) {  // its extent, in its spatial reference
     ComPtr<IEnvelope> extent;
     WKSEnvelope box;
     check(need<IRasterProps>(raster)->get_Extent(&extent));
@@ -125,7 +126,7 @@ inline int32_t bandCountOf(const ComPtr<IRaster>& raster) {
     return count;
 }
 
-// Statistics of a band's valid pixels, which its file keeps. The first band has the index 0.
+// Statistics of a band's valid pixels, which are also stored with its file. The first band has the index 0.
 inline auto statisticsOf(const ComPtr<IRaster>& raster, int32_t index) {
     struct { double minimum = 0, maximum = 0, mean = 0, deviation = 0; } result;
     ComPtr<IRasterBand> band;
@@ -139,7 +140,7 @@ inline auto statisticsOf(const ComPtr<IRaster>& raster, int32_t index) {
     return result;
 }
 
-// Pixels from a column and row on. Those outside the raster are missing.
+// Reads the pixels from a column and row on. Those outside the raster are missing.
 inline ComPtr<IPixelBlock> readBlock(const ComPtr<IRaster>& raster, int32_t column, int32_t row, int32_t columns, int32_t rows) {
     ComPtr<IPixelBlock> block;
     check(raster->CreatePixelBlock(pixelPoint(columns, rows).get(), &block));
@@ -147,7 +148,7 @@ inline ComPtr<IPixelBlock> readBlock(const ComPtr<IRaster>& raster, int32_t colu
     return block;
 }
 
-// Writes every pixel of a raster that fits in the memory. valueAt(column, row, band) tells its value; NAN: the pixel is missing.
+// Writes all pixels of a raster that fits in memory. valueAt(column, row, band) returns the value; NAN: the pixel is missing.
 inline void setPixels(const ComPtr<IRaster>& raster, const auto& valueAt) {
     const auto [columns, rows] = sizeOf(raster);
     ComPtr<IPixelBlock> block;
@@ -164,7 +165,7 @@ inline void setPixels(const ComPtr<IRaster>& raster, const auto& valueAt) {
     check(need<IRasterEdit>(raster)->Refresh());
 }
 
-// Shows a raster in the cells of another: pixels of the same column and row are the same place then.
+// Resamples a raster to the cells of another: pixels with the same column and row then cover the same area.
 inline void putOnGrid(const ComPtr<IRaster>& raster, const ComPtr<IRaster>& other) {
     const auto [columns, rows] = sizeOf(other);
     ComPtr<IEnvelope> extent;
@@ -180,11 +181,11 @@ struct SceneGrid {
     double left = 500000, bottom = 5200000, cellSize = 10;
     int32_t reference = 32633;  // 0: none
 };
-inline SceneGrid photographGrid(int32_t columns, int32_t rows) {  // on no map; its first pixel lies around 0, 0
+inline SceneGrid photographGrid(int32_t columns, int32_t rows) {  // not georeferenced; the centre of its first pixel is 0, 0
     return {.columns = columns, .rows = rows, .type = rstPixelU8, .left = -0.5, .bottom = 0.5 - rows, .cellSize = 1, .reference = 0};
 }
 
-// A TIFF whose pixels are still missing.
+// Creates a TIFF whose pixels are all missing.
 inline ComPtr<IRasterDataset> makeRaster(const fs::path& path, const SceneGrid& scene) {
     ComPtr<IRasterDataset> dataset;
     const auto folder = need<IFileRasterWorkspace>(openFolder(fs::absolute(path).parent_path()));
@@ -197,15 +198,15 @@ inline ComPtr<IRasterDataset> makeRaster(const fs::path& path, const SceneGrid& 
     return dataset;
 }
 
-// A small TIFF to try things on, with pixels as setPixels takes them.
+// A small TIFF to try things on, with the pixels that valueAt returns (see setPixels).
 inline ComPtr<IRasterDataset> makeScene(const fs::path& path, const SceneGrid& scene, const auto& valueAt) {
     const auto dataset = makeRaster(path, scene);
     setPixels(fullRaster(dataset), valueAt);
     return dataset;
 }
 
-// Two years of temperatures to try things on, in cells of one degree: warm in July, colder towards the north, and none over the sea in the
-// west. They are a Zarr folder, in which an array is a folder with two texts that describe it, and its numbers.
+// Two years of temperatures to try things on, in cells of one degree: warm in July, colder towards the north, and missing over the sea in
+// the west. The result is a Zarr folder, in which each array is a folder with its values and two JSON files that describe it.
 inline ComPtr<IRasterDataset> makeCube(const fs::path& path) {
     const auto write = [&](const char* name, const char* chunk, const char* sizes, const char* axes, const char* unit, const auto& data) {
         fs::create_directories(path / name);
@@ -229,8 +230,8 @@ inline ComPtr<IRasterDataset> makeCube(const fs::path& path) {
     return openRaster(path);
 }
 
-// Eight photographs of a drone to try things on, in two strips 90 m above flat land, with positions as drones write them. The land lies in
-// fields of 2.5 m, each 10 pixels wide. That around 500101.25, 5199918.75 in UTM zone 33 is white.
+// Eight drone photographs to try things on, in two strips 90 m above flat land, with positions as drones store them. The land consists of
+// fields of 2.5 m, each 10 pixels wide. The one around 500101.25, 5199918.75 in UTM zone 33 is white.
 inline std::vector<fs::path> makeFlight(const fs::path& folder) {
     std::mt19937 random(1);
     std::vector<uint32_t> greys(80 * 60);
@@ -253,12 +254,12 @@ inline std::vector<fs::path> makeFlight(const fs::path& folder) {
     return paths;
 }
 
-// A table without rows, and with these fields: numbers, texts, and shapes in degrees.
+// An empty table with these fields: numbers, strings, and geometries in degrees.
 inline ComPtr<ITable> makeTable(const ComPtr<IWorkspace>& workspace, const wchar_t* name,
                                 std::initializer_list<std::pair<const wchar_t*, norvFieldType>> columns) {
     const auto fields = create<IFieldsEdit>(CLSID_Fields);
     const auto shape = create<IGeometryDef>(CLSID_GeometryDef);
-    check(shape->putref_SpatialReference(referenceOf(4326).get()));  // one for all rows, so that scenes of any map can be compared
+    check(shape->putref_SpatialReference(referenceOf(4326).get()));  // one for all rows, so that scenes in any reference can be compared
     for (const auto& [column, type] : columns) {
         const auto field = create<IFieldEdit>(CLSID_Field);
         check(field->put_Name(BString(column)));
@@ -274,7 +275,7 @@ inline ComPtr<ITable> makeTable(const ComPtr<IWorkspace>& workspace, const wchar
 inline void addRow(const ComPtr<ITable>& table, std::initializer_list<Variant> values) {  // in the order of the fields
     ComPtr<ICursor> rows;
     ComPtr<IRowBuffer> row;
-    int32_t field = 0;  // 1 in a dBase file, which has a field of its own before them
+    int32_t field = 0;  // 1 in a dBase file, which adds a field before them
     check(table->Insert(VARIANT_TRUE, &rows));
     check(table->CreateRowBuffer(&row));
     for (const Variant& value : values) check(row->put_Value(field++, value));

@@ -1,9 +1,9 @@
-// Scenes in a geodatabase with a table about them: those that show a place, in enough detail, become files again.
+// Stores scenes in a geodatabase with a table about them, and exports those that show a position in sufficient detail.
 //     sceneCatalogue [longitude latitude largest-cell scene...]     degrees and metres
 #include "sample.h"
 #include "util/CellSizeProjection.h"
 
-ComPtr<IWorkspace> makeGeodatabase(const fs::path& folder) {  // scenes.jov
+ComPtr<IWorkspace> makeGeodatabase(const fs::path& folder) {  // creates scenes.jov
     ComPtr<IWorkspaceName> name;
     ComPtr<IUnknown> geodatabase;
     check(create<IWorkspaceFactory>(CLSID_FileJOVWorkspaceFactory)
@@ -15,7 +15,7 @@ ComPtr<IWorkspace> makeGeodatabase(const fs::path& folder) {  // scenes.jov
 void add(const ComPtr<IWorkspace>& geodatabase, const ComPtr<ITable>& about, const fs::path& path, size_t number) {
     const auto scene = openRaster(path);
     if (!isOnMap(scene)) throw std::runtime_error(path.string() + " does not tell where it lies");
-    const BString name(String((path.stem().string() + "_" + std::to_string(number)).c_str()));  // scenes of two folders may share theirs
+    const BString name(String((path.stem().string() + "_" + std::to_string(number)).c_str()));  // names may repeat across folders
     ComPtr<IDataset> stored;
     check(need<ISaveAs>(scene)->SaveAs(name, geodatabase.get(), L""_bstr, &stored));
 
@@ -25,8 +25,8 @@ void add(const ComPtr<IWorkspace>& geodatabase, const ComPtr<ITable>& about, con
     check(need<IGeoDataset>(scene)->get_Extent(&extent));
     check(need<IRasterProps>(fullRaster(scene))->MeanCellSize(&cell));
     check(cell->QueryCoords(&cellSize, &cellHeight));
-    check(ProjectCellSize(extent.get(), referenceOf(6933).get(), cellSize, cellHeight));  // a map of the world in metres
-    addRow(about, {Variant(name), Variant(cellSize), Variant(extent)});  // the table puts its box into degrees
+    check(ProjectCellSize(extent.get(), referenceOf(6933).get(), cellSize, cellHeight));  // a world map in metres
+    addRow(about, {Variant(name), Variant(cellSize), Variant(extent)});  // the table projects the extent to degrees
 }
 
 std::vector<fs::path> makeSampleScenes(const fs::path& folder) {  // two neighbours in detail, and the whole region
@@ -48,7 +48,7 @@ int main(int count, char** arguments) {
         const auto scenes = isSample ? makeSampleScenes(results.path) : std::vector<fs::path>(arguments + 4, arguments + count);
         for (size_t i = 0; i < scenes.size(); ++i) add(geodatabase, about, scenes[i], i + 1);
 
-        // The sample's place is 1 m east of the western scene, and still in its box.
+        // The position for the sample scenes is 1 m east of the western one, but inside its extent in degrees.
         const double x = isSample ? 15.05258 : numberOf(arguments[1]), y = isSample ? 46.955 : numberOf(arguments[2]);
         const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
         check(filter->putref_Geometry(makePoint(x, y, referenceOf(4326).get()).get()));
@@ -61,7 +61,7 @@ int main(int count, char** arguments) {
             double pixel = 0;
             check(row->get_Value(0, name.Out()));
             const auto scene = openRaster(results.path / "scenes.jov" / name.Text().ToUtf8());
-            // The box in degrees reaches further than the scene, which has a pixel at each place that it shows.
+            // The extent in degrees is larger than the scene: only scenes with a valid pixel at this position are exported.
             if (need<IElevation>(fullRaster(scene))->GetZ(makePoint(x, y, referenceOf(4326).get()).get(), &pixel) != S_OK) continue;
             ++found;
             const fs::path exported = results.path / (name.Text().ToUtf8() + ".tif");

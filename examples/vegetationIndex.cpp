@@ -1,21 +1,21 @@
-// A function of one's own over two bands of a scene: how green the land is. Saved as pixels, and as a small file that computes them anew.
-//     vegetationIndex [scene red near-infrared [offset]]     the two bands, counted from 1; without a scene: a small one that it makes
-//     offset: what is added to all pixels to get the reflectance, where the scene doesn't tell it. -1000 for Sentinel-2 since 2022, -7273
-//     for Landsat's Collection 2
+// A raster function of your own: the vegetation index of two bands. Saved as pixels, and as a small file that computes them when read.
+//     vegetationIndex [scene red near-infrared [offset]]     the two bands, numbered from 1; without a scene: a small generated one
+//     offset: added to all pixels to get the reflectance, if the scene doesn't specify it: -1000 for Sentinel-2 since 2022,
+//     -7273 for Landsat Collection 2
 #include "functions/base/BasicFunction.h"
 #include "sample.h"
 #include "util/DatasetNames.h"
 
-// Each function has an identifier of its own (uuidgen makes one): saved files find its class by it.
+// Each function has its own identifier (uuidgen creates one), by which saved files find its class.
 constexpr GUID CLSID_VegetationIndex = "{6F0B2D5E-3C1A-4E0B-9D53-0C9C6B1E7A24}"_guid;
 
 class VegetationIndex final : public ComObject<VegetationIndex, BasicFunction> {
 public:
-    VegetationIndex() : ComObject(norvVeltisVersionOldest) { m_invalidKeyProperties.insert(L"BandName"); }  // the input's says nothing here
+    VegetationIndex() : ComObject(norvVeltisVersionOldest) { m_invalidKeyProperties.insert(L"BandName"); }  // not valid for the output
     HRESULT GetClassID(GUID* id) override { return answer(CLSID_VegetationIndex, id); }
     HRESULT Serialize(IXMLSerializeData* data) override { return BasicFunction::Serialize(data, L"VegetationIndex"_bstr); }
 
-    // Takes the input, and tells what comes out. Nothing may be thrown to the library: guarded() turns it into the answer.
+    // Opens the input and describes the output. Exceptions must not reach the library: guarded() converts them to an HRESULT.
     HRESULT Bind(IUnknown* arguments) override {
         return guarded([&] {
             ComPtr<IRaster> input;
@@ -30,23 +30,23 @@ public:
                 offsets[band] = float(double(offset));
             }
             check(m_helper->BindInput(input.get()));
-            check(get_RasterInfo(&output));  // still that of the input, with the place on the map, which stays
+            check(get_RasterInfo(&output));  // still that of the input; its georeferencing stays unchanged
             check(output->put_BandCount(1));
             check(output->put_PixelType(rstPixelF32));
-            check(RemoveColormapStatsHistograms(output.get()));  // the input's; last: it looks at the pixel type
+            check(RemoveColormapStatsHistograms(output.get()));  // those of the input; last, since it depends on the pixel type
         });
     }
 
-    // Called for one block after another. The block's pixels are missing until they are set.
+    // Called for each block. Its pixels are missing until they are set.
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override {
         return guarded([&] {
             const PixelPlane index = planeOf(block, 0);
             ComPtr<IPixelBlock> input;
-            check(makeBlock(2, index.width, index.height, rstPixelF32, input));  // two bands, whatever type the file has
+            check(makeBlock(2, index.width, index.height, rstPixelF32, input));  // two bands, whatever the file's pixel type
             check(BasicFunction::Read(topLeft, grid, input.get()));
             const PixelPlane red = planeOf(input.get(), 0), nearInfrared = planeOf(input.get(), 1);
             for (size_t pixel = 0; pixel < index.count(); ++pixel) {
-                const float r = std::max(0.0f, red.as<float>()[pixel] * scales[0] + offsets[0]);  // dark pixels may lie a little below 0
+                const float r = std::max(0.0f, red.as<float>()[pixel] * scales[0] + offsets[0]);  // dark pixels may be slightly below 0
                 const float n = std::max(0.0f, nearInfrared.as<float>()[pixel] * scales[1] + offsets[1]);
                 index.setValid(pixel, red.isValid(pixel) && nearInfrared.isValid(pixel) && n + r > 0);
                 index.as<float>()[pixel] = index.isValid(pixel) ? (n - r) / (n + r) : 0;
@@ -55,7 +55,7 @@ public:
     }
 
 private:
-    float scales[2] = {}, offsets[2] = {};  // lead from the stored numbers to the reflectance
+    float scales[2] = {}, offsets[2] = {};  // convert stored values to reflectance
 };
 const RegisterClass<VegetationIndex> registration{CLSID_VegetationIndex, L"VegetationIndex"};
 
@@ -79,14 +79,14 @@ int main(int count, char** arguments) {
         check(bands->Add(red - 1));
         check(bands->Add(nearInfrared - 1));
         const auto chosen = computed(CLSID_ExtractBandFunction, {{L"Raster", Variant(scene)}, {L"Bands", Variant(bands)}});
-        for (int32_t band = 0; band < 2 && count > 4; ++band) {  // in place of what the file tells
+        for (int32_t band = 0; band < 2 && count > 4; ++band) {  // instead of scale and offset of the file
             check(need<IRasterKeyProperties>(chosen)->SetBandProperty(L"Scale"_bstr, band, Variant(1)));
             check(need<IRasterKeyProperties>(chosen)->SetBandProperty(L"Offset"_bstr, band, Variant(numberOf(arguments[4]))));
         }
         const auto index = computed(CLSID_VegetationIndex, {{L"Raster", Variant(chosen)}});
         save(index, results.path / "vegetation.tif", L"COG");
 
-        // The file names the scene and the functions. Any program that registers the class opens it as a raster.
+        // The file refers to the scene and the functions. Any program that registers the class can open it as a raster.
         check(need<IDataset>(index)->put_BrowseName(L"vegetation"_bstr));
         check(SaveProductAsWVFX(index.get(), String(results.path.c_str())));
 

@@ -1,6 +1,6 @@
 #!/bin/sh
-# build.sh BUILD PLACE: installs what stands in BUILD below PLACE, builds this project and three of the installed examples against it, and
-# runs them. The other examples only have to find their headers there.
+# build.sh BUILD PLACE: installs BUILD in PLACE/installed, builds this project and three of the installed examples against it, and runs
+# them. The other examples only have to find their headers there.
 set -eu
 build=$1 place=$2
 # The loader warns in small programs when two libraries export a function that is compiled for several processors.

@@ -1,4 +1,4 @@
-// Links the library alone, and finds the classes of its modules all the same.
+// Links only the library, but can create the classes of its modules, too.
 #include <libsvm/svm.h>
 #include "paths/FileAdapter.h"
 #include "paths/PathStrings.h"

@@ -1,5 +1,5 @@
-// Classes of the program that are named like ones inside the library. They stand in a source file that includes nothing of it, so no
-// compiler sees both; the library must go on using its own.
+// Classes of the program with the same names as internal ones of the library. This file includes none of its headers, so that no compiler
+// sees both; the library must still use its own.
 #include <cstdlib>
 
 struct File { File(); ~File(); bool Close(); int Read(void*, int); };

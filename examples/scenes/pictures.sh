@@ -1,5 +1,5 @@
 #!/bin/sh
-# pictures.sh PROGRAMS: a second look tells what the pictures of a first one show.
+# pictures.sh PROGRAMS: checks the images that firstLook saves by opening them with firstLook again.
 set -eu
 programs=$1 scenes=$(cd "$(dirname "$0")" && pwd)
 rm -rf pictures && mkdir pictures && cd pictures

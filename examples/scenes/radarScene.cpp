@@ -1,5 +1,5 @@
-// Makes what the example `radar` is tried on: radarScene.SAFE, a small Sentinel-1 product of one brightness, and heights.tif, a hill in a
-// plain. The satellite flies north over the meridian of Greenwich, looks east, and crosses the equator with the first line.
+// Creates the test data of the example `radar`: radarScene.SAFE, a small Sentinel-1 product of uniform brightness, and heights.tif, a hill
+// in a plain. The satellite flies north along the Greenwich meridian, looks east, and crosses the equator at the first line.
 #include <sstream>
 #include "sample.h"
 
@@ -9,7 +9,7 @@ constexpr double lineSeconds = spacing * orbitRadius / earthRadius / speed;
 
 double degrees(double angle) { return angle * 180 / M_PI; }
 
-// Of the triangle between the Earth's middle, the satellite and a pixel: the angle between two sides, and the third side.
+// In the triangle of the Earth's centre, the satellite and a pixel: the angle between sides a and b, and the side opposite an angle.
 double angleBetween(double a, double b, double opposite) { return std::acos((a * a + b * b - opposite * opposite) / (2 * a * b)); }
 double sideAcross(double a, double b, double angle) { return std::sqrt(a * a + b * b - 2 * a * b * std::cos(angle)); }
 
@@ -23,7 +23,7 @@ std::string timeAt(double seconds) {  // around ten o'clock
     return text;
 }
 
-// XML in which each % stands for the next value.
+// Replaces each % in an XML template by the next value.
 template <class... Values> std::string fill(const std::string& text, const Values&... values) {
     std::ostringstream filled;
     size_t done = 0;
@@ -65,7 +65,7 @@ std::string tiePoints() {
     return list;
 }
 
-// The coefficients of one through (0, 0), (x, y) and (width, height).
+// The coefficients of a parabola through (0, 0), (x, y) and (width, height).
 std::string parabola(double x, double y, double width, double height) {
     const double second = (height / width - y / x) / (width - x);
     return fill("% %", y / x - second * x, second);
