@@ -11,7 +11,7 @@ std::vector<double> timesOf(const ComPtr<IRaster>& cube, const BString& variable
     int32_t count = 0;
     check(need<IMultidimensionalRaster2>(cube)->get_MultidimensionalInfo(&info));
     if (info) check(info->GetDimensionValues(L"StdTime"_bstr, variable, &times, nullptr));  // the time dimension has this name in all files
-    if (!times) throw std::runtime_error("there is no such variable, or it has no times; gdalmdiminfo tells what the file has");
+    if (!times) throw std::runtime_error("there is no such variable, or it has no times; gdalmdiminfo lists the variables of the file");
     check(times->GetData(&values, &count));
     return {values, values + count};
 }
@@ -71,7 +71,7 @@ void saveSlices(const ComPtr<IRaster>& cube, const fs::path& folder) {
 int main(int count, char** arguments) {
     try {
         const bool isSample = count == 1;
-        if (!isSample && count < 5) throw std::runtime_error("which variable, and which place?");
+        if (!isSample && count < 5) throw std::runtime_error("a variable and a position are needed");
         const ResultFolder results("climate");
         const auto cube = fullRaster(isSample ? makeCube(results.path / "cube.zarr") : openRaster(arguments[1]));
         const BString variable(String(isSample ? "temperature" : arguments[2]));
@@ -83,12 +83,12 @@ int main(int count, char** arguments) {
             series << TimeToString(time).ToUtf8() << ',' << valueAt(cube, x, y) << '\n';
         }
         std::erase_if(times, [](double time) { return !InTimeRange(norvTimeUnitsMonths, time, 7); });  // 7: July
-        if (times.empty()) throw std::runtime_error("there is no July");
+        if (times.empty()) throw std::runtime_error("the cube has no days in July");
         select(cube, variable, times);
         saveSlices(cube, results.path);
         saveMean(cube, variable, times, results.path);
-        std::printf("the mean there is %.4g; the results lie in %s\n", valueAt(fullRaster(openRaster(results.path / "month.tif")), x, y),
-                    results.path.c_str());
+        std::printf("the July mean at this position is %.4g; the results are in %s\n",
+                    valueAt(fullRaster(openRaster(results.path / "month.tif")), x, y), results.path.c_str());
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "climate: %s\n", error.what());

@@ -71,7 +71,7 @@ Flight openFlight(const std::vector<fs::path>& paths) {
         check(need<IRasterProps>(raster)->get_PixelType(&type));
         if (type != rstPixelU8) flight.type = rstPixelF32;
         if (flight.size != cv::Size(columns, rows) || flight.bands != bandCountOf(raster))
-            throw std::runtime_error(path.string() + " was taken with another camera");
+            throw std::runtime_error(path.string() + " has another size or number of bands");
         flight.photographs.push_back({path});
     }
     if (flight.photographs.size() < 3) throw std::runtime_error("at least three photographs are needed");
@@ -150,7 +150,8 @@ std::vector<Place> findPlaces(std::vector<Photograph>& photographs) {
                 places.resize(std::max(places.size(), place + 1));
                 places[place].insert({inA, inB});
             }
-        std::printf("%s is compared with those before it: %zu places so far\n", photographs[a].path.filename().c_str(), places.size());
+        std::printf("%s was compared with the previous photographs: %zu tie points so far\n",
+                    photographs[a].path.filename().c_str(), places.size());
     }
     std::stable_sort(places.begin(), places.end(), [](const Place& a, const Place& b) { return a.size() > b.size(); });
     return places;
@@ -206,7 +207,7 @@ void orientCameras(Flight& flight, const std::vector<Place>& places) {
     const std::vector<int> joined = best.returnImageInNetwork();
     const std::vector<ExteriorOrientation> orientations = best.returnImages();
     if (joined.empty()) throw std::runtime_error("the photographs have too little in common");
-    std::printf("%zu of %d photographs fit together\n", joined.size(), count);
+    std::printf("%zu of %d photographs were oriented\n", joined.size(), count);
     flight.camera = best.returnCameras()[0];
     for (size_t i = 0; i < joined.size(); ++i) flight.photographs[joined[i]].orientation = orientations[i];
     flight.ground = best.returnPoints();
@@ -250,7 +251,7 @@ void putOnMap(Flight& flight) {
     const cv::Vec3d below = findGround(flight.ground, middle);
     const double depth = cv::norm(below);
     if (here.size() < 3) {
-        std::puts("Too few tell where they were taken: the map begins below the middle of all, as if they had stood 100 m high");
+        std::puts("Too few photographs have a position: the map has local coordinates and assumes a flight height of 100 m");
         const cv::Vec3d right = cv::normalize(cv::Vec3d(flight.photographs[0].orientation.rotation + 3).cross(below));
         here = {pointOf(middle), pointOf(middle + depth * right)};
         there = {{0, 0, 100}, {100, 0, 100}};
@@ -284,7 +285,7 @@ void putOnMap(Flight& flight) {
         const Point3D at = pointOf(onMap(projectionCentre(orientation)));
         std::copy_n((cv::Matx33d(orientation.rotation) * turn.t()).val, 9, orientation.rotation);
         setCentre(orientation, at);
-        std::printf("%s from %.1f %.1f, %.1f high\n", photograph.path.filename().c_str(), at.x, at.y, at.z);
+        std::printf("%s: camera at %.1f %.1f, height %.1f\n", photograph.path.filename().c_str(), at.x, at.y, at.z);
     }
     for (Point3D& point : flight.ground) point = pointOf(onMap(point));
 }
@@ -386,7 +387,7 @@ ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& p
                 if (valid.data[pixel]) plane.setValid(pixel, true);
         }
         check(need<IRasterEdit>(mosaic)->Write(pixelPoint(part.x * map.side, part.y * map.side).get(), block.get()));
-        std::printf("%s is in the picture\n", photograph.path.filename().c_str());
+        std::printf("%s was added to the mosaic\n", photograph.path.filename().c_str());
     }
     check(need<IRasterEdit>(mosaic)->Refresh());
     map.middles.setTo(NAN, angles == widest);
@@ -415,9 +416,9 @@ int main(int count, char** arguments) {
             Variant grey;
             check(need<IRaster2>(mosaic)->MapToPixel(500101.25, 5199918.75, &column, &row));
             check(need<IRaster2>(mosaic)->GetPixelValue(0, column, row, grey.Out()));
-            std::printf("the white field has a grey of %.0f there\n", double(grey));
+            std::printf("the white field has a grey value of %.0f in the mosaic\n", double(grey));
         }
-        std::printf("mosaic.tif and heights.tif lie in %s\n", results.path.c_str());
+        std::printf("mosaic.tif and heights.tif are in %s\n", results.path.c_str());
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "droneFlight: %s\n", error.what());

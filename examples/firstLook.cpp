@@ -37,7 +37,7 @@ void describe(const ComPtr<IRaster>& raster) {
     for (int32_t i = 0; i < count; ++i) {
         try {
             const auto [minimum, maximum, mean, deviation] = statisticsOf(raster, i);
-            std::printf("band %-5d %g to %g, mean %.6g, deviation %.6g\n", i + 1, minimum, maximum, mean, deviation);
+            std::printf("band %-5d %g to %g, mean %.6g, standard deviation %.6g\n", i + 1, minimum, maximum, mean, deviation);
         } catch (const CallFailed& failure) {  // no valid pixel, for example: continue with the other bands
             if (isCancelled(tracker.get())) throw;
             std::printf("band %-5d %s\n", i + 1, failure.what());

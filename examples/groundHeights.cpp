@@ -20,7 +20,7 @@ ComPtr<IRaster> makeGround(const fs::path& points, double cell, const fs::path& 
     fs::permissions(copy, fs::perms::owner_write, fs::perm_options::add);
     const auto cloud = create<IPointCloud>(CLSID_PointCloud);
     if (FAILED(cloud->Open(BString(String(copy.c_str())), 0, nullptr)))
-        throw std::runtime_error(points.string() + " is no uncompressed LAS file");
+        throw std::runtime_error(points.string() + " is not an uncompressed LAS file");
     constexpr double tolerance = 0.5;  // in the unit of the heights: points higher above the bare ground are trees or houses
     constexpr int32_t method = 0;      // 2 if steep hills would lose their tops
     check(need<IGroundDetection>(cloud)->DetectGround(nullptr, nullptr, 0, method, VARIANT_FALSE, tolerance, VARIANT_FALSE, nullptr));
@@ -51,7 +51,7 @@ void shade(const ComPtr<IRaster>& ground, double cell, const fs::path& path) {
         return 255 * std::max(0.0, (east / 2 - north / 2 + M_SQRT1_2) / std::sqrt(1 + east * east + north * north));
     });
     const auto [lowest, highest] = std::minmax_element(heights.as<float>(), heights.as<float>() + heights.count());
-    std::printf("the ground lies %.1f to %.1f high\n", *lowest, *highest);
+    std::printf("ground heights from %.1f to %.1f\n", *lowest, *highest);
 }
 
 // A hill from 500 to 530 m with trees 15 m high, one in each square of 10 m. Some of the laser pulses pass through their crowns.
@@ -84,7 +84,7 @@ int main(int count, char** arguments) {
         const double cell = count > 2 ? numberOf(arguments[2]) : 1;
         const fs::path points = count > 1 ? fs::path(arguments[1]) : makeSampleCloud(results.path / "points.las");
         shade(makeGround(points, cell, results.path), cell, results.path / "shaded.tif");
-        std::printf("classified.las, ground.tif and shaded.tif lie in %s\n", results.path.c_str());
+        std::printf("classified.las, ground.tif and shaded.tif are in %s\n", results.path.c_str());
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "groundHeights: %s\n", error.what());

@@ -80,14 +80,14 @@ std::vector<fs::path> makeSamples(const fs::path& folder) {
 
 int main(int count, char** arguments) {
     try {
-        if (count == 2) throw std::runtime_error("which heights?");
+        if (count == 2) throw std::runtime_error("a raster of heights is needed");
         const ResultFolder results("landCover");
         const auto paths = count == 1 ? makeSamples(results.path) : std::vector<fs::path>(arguments + 1, arguments + count);
         const auto dataset = openRaster(paths[0]);
         const auto classes = fullRaster(dataset);
         VARIANT_BOOL areWhole = VARIANT_FALSE;
         check(need<IRasterProps>(classes)->get_IsInteger(&areWhole));
-        if (!areWhole || bandCountOf(classes) != 1) throw std::runtime_error("classes are one band of whole numbers");
+        if (!areWhole || bandCountOf(classes) != 1) throw std::runtime_error("the classes must be one band of integers");
         const auto zones = measure(classes, fullRaster(openRaster(paths[1])));
         const auto result = save(dataset, results.path / "landCover.tif", L"TIFF", norvCompressionDeflate);
         // In rasters with other classes, 10 may mean anything: they keep their own colours, and get no names.

@@ -34,7 +34,7 @@ void makeRoom(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRaster>>& 
         box.ymax += roomFor(other.ymax - box.ymax, height);
     }
     const double across = (box.xmax - box.xmin) / width, down = (box.ymax - box.ymin) / height;
-    if (across * down > 20 * pixels) throw std::runtime_error("the scenes lie too far from each other, or the first has too small cells");
+    if (across * down > 20 * pixels) throw std::runtime_error("the scenes are too far apart, or the cells of the first are too small");
     check(grid->put_Extent(makeEnvelope(box.xmin, box.ymin, box.xmax, box.ymax, reference.get()).get()));
     setSize(first, int32_t(std::lround(across)), int32_t(std::lround(down)));
 }
@@ -100,8 +100,8 @@ int main(int count, char** arguments) {
             const auto scene = scenes.emplace_back(fullRaster(openRaster(path)));
             if (hasValue) check(need<IRasterProps>(scene)->put_NoDataValue(Variant(numberOf(value))));
             const bool isOnlyPicture = !isOnMap(scene) && boxOf(scene).xmin == -0.5;  // in pixel coordinates
-            if (isOnlyPicture) throw std::runtime_error(path.string() + " has no place on the map");
-            if (bandCountOf(scene) != bandCountOf(scenes[0])) throw std::runtime_error(path.string() + " has other bands");
+            if (isOnlyPicture) throw std::runtime_error(path.string() + " is not georeferenced");
+            if (bandCountOf(scene) != bandCountOf(scenes[0])) throw std::runtime_error(path.string() + " has a different number of bands");
         }
         const auto first = scenes.front();
         scenes.erase(scenes.begin());

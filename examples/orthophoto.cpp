@@ -69,15 +69,15 @@ ComPtr<IGeodataXform> cameraOf(const ComPtr<IRasterDataset>& photograph, const C
     auto position = create<IPropertySet>(CLSID_PropertySet);
     if (paths.size() > 2) {
         if (FAILED(CameraUtil::LoadOrientationInfo(String(paths[2].c_str()), nullptr, &positions)))
-            throw std::runtime_error(paths[2].string() + " is no table of positions");
+            throw std::runtime_error(paths[2].string() + " is not a table of positions");
         check(CameraUtil::GetOrientation(positions.get(), String(paths[0].c_str()), &position));
         if (!position) throw std::runtime_error("the table of positions lacks " + paths[0].string());
     }
     if (paths.size() > 3 && FAILED(CameraUtil::LoadCameraInfo(String(paths[3].c_str()), &cameras)))
-        throw std::runtime_error(paths[3].string() + " is no table of cameras");
+        throw std::runtime_error(paths[3].string() + " is not a table of cameras");
     addMetadata(photograph, position);
     if (!has(position, L"omega") && !has(position, L"yaw"))
-        std::puts("Nothing tells roll, pitch and yaw: straight down, with north at the top of the photograph");
+        std::puts("Roll, pitch and yaw are unknown: assuming a view straight down, with north at the top of the photograph");
     constexpr double flightHeight = 0;  // above the ground, if the altitude is unknown
     const HRESULT created = CameraUtil::CreateFrameXform(photograph.get(), map.get(), flightHeight, cameras.get(), position.get(),
                                                          need<IElevation>(heights).get(), &camera);
@@ -99,7 +99,7 @@ void checkHeights(const ComPtr<IRaster>& heights, const ComPtr<IRasterDataset>& 
     for (WKSPoint at : {middle, {box.xmin, box.ymin}, {box.xmin, box.ymax}, {box.xmax, box.ymin}, {box.xmax, box.ymax}}) {
         double height = 0;
         if (FAILED(camera->Transform(norvTransformForward, 1, &at)))
-            throw std::runtime_error("the photograph shows the sky, or its camera lies below the ground or beside the heights");
+            throw std::runtime_error("the photograph shows the sky, or its camera is below the ground or outside the elevation model");
         const auto place = makePoint(at.x, at.y, referenceOf(heights).get());
         if (need<IElevation>(heights)->GetZ(place.get(), &height) != S_OK)
             throw std::runtime_error("the heights don't cover the photograph");
@@ -113,7 +113,7 @@ int main(int count, char** arguments) {
         const auto paths = count == 1 ? makeSampleFlight(results.path) : std::vector<fs::path>(arguments + 1, arguments + count);
         const auto photograph = openRaster(paths[0]);
         const auto heights = fullRaster(openRaster(paths[1]));
-        if (!isOnMap(heights)) throw std::runtime_error(paths[1].string() + " is on no map");
+        if (!isOnMap(heights)) throw std::runtime_error(paths[1].string() + " has no spatial reference");
         const auto camera = cameraOf(photograph, heights, paths);
         check(need<ISensorXform>(camera)->putref_DEM(heights.get()));  // until now, the camera model used one height for all pixels
         checkHeights(heights, photograph, camera);

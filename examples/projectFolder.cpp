@@ -19,7 +19,7 @@ std::vector<std::string> rastersIn(const fs::path& folder) {
 // Returns the cell size of the result.
 double project(const fs::path& path, int32_t code, const fs::path& result) {
     const auto raster = fullRaster(openRaster(path));
-    if (!isOnMap(raster)) throw std::runtime_error("it does not tell where it lies");
+    if (!isOnMap(raster)) throw std::runtime_error("it has no spatial reference");
     // Cloud-optimised GeoTIFFs contain their pyramid.
     const auto saved = fullRaster(save(projected(raster, referenceOf(code)), result, L"COG"));
 
@@ -58,7 +58,7 @@ int main(int count, char** arguments) {
             }
             return S_OK;
         }));
-        std::printf("%zu rasters lie in %s\n", done - failed, results.path.c_str());
+        std::printf("%zu rasters are in %s\n", done - failed, results.path.c_str());
         return failed > 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "projectFolder: %s\n", error.what());

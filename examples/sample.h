@@ -21,7 +21,7 @@ struct ResultFolder {
 inline double numberOf(const std::string& text) {
     char* end = nullptr;
     const double number = std::strtod(text.c_str(), &end);
-    if (end == text.c_str() || *end) throw std::runtime_error(text + " is no number");
+    if (end == text.c_str() || *end) throw std::runtime_error(text + " is not a number");
     return number;
 }
 

@@ -14,7 +14,7 @@ ComPtr<IWorkspace> makeGeodatabase(const fs::path& folder) {  // creates scenes.
 
 void add(const ComPtr<IWorkspace>& geodatabase, const ComPtr<ITable>& about, const fs::path& path, size_t number) {
     const auto scene = openRaster(path);
-    if (!isOnMap(scene)) throw std::runtime_error(path.string() + " does not tell where it lies");
+    if (!isOnMap(scene)) throw std::runtime_error(path.string() + " has no spatial reference");
     const BString name(String((path.stem().string() + "_" + std::to_string(number)).c_str()));  // names may repeat across folders
     ComPtr<IDataset> stored;
     check(need<ISaveAs>(scene)->SaveAs(name, geodatabase.get(), L""_bstr, &stored));
@@ -40,7 +40,7 @@ std::vector<fs::path> makeSampleScenes(const fs::path& folder) {  // two neighbo
 int main(int count, char** arguments) {
     try {
         const bool isSample = count == 1;
-        if (!isSample && count < 5) throw std::runtime_error("a place, the largest cell and scenes are needed");
+        if (!isSample && count < 5) throw std::runtime_error("a position, the largest cell size and scenes are needed");
         const ResultFolder results("sceneCatalogue");
         const auto geodatabase = makeGeodatabase(results.path);
         const auto about =
@@ -68,7 +68,7 @@ int main(int count, char** arguments) {
             save(scene, exported);
             std::printf("%s\n", exported.c_str());
         }
-        if (found == 0) std::puts("no scene shows this place in such detail");
+        if (found == 0) std::puts("no scene with such small cells covers this position");
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "sceneCatalogue: %s\n", error.what());

@@ -94,7 +94,7 @@ int main(int count, char** arguments) {
         const auto anew = fullRaster(openRaster(results.path / "vegetation.wvfx"));
         const auto [columns, rows] = sizeOf(anew);
         check(need<IRaster2>(anew)->GetPixelValue(0, columns / 2, rows / 2, value.Out()));
-        std::printf("vegetation.tif and vegetation.wvfx lie in %s; the pixel in the middle is %s\n", results.path.c_str(),
+        std::printf("vegetation.tif and vegetation.wvfx are in %s; the centre pixel is %s\n", results.path.c_str(),
                     value.IsEmpty() ? "missing" : value.Text().ToUtf8().c_str());
         return 0;
     } catch (const std::exception& error) {

@@ -294,11 +294,12 @@ HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& var
     const bool isUneven = !variable.isPlaced && alongRows && alongColumns;
     if (coordinates.empty() && mapping.empty() && !isUneven) return S_FALSE;
     if (std::ranges::find(coordinates, nullptr, &std::pair<std::string, Array>::second) != coordinates.end())
-        return reportFailure(E_INVALIDARG, source.Name(), "its pixels lie elsewhere in other slices: save each slice by itself");
+        return reportFailure(E_INVALIDARG, source.Name(), "the positions of its pixels differ between slices: save each slice separately");
     const WKSEnvelope &own = source.place.native, &shown = grid.extent;
     if (grid.columns != source.columns || grid.rows != source.rows || own.xmin != shown.xmin || own.ymin != shown.ymin
         || own.xmax != shown.xmax || own.ymax != shown.ymax)
-        return reportFailure(E_INVALIDARG, source.Name(), "it tells the places of all its pixels, and not those of a part: save it whole");
+        return reportFailure(E_INVALIDARG, source.Name(),
+                             "its georeferencing only applies to the complete image: save it without clipping or resampling");
     // A known spatial reference is written by PutReference. In Zarr, other programs do not open files with arrays that have no dimension.
     const Array told = grid.reference || isZarr || mapping.empty() ? nullptr : group->ResolveMDArray(mapping, variable.path);
     known = copyArrays(*visitor.Dataset(), {{rows, alongRows}, {columns, alongColumns}}, coordinates, told);

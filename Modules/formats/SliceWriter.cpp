@@ -108,7 +108,7 @@ HRESULT SliceWriter::Look(IRaster* shown, IRasterStorageDef* definition) {
     Variant missing;
     int32_t bands = 0, count = 0;
     query<IRasterBandCollection>(raster)->get_Count(&bands);
-    if (bands != 1) return refuse("a slice holds one band: save each band by itself");
+    if (bands != 1) return refuse("a slice can only have one band: save each band separately");
     RETURN_IF_FAILED(properties->get_Width(&grid.columns));
     RETURN_IF_FAILED(properties->get_Height(&grid.rows));
     RETURN_IF_FAILED(properties->get_PixelType(&type));
@@ -382,7 +382,9 @@ HRESULT SliceWriter::tryName() const {
     create().reset();
     const GDALDriverH found = GDALIdentifyDriverEx(path.c_str(), GDAL_OF_MULTIDIM_RASTER, nullptr, nullptr);
     if (errors.Any()) return errors.Failure(path);
-    return found && EQUAL(GDALGetDescription(found), format.driver) ? S_OK : refuse("it would not be opened under such a name: let that end in .nc");
+    return found && EQUAL(GDALGetDescription(found), format.driver)
+               ? S_OK
+               : refuse("it could not be opened under this name: use the extension .nc for netCDF, or .zarr for Zarr");
 }
 
 // In Zarr, GDAL does not notice text that is cut off on a full disk, and other programs only read ASCII.
@@ -439,7 +441,7 @@ HRESULT saveSlices(IRaster* raster, const GdalFormat& format, const String& name
     BString folder;
     const auto opener = query<IRasterWorkspace>(workspace);
     if (!opener || workspace->get_Type(&kind) < 0 || kind != norvWorkspaceFolder)
-        return reportFailure(E_NOTIMPL, name, "a file with several slices is saved into a folder");
+        return reportFailure(E_NOTIMPL, name, "files with several slices can only be saved in a folder");
     RETURN_IF_FAILED(workspace->get_PathName(&folder));
     prepareGdal();
     const std::string path = ExactHostPath(PathIsRelativeW(name) ? AppendFile(folder, name) : name);

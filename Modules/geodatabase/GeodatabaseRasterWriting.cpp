@@ -60,7 +60,7 @@ HRESULT GeodatabaseRasterDataset::WriteRaster(IRaster* source, double tolerance)
     RETURN_IF_FAILED(storeChanges());
     RasterRequest grid;
     RETURN_IF_FAILED(grid.Look(source));
-    if (grid.bands.size() != storedBands.size()) return refuse(E_INVALIDARG, L"The source has another number of bands.");
+    if (grid.bands.size() != storedBands.size()) return refuse(E_INVALIDARG, L"The source has a different number of bands.");
     RETURN_IF_FAILED(replacePixels([&](PloxRasterAttr& raster) {
         RasterSource pixels(source, pixelType, grid.columns, grid.rows);
         const QvRasterBand& record = raster.getRasterBand(0)->record();
@@ -140,17 +140,18 @@ void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const RasterReques
     get_GeodataXform(&xform);
     if (!query<IIdentityXform>(xform))
         throw ComError(refuse(E_INVALIDARG,
-                              L"The raster has a transform to the map: pixels that lie on the map have no place in its grid."));
+                              L"The raster is georeferenced by a transform: pixels in map coordinates cannot be written to its grid."));
     ComPtr<ISpatialReference> own, theirs;
     ComPtr<IRasterColormap> colormap, theirColormap;
     get_NativeSpatialReference(&own);
     if (const auto properties = query<IRasterProps>(source.Raster())) properties->get_SpatialReference(&theirs);
     if (IsValidSpatialReference(own.get()) && IsValidSpatialReference(theirs.get()) && !IsSameSpatialReference(own.get(), theirs.get()))
-        throw ComError(refuse(E_INVALIDARG, L"The source has another spatial reference: its pixels would come to lie in the wrong place."));
+        throw ComError(refuse(E_INVALIDARG,
+                              L"The source has a different spatial reference: its pixels would be written to wrong positions."));
     storedBands[0]->get_Colormap(&colormap);
     if (const auto extras = query<IRaster2>(source.Raster())) extras->get_Colormap(&theirColormap);
     if (!areSameColors(colormap.get(), theirColormap.get()))
-        throw ComError(refuse(E_INVALIDARG, L"The source has other colours for its values."));
+        throw ComError(refuse(E_INVALIDARG, L"The source has a different colormap."));
 
     double cellWidth, cellHeight;
     raster.getCellSize(cellWidth, cellHeight);
@@ -158,14 +159,15 @@ void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const RasterReques
     const auto checkCells = [&](double cell, double ownCell, int32_t count) {
         const double drift = std::fabs(cell / ownCell - 1);
         if (!(drift <= 1e-3) || !(drift * count <= tolerance))
-            throw ComError(refuse(RASTER_E_CELLSIZE, L"The source has cells of another size."));
+            throw ComError(refuse(RASTER_E_CELLSIZE, L"The source has a different cell size."));
     };
     checkCells(grid.CellWidth(), cellWidth, grid.columns);
     checkCells(grid.CellHeight(), cellHeight, grid.rows);
     const double column = (grid.extent.xmin + cellWidth / 2 - band.blockOriginX) / cellWidth;
     const double row = (band.blockOriginY - grid.extent.ymax + cellHeight / 2) / cellHeight;
     const auto isNear = [&](double place) { return std::fabs(place) < 1e9 && std::fabs(place - std::round(place)) <= tolerance + 1e-6; };
-    if (!isNear(column) || !isNear(row)) throw ComError(refuse(E_INVALIDARG, L"The source's cells lie between those of the raster."));
+    if (!isNear(column) || !isNear(row))
+        throw ComError(refuse(E_INVALIDARG, L"The source's cells are not aligned with those of the raster."));
 
     StoredParts parts(raster);
     _QV_RasterAttrRecord& record = *static_cast<_QV_RasterAttrRecord*>(raster);

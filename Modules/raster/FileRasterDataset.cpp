@@ -63,7 +63,7 @@ void offerToCache(const String& path, IUnknown* dataset) {
         cache->Add(Variant(path), dataset);
 }
 
-constexpr const char* whyNotRenamed = "the files of a radar product name each other";
+constexpr const char* whyNotRenamed = "the files of a radar product refer to each other by name";
 
 rstResamplingTypes methodOf(const char* text) {
     for (const rstResamplingTypes method :
@@ -229,7 +229,7 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
         double geo[6];
         if (dataset.GetGeoTransform(geo) == CE_None
             && !(std::isfinite(geo[0]) && std::isfinite(geo[3]) && std::isnormal(geo[1] * geo[5] - geo[2] * geo[4]))) {
-            reason = "its position on the map is not a number, or its cells have no size";
+            reason = "its position is not a finite number, or its cell size is invalid";
             return RASTER_E_OPEN;
         }
         return readGeoreferencing(dataset, place);
@@ -356,7 +356,7 @@ HRESULT FileRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int3
 
 HRESULT FileRasterDataset::tellWhyNotWritten(HRESULT result) const {
     const bool isFormat = result == STG_E_ACCESSDENIED && file && !file->CanUpdate() && RasterFiles::IsWritable(file->Name().ToUtf8());
-    const char* const reason = isFormat ? "files of this format are only written whole" : "";
+    const char* const reason = isFormat ? "files of this format cannot be edited, only written as a whole" : "";
     return FAILED(result) && result != E_INVALIDARG ? reportFailure(result, completeName, reason) : result;
 }
 
@@ -490,8 +490,8 @@ HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** co
         if (isOther) return FileSystemPath(path).Exists() ? DATASET_E_EXISTS : SaveAs(BString(path), nullptr, BString(wanted->name), copy);
         if (!isForFolder || !FileSystemPath(completeName).Exists() || !file->IsOnDisk())
             return count < 2 ? StoredRasterDataset::Copy(copyName, target, copy)
-                             : reportFailure(E_NOTIMPL, completeName, "only the first of its slices would arrive. Save each slice, or copy "
-                                                                      "NETCDF:\"file\":variable, which has all dates as bands");
+                             : reportFailure(E_NOTIMPL, completeName, "only the first of its slices would be copied. Save each slice, or "
+                                                                      "copy NETCDF:\"file\":variable, which has all dates as bands");
         RETURN_IF_FAILED(file->CopyTo(path));
         takeStored();
         ComPtr<IRasterDataset> dataset;
@@ -524,7 +524,8 @@ HRESULT FileRasterDataset::Delete() {
 HRESULT FileRasterDataset::Delete(bool throughWorkspace) {
     return guarded([&]() -> HRESULT {
         if (!productFiles.empty() && !isOneFolder())
-            return reportFailure(E_NOTIMPL, completeName, "a radar product of several folders is deleted as a folder");
+            return reportFailure(E_NOTIMPL, completeName,
+                                 "the files of this radar product are in several folders: delete the folder of the product instead");
         if (throughWorkspace && query<IDatasetDeletion>(workspace)) return StoredRasterDataset::Delete(true);
         if (!productFiles.empty()) return GdalFile::DeleteProduct(productFiles);
         return !file ? E_PENDING : file->IsOnDisk() ? file->Delete() : E_NOTIMPL;  // an image inside a file is not deleted

@@ -215,14 +215,14 @@ TEST(FileRasterFaults, SaysWhichFormatsTakeNoEdits) {
     const auto dataset = openDataset(folder / "a.png");
     const auto pixel = makeBlock(1, 1, 1, rstPixelU8, {9});
     EXPECT_EQ(write(dataset.get(), 0, 0, pixel.get()), STG_E_ACCESSDENIED);
-    EXPECT_THAT(message(), HasSubstr("written whole"));
+    EXPECT_THAT(message(), HasSubstr("written as a whole"));
     const auto edits = query<IRasterTransaction>(bandOf(dataset));
     ASSERT_EQ(edits->put_UndoLevels(1), S_OK);
     ASSERT_EQ(edits->Start(), S_OK);
     ASSERT_EQ(query<IRawPixels>(edits)->Write(makePnt(0, 0).get(), pixel.get()), S_OK);
     SetErrorInfo(0, nullptr);
     EXPECT_EQ(edits->Commit(), STG_E_ACCESSDENIED);
-    EXPECT_THAT(message(), HasSubstr("written whole"));
+    EXPECT_THAT(message(), HasSubstr("written as a whole"));
 }
 
 // GDAL writes a byte for each pixel and band, the last row first. Where the header says otherwise, it hits other pixels or its own memory.

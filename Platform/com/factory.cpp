@@ -128,7 +128,7 @@ HRESULT refuseUnknown() {
     const ClassEntry* const errors = loadingModules || loadModules() ? nullptr : findEntry(CLSID_ErrorChain);
     ComPtr<IErrorChain> chain;
     if (errors && SUCCEEDED(errors->create(IErrorChain::iid, reinterpret_cast<void**>(&chain)))) {
-        const BString reason(String().Format(L"The class is not registered: %S is missing or does not load", modulesFile().c_str()));
+        const BString reason(String().Format(L"The class is not registered: %S is missing or cannot be loaded", modulesFile().c_str()));
         chain->Add(REGDB_E_CLASSNOTREG, 0, nullptr, GUID_NULL, reason);
     }
     return REGDB_E_CLASSNOTREG;

@@ -46,7 +46,7 @@ HRESULT PixelFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster
     const HRESULT opened = Open(values.asUnknown(), &input);
     if (SUCCEEDED(opened)) return S_OK;
     if (values.object<IFunctionTemplate>(L"Raster"))
-        return ChainBindError(RASTER_E_OPEN, L"A template is no input: bind the template itself.", nullptr, true);
+        return ChainBindError(RASTER_E_OPEN, L"A template cannot be used as input: bind the template itself.", nullptr, true);
     Variant path;
     values.get_Path(&path);
     return ChainParamBindError(L"Raster", values.asUnknown(), norvDatasetTypeRaster, opened, path.Text());

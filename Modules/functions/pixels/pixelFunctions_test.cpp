@@ -450,7 +450,7 @@ TEST(PixelFunctions, AreBoundToNothingWhenBindFails) {
                  {CLSID_ClipFunction, L"Raster", input, L"Extent", Variant(makeEnvelope(0, 0, 1e10, 1)), E_INVALIDARG},
                  {CLSID_ReprojectFunction, L"Raster", input, L"SpatialReference", Variant(L"4326"), E_INVALIDARG},
                  {CLSID_ReprojectFunction, L"Raster", Variant(makeDataset({.bottom = 100, .wkid = 4326})), L"SpatialReference",
-                  Variant(spatialReference(3857)), E_INVALIDARG, "lies beyond"}};
+                  Variant(spatialReference(3857)), E_INVALIDARG, "outside the range"}};
     for (const auto& c : cases) {
         const auto failing = create<IRasterFunction>(c.function);
         VARIANT_BOOL valid = VARIANT_TRUE;

@@ -424,7 +424,8 @@ HRESULT FileLevels::FindHidden(const std::string& file) {
     if (areReplaced) hidden = planOf(*reader, pixels);
     const bool areOldFixed = !areReplaced && isHidden(oldLevels) && CPLStringList(reader->GetFileList()).FindString(oldLevels.c_str()) >= 0;
     if (!areOldFixed && (!areFixed || BelongInside(*reader, file, false))) return S_OK;
-    return reportFailure(STG_E_ACCESSDENIED, String(levels.c_str()), "it or the mask cannot be changed, and it would keep the old pixels");
+    return reportFailure(STG_E_ACCESSDENIED, String(levels.c_str()),
+                         "the pyramid or the mask cannot be changed, and the pyramid would keep the old pixels");
 }
 
 HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file, const FilePixels& pixels) {

@@ -438,7 +438,7 @@ HRESULT FilePixels::MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll) {
         GDALRasterBand* const pixels = dataset.GetRasterBand(band);
         if ((areOwn ? pixels->CreateMaskBand(0) : dataset.CreateMaskBand(GMF_PER_DATASET)) != CE_None)
             return reportFailure(E_NOTIMPL, String(dataset.GetDescription()),
-                                 "pixels are missing, and the format keeps no mask: give them a NoData value");
+                                 "some pixels are missing, and the format cannot store a mask: set a NoData value");
         if (haveAll && pixels->GetMaskBand()->Fill(255) != CE_None) return STG_E_WRITEFAULT;
     }
     hasMask = true;

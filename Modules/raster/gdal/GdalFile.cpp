@@ -370,8 +370,8 @@ HRESULT GdalFile::storePixels() {
     const HRESULT closed = closeWriter();
     if (FAILED(closed) || !unfinished) return closed;
     return reportFailure(E_NOTIMPL, Name(),
-                         pixels.isLossy ? "some bands lack pixels that others have, and the compression keeps no value that tells it"
-                                        : "some bands lack pixels that others have, but the file has one mask: give them a NoData value");
+                         pixels.isLossy ? "some bands lack pixels that others have, and the lossy compression changes NoData values"
+                                        : "some bands lack pixels that others have, but the file has only one mask: set a NoData value");
 }
 
 void GdalFile::ForgetRefused() {

@@ -106,10 +106,10 @@ const GdalFormat* formatOfName(const wchar_t* file) {
 }
 
 HRESULT refuseFormat(const wchar_t* name) {
-    String detail(name), separator(L"; there are ");
+    String detail(name), separator(L"; available: ");
     for (const GdalFormat& format : formats)
         if (format.writing != GdalFormat::Never) detail += std::exchange(separator, L", ") + format.name;
-    return RasterUtil::ChainError(E_INVALIDARG, IRasterDataset::iid, L"", L"There is no such format", detail);
+    return RasterUtil::ChainError(E_INVALIDARG, IRasterDataset::iid, L"", L"Unknown format", detail);
 }
 
 String formatOfDriver(const char* driver) {
@@ -255,9 +255,9 @@ bool canHold(const GdalFormat& format, rstPixelType type) {
 }
 
 const char* whyNotBands(const GdalFormat& format, int32_t bands) {
-    if (EQUAL(format.driver, "JPEG") && bands != 1 && bands != 3) return "a JPEG picture has one band or three";
-    if (EQUAL(format.driver, "GIF") && bands != 1) return "a GIF picture has one band";
-    if (format.traits.hasVariables && bands != 1) return "each variable holds one band";
+    if (EQUAL(format.driver, "JPEG") && bands != 1 && bands != 3) return "a JPEG image has one band or three";
+    if (EQUAL(format.driver, "GIF") && bands != 1) return "a GIF image has one band";
+    if (format.traits.hasVariables && bands != 1) return "each variable can only have one band";
     return nullptr;
 }
 

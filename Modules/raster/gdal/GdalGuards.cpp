@@ -95,8 +95,8 @@ private:
 };
 thread_local const Opening* Opening::current = nullptr;
 
-constexpr const char* foreignPixels = "raw pixels come only from files beside their description or below";
-constexpr const char* foreignFile = "a picture opens only files that lie beside it or below";
+constexpr const char* foreignPixels = "raw pixels are only read from files in the folder of their description or below it";
+constexpr const char* foreignFile = "an image may only open files in its own folder or below it";
 
 GDALDataset* refuse(const char* name, const char* reason) {
     CPLError(CE_Failure, CPLE_OpenFailed, "%s: %s", isText(name) ? "description" : name, reason);
@@ -173,7 +173,7 @@ bool isNamedSo(const GDALOpenInfo& info, const Guard& guard) {
     const std::string name = info.pszFilename;
     const std::string& asked = Opening::Current()->Asked();
     if (info.bStatOK ? isOneOf(endingOf(name), guard.endings) : name == asked || leadsElsewhere(asked)) return true;
-    if (headerContains(info, guard.mark)) refuse(info.pszFilename, "a description of other files opens only under a name that says so");
+    if (headerContains(info, guard.mark)) refuse(info.pszFilename, "a description of other files needs a matching file extension");
     return false;
 }
 
@@ -332,7 +332,9 @@ GDALDataset* openTables(GDALOpenInfo* info, const Opener& own, const Guard&) {
 GDALDataset* openNothing(GDALOpenInfo*, const Opener&, const Guard&) { return nullptr; }
 
 // It would use any number as the address of its pixels.
-GDALDataset* openMemory(GDALOpenInfo* info, const Opener&, const Guard&) { return refuse(info->pszFilename, "memory is no picture"); }
+GDALDataset* openMemory(GDALOpenInfo* info, const Opener&, const Guard&) {
+    return refuse(info->pszFilename, "an image in memory cannot be opened by its address");
+}
 
 // The file of a part: "HDF4_SDS:UNKNOWN:/data/a.hdf:0", "HDF5:\"/data/a.h5\"://height".
 std::string fileOf(const GDALOpenInfo& info, int place) {
@@ -518,7 +520,8 @@ GDALDataset* openGuarded(const Opener& own, GDALOpenInfo* info) {
     if (own.guard && own.driver->pfnIdentify && own.driver->pfnIdentify(info) == FALSE) return nullptr;
     // Some libraries open the file of a part without using GDAL for it.
     const CPLStringList parts(own.guard && !info->bStatOK ? CSLTokenizeString2(info->pszFilename, ":", CSLT_HONOURSTRINGS) : nullptr);
-    if (std::any_of(parts.List(), parts.List() + parts.size(), mayStaySilent)) return refuse(info->pszFilename, "a pipe is no picture");
+    if (std::any_of(parts.List(), parts.List() + parts.size(), mayStaySilent))
+        return refuse(info->pszFilename, "a pipe or a device cannot be opened as an image");
     char** const given = info->papszOpenOptions;
     CPLStringList harmless = isSource ? harmlessOptions(given) : CPLStringList();
     if (isSource) info->papszOpenOptions = harmless.List();

@@ -790,7 +790,7 @@ TEST_F(GdalGuards, FailuresTellReasonsAndNoSecrets) {
     const WebServer server;
     const struct { std::string name; const char* told; const char* untold; } failures[] = {
         {server.Address() + "/a.tif?token=mine", "a.tif", "mine"},
-        {"/vsicurl?header_file=/a&url=" + server.Address() + "/a.tif", "a file of headers", "not exist"}};
+        {"/vsicurl?header_file=/a&url=" + server.Address() + "/a.tif", "a header file", "not exist"}};
     for (const auto& [name, told, untold] : failures) {
         ComPtr<IRasterDatasetInit> dataset;
         check(HxCreateInstance(CLSID_GdalRasterDataset, dataset));

@@ -164,7 +164,7 @@ bool letHfa(CPLErr (GDALDriver::*step)(const char*, const char*), const std::str
 bool areOldLevels(const std::string& file) { return EQUAL(CPLGetExtension(file.c_str()), "aux"); }
 
 HRESULT refuseName(const std::string& main) {
-    return reportFailure(E_NOTIMPL, String(main.c_str()), "its files call each other by the names that they have");
+    return reportFailure(E_NOTIMPL, String(main.c_str()), "its files refer to each other by name and must keep their names");
 }
 
 HRESULT refuseToRemove(const std::string& file) {

@@ -24,7 +24,7 @@ bool sendsFiles(const char* options) {
     return false;
 }
 
-constexpr const char* callsFunctions = "the conditions of a stored name call no functions";
+constexpr const char* callsFunctions = "conditions in a stored name must not call functions";
 constexpr const char* lacksPassword = "a stored name needs a password of its own";
 
 // GDAL removes the quotes and passes unknown options on to the database's library. That reads "user= password=x" as a user without a
@@ -56,9 +56,9 @@ bool isOneOf(const std::string& word, const char* list) {
 }
 
 const char* whyNoFile(const char* name) {
-    constexpr const char* puzzle = "a picture may not be put together from parts of other files";
+    constexpr const char* puzzle = "an image must not be composed of parts of other files";
     if (STARTS_WITH(name, "/vsicurl/") || STARTS_WITH(name, "/vsicurl?"))
-        return sendsFiles(name + std::strlen("/vsicurl/")) ? "an address may name neither a file of headers nor a proxy" : nullptr;
+        return sendsFiles(name + std::strlen("/vsicurl/")) ? "an address must not specify a header file or a proxy" : nullptr;
     if (STARTS_WITH(name, "/vsikerchunk_")) return puzzle;
     if (!STARTS_WITH(name, "/vsisparse/")) return nullptr;
     const char* const list = name + std::strlen("/vsisparse/");  // GDAL writes some itself, for TIFF and CALS
@@ -70,9 +70,9 @@ const char* whyNoSource(const std::string& name) {
     if (STARTS_WITH_CI(name.c_str(), "PG:")) return whyNoDatabase(name);
     const auto isSet = [](const char* login) { return *CPLGetConfigOption(login, "") != 0; };
     if (isOneOf(name.substr(0, name.find(':')), "NGW DAAS") && std::any_of(std::begin(logins), std::end(logins), isSet))
-        return "a stored name gets no login of the user's";
+        return "a stored name cannot use the user's logins";
     const bool choosesCache = STARTS_WITH_CI(name.c_str(), "PLMosaic:") && CPLString(name).tolower().find("cache_path") != name.npos;
-    return choosesCache ? "a stored name chooses no cache" : nullptr;
+    return choosesCache ? "a stored name must not set a cache path" : nullptr;
 }
 
 }

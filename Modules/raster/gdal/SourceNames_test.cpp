@@ -28,7 +28,7 @@ TEST(SourceNames, DatabasesOfAMosaicBringTheirPassword) {
 
 TEST(SourceNames, ConditionsOfAMosaicCallNoFunctions) {
     for (const std::string condition : {"true) and false", "lo_export(1, 2)", "true; DROP TABLE a", "\\' where=\\'"})
-        EXPECT_THAT(reasonAgainst("PG:dbname=a password=b table=c where='" + condition + "'"), HasSubstr("no functions")) << condition;
+        EXPECT_THAT(reasonAgainst("PG:dbname=a password=b table=c where='" + condition + "'"), HasSubstr("must not call")) << condition;
 }
 
 TEST(SourceNames, LoginsAreForServersOfTheUser) {
@@ -36,7 +36,7 @@ TEST(SourceNames, LoginsAreForServersOfTheUser) {
         EXPECT_EQ(reasonAgainst(name), "") << name;
         for (const char* login : {"NGW_USERPWD", "GDAL_DAAS_ACCESS_TOKEN"}) {
             CPLSetThreadLocalConfigOption(login, "a:b");
-            EXPECT_THAT(reasonAgainst(name), HasSubstr("no login")) << name;
+            EXPECT_THAT(reasonAgainst(name), HasSubstr("cannot use the user's logins")) << name;
             CPLSetThreadLocalConfigOption(login, nullptr);
         }
     }

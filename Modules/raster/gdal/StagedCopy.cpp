@@ -176,7 +176,7 @@ HRESULT StagedCopy::ChooseNoData(const std::vector<MaskedBand>& bands, FilePixel
     // GDAL omits blocks of zeros in Zarr, and cannot read back a fill value for complex ones.
     if (!value && format.traits.isFolder && GDALDataTypeIsFloating(type) && !GDALDataTypeIsComplex(type)) value = NAN;
     if (!value && format.traits.needsFillValue && (type == GDT_Byte || GDALDataTypeIsFloating(type))) return S_OK;
-    if (!value) return reportFailure(E_FAIL, String(file.c_str()), "its pixels take every value, and none is left for missing ones");
+    if (!value) return reportFailure(E_FAIL, String(file.c_str()), "its pixels use all possible values: none is left for missing pixels");
     for (const MaskedBand& band : bands) {
         if (!storeMissingAs(*value, band) || band.pixels->SetNoDataValue(*value) != CE_None) return STG_E_WRITEFAULT;
         band.pixels->SetMetadataItem("NoData", nullptr, ownDomain);  // it had another one

@@ -180,7 +180,7 @@ private:
         ComPtr<IErrorChain> chain;
         if (SUCCEEDED(given) || FAILED(HxCreateInstance(CLSID_ErrorChain, chain))) return given;
         return guarded([&] {
-            const String reason = String().Format(L"There is no such coordinate system with the code %d.", code);
+            const String reason = String().Format(L"There is no suitable coordinate system with the code %d.", code);
             return chain->Add(given, 0, L"SpatialReferenceEnvironment"_bstr, T::iid, BString(reason));
         });
     }

@@ -141,7 +141,7 @@ HRESULT Database::holdReadTransaction(Statement& reading) {
 }
 
 HRESULT Database::expectFile() {
-    return hasMoved() ? reportFailure(DATASET_E_MISSING, L"Somebody has deleted or moved the geodatabase.") : S_OK;
+    return hasMoved() ? reportFailure(DATASET_E_MISSING, L"The geodatabase was deleted or moved.") : S_OK;
 }
 
 HRESULT Database::keepWritersOut(bool isPatient) {

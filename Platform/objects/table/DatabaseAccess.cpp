@@ -150,7 +150,7 @@ HRESULT Database::checkRoom() {
     const auto size = int64_t(std::filesystem::file_size(file, unknown));
     if (unknown || statvfs(file, &disk) != 0 || disk.f_blocks == 0) return S_OK;
     const bool fits = pages * pageBytes - size <= int64_t(disk.f_bavail) * int64_t(disk.f_frsize);
-    return fits ? S_OK : reportFailure(STG_E_MEDIUMFULL, L"The disk has no room for the change.");
+    return fits ? S_OK : reportFailure(STG_E_MEDIUMFULL, L"There is not enough disk space for the change.");
 }
 
 void Database::truncateLog() {  // unless somebody is still reading from the log

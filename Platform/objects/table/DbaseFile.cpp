@@ -247,7 +247,7 @@ HRESULT DbaseFile::load() {
     struct stat info;
     if (descriptor < 0 || fstat(descriptor, &info) != 0) return failed(path);
     identity = {info.st_dev, info.st_ino};
-    const auto damaged = [&] { return reportFailure(E_FAIL, String816("\"" + path + "\" is no dBase table.")); };
+    const auto damaged = [&] { return reportFailure(E_FAIL, String816("\"" + path + "\" is not a dBase table.")); };
     uint8_t start[32];
     if (readWhole(descriptor, start, sizeof start, 0) != sizeof start) return damaged();
     headerLength = int32_t(little(start + 8, 2));

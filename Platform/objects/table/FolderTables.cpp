@@ -200,7 +200,7 @@ HRESULT FolderTables::createTable(const String& name, FieldInfos fields, SchemaP
     const std::string file = fileOf(name);
     if (kind == Text) return E_NOTIMPL;
     if (file.empty()) return E_INVALIDARG;
-    if (access(file.c_str(), F_OK) == 0) return reportFailure(DATASET_E_EXISTS, L"There is a table \"" + name + L"\" already.");
+    if (access(file.c_str(), F_OK) == 0) return reportFailure(DATASET_E_EXISTS, L"The table \"" + name + L"\" already exists.");
     FieldInfos stored;  // without the object id, which is the record number
     for (FieldInfo& field : fields) {
         if (field.type == norvFieldObjectId) continue;

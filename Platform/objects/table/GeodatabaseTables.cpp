@@ -284,7 +284,7 @@ HRESULT GeodatabaseTables::makeSystemTables() {
 }
 
 HRESULT GeodatabaseTables::prepareForWriting() {
-    if (readOnly) return reportFailure(STG_E_ACCESSDENIED, String816("The geodatabase \"" + file + "\" cannot be written."));
+    if (readOnly) return reportFailure(STG_E_ACCESSDENIED, String816("The geodatabase \"" + file + "\" or its folder is read-only."));
     bool isRead = false;
     if (!file.empty()) {  // with a write-ahead log, others can read during a transaction; without one, they block its end
         if (!hasLog(connection())) {
@@ -452,7 +452,7 @@ HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, Sc
     }
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
-    if (hasTable(name)) return reportFailure(DATASET_E_EXISTS, L"There is a table \"" + name + L"\" already.");
+    if (hasTable(name)) return reportFailure(DATASET_E_EXISTS, L"The table \"" + name + L"\" already exists.");
     RETURN_IF_FAILED(forgetTable(table));  // other programs drop tables and leave the entries
 
     TableSchema made;
@@ -604,15 +604,15 @@ HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& n
     if (to == from) return readSchema(from, schema);
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
-    if (isTaken(to)) return reportFailure(DATASET_E_EXISTS, L"There is a table \"" + name + L"\" already.");
+    if (isTaken(to)) return reportFailure(DATASET_E_EXISTS, L"The name \"" + name + L"\" is already in use.");
     int64_t extended = 0;
     RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM pragma_table_info('gpkg_extensions')", extended));
     if (extended)
         RETURN_IF_FAILED(
             queryNumber("SELECT count(*) FROM gpkg_extensions WHERE table_name = " + quotedText(from) + " COLLATE NOCASE", extended));
     if (extended)
-        return reportFailure(E_NOTIMPL, L"Another program keeps an index or the like for the table \"" + table.name
-                                            + L"\", which would lose its table.");
+        return reportFailure(E_NOTIMPL, L"The table \"" + table.name
+                                            + L"\" cannot be renamed: another program stores an index or similar data for it.");
     RETURN_IF_FAILED(moveRaster(from, &to));
     forgetStatements();
     RETURN_IF_FAILED(run("ALTER TABLE " + table.source + " RENAME TO " + quotedName(to)));

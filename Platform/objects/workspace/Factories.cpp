@@ -60,7 +60,7 @@ HRESULT openPath(const WorkspaceKind& kind, const wchar_t* path, IWorkspace** wo
     String place = withoutSeparator(path);
     if (*kind.extension) {
         if (kind.factory != CLSID_FileJOVWorkspaceFactory && kind.factory != CLSID_SqlWorkspaceFactory)
-            return tables::reportFailure(WORKSPACE_E_CONNECT, L"There is no engine for \"" + place + L"\".");
+            return tables::reportFailure(WORKSPACE_E_CONNECT, L"No database engine is available for \"" + place + L"\".");
         return openGeodatabase(place, kind.factory, kind.factory == CLSID_SqlWorkspaceFactory, workspace);
     }
     const FileSystemPath given(place);
@@ -97,7 +97,7 @@ public:
                 path.AppendFile(GPCatalogPath(file).GetExtension(true).CompareNoCase(kind.extension) == 0 ? file : file + kind.extension);
             }
             if (!isMemory(kind)) {
-                if (path.Exists()) return tables::reportFailure(DATASET_E_EXISTS, L"There is a \"" + path.Text() + L"\" already.");
+                if (path.Exists()) return tables::reportFailure(DATASET_E_EXISTS, L"\"" + path.Text() + L"\" already exists.");
                 if (!*kind.extension && !CreateDirectoryW(path)) return STG_E_ACCESSDENIED;
             }
             ComPtr<IWorkspace> made;

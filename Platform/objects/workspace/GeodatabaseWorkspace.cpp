@@ -192,7 +192,7 @@ private:
         RETURN_IF_FAILED(answer(nullptr, dataset));
         VARIANT_BOOL exists = VARIANT_FALSE;
         RETURN_IF_FAILED(get_NameExists(norvDatasetTypeRaster, raster.name, &exists));
-        if (exists) return tables::reportFailure(DATASET_E_EXISTS, L"There is a raster dataset \"" + String(raster.name) + L"\" already.");
+        if (exists) return tables::reportFailure(DATASET_E_EXISTS, L"The raster dataset \"" + String(raster.name) + L"\" already exists.");
         return createRaster(CLSID_GeodatabaseRasterDataset, this, raster, dataset);
     }
     HRESULT save(BSTR name, IRaster* raster, IRasterStorageDef* storage, IRasterDef* definition, IRasterDataset** dataset) {

@@ -236,7 +236,7 @@ HRESULT LoadRasterFunction(const wchar_t* text, IRasterFunction** function, IRas
     ComPtr<IRasterFunctionArguments> own;
     if (FileSystemPath(text).IsFile()) {  // a folder may have the name of a function
         if (const HRESULT hr = loadFile(text, found); FAILED(hr))
-            return ChainError(hr, IRasterFunction::iid, L"LoadRasterFunction", L"The file holds no function template", text);
+            return ChainError(hr, IRasterFunction::iid, L"LoadRasterFunction", L"The file does not contain a function template", text);
         own = newArguments();
     } else {
         const String trimmed = String(text).Trim();
@@ -249,7 +249,8 @@ HRESULT LoadRasterFunction(const wchar_t* text, IRasterFunction** function, IRas
         else if (!trimmed.IsEmpty() && trimmed.Find(L'.') < 0 && trimmed.Find(L'/') < 0 && trimmed.Find(L'\\') < 0)
             createByName(trimmed, found, own);
         if (!found && (trimmed[0] == L'{' || trimmed[0] == L'<'))
-            return ChainError(E_FAIL, IRasterFunction::iid, L"LoadRasterFunction", L"The text holds no function template", nullptr);
+            return ChainError(E_FAIL, IRasterFunction::iid, L"LoadRasterFunction", L"The text does not contain a function template",
+                              nullptr);
     }
     if (!found || !own) return ChainError(E_FAIL, IRasterFunction::iid, L"LoadRasterFunction", L"There is no such function template", text);
     found.copyTo(function);

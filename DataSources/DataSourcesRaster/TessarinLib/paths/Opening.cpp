@@ -213,7 +213,7 @@ HRESULT OpenTable(const wchar_t* path, ITable** table) {
     const bool isOpen = databaseName && SUCCEEDED(databaseName->Open(&database));
     return ChainError(E_FAIL, ITable::iid, L"OpenTable",
                       !isOpen          ? L"The table's database cannot be opened"
-                      : place.Exists() ? L"Tables are .csv, .txt, .shp and .dbf files, or lie in a geodatabase, as in data.gpkg/Roads"
+                      : place.Exists() ? L"Tables are .csv, .txt, .shp and .dbf files, or stored in a geodatabase, as in data.gpkg/Roads"
                                        : L"There is no such table",
                       path);
 }

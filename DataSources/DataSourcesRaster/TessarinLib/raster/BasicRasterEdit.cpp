@@ -12,8 +12,7 @@ inline namespace tessarin {
 using namespace rasterobject;
 
 static HRESULT refuseResampled() {
-    return refuse(E_INVALIDARG, L"Pixels can be changed only where the raster shows the pixels of its bands as they are, "
-                                L"neither resampled nor projected.");
+    return refuse(E_INVALIDARG, L"Pixels can only be edited where the raster shows its bands without resampling or projection.");
 }
 
 HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
@@ -199,7 +198,7 @@ HRESULT numbersOf(const VARIANT& value, int32_t count, std::vector<double>& numb
         numbers.assign(count, double(whole));
         return S_OK;
     }
-    const wchar_t* const reason = L"A pixel takes a number, or an array with a number for each band.";
+    const wchar_t* const reason = L"A pixel value must be a number, or an array with one number per band.";
     if (!whole.IsArray()) return refuse(E_FAIL, reason);
     for (int32_t i = 0; i < count; ++i) {
         Variant element;

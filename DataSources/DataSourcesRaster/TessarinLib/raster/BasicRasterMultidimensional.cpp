@@ -82,8 +82,8 @@ HRESULT BasicRaster::JoinSlices(IRasterBandCollection* other) {
         return result;
     }
     return RasterUtil::ChainError(E_INVALIDARG, IRaster::iid, L"BasicRaster",
-                                  L"A raster shows one slice: bands of another cannot be added to it. Save each slice and join the copies, "
-                                  L"or open NETCDF:\"file\":variable, which has all dates as bands", nullptr);
+                                  L"A raster can only show one slice: bands of another slice cannot be added. Save each slice and join the "
+                                  L"copies, or open NETCDF:\"file\":variable, which has all dates as bands", nullptr);
 }
 
 HRESULT BasicRaster::get_MultidimensionalInfo(IMultidimensionalInfo** result) {

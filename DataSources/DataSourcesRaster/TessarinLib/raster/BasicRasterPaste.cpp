@@ -129,7 +129,7 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     source->get_SpatialReference(&sourceReference);
     const bool projects = IsValidSpatialReference(reference.get()) && IsValidSpatialReference(sourceReference.get());
     if (projects && (Project(sourceExtent.get(), reference.get()) != S_OK || IsEmptyExtent(sourceExtent.get())))
-        return refuse(E_INVALIDARG, L"The raster to paste lies beyond what the coordinate system of this one can show.");
+        return refuse(E_INVALIDARG, L"The raster to paste is outside the range of this raster's coordinate system.");
     if (projects) {
         RETURN_IF_FAILED(source->put_SpatialReference(reference.get()));
         RETURN_IF_FAILED(source->get_Extent(&sourceExtent));

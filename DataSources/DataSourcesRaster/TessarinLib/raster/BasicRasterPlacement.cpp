@@ -133,14 +133,14 @@ HRESULT BasicRaster::RemoveGeodataXform() {
 // Spatial reference
 
 HRESULT BasicRaster::put_SpatialReference(ISpatialReference* reference) {
-    if (!reference) return refuse(E_FAIL, L"There is no coordinate system to put on the raster.");
+    if (!reference) return refuse(E_FAIL, L"No coordinate system was specified for the raster.");
     RETURN_IF_FAILED(EvaluateSelf());
     const HRESULT hr = PutSpatialReference(reference);
     if (hr == S_OK) xformSet = true;
     if (hr != E_INVALIDARG && hr != E_FAIL) return hr;
     BString name;
     reference->get_Name(&name);
-    return refuse(hr, String().Format(L"The raster lies beyond what the coordinate system \"%s\" can show.", name));
+    return refuse(hr, String().Format(L"The raster is outside the range of the coordinate system \"%s\".", name));
 }
 
 namespace {
@@ -270,7 +270,7 @@ HRESULT BasicRaster::put_Extent(IEnvelope* envelope) {
     const WKSEnvelope box = cornersOf(envelope);
     if (IsEmptyExtent(envelope) || !std::isfinite(box.xmax - box.xmin) || !std::isfinite(box.ymax - box.ymin))
         return refuse(hr, L"The extent is empty or has no finite size.");
-    return refuse(hr, String().Format(L"The extent %g %g %g %g lies beyond what the raster's coordinate system can show.", box.xmin,
+    return refuse(hr, String().Format(L"The extent %g %g %g %g is outside the range of the raster's coordinate system.", box.xmin,
                                       box.ymin, box.xmax, box.ymax));
 }
 

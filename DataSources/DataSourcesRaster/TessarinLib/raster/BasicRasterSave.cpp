@@ -203,7 +203,7 @@ HRESULT refuseOthers(IWorkspace* workspace, const String& file, String name) {
     };
     if (!std::filesystem::exists(ExactHostPath(target), none) || isThere(AppendFile(folder, name)) || isThere(name)) return S_OK;
     return RasterUtil::ChainError(DATASET_E_EXISTS, IRaster::iid, L"BasicRaster",
-                                  L"The folder in the name does not count, and there is a dataset already", target);
+                                  L"The folder in the name is ignored, and the workspace already has a dataset with this name", target);
 }
 
 // What the rasters in a function tree select. For those without a selection, the rasters below them are used.
@@ -272,7 +272,8 @@ HRESULT refuseSlices(BasicRaster& raster) {
     if (raster.get_RasterCount(&count) != S_OK && raster.GetRaster(0, &first) == S_OK)
         query<IMultidimensionalRaster2>(first)->get_RasterCount(&count);
     if (count < 2) return S_OK;
-    return refuse(E_NOTIMPL, L"Only netCDF and Zarr files hold several slices: save it as one of these, or each slice by itself");
+    return refuse(E_NOTIMPL, L"Only netCDF and Zarr files can contain several slices: use one of these formats, or save each slice "
+                             L"separately");
 }
 
 // The failed step describes the error; this adds the target path.

@@ -38,15 +38,15 @@ TEST(Refusals, SayWhatIsWrong) {
         {"3 planes, the raster 1 bands", [](IRaster* raster) {
              return raster->Read(makePnt(0, 0).get(), makeBlock(3, 1, 1, rstPixelU8).get());
          }},
-        {"extent 190 95 195 99 lies beyond", [](IRaster* raster) {
+        {"extent 190 95 195 99 is outside", [](IRaster* raster) {
              return query<IRasterProps>(raster)->put_Extent(makeEnvelope(190, 95, 195, 99, spatialReference(4326).get()).get());
          }},
         {"The extent is empty", [](IRaster* raster) { return query<IRasterProps>(raster)->put_Extent(nullptr); }},
         {"not enabled", [](IRaster* raster) { return query<ITransactionalRasterEdit>(raster)->Begin(); }},
         {"No edit has begun", [](IRaster* raster) { return query<ITransactionalRasterEdit>(raster)->SetPixelValue(0, 0, Variant(1)); }},
-        {"takes a number", [&](IRaster* raster) { return change(raster)->SetPixelValue(0, 0, Variant(L"a")); }},
-        {"neither resampled", [&](IRaster* raster) { return shrink(raster), change(raster)->SetPixelValue(0, 0, Variant(1)); }},
-        {"neither resampled", [&](IRaster* raster) {
+        {"must be a number", [&](IRaster* raster) { return change(raster)->SetPixelValue(0, 0, Variant(L"a")); }},
+        {"without resampling", [&](IRaster* raster) { return shrink(raster), change(raster)->SetPixelValue(0, 0, Variant(1)); }},
+        {"without resampling", [&](IRaster* raster) {
              shrink(raster);
              return query<IRasterEdit>(raster)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8).get());
          }},
@@ -55,7 +55,7 @@ TEST(Refusals, SayWhatIsWrong) {
              ComPtr<IRasterDataset> dataset;
              return RasterUtil::OpenRasterDataset(L"", &dataset);
          }},
-        {"no such format [GTiff; there are TIFF, COG, ", [&](IRaster* raster) {
+        {"Unknown format [GTiff; available: TIFF, COG, ", [&](IRaster* raster) {
              ComPtr<IDataset> saved;
              return query<ISaveAs>(raster)->SaveAs(L"a.tif"_bstr, openFolder(folder.path()).get(), L"GTiff"_bstr, &saved);
          }},

@@ -13,7 +13,7 @@ template <class Work> void inParallel(int64_t items, Work&& work) {
         work(item);
         return S_OK;
     });
-    if (result < 0) throw std::runtime_error("The search of the scene was ended.");
+    if (result < 0) throw std::runtime_error("Processing of the scene failed or was cancelled.");
 }
 
 }

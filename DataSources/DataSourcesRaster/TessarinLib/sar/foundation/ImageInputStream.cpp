@@ -101,7 +101,7 @@ void ImageInputStream::RemoveTransform(IRaster* raster, SARSysCnst::DataCoordina
     const auto inner = query<IRasterPrivate>(raster);
     if (place && inner && SUCCEEDED(place->get_GeodataXform(&transform)) && transform && !query<IIdentityXform>(transform))
         inner->RemoveGeodataXform();
-    require(coordinate != SARSysCnst::CoordinateRadar || !isOnMap(raster), "The image lies on the map.");
+    require(coordinate != SARSysCnst::CoordinateRadar || !isOnMap(raster), "The image is in map coordinates, not in radar geometry.");
 }
 
 ImageInputStream::ImageInputStream(const Band& band, SARSysCnst::RadiometricCalibration calibration)

@@ -122,9 +122,10 @@ bool RadiometricTerrainFlatteningOperator::Execute() {
         const auto target = paths.find(L"TargetPath");
         String folder, name;
         ComPtr<IWorkspace> workspace;
-        require(target != paths.end() && SUCCEEDED(SplitPath(target->second.c_str(), folder, name)), "There is no TargetPath.");
+        require(target != paths.end() && SUCCEEDED(SplitPath(target->second.c_str(), folder, name)), "TargetPath is missing or invalid.");
         const auto factory = createObject<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);  // no hour of work for a missing folder
-        require(factory && SUCCEEDED(factory->OpenFromFile(BString(folder), 0, &workspace)) && workspace, "TargetPath has no folder.");
+        require(factory && SUCCEEDED(factory->OpenFromFile(BString(folder), 0, &workspace)) && workspace,
+                "The folder of TargetPath cannot be opened.");
         for (const auto& [name, band] : targetBands) band->UnlinkScratchFile();  // nobody else opens them
         return flattenImage() && saveProducts();
     });
@@ -159,7 +160,7 @@ bool RadiometricTerrainFlatteningOperator::flattenImage() {
     RasterUtil::ClearErrors();  // otherwise an older one may be taken for the reason of a failure
     require(cutIntoTiles(tiles) && GetSourceBands(sources));
     if (rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar)
-        require(reachesGround(scene, tiles), "The heights don't reach the image.");
+        require(reachesGround(scene, tiles), "The terrain model does not cover the image.");
     const auto done = guarded([&] {
         TileGeometry geometries[2];
         RasterStatusHelper status;

@@ -38,7 +38,7 @@ GeographicBox groundOf(const Scene& scene, const TileWindow& window, int64_t bur
                 double latitude = NAN, longitude = NAN;
                 if (!findOnGround(*scene.rsd, burstLine, window.firstRow + down * window.rows,
                                   window.firstColumn + across * window.columns, height, latitude, longitude))
-                    throw std::runtime_error("The tile has no place on the ground.");
+                    throw std::runtime_error("The tile cannot be geolocated.");
                 box.add(latitude, longitude);
             }
     return box;

@@ -27,7 +27,7 @@ ImageLocator::ImageLocator(const RSD& rsd, double margin, int64_t line) : margin
     const auto* orbit = rsd.GetOrbitStateVectors();
     if (!orbit) throw std::runtime_error("Cannot fetch OrbitStateVectors object");
     const double first = rsd.GetTimeFirstLineMJD(), duration = (rsd.GetTimeLastLineMJD() - first) * secondsPerDay;
-    if (!std::isfinite(duration)) throw std::runtime_error("The image has no times.");
+    if (!std::isfinite(duration)) throw std::runtime_error("The image has no acquisition times.");
     const auto [burstLine, burstTime] = rsd.GetBurstStart(line);
     firstLine = double(burstLine);
     firstSeconds = (burstTime - first) * secondsPerDay;
@@ -43,7 +43,7 @@ ImageLocator::ImageLocator(const RSD& rsd, double margin, int64_t line) : margin
     for (double second = start - 1; second <= std::max(duration, 0.0) + spare + 2; ++second) {
         VelVector velocity;
         if (!orbit->RetrievePositionVelocity(first + second / secondsPerDay, places.emplace_back(), velocity))
-            throw std::runtime_error("The orbit does not reach over the image.");
+            throw std::runtime_error("The orbit data do not cover the acquisition time of the image.");
         speeds.emplace_back(velocity.vx, velocity.vy, velocity.vz);
     }
     tracks.resize(places.size() - 3);
@@ -60,7 +60,7 @@ ImageLocator::ImageLocator(const RSD& rsd, double margin, int64_t line) : margin
                               record->GetGR2SRCoefficients()});
             longest = std::max(longest, record->GetGR2SRCoefficients().size());
         }
-    if (ranges.empty()) throw std::runtime_error("The image has no ground ranges.");
+    if (ranges.empty()) throw std::runtime_error("The image has no coefficients for converting ground range to slant range.");
     for (auto& record : ranges) record.coefficients.resize(longest, 0);
 }
 

@@ -20,21 +20,21 @@ MapImage::MapImage(const std::vector<ComPtr<IUnknown>>& bands) {
         if (!raster || !properties || FAILED(properties->get_Width(&width)) || FAILED(properties->get_Height(&height)) || width < 2 ||
             height < 2 || FAILED(raster->PixelToMap(0, 0, &x[0], &y[0])) || FAILED(raster->PixelToMap(width - 1, 0, &x[1], &y[1])) ||
             FAILED(raster->PixelToMap(0, height - 1, &x[2], &y[2])))
-            throw std::runtime_error("The image has no place on the map.");
+            throw std::runtime_error("The georeferencing of the image cannot be determined.");
         const double across = width - 1, down = height - 1;
         const double found[] = {x[0], y[0], (x[1] - x[0]) / across, (y[1] - y[0]) / across, (x[2] - x[0]) / down, (y[2] - y[0]) / down};
         double* const known[] = {&x0, &y0, &xPerColumn, &yPerColumn, &xPerRow, &yPerRow};
         for (size_t i = 0; i < std::size(found); ++i) {
             if (std::isnan(*known[i])) *known[i] = found[i];
             if (!(std::abs(found[i] - *known[i]) <= 1e-13 * std::max(1.0, std::abs(*known[i]))))
-                throw std::runtime_error("The bands of the image lie in different places.");
+                throw std::runtime_error("The bands of the image have different georeferencing.");
         }
         if (!reference) properties->get_SpatialReference(&reference);
     }
     const auto factory = createObject<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment);
     ComPtr<IGeographicCoordinateSystem> wgs84;
     if (!reference || !factory || FAILED(factory->CreateGeographicCoordinateSystem(4326, &wgs84)) || !wgs84)
-        throw std::runtime_error("The image has no place on the map.");
+        throw std::runtime_error("The image has no usable spatial reference.");
     degrees = query<ISpatialReference>(wgs84);
 }
 
@@ -44,7 +44,7 @@ void MapImage::project(std::vector<WKSPoint>& points, ISpatialReference* from, I
     if (!projector
         || FAILED(projector->Project(int32_t(points.size()), points.data(), from, to, &projected, norvTransformForward, nullptr, 4,
                                      VARIANT_FALSE)))
-        throw std::runtime_error("The image's map can't be read.");
+        throw std::runtime_error("The coordinates of the image cannot be projected.");
 }
 
 void MapImage::toGround(std::vector<WKSPoint>& points) const {

@@ -164,7 +164,7 @@ bool RadiometricTerrainFlatteningOperator::readTerrainFacts() {
     IRaster* heights = terrain ? terrain->GetDEMRasterTile(0) : nullptr;
     if (!heights) return false;
     require(!rsd->GetApplyGeoid() || std::isfinite(ITerrainModel::OrthometricToEllipsoidalHeight(0, 0, 0, nullptr)),
-            "ApplyGeoid needs the geoid EGM96, which PROJ's data lack here (egm96_15.gtx).");
+            "ApplyGeoid needs the geoid EGM96, but it is missing from PROJ's data (egm96_15.gtx).");
     scene.demNoData = SARUtil::ResamplingRaster(heights).GetNoDataValue();
     double lowest = INFINITY, highest = -INFINITY;
     const HRESULT read = guarded([&]() -> HRESULT {

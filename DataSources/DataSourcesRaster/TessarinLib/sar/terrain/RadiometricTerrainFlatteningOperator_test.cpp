@@ -313,7 +313,7 @@ TEST(TerrainFlatteningOperator, TheTerrainMustReachTheImage) {
         ASSERT_TRUE(flattening.Initialize());
         EXPECT_EQ(flattening.Execute(), left == 4) << left;
     }
-    EXPECT_THAT(CallFailed(E_INVALIDARG).what(), testing::HasSubstr("The heights don't reach the image."));
+    EXPECT_THAT(CallFailed(E_INVALIDARG).what(), testing::HasSubstr("The terrain model does not cover the image."));
 }
 
 TEST(TerrainFlatteningOperator, UnreadableHeightsAreNoMissingOnes) {
