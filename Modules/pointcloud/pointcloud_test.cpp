@@ -452,6 +452,14 @@ TEST_F(PointCloud, KeepsSteepBanksButNoRowsOfHouses) {
         }
 }
 
+// The banks of a canal, with crests of 2 m.
+TEST_F(PointCloud, KeepsCanalBanksInCellsOfAMetre) {
+    const auto ground = [](int32_t column, int32_t) {
+        return 100 + std::clamp(3 - std::abs(std::remainder(column + 0.5, 30)) / 2, 0.0, 2.5);
+    };
+    EXPECT_LT(worstError(240, 200, 1, ground, ground), 0.5);
+}
+
 // In surface models from photographs, rows of solar panels and fruit trees are as long as embankments, with sides as gentle.
 TEST_F(PointCloud, RowsOfPanelsAreNoBanks) {
     const auto surface = [](int32_t column, int32_t row) {

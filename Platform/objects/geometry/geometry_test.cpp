@@ -255,10 +255,13 @@ TEST(Projecting, PolygonsBendAndEndAtTheHorizon) {
     query<IRelationalTest>(ice)->Contains(makePoint(x + 100, 89).get(), &contained);
     EXPECT_EQ(contained, VARIANT_TRUE);
 
-    const auto north = polygonOf({{{-180, 0}, {-180, 90}, {180, 90}, {180, 0}, {-180, 0}}}, referenceOf(4326).get());
-    EXPECT_EQ(north->Project(referenceOf(2154).get()), S_OK);
-    query<IRelationalTest>(north)->Contains(makePoint(652000, 6862000).get(), &contained);
-    EXPECT_EQ(contained, VARIANT_TRUE) << "Paris lies between the four corners";
+    // Long edges between few corners: from North America to Siberia
+    const auto north = polygonOf({{{-120, 20}, {-120, 80}, {80, 80}, {80, 20}, {-120, 20}}}, referenceOf(4326).get());
+    const auto inland = makePoint(-105, 55);
+    check(inland->putref_SpatialReference(referenceOf(4326).get()));
+    for (const auto& shape : {query<IGeometry>(north), query<IGeometry>(inland)}) EXPECT_EQ(shape->Project(referenceOf(3347).get()), S_OK);
+    query<IRelationalTest>(north)->Contains(inland.get(), &contained);
+    EXPECT_EQ(contained, VARIANT_TRUE);
 }
 
 TEST(Projecting, OutlinesAreCutWhereTheMapIsCut) {
