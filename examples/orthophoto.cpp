@@ -82,8 +82,8 @@ ComPtr<IGeodataXform> cameraOf(const ComPtr<IRasterDataset>& photograph, const C
     const HRESULT created = CameraUtil::CreateFrameXform(photograph.get(), map.get(), flightHeight, cameras.get(), position.get(),
                                                          need<IElevation>(heights).get(), &camera);
     if (created == RASTER_E_CAMERA_LOCATION)
-        throw std::runtime_error("a photograph needs a position, a satellite image polynomials alone "
-                                 "(gdal_translate -nogcp, gdal_edit.py -unsetgt)");
+        throw std::runtime_error("a photograph needs a position; a satellite image needs rational polynomials, but no control points or "
+                                 "map coordinates (remove them with gdal_translate -nogcp or gdal_edit.py -unsetgt)");
     check(created);
     return camera;
 }
