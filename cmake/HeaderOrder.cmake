@@ -1,4 +1,4 @@
-# The library's headers stand in a row: each includes only folders before or beside its own. Sources may call both ways.
+# Checks the includes of the library's headers: only folders in the same entry of this list or before it. Sources may include any.
 cmake_minimum_required(VERSION 3.25)
 set(row frame util paths pixelops raster functions storage,analysis,sar,photogrammetry)
 set(library ${CMAKE_CURRENT_LIST_DIR}/../DataSources/DataSourcesRaster/TessarinLib)

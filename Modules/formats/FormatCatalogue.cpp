@@ -72,7 +72,7 @@ struct FormatTable {
     }
 
 private:
-    static bool isCommon(const char* extension) {   // of files that are mostly something else
+    static bool isCommon(const char* extension) {   // used by many files that are not rasters
         static constexpr const char* common[] = {"aux",  "bin", "csv", "dat", "db",  "gz",  "h5",  "hdr", "html",
                                                  "json", "lst", "map", "mat", "mem", "pdf", "txt", "xml", "zip"};
         return std::any_of(std::begin(common), std::end(common), [&](const char* each) { return EQUAL(each, extension); });

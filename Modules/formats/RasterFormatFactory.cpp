@@ -35,7 +35,7 @@ bool hasOwnMasks(const std::string& file) {  // one per band
     return dataset && dataset->GetRasterCount() > 1 && dataset->GetRasterBand(1)->GetMaskFlags() == 0;
 }
 
-bool lacksPixels(GDALDataset& photo) {  // that are missing in all bands
+bool lacksPixels(GDALDataset& photo) {  // whether some are missing in all bands
     constexpr int32_t rows = 256;
     std::vector<uint8_t> valid, flags;
     for (int32_t top = 0; top < photo.GetRasterYSize(); top += rows) {
@@ -52,8 +52,8 @@ bool lacksPixels(GDALDataset& photo) {  // that are missing in all bands
     return false;
 }
 
-// What to copy instead of a photograph with a NoData value, if the compression would change that value and turn others into it: one without
-// the value, but with a mask if pixels are missing. Null: the photograph itself, maybe with another compression.
+// What to copy instead of a photograph whose NoData value the compression would change, turning other values into it: the image without a
+// NoData value, but with a mask if pixels are missing. Null: the photograph itself, maybe with another compression.
 GDALDatasetUniquePtr maskNoData(GDALDataset& source, const GdalFormat& format, CPLStringList& options) {
     if (!changesNoData(format, options)) return nullptr;
     bool hasValue = false;
@@ -77,7 +77,7 @@ GDALDatasetUniquePtr maskNoData(GDALDataset& source, const GdalFormat& format, C
         if (shown->CreateMaskBand(GMF_PER_DATASET) != CE_None) return nullptr;
         auto* const mask = static_cast<VRTSourcedRasterBand*>(shown->GetRasterBand(1)->GetMaskBand());
         for (GDALRasterBand* band : source.GetBands())
-            mask->AddComplexSource(at(band)->GetMaskBand(), -1, -1, -1, -1, -1, -1, -1, -1, 0, 1, 0);  // its 0 hides no other band's pixels
+            mask->AddComplexSource(at(band)->GetMaskBand(), -1, -1, -1, -1, -1, -1, -1, -1, 0, 1, 0);  // a 0 does not replace a valid pixel
     }
     return masked;
 }

@@ -24,7 +24,7 @@ void putNoData(GDALMDArray& array, double value, bool isZarr) {
 }
 
 std::shared_ptr<GDALGroup> makeGroups(std::shared_ptr<GDALGroup> group, std::string& path, bool isZarr) {
-    if (isZarr) std::ranges::replace(path, ':', '_');  // which GDAL refuses there
+    if (isZarr) std::ranges::replace(path, ':', '_');  // GDAL refuses colons in Zarr
     for (size_t slash; group && (slash = path.find('/')) != std::string::npos; path = path.substr(slash + 1)) {
         const auto inner = group->OpenGroup(path.substr(0, slash));
         group = inner ? inner : group->CreateGroup(path.substr(0, slash));
@@ -71,7 +71,7 @@ namespace {
 struct SourceDimension {
     std::string name, kind, unit;
     std::vector<double> values;
-    std::vector<std::string> members;  // instead of values
+    std::vector<std::string> members;  // strings instead of `values`, if the dimension has these
     std::vector<std::pair<const char*, std::string>> texts;
 };
 
@@ -153,8 +153,8 @@ SliceAxes::Dimension SliceAxes::MakeDimension(const BString& variable, const BSt
     return dimension = axis;
 }
 
-// Replaces the evenly spaced cell centres of a raster by the positions in its file, which are only nearly even. False: these belong to
-// other cells.
+// Replaces the evenly spaced cell centres of a raster by the positions in its file, which are only nearly even. False if these are
+// missing, too uneven, or those of other cells.
 static bool takeOwn(const std::vector<double>& own, double first, double step, std::vector<double>& centres) {
     if (own.empty() || !(std::fabs(first - std::round(first)) < 1e-3)) return false;
     std::vector<double> taken = centres;
@@ -214,8 +214,8 @@ static bool takesReference(GDALMDArray& pixels, const OGRSpatialReference& refer
     catch (const std::logic_error&) { return false; }  // thrown by GDAL 3.10 instead of returning false
 }
 
-// GDAL cannot write some projections to netCDF. Programs then read the text in an array that the pixels specify as their grid mapping;
-// being listed among their coordinates, it is not mistaken for data.
+// GDAL cannot write some projections to netCDF. Their WKT is then stored in an array that `grid_mapping` names, for other programs. It is
+// also listed in `coordinates`, so that it is not mistaken for data.
 bool SliceAxes::PutReference(GDALMDArray& pixels) {
     if (!grid.reference || takesReference(pixels, *grid.reference)) return true;
     if (mapping.empty()) {
@@ -239,7 +239,7 @@ HRESULT SliceAxes::MakePlace(const BString& variable, Place& place) {
 
 namespace {
 
-// Many files repeat the same positions for each time. Null: the positions change.
+// Many files repeat the same positions for each time: returns those of the first time. Null if the positions change.
 SliceAxes::Array firstOfSame(const GDALMDArray& repeated) {
     std::vector<double> known, next;
     for (GUInt64 i = 0; i < repeated.GetDimensions()[0]->GetSize(); ++i, known.swap(next)) {
@@ -255,7 +255,7 @@ SliceAxes::Array firstOfSame(const GDALMDArray& repeated) {
     return repeated.GetView("[0,...]");
 }
 
-// Arrays with the position of each pixel of a grid. Null instead of an array: the positions change.
+// Arrays with the position of each pixel of a grid. An array is null if its positions change from slice to slice.
 SliceAxes::Coordinates coordinatesOf(GDALGroup& root, const GDALMDArray& pixels, const std::set<std::string>& grid) {
     SliceAxes::Coordinates coordinates;
     std::istringstream listed(textOf(pixels, "coordinates"));
@@ -273,7 +273,7 @@ SliceAxes::Coordinates coordinatesOf(GDALGroup& root, const GDALMDArray& pixels,
 
 }
 
-// Files may have georeferencing that a raster cannot have: unevenly spaced, for each pixel, or on a rotated globe. S_FALSE: that of the
+// Copies georeferencing that a raster cannot have: uneven spacing, a position for each pixel, or a rotated pole. S_FALSE: that of the
 // raster is sufficient.
 HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& variable, Place& place) {
     auto visitor = source.Visit();

@@ -53,7 +53,7 @@ void copyTexts(SliceStore& source, GDALGroup& root) {  // of the file as a whole
 class SliceWriter {
 public:
     SliceWriter(const GdalFormat& format, const std::string& path) : format(format), path(path) {}
-    HRESULT Look(IRaster* shown, IRasterStorageDef* definition);  // at everything that is to be written
+    HRESULT Look(IRaster* shown, IRasterStorageDef* definition);  // collects what is to be written
     HRESULT Write();
 
 private:
@@ -163,7 +163,7 @@ HRESULT SliceWriter::lookAtVariable(const BString& name) {
     return S_OK;
 }
 
-// Storage blocks contain a part of one slice. Unless the caller specifies tiles, they divide it evenly; uncompressed netCDF pixels need
+// Storage blocks contain a part of one slice. Unless the caller specifies tiles, they divide it evenly, and uncompressed netCDF files have
 // none.
 void SliceWriter::chooseBlocks(IRasterStorageDef* definition) {
     VARIANT_BOOL isTiled = VARIANT_FALSE;
@@ -229,7 +229,7 @@ template <class Use> HRESULT SliceWriter::eachPart(const Variable& variable, Use
 }
 
 // Missing pixels need a value that no valid one has: the lowest of a signed type, the highest of an unsigned one, or one near it. 32-bit
-// values are searched by their upper half. If all are used, missing pixels require a wider type. Zarr omits blocks of zeros, and always
+// values are searched in blocks of 65,536. If all are used, missing pixels require a wider type. Zarr omits blocks of zeros, and always
 // needs a value.
 HRESULT SliceWriter::findNoData() {
     HRESULT result = S_OK;
@@ -267,7 +267,7 @@ GDALDatasetUniquePtr SliceWriter::create() const {
 }
 
 // HDF5 terminates the program if it cannot close a file, and buffers some of the data: it must never meet a full disk or a quota. False:
-// there is no space for this many more bytes.
+// there is no space for `bytes` more.
 bool SliceWriter::takeRoom(size_t bytes) const {
     if (format.traits.isFolder) return true;
     constexpr off_t heldBack = 32 << 20, ahead = 32 << 20;
@@ -278,7 +278,7 @@ bool SliceWriter::takeRoom(size_t bytes) const {
     const off_t wanted = now.st_size + std::min(now.st_size, heldBack) + off_t(bytes) + 65536;
     rlimit most;
     const auto isAllowed = [&](off_t end) { return getrlimit(RLIMIT_FSIZE, &most) != 0 || rlim_t(end) < most.rlim_cur; };
-    const auto take = [&](off_t end) {  // checks all blocks of the file, so space is reserved in advance and this is rarely called
+    const auto take = [&](off_t end) {  // fallocate checks all blocks of the file: it reserves space in advance, and is called rarely
         return isAllowed(end) && (fallocate(file, FALLOC_FL_KEEP_SIZE, 0, end) == 0 || (errno != ENOSPC && errno != EDQUOT));
     };
     const bool isTaken = off_t(now.st_blocks) * 512 >= wanted ? isAllowed(wanted) : take(wanted + ahead) || take(wanted);
@@ -354,7 +354,7 @@ HRESULT SliceWriter::describe(const Variable& variable) const {
 HRESULT SliceWriter::writePixels(const Variable& variable) {
     const size_t pixel = size_t(bytesPerPixel(type));
     if (!hasBlocks && !takeRoom(size_t(variable.array->GetTotalElementsCount()) * pixel)) return STG_E_MEDIUMFULL;
-    const size_t mostHeld = variables.size() * (64 << 20);  // of storage blocks, before they are packed
+    const size_t mostHeld = variables.size() * (64 << 20);  // bytes of storage blocks that are not compressed yet
     return eachPart(variable, [&](const PixelPlane& plane, int32_t column, int32_t row, size_t slice) -> HRESULT {
         std::vector<GUInt64> start{GUInt64(variable.isBottomUp ? grid.rows - row - plane.height : row), GUInt64(column)};
         std::vector<size_t> count(variable.dimensions.size(), 1);

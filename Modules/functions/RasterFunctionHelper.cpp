@@ -245,7 +245,7 @@ HRESULT RasterFunctionHelper::selectSlice(IRaster* grid) {
         return meansAll(one.variable) || info->multidimensionalInfo->GetVariableInfo(BString(one.variable), &variable) == S_OK;
     });
     RETURN_IF_FAILED(to->putref_MultidimensionalDefinition(wanted && isKnown ? wanted.get() : given.get()));
-    return to->get_MultidimensionalDefinition(&shown), S_OK;  // an equal one may have been kept
+    return to->get_MultidimensionalDefinition(&shown), S_OK;  // the raster may have kept an equal selection
 }
 
 HRESULT RasterFunctionHelper::Read(IPnt* topLeft, IUnknown*, IRaster* grid, IPixelBlock* block) {

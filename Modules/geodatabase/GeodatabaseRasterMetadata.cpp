@@ -101,7 +101,7 @@ HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& whole) {
         }
         check(whole.commit());
     });
-    // Before the next thread stores its changes: some of these may be its own.
+    // After a failure, the bands get their changes back before the next thread stores its own: it may have made some of them.
     for (size_t i = 0; FAILED(result) && i < changes.size(); ++i) storedBands[i]->AddChanges(changes[i]);
     std::lock_guard guard(lock);
     --storing;
@@ -172,7 +172,7 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
     QV_INTERPOLATION_TYPE interpolation;
     raster.getPyramidInfo(levels, skipsFirst, interpolation);
     const bool mixes = interpolation != QV_INTERPOLATION_NEAREST;
-    std::vector<int32_t> outdated;  // bands whose levels contain other pixels
+    std::vector<int32_t> outdated;  // bands whose pyramid levels do not match the new NoData value
     for (size_t i = 0; i < changes.size(); ++i) {
         StoredRasterBand& band = *storedBands[i];
         PloxRasterBandIO& target = *raster.getRasterBand(int32_t(i));
@@ -186,13 +186,13 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
         const bool isOther = !IsSameNoData(noData, extras.noData, pixelType), isPut = changes[i] & Change::NoDataChange;
         if (isPut && isOther) {
             if (mixes || !extras.noData.IsEmpty()) outdated.push_back(int32_t(i));  // nearest levels lack only what was missing before
-            PutStatistics(target, nullptr, nullptr);  // the stored ones include other pixels
+            PutStatistics(target, nullptr, nullptr);  // the stored ones were computed with the old value
         }
         if (isPut) extras.noData = noData;
         if (changes[i] & (Change::StatisticsChange | Change::HistogramChange)) {
             ComPtr<IRasterStatistics> statistics;
             ComPtr<IRasterHistogram> histogram;
-            // Statistics of other pixels than the stored ones: others have set another NoData value since, or edits are pending.
+            // Whether the statistics do not describe the stored pixels: others have set another NoData value since, or edits are pending.
             const bool isOutdated = (isOther && !isPut) || band.HasPendingEdits();
             band.get_Statistics(&statistics);
             band.get_Histogram(&histogram);
@@ -256,7 +256,7 @@ void GeodatabaseRasterDataset::putPlace(PloxRasterAttr& raster) {
         raster.getRasterBand(i)->setSRID(srid);
         if (i > 0) raster.alter(raster.getRasterBand(i));
     }
-    raster.setAndUpdateXform(query<IIdentityXform>(xform) ? nullptr : xform.get());  // and the first band
+    raster.setAndUpdateXform(query<IIdentityXform>(xform) ? nullptr : xform.get());  // also updates the first band
 }
 
 // Attribute table

@@ -94,7 +94,7 @@ HRESULT GeodatabaseRasterDataset::TakeGrid(const RasterRequest& grid) {
 
 HRESULT GeodatabaseRasterDataset::replacePixels(const Work& work) {
     const HRESULT result = change([&](PloxRasterAttr& raster) {
-        show(false);  // others may have given it a grid, or the one that it had was rolled back
+        show(false);  // others may have given the raster a grid, or its grid was rolled back
         work(raster);
     });
     const HRESULT shown = answered([&] { show(false); });  // a failure has rolled back everything
@@ -119,7 +119,7 @@ void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelo
         for (BandExtras& band : parts.extras) band.noData.Clear();
         raster.setNoData({});
     }
-    if (columns == 1 || rows == 1) {  // the storage engine reads it while writing
+    if (columns == 1 || rows == 1) {  // the storage engine reads the cell size of such a raster from the key properties
         std::vector<BandExtras> extras(1);
         extras[0].cellWidth = cellWidth;
         extras[0].cellHeight = cellHeight;

@@ -98,7 +98,7 @@ struct TileStore::State::Row {
         buffer.resize(size_t(codec.pixelAndMaskBytes()));
         for (const auto& [start, end] : PloxRasterTile::keyRanges(state.bands[size_t(band)].record().bandId, level, number, from, to)) {
             check(state.rows->Read(start, end, [&](const TileRow& stored) -> HRESULT {
-                if (stored.column < from || stored.column > to) return E_FAIL;  // the row has other numbers than its key
+                if (stored.column < from || stored.column > to) return E_FAIL;  // the row's column does not match its key
                 std::shared_ptr<DecodedTileCache::Tile>& tile = tiles[size_t(stored.column - columns[0].tile)];
                 if (tile) return S_OK;
                 const int32_t length = codec.decode(stored.data, stored.length, buffer.data());
@@ -174,7 +174,7 @@ void TileStore::checkUse() const {
     if (!held || !*held) throw ComError(E_PENDING);
 }
 
-// Inside a snapshot of that version.
+// Must be called inside a snapshot of that version.
 std::shared_ptr<TileStore::State> TileStore::stateOf(int64_t version) const {
     checkUse();
     {
@@ -234,7 +234,7 @@ HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> pl
         const RasterSnapshot shown(workspace.get());
         const std::shared_ptr<State> state = stateOf(shown.version());
         if (window.level < 0) throw ComError(E_INVALIDARG);
-        if (window.level > state->levels || (window.level == 1 && state->skipsFirst)) throw ComError(E_PENDING);  // it was there before
+        if (window.level > state->levels || (window.level == 1 && state->skipsFirst)) throw ComError(E_PENDING);  // deleted meanwhile
         const QvRasterBand& first = state->bands[0].record();
         const bool isInterleaved = quv::isInterleaved(first.bandTypes);
         const auto columns = overlaps((state->column >> window.level) + window.x, window.width, first.tileWidth);

@@ -206,7 +206,7 @@ struct ExtraNames {
     BSTR noData = L"StoredNoData"_bstr, representation = L"StoredRepresentation"_bstr, colormap = L"StoredColormap"_bstr;
     BSTR noGrid = L"StoredWithoutGrid"_bstr;
     BSTR skipFactorX = L"StoredSkipFactorX"_bstr, skipFactorY = L"StoredSkipFactorY"_bstr;
-    BSTR cellWidth = L"CellWidth"_bstr, cellHeight = L"CellHeight"_bstr;  // the storage reads these two itself
+    BSTR cellWidth = L"CellWidth"_bstr, cellHeight = L"CellHeight"_bstr;  // also read by the storage engine
 };
 constexpr ExtraNames names;
 
@@ -252,7 +252,7 @@ std::vector<BandExtras> TakeExtras(IPropertySet* keyProperties, int32_t bands, b
         set->get_Count(&properties);
         left += properties;
     }
-    if (sets && left == 0) keyProperties->RemoveProperty(bandPropertiesName);  // the list was made for the extras
+    if (sets && left == 0) keyProperties->RemoveProperty(bandPropertiesName);  // the list contained only extras
     return all;
 }
 

@@ -231,7 +231,7 @@ HRESULT MultidimensionalInfo::AddDimensionValue(BSTR dimension, BSTR variable, d
             if (place < count && lowers[place] == lower && (!uppers || uppers[place] == upper)) return S_OK;
 
             const auto insert = [&](const ComPtr<IDoubleArray>& list, double value) -> HRESULT {
-                RETURN_IF_FAILED(list->Add(value));   // at the end, where sorted rows belong
+                RETURN_IF_FAILED(list->Add(value));   // at the end, which is the right place if rows arrive in order
                 const double* data = nullptr;
                 int32_t size = 0;
                 RETURN_IF_FAILED(list->GetData(&data, &size));

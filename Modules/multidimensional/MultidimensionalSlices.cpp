@@ -154,8 +154,8 @@ HRESULT MultidimensionalInfo::Narrow(IMultidimensionalDefinition* definition, IM
     });
 }
 
-// Keeps the values that both have in their shared dimensions, or with `unite` all values, and adds the other dimensions. S_FALSE: a shared
-// dimension has no values left, or there is none.
+// Keeps the values that both variables have in their shared dimensions, or with `unite` all values, and adds the other dimensions. S_FALSE:
+// a shared dimension has no values left, or no dimension is shared.
 HRESULT MultidimensionalInfo::mergeVariable(Variable& variable, IMultidimensionalInfo* other, const wchar_t* otherName, bool unite) {
     const BSTR name = const_cast<BSTR>(otherName);
     ComPtr<IStringArray> names;

@@ -71,7 +71,7 @@ std::vector<bool> Triangles::AroundGaps(const WKSEnvelope& box) {
         const GDALTriFacet& triangle = triangles->pasFacets[i];
         const Circle circle = circleOf(i);
         const bool atRim = std::ranges::any_of(triangle.anNeighborIdx, [](int neighbour) { return neighbour < 0; });
-        // The area to which a site is the nearest has its corners at the centres of the circumcircles around it.
+        // The corners of a site's Voronoi cell are the centres of the circumcircles around it.
         if (atRim || !circle.LiesIn(box) || find(i, circle.x, circle.y) < 0)
             for (const int corner : triangle.anVertexIdx) chosen[size_t(corner)] = true;
     }

@@ -19,8 +19,8 @@ constexpr double widestForWalls = 2.4;  // in wider cells, walls look as gentle 
 constexpr double narrowestBank = 2.7;  // half the width: rows of solar panels, fruit trees and vines are narrower
 constexpr double foot = 0.5, footWidth = 2;  // the lower part of walls and crowns, which would raise the ground below them
 
-// The lowest points on a grid with about the resolution of the cloud; if that was derived from a raster, each cell becomes one again. If
-// points are more than a metre apart, twice as many cells locate the heights better.
+// The lowest points on a grid with about the resolution of the cloud; if the cloud was derived from a raster, the grid has the same cells.
+// If points are more than a metre apart, twice as many cells locate the heights better.
 struct Grid {
     WKSPointZ low{INFINITY, INFINITY, INFINITY}, high{-INFINITY, -INFINITY, -INFINITY};
     double cell = 1;  // in the unit of the points
@@ -124,8 +124,8 @@ void removeEmbankments(const cv::Mat& heights, double cell, cv::Mat& found) {
     });
 }
 
-// Marks the cells of objects: those that a window lowers by more than the slope of the land explains. A hill loses as much as it rises
-// while the window grows, and a fifth of its rise over the whole window, since no hill is even. steep: the slope around each cell.
+// Marks the cells of objects: those that a window lowers by more than the slope of the land explains. That is the land's rise over the
+// growth of the window, plus a fifth of its rise over the window's radius, since no hill is even. steep: the slope around each cell.
 HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& steep, double slope, double largest, ITrackCancel* tracker,
                     cv::Mat& objects) {
     const int margin = std::max(1, int(footWidth / cell + 0.5)), last = int(largest / cell + 0.5);
@@ -148,7 +148,7 @@ HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& steep, d
         if (cell < widestForWalls && radius * cell > narrowestBank) removeEmbankments(before, cell, found);
         objects |= found;
         inStrips(heights, [&](const cv::Range& rows) {
-            // Domes are removed layer by layer: a drop larger than on land five times as steep is left to the next window.
+            // Domes are removed layer by layer: cells that are not marked are lowered at most as much as on land five times as steep.
             cv::Mat left = next.rowRange(rows);
             cv::max(after.rowRange(rows), before.rowRange(rows) - steep.rowRange(rows) * (5 * growth * cell), left);
             after.rowRange(rows).copyTo(left, found.rowRange(rows));

@@ -94,7 +94,7 @@ float median(std::vector<float> values) {
     return *middle;
 }
 
-// The lowest heights nearby are even if they are ground, except for its slope, but not if they are treetops.
+// Whether the lowest heights nearby are even, except for a slope: those of ground are, those of treetops are not.
 bool isEven(const cv::Mat& lows, float unevenness) {
     constexpr int step = 3;
     std::vector<float> down, across;
@@ -113,7 +113,7 @@ bool isEven(const cv::Mat& lows, float unevenness) {
     return even * 2 > down.size();
 }
 
-// Whether at most one in `cells` cells is as low, within `sight`.
+// Whether at most one in `cells` cells within `sight` has the height of the pit's bottom, give or take the distance.
 bool isRare(const Pit& pit, const cv::Mat& lows, float distance, int cells, int sight) {
     const cv::Mat neighbours = around(lows, pit.lowest, sight);
     int allowed = int(neighbours.total()) / cells;
@@ -148,9 +148,9 @@ cv::Mat fillPits(const cv::Mat& heights, float distance, float unevenness) {
             if (isWrong(pit))
                 for (const cv::Point& cell : pit.cells) result.at<float>(cell) = std::max(result.at<float>(cell), pit.rim);
     };
-    // A pit may also be the ground between plants. Then others are as low: in dense woods one cell in 1,000, and more in crops, whose tops
-    // are as even as ground. Each wrong one that is filled leaves the ground around it more even for the next. On a hill, the ground
-    // further down is as low, too: it is enough if hardly any nearby is.
+    // A pit may also be the ground between plants. Then other cells are as low: in dense woods one in 1,000, and more in crops, whose tops
+    // are as even as ground. Each wrong height that is filled leaves the ground around it more even for the next. On a hill, the ground
+    // further down is as low, too: it is enough if hardly any cell nearby is.
     fillWhere([&](const Pit& pit) { return isRare(pit, heights, distance, 1300, 40); });
     fillWhere([&](const Pit& pit) { return isDeepBelowEvenLand(pit, heights, finder.filled); });
     for (const int reach : {2, 4}) {  // little ground shows in a wood: 9 x 9 cells have some of it, 5 x 5 fewer wrong heights

@@ -52,7 +52,7 @@ private:
         RETURN_IF_FAILED(rasterobject::reuseBlock({1, window.width, window.height, type}, blocks.input));
         RETURN_IF_FAILED(rasterobject::reuseBlock({1, window.width, window.height, rstPixelF32}, blocks.output));
         {
-            // Products store whole rows. Threads that read parts of them take turns: the next one finds them unpacked. Nothing called here
+            // Products store whole rows. Threads that read parts of a row take turns: the next one finds it unpacked. Nothing called here
             // locks this mutex again.
             std::unique_lock turn(turns, std::defer_lock);
             if (window.width < columns) turn.lock();

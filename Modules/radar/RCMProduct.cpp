@@ -273,7 +273,7 @@ HRESULT ReadRCMProduct(const String& name, RadarImage& image) {
         const DelimitedList polarisations(poles, L" ");
         const bool isComplex = TextAt(product, "imageReferenceAttributes/rasterAttributes/sampleType") == "Complex";
         if (!first || !polarisations.Count()) throw ComError(RASTER_E_OPEN);
-        for (const String& pole : polarisations)  // parts of file names
+        for (const String& pole : polarisations)  // they become parts of file names
             if (pole.Length() != 2 || pole[0] < L'A' || pole[0] > L'Z' || pole[1] < L'A' || pole[1] > L'Z') throw ComError(RASTER_E_OPEN);
 
         const auto data = makeObject<RadarSupportData>();

@@ -230,7 +230,7 @@ HRESULT RadarCalibrationFunction::openCalibrated(RasterFunctionArguments& values
     return dataset->CreateView(raster.get(), &result);
 }
 
-// An image without its transform is still georeferenced: operators that work in image space use this transform for their results.
+// If the input is used without its transform, the output still describes it: operators in image space need it to georeference results.
 HRESULT RadarCalibrationFunction::keepPlace(IRasterInfo* info) {
     ComPtr<IUnknown> input;
     ComPtr<IRasterDataset> dataset;

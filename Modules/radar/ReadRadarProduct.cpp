@@ -91,7 +91,7 @@ RadarMission FindRadarMission(const String& name) {
     if (EndsWith(file, "_extended.json")) return has(FirstBytes(path, 65536), "\"collect\"") ? RadarMission::Capella : RadarMission::None;
     if (EndsWith(file, ".xml")) return isICEYEProduct(path) ? RadarMission::ICEYE : RadarMission::None;
     if (EndsWith(file, ".tif") || EndsWith(file, ".tiff") || EndsWith(file, ".h5")) {
-        // access may be slow there
+        // other images on servers and in archives are not checked: access may be slow
         if (path.starts_with("/vsi") && !STARTS_WITH_CI(file.c_str(), "ICEYE_") && !STARTS_WITH_CI(file.c_str(), "CAPELLA_"))
             return RadarMission::None;
         if (isICEYEProduct(stem + ".xml") || STARTS_WITH_CI(file.c_str(), "ICEYE_")) return RadarMission::ICEYE;

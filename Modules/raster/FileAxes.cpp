@@ -113,7 +113,7 @@ FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
         if (own.size() < 2) continue;
         const size_t rows = indexOf(*own[own.size() - 2]), columns = indexOf(*own.back());
         if (std::max(rows, columns) >= dimensions.size()) continue;
-        grid = {std::max(rows, columns), std::min(rows, columns), true};  // latitudes may be stored in columns
+        grid = {std::max(rows, columns), std::min(rows, columns), true};  // the array of latitudes may be transposed
         break;
     }
     size_t columns = dimensions.size(), rows = columns;
@@ -172,7 +172,7 @@ bool FileAxes::findCell(const GDALDimension& dimension, double& centre, double& 
     return std::isnormal(size);
 }
 
-// Longitudes may restart at 0 in Greenwich, or at -180 at the date line: those before that are continued to the west.
+// Longitudes may restart at 0 in Greenwich, or at -180 at the date line: 360 degrees are subtracted from those before.
 bool FileAxes::FindPlace(const GDALMDArray& array, size_t x, size_t y, double* geo, Centres& centres) const {
     const auto& dimensions = array.GetDimensions();
     const Array axis = Unpacked(*dimensions[x]), rows = Unpacked(*dimensions[y]);

@@ -175,7 +175,7 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
         supportData->GetProperty(L"SAR_Product_ProductType"_bstr, productType.Out());
         if (swath.IsText()) toldProperties = {{L"Swath"_bstr, swath}, {L"Product Type"_bstr, productType}};
     }
-    file->Join(this);  // from now on, others have its changes stored, on their threads
+    file->Join(this);  // from now on, other users of the file make this one store its changes, on their threads
     if (isAddress(path)) offerToCache(path, static_cast<IRasterDataset*>(this));
     return S_OK;
 }
@@ -330,7 +330,7 @@ HRESULT FileRasterDataset::RefreshRasterBlocks() {
     return guarded([&]() -> HRESULT {
         if (!file) return E_PENDING;
         const FilteredRaster::PixelChange change;
-        file->LetUsersStore(this);  // statistics that they discard are older than those computed here
+        file->LetUsersStore(this);  // first: others may delete statistics that are older than those stored below
         const HRESULT stored = storeAll(), flushed = file->Flush();
         {
             std::lock_guard guard(lock);

@@ -280,7 +280,7 @@ TEST(FileRasterDataset, PyramidsServeCoarseReads) {
     ASSERT_EQ(query<IRasterDataset3>(dataset)->ReadPyramidBlock(makePnt(0, 0).get(), 3, fullRaster(dataset.get()).get(), block.get()),
               S_OK);
     EXPECT_NE(pixelsOfBlock(block.get()), "0 0 0 0");
-    const auto coarse = fullRaster(dataset.get());  // averages do not tell the largest pixel
+    const auto coarse = fullRaster(dataset.get());  // the largest pixel cannot be derived from averages
     query<IRasterProps>(coarse)->put_Width(256);
     query<IRasterProps>(coarse)->put_Height(150);
     coarse->put_ResampleMethod(rstResampleMaximum);

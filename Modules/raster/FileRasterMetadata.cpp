@@ -162,7 +162,7 @@ void FileRasterDataset::takeStored() {
 }
 
 void FileRasterDataset::PixelsWritten(std::span<const int32_t> bandIndexes) {
-    const int64_t writes = file->WritesSeen();  // up to when it was opened for update
+    const int64_t writes = file->WritesSeen();  // includes writes of others until the file was opened for update
     if (writesSeen.exchange(writes) != writes)  // first: bands then load what others have stored, which is to be discarded, too
         for (StoredRasterBand* band : storedBands) band->ForgetMeasured();
     StoredRasterDataset::PixelsWritten(bandIndexes);

@@ -485,7 +485,7 @@ TEST(FileRasterSlices, KeepSignedBytesAtTheirEdges) {
     EXPECT_EQ(pixels(raster.get(), -1, 0, 3, 2), ". 1 -2 / . 4 5");
 }
 
-// One image without dates is no slice, and may have levels.
+// One image without dates is not a slice, and may have levels.
 TEST(FileRasterSlices, MixNoMissingValuesIntoLevels) {
     const TemporaryFolder folder;
     GDALAllRegister();

@@ -416,7 +416,7 @@ TEST(OpenedFiles, StoreLaterWhatCouldNotBeStored) {
         std::filesystem::create_directories(beside / "taken");
         const auto dataset = openDataset(path);
         EXPECT_EQ(property.put(dataset.get()), S_OK) << name;
-        openDataset(path);  // asks for it, in vain
+        openDataset(path);  // tries to store the change, and fails
         for (int i = 0; i < 2; ++i) EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), STG_E_ACCESSDENIED) << name;
         std::filesystem::remove_all(beside);
         EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK) << name;

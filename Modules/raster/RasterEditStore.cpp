@@ -94,7 +94,7 @@ public:
     HRESULT GetDirtyExtent(IEnvelope** extent) override;
 
 private:
-    struct Step { Tiles others; };  // tiles as they were before the step, or, once undone, after it; null: none
+    struct Step { Tiles others; };  // tiles as they were before the step, or, once undone, after it; null: no tile
     size_t pixelSize() const { return size_t(bytesPerPixel(type)); }
     Tile& tileFor(uint64_t key);
     std::pair<int32_t, int32_t> cornerOf(IPnt* topLeft, const PixelPlane& plane) const;

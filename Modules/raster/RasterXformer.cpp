@@ -164,7 +164,7 @@ HRESULT RasterXformer::lookAtBands(const RasterRequest& grid, Native& native) {
 }
 
 // Rasters of one dataset share its transform, and a sensor model may be used by one thread at a time: this class uses a copy. Callers
-// change a sensor model's settings on the original.
+// change a sensor model's settings on the original, so these are copied each time.
 HRESULT RasterXformer::prepareXform(IGeodataXform* current) {
     if (!sameObject(current, original.get()) || !xform) {
         xform.reset();
@@ -199,7 +199,7 @@ HRESULT RasterXformer::prepareXform(IGeodataXform* current) {
     return S_OK;
 }
 
-// From map to image coordinates. One point that cannot be transformed makes the call fail for all: they are split until it is alone.
+// From map to image coordinates. One point that cannot be transformed makes the call fail for all: halves them until it is alone.
 void RasterXformer::toImage(WKSPoint* points, int32_t count) {
     if (xform->Transform(norvTransformReverse, count, points) == S_OK) return;
     if (count == 1) {
@@ -391,7 +391,7 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
 
     std::vector<rstResamplingTypes> methods;
     for (const bool labels : thematic) methods.push_back(methodFor(grid.method, labels));
-    // Levels computed while reading save memory, but shift pixels by up to half a cell. Nearest pixels without a transform avoid them.
+    // Levels computed while reading save memory, but shift pixels by up to half a cell. Nearest neighbour without a transform avoids them.
     constexpr double fewPixels = 1 << 24;
     const WKSEnvelope box = positions.Bounds({0, 0, positions.width, positions.height});
     const int32_t coarsestStored = std::min(native.highestLevel, native.storedLevel);

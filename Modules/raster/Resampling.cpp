@@ -145,7 +145,7 @@ template <class T> struct Area {
         }
         return true;
     }
-    T mostFrequent() const {  // the lowest of several
+    T mostFrequent() const {  // the lowest, if several are equally frequent
         std::sort(labels.begin(), labels.end());
         T best = labels.front();
         size_t most = 0;

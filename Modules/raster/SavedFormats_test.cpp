@@ -87,7 +87,7 @@ std::vector<double> plainPixels(GDALDataset& file) {
                   CE_None);
         const char* kind = band->GetMetadataItem("PIXELTYPE", "IMAGE_STRUCTURE");
         int has = FALSE;
-        const double noData = band->GetNoDataValue(&has);  // the mask of a PNG picture is that of all bands
+        const double noData = band->GetNoDataValue(&has);  // the mask of a PNG image applies to all bands
         for (size_t i = 0; i < count; ++i)
             values.push_back(!mask[i] || (has && pixels[i] == noData) ? NAN
                              : kind && EQUAL(kind, "SIGNEDBYTE")      ? int8_t(uint8_t(pixels[i]))

@@ -77,7 +77,7 @@ TEST(SharedFolders, FilesThatMayNotGoKeepTheOthersThere) {
         makeTeamFile(folder, file);
         const auto putTable = [&] { return query<IRasterDatasetEdit>(openDataset(folder / file.name))->AlterAttributeTable(table.get()); };
         ASSERT_EQ(putTable(), S_OK);
-        const fs::path other = "b" + fs::path(file.name).extension().string();  // gone, but for its side-car
+        const fs::path other = "b" + fs::path(file.name).extension().string();  // deleted, except for its side-car
         fs::copy_file(folder / (std::string(file.name) + ".aux.xml"), folder / (other.string() + ".aux.xml"));
         for (const auto& entry : fs::directory_iterator(folder.path())) {
             const bool isSideCar = entry.path().extension() == ".xml" || entry.path().extension() == ".dbf";

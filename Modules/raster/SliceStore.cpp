@@ -88,7 +88,7 @@ void SliceStore::collect(const GDALGroup& group, std::vector<std::shared_ptr<GDA
         if (const auto inner = group.OpenGroup(name)) collect(*inner, arrays);
 }
 
-// GDAL opens one image by default, but always the first array: this is the name under which it opens another one.
+// The name under which GDAL opens this array as an image. By default, it always opens the first one.
 static std::string nameInstead(const std::string& name, const GDALMDArray& array) {
     const size_t start = name.rfind("\":") + 2;  // NETCDF:"file":array, ZARR:"file":/array
     return name.substr(0, start) + (name[start] == '/' ? array.GetFullName() : nameOf(array));
@@ -122,7 +122,7 @@ static bool findsPlace(GDALDataset& image) {
 
 HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& part, std::shared_ptr<SliceStore>& store) {
     const GdalErrors quiet;
-    bool isPlaced = false;  // by GDAL, which then reads the map: only there it has pyramid levels
+    bool isPlaced = false;  // by GDAL, which then reads the map itself: slices have no pyramid levels
     file->Look([&](GDALDataset& image) { return isPlaced = findsPlace(image), S_OK; });
     auto visitor = file->Visit();
     auto opened = std::make_shared<SliceStore>();
@@ -209,7 +209,7 @@ void SliceStore::Fit(Georeferencing& given) {
     if (isHere(given.native)) return;
     if (query<IIdentityXform>(given.xform)) given.native = place.native;
     else if (isImage) variables[0].isBottomUp = isTurnedByGdal();
-    else {  // made for the reverse row order
+    else {  // the transform was created for the reverse order of rows
         ComPtr<ISpatialReference> reference;
         given.xform->get_SpatialReference(&reference);
         given = place;
@@ -353,7 +353,7 @@ SliceStore::ReadAhead::~ReadAhead() {
     if (--store->readAheads == 0) store->boxes.clear();
 }
 
-// Null: nothing follows in the same storage block, or it cannot be read.
+// The pixels of this slice and of those that follow in the same storage block. Null if none follows, or if they cannot be read.
 std::shared_ptr<const SliceStore::Box> SliceStore::findBox(GDALMDArray& array, const Variable& variable, const std::vector<GUInt64>& start,
                                                            const std::vector<size_t>& count, rstPixelType type) {
     const auto holds = [&](const std::shared_ptr<const Box>& box) {

@@ -192,7 +192,7 @@ TEST(StoredRasterDataset, KeepsKeyPropertiesOfDatasetAndBands) {
     ASSERT_EQ(properties->GetBandProperty(L"WavelengthMin"_bstr, 1, value.Out()), S_OK);
     EXPECT_EQ(double(value), 450.5);
     int32_t index = -1;
-    EXPECT_EQ(query<IRasterBandCollection>(dataset)->get_BandIndex(L"VV"_bstr, &index), S_OK);  // the band goes by it
+    EXPECT_EQ(query<IRasterBandCollection>(dataset)->get_BandIndex(L"VV"_bstr, &index), S_OK);  // the band has this name
     EXPECT_EQ(index, 1);
 }
 

@@ -98,7 +98,7 @@ HRESULT StoredRasterDataset::readStored(const NativeGrid& native, const PixelWin
         }
     if (window.width < 1 || window.height < 1) return S_OK;
     const HRESULT read = native.store->Read(window, planes.stored, left, top);
-    if (read == E_PENDING && corner.level > 0)  // the level was deleted meanwhile: an average does not need it
+    if (read == E_PENDING && corner.level > 0)  // the level was deleted meanwhile: averages finer pixels
         return readResampled(native, grid.x + corner.x * grid.cellWidth, grid.y + corner.y * grid.cellHeight, grid.cellWidth,
                              grid.cellHeight, corner.slice, rstResampleAverage, bandIndexes, block);
     RETURN_IF_FAILED(read);

@@ -13,7 +13,7 @@ TEST(OutOfMemory, EveryCallAnswersAFailureAndWorksAfterwards) {
     const TemporaryFolder folder;
     const auto path = folder.path() / "a.tif";
     makeFile(path, {.columns = 600, .rows = 500, .wkid = 32618});
-    const auto file = openDataset(path);  // its pyramid goes beside it
+    const auto file = openDataset(path);  // its pyramid is stored next to it
     const auto other = makeFile(folder / "b.tif", {.columns = 60, .rows = 50});
     const auto edited = fullRaster(other.get());
     const auto plain = fullRaster(file.get()), projected = fullRaster(file.get()), memory = makeRaster({.columns = 40, .rows = 30});

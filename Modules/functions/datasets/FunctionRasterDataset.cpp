@@ -428,7 +428,7 @@ HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** result) {
     return whenReady(*this, result, [&] { return BasicRasterDataset::get_PropertySet(result); });
 }
 
-HRESULT FunctionRasterDataset::GetVAT(ITable** table) {  // the function's, which another dataset has registered
+HRESULT FunctionRasterDataset::GetVAT(ITable** table) {  // that of the function: another dataset has registered it
     RETURN_IF_FAILED(answer(nullptr, table));
     ComPtr<IUnknown> told;
     if (const auto details = query<IRasterInfoBands>(Output())) details->get_AttributeTable(&told);

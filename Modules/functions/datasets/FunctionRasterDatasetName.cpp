@@ -131,7 +131,7 @@ HRESULT FunctionRasterDatasetName::put_Arguments(IUnknown* newArguments) {
 void FunctionRasterDatasetName::PassBasePath(const wchar_t* place) const {
     struct Teller final : ForeachOperator {
         explicit Teller(const wchar_t* place) : place(place) {}
-        HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** children) override {  // once: sets may share others
+        HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** children) override {  // each set once: others may contain it, too
             return BasePathOf(arguments).IsEmpty() ? ForeachOperator::GetObjects(arguments, children) : S_OK;
         }
         HRESULT Operate(IUnknown* node) override {

@@ -62,8 +62,7 @@ bool hasSameCells(IRasterBand* first, IRasterBand* second) {
     return cellsOf(first) == cellsOf(second);
 }
 
-// The input dataset of a function that computes each pixel only from that at its position. The first one if several stored datasets have
-// the same cells.
+// The input dataset of a function that is a point operation. If several stored datasets have the same cells, the first one.
 ComPtr<IRasterDataset> inputOf(IRasterFunction* function) {
     ComPtr<IUnknown> input;
     ComPtr<IRasterBand> first;
@@ -146,7 +145,8 @@ HRESULT FunctionRasterDataset::clip(IPnt* topLeft, IRaster* on, IPixelBlock* blo
     return isOnOwnMap || !query<IPointFunction>(content->function) ? area.clip(true, topLeft, on, block) : S_OK;
 }
 
-// Whether values are masked that resampling could mix into others before: by the function, or by a NoData value that it does not know.
+// Whether some values must be masked before resampling, which would mix them into others: those that the function masks, or a NoData value
+// of the raster that the function does not know.
 bool FunctionRasterDataset::masksByValue(const RasterRequest& on, std::span<const int32_t> bandIndexes) const {
     if (on.method == rstResampleNearest) return false;
     if (query<IValueMaskFunction>(content->function)) return true;
@@ -161,7 +161,7 @@ bool FunctionRasterDataset::masksByValue(const RasterRequest& on, std::span<cons
     return false;
 }
 
-// The transformer of a raster whose cells are not those of the output. Also null if only one of them is in image space.
+// The raster's transformer if its cells are not those of the output, otherwise null. Also null if only one of the two is in image space.
 ComPtr<IRasterXformer> FunctionRasterDataset::findResampler(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
     ComPtr<IRasterXformer> xformer;
     ComPtr<ISpatialReference> reference;
@@ -172,7 +172,7 @@ ComPtr<IRasterXformer> FunctionRasterDataset::findResampler(IPnt* topLeft, IRast
     if (const auto place = query<IRasterProps>(asking)) place->get_SpatialReference(&reference);
     if (bool(query<IImageCoordinateSystem>(reference)) != ImageCells().has_value()) return nullptr;
     raster->get_RasterXformer(&xformer);
-    VARIANT_BOOL isThere = VARIANT_TRUE;  // the transformer itself finds cells in other spatial references that need no resampling
+    VARIANT_BOOL isThere = VARIANT_TRUE;  // in other spatial references, the transformer itself finds cells that need no resampling
     if (showSource(raster.get()) == S_OK) source->toMap->get_IsIdentity(&isThere);
     if (!isThere) return xformer;
     const auto finder = query<INativeCellFinder>(xformer);
@@ -202,7 +202,7 @@ HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, I
             if (const auto concurrent = isPlain ? query<IConcurrentFunction>(content->function) : nullptr) reader = concurrent->GetReader();
             if (!resampler && !reader) RETURN_IF_FAILED(read(topLeft, asking, indexes, block));
         }
-        if (resampler) {  // reads cells that are masked before they are resampled
+        if (resampler) {  // cells are masked before they are resampled
             RETURN_IF_FAILED(resampler->Read(topLeft, block));
             const ComputingLock::Guard guard(computing);
             if (!guard) return E_UNEXPECTED;
@@ -286,7 +286,7 @@ HRESULT FunctionRasterDataset::readMasked(IPnt* topLeft, IRaster* on, std::span<
     return S_OK;
 }
 
-// Traverses functions that compute each pixel only from that at its position, down to the stored pixels.
+// Follows a chain of point operations down to the stored pixels.
 HRESULT FunctionRasterDataset::findSource() {
     source.emplace();
     ComPtr<IRasterDataset> dataset;
@@ -321,7 +321,7 @@ HRESULT FunctionRasterDataset::showSource(IRaster2* asking) {
     return S_OK;
 }
 
-// Cells next to an edge that cuts through those of the source may be missing. Each gets the nearest pixel, if the functions return it.
+// Where an edge cuts through cells of the source, cells next to it may be missing. They get the nearest pixel, if the functions return it.
 HRESULT FunctionRasterDataset::fillEdges(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
     const BlockShape shape = shapeOf(block);
     ComPtr<IRaster> nearest;

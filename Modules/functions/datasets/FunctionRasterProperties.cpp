@@ -29,7 +29,7 @@ public:
     SourceCollector(IUnknown* root, IArray* datasets) : root(root), datasets(datasets) {}
 
     HRESULT BeforeOperate(IUnknown* node) override { return isNew(node) ? add(node) : S_OK; }
-    HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** children) override {  // once: sets that share others would multiply
+    HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** children) override {  // each set once: shared ones would multiply
         return isNew(arguments) ? ForeachOperator::GetObjects(arguments, children) : S_OK;
     }
 
@@ -258,7 +258,7 @@ HRESULT FunctionRasterDataset::get_FileList(IStringArray** files) {
     return answer(all, files);
 }
 
-// Caches. Returns the result of this dataset's own function; the others are processed whatever it is.
+// Caches. All datasets are processed, even after a failure. Returns the result of this dataset's own function.
 
 template <class OfFunction, class OfDataset> HRESULT FunctionRasterDataset::maintainCaches(OfFunction&& ofFunction, OfDataset&& ofDataset) {
     HRESULT result = S_OK;

@@ -36,7 +36,7 @@ public:
                 const auto* values = classes.as<decltype(zero)>();
                 double last = NAN;
                 bool isMet = false;
-                for (size_t i = 0; i < classes.count(); ++i) {  // classes form patches
+                for (size_t i = 0; i < classes.count(); ++i) {  // neighbours often have the same class
                     if (const double value = double(values[i]); value != last) isMet = met.contains(last = value);
                     if (!isMet) others.push_back(i);
                 }
@@ -84,7 +84,7 @@ protected:
     }
 
 private:
-    ComPtr<ITable> table;  // between opening and defining
+    ComPtr<ITable> table;  // set by openInput, released by define
     std::unordered_set<double> met;
 };
 

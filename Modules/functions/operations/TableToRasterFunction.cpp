@@ -39,7 +39,7 @@ private:
         ComPtr<IGeometry> shape;
         double value;
     };
-    struct Placed {  // on the last grid
+    struct Placed {  // in the spatial reference of the last grid
         OGREnvelope box;
         std::unique_ptr<OGRGeometry, GeometryDeleter> shape;
         double value;
@@ -137,7 +137,7 @@ HRESULT TableToRasterFunction::placeOn(ISpatialReference* reference, double cell
         const std::string bytes = ToWkb(own.get());
         OGRGeometry* made = nullptr;
         if (bytes.empty() || OGRGeometryFactory::createFromWkb(bytes.data(), nullptr, &made, bytes.size()) != OGRERR_NONE || !made)
-            continue;  // without a place
+            continue;  // empty or invalid
         placed.push_back({{}, std::unique_ptr<OGRGeometry, GeometryDeleter>(made), value});
         made->getEnvelope(&placed.back().box);
     }

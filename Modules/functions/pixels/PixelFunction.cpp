@@ -153,7 +153,7 @@ HRESULT chooseBands(IRaster* raster, std::span<const double> indexes, ComPtr<IRa
     RETURN_IF_FAILED(props->put_Width(columns));
     RETURN_IF_FAILED(props->put_Height(rows));
 
-    BaseArray<VARIANT> noDataValues;  // of the raster: bands bring their own
+    BaseArray<VARIANT> noDataValues;  // as set on the raster: appended bands bring their own
     RETURN_IF_FAILED(bands->get_Count(&count));
     for (const double index : indexes) {
         ComPtr<IRaster> single;

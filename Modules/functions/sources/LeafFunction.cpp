@@ -22,8 +22,8 @@ public:
     HRESULT get_RasterInfo(IRasterInfo** info) override { return GetValue(L"RasterInfo", info); }
 };
 
-// Returns a stored dataset. The arguments may contain a description of it: it then keeps the georeferencing that it had when that was
-// created.
+// Returns a stored dataset. If the arguments contain its description, the dataset keeps the georeferencing that it had when the description
+// was created.
 class LeafFunction final : public StoredByClass<LeafFunction, PixelFunction, ILeafFunction, ILeafFunctionOptions> {
 public:
     LeafFunction() { m_invalidKeyProperties.clear(); }

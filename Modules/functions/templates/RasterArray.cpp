@@ -18,7 +18,7 @@ public:
     HRESULT Add(IUnknown* raster) override { return guarded([&] { rasters.emplace_back(raster); }); }
     HRESULT Remove(int32_t index) override {
         if (!has(index)) return E_INVALIDARG;
-        const ComPtr<IUnknown> released = std::move(rasters[index]);  // may call back, when the list is complete again
+        const ComPtr<IUnknown> released = std::move(rasters[index]);  // destroyed last: its destructor may use this list
         rasters.erase(rasters.begin() + index);
         return S_OK;
     }

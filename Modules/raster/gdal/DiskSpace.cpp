@@ -67,7 +67,7 @@ HRESULT DiskSpace::ForLevels() { return grows ? ask(sizeOf(file) / 2) : S_OK; }
 void DiskSpace::look() {
     if (std::chrono::steady_clock::now() - looked < std::chrono::milliseconds(10)) return;
     struct statvfs disk{};
-    const bool isKnown = statvfs(file.c_str(), &disk) == 0 && disk.f_blocks != 0;  // some file systems do not know
+    const bool isKnown = statvfs(file.c_str(), &disk) == 0 && disk.f_blocks != 0;  // some file systems report no size
     freeBytes = isKnown ? int64_t(disk.f_bavail) * int64_t(disk.f_frsize) : INT64_MAX;
     fileBytes = sizeOf(file);
     looked = std::chrono::steady_clock::now();
@@ -81,7 +81,7 @@ int64_t DiskSpace::levelBytes() {
     return isPacked(level->GetDataset()) ? fileBytes / 2 : isMasked ? int64_t(pixels.width) * pixels.height / 16 : 0;
 }
 
-// Checks the space for `bytes` and the directory, which has two numbers of 8 bytes per storage block, as the mask's has, and little else.
+// Checks the space for `bytes` and the directories of pixels and mask, each with two 8-byte numbers per storage block and little else.
 HRESULT DiskSpace::ask(int64_t bytes) {
     look();
     const int64_t directory = (256 << 10) + 32 * int64_t(touched.size());

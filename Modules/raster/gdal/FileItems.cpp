@@ -62,8 +62,8 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
         band->SetMetadataItem("IgnoredValues", set ? saveToText(set.get()).c_str() : nullptr, ownDomain);
 }
 
-// GDAL would keep the old ones after a new one, for callers that ask for their bins. IMAGINE files have their own histogram among the
-// metadata items, which GDAL reads first: it ranges from the centre of the first bin to that of the last.
+// GDAL would keep the old histograms after the new one, for callers that request their bins. IMAGINE files have their own histogram among
+// the metadata items, which GDAL reads first: it ranges from the centre of the first bin to that of the last.
 void replaceHistograms(GDALRasterBand* band, double low, double high, std::vector<GUIntBig>& counts) {
     auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
     if (own && own->GetPamInfo()) CPLDestroyXMLNode(std::exchange(own->GetPamInfo()->psSavedHistograms, nullptr));
@@ -98,7 +98,7 @@ void writeHistogram(GDALRasterBand* band, IRasterHistogram* histogram) {
 bool isJpegInside(GDALRasterBand* band) { return band->GetMetadataItem("JPEGTABLES", "TIFF") != nullptr; }
 
 // Sets the colour table of a band. That of a JPEG-compressed TIFF goes into the side-car: with a colour table inside, GDAL crashes on the
-// next pixels. False: the file itself has none.
+// next pixels. False: the table is not in the file itself.
 bool putColors(GDALRasterBand* band, GDALColorTable* colors) {
     GDALDataset& dataset = *band->GetDataset();
     const bool updates = dataset.GetAccess() == GA_Update, isJpeg = updates && isJpegInside(band);
@@ -461,7 +461,7 @@ bool DatasetChanges::Compare(const std::vector<Variant>& storedNoData, bool hasO
     return isOther;
 }
 
-// Each driver stores something else next to a file that is not updated: there our own item applies, and GDAL's value is for other programs.
+// Next to a file that is not updated, each driver stores something else: our own item applies, and GDAL's value is for other programs.
 CPLErr DatasetChanges::writeNoData(GDALDataset& dataset) const {
     const bool updates = dataset.GetAccess() == GA_Update;
     std::vector<std::optional<double>> values;  // for bands that are not changed, as stored, maybe by others

@@ -49,7 +49,7 @@ private:
             poDS = dataset;
             nBand = number;
         }
-        double GetNoDataValue(int* has) override {  // the file of the levels has room for one, and would get the last one of the side-car
+        double GetNoDataValue(int* has) override {  // a file of levels has one value, and would get the last one in the side-car
             const std::optional<double>& shared = static_cast<RenamedDataset*>(poDS)->noData;
             auto* const own = dynamic_cast<GDALPamRasterBand*>(&pixels);
             int isBeside = FALSE;
@@ -59,7 +59,7 @@ private:
         }
         int GetOverviewCount() override { return GDALRasterBand::GetOverviewCount(); }
         GDALRasterBand* GetOverview(int level) override { return GDALRasterBand::GetOverview(level); }
-        GDALRasterBand* GetMaskBand() override {  // levels find theirs in the same file
+        GDALRasterBand* GetMaskBand() override {  // levels have their masks in the same file
             const bool isCopied = static_cast<RenamedDataset*>(poDS)->oOvManager.HaveMaskFile();
             return isCopied ? GDALRasterBand::GetMaskBand() : pixels.GetMaskBand();
         }
@@ -181,7 +181,7 @@ std::set<uint64_t> findDirectories(const std::string& tiff) {
     return found;
 }
 
-// Removes some directories from the chain, and ends it before one that a killed process did not write any more. GDAL can remove levels,
+// Removes some directories from the chain, and ends it before one that is missing because its process was killed. GDAL can remove levels,
 // too, but after two removed ones it loses the rest, such as the raster's mask.
 bool takeOutDirectories(const std::string& tiff, const std::set<uint64_t>& unwanted) {
     const std::unique_ptr<VSILFILE, int (*)(VSILFILE*)> file(VSIFOpenL(tiff.c_str(), "r+b"), VSIFCloseL);
@@ -299,7 +299,7 @@ HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, c
             static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::SetNoDataValue(*value);
     if (SUCCEEDED(built)) VSIUnlink((file + ".ovr").c_str());  // from a time without a mask
     areFresh = isTiff && !areDeleted;
-    if (areDeleted || FAILED(built)) {  // what exists of them would be shown
+    if (areDeleted || FAILED(built)) {  // whatever is left of the levels would be used
         if (isTiff) areUnwanted = true;
         else if (!areDeleted) build(dataset, {});
     }
@@ -397,7 +397,7 @@ static FileLevels::Plan planOf(GDALDataset& dataset, const FilePixels& pixels) {
     if (!first) return plan;
     const char* method = dataset.GetMetadataItem(pyramidMethodItem, ownDomain);
     if (!method) method = first->GetMetadataItem("RESAMPLING");
-    const bool areClasses = dataset.GetRasterBand(1)->GetColorTable();  // since the levels were made, maybe
+    const bool areClasses = dataset.GetRasterBand(1)->GetColorTable();  // maybe only since the levels were built
     if (method && (!areClasses || EQUAL(method, "MODE"))) plan.method = method;
     GDALDataset* const file = first->GetDataset();
     const char *compression = file ? file->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE") : nullptr,
@@ -414,7 +414,7 @@ HRESULT FileLevels::FindHidden(const std::string& file) {
     const auto isHidden = [](const std::string& name) { return RasterFiles::Exists(name) && !RasterFiles::IsWritable(name); };
     const bool areReplaced = mayLieBeside(file);  // otherwise they are changed in place
     const auto isFixed = [&](const std::string& name) { return areReplaced ? !RasterFiles::IsRemovable(name) : isHidden(name); };
-    // A mask is replaced together with them, since it gets levels, too.
+    // A mask is replaced together with the levels, since it gets levels, too.
     const bool areFixed = RasterFiles::Exists(levels) && (isFixed(levels) || isFixed(file + ".msk"));
     if (!(areFixed || isHidden(levels) || isHidden(oldLevels))) return S_OK;
     const GDALDatasetUniquePtr reader(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));

@@ -532,7 +532,7 @@ TEST(FileLevels, AreMadeWithEachStripUnpackedOnce) {
             const ScopedOperation operation(counter.get());
             EXPECT_EQ(buildPyramid(folder / strips.rows, 3, strips.method), S_OK);
             EXPECT_LT(bytesRead() - before, 2 * int64_t(file_size(folder / strips.rows))) << strips.rows;
-            EXPECT_LT(steps, 2 * height) << strips.rows;  // GDAL reads a tall strip once, but unpacks it anew for each pass over its lines
+            EXPECT_LT(steps, 2 * height) << strips.rows;  // GDAL reads a tall strip once, but unpacks it again for each pass over its lines
         }
     });
     EXPECT_EQ(builder.end(), 0);

@@ -255,9 +255,9 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
         if (!band) return E_FAIL;
         sources.push_back(band);
     }
-    // A few storage blocks in all bands, then the next ones: GDAL's cache also has to hold those of others. For remote files and mosaics,
-    // it fetches the whole window at once. While a file is written, only one block at a time may be read: for several, GDAL's threads would
-    // write dirty ones to make room, block each other, and might never end.
+    // Reads a few storage blocks in all bands, then the next ones: GDAL's cache also has to hold the blocks of other files. For remote
+    // files and mosaics, it fetches the whole window at once. While a file is written, only one block at a time may be read: for several,
+    // GDAL's threads would write dirty ones to make room, block each other, and might never end.
     constexpr int64_t few = 4 << 20;  // bytes
     const int64_t size = int64_t(block.width) * block.height * bandCount * bytesPerPixel(type);
     const bool areKept = bandInterleaved || bandCount < 128;  // otherwise GDAL decompresses a block per band, unless it was the last one
@@ -383,8 +383,8 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
 }
 
 // GDAL has one cache for all files, and searches all dirty blocks in it when it needs room for its own work. So lines are stored once all
-// of their pixels were received, or half of them and the windows have moved on below. Others would have to be stored again, and compressed
-// ones may grow the file each time.
+// of their pixels were received, or half of them and writing continues further down. Other lines would have to be stored again, and
+// compressed ones may grow the file each time.
 HRESULT FilePixels::storeFinished(GDALDataset& dataset, int64_t line, int32_t left) {
     const int64_t all = line * (waiting.bottom - waiting.top);
     const int32_t end = waiting.written < all ? left : waiting.bottom;

@@ -81,7 +81,7 @@ struct MissingMask final : GDALRasterBand {
         auto* const flags = static_cast<uint8_t*>(data);
         values.resize(size_t(nBlockXSize) * size_t(nBlockYSize));
         CPLErr done = read(pixels, values.data(), GDT_Float64);
-        // None is missing, or only by a NoData value, which may have been replaced by another
+        // No pixel is missing, or only those with a NoData value, which may have been replaced by another
         if (pixels.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA)) std::fill_n(flags, values.size(), uint8_t(255));
         else done = std::max(done, read(*pixels.GetMaskBand(), flags, GDT_Byte));
         const double full = missing ? withFullPrecision(*missing) : NAN;
@@ -98,8 +98,8 @@ struct MissingMask final : GDALRasterBand {
 class MaskedSource final : public ForwardingBand {
 public:
     MaskedSource(GDALRasterBand& pixels, const std::optional<double>& missing) : ForwardingBand(pixels), mask(pixels, missing) {}
-    // The value of a pixel that is interpolated from no valid one. GDAL converts it to a float first; other programs know the file's value
-    // and NaN.
+    // The value of a pixel that is interpolated from no valid one. GDAL converts it to a float first; other programs recognise the file's
+    // value and NaN.
     double GetNoDataValue(int* has) override {
         if (has) *has = mask.missing.has_value();
         const double value = mask.missing.value_or(0);
@@ -132,7 +132,7 @@ private:
 // These methods copy pixels of the finer level unchanged, while GDAL converts them to 32-bit floats.
 bool isCopied(const std::string& method) { return method == "NEAREST" || method == "MODE"; }
 
-// The first of the pixels that each one of a coarser level covers, and the end of the last ones
+// For each pixel of a coarser level, the first of the pixels that it covers; then the end of the last ones
 std::vector<int> startsOf(int cells, int pixels, bool isNearest) {
     const int64_t rounding = isNearest ? cells - 1 : cells / 2;  // the first one inside it; otherwise the edges are as close as possible
     std::vector<int> starts;
@@ -160,8 +160,8 @@ template <class Pixel> struct Majority {
 
 struct CopiedRows { std::vector<uint8_t> pixels, valid, copies; };  // reused for the next ones: allocating memory takes longer than copying
 
-// Fills some rows of a level with pixels of the finer one. mask: of that one, to take the most frequent valid value; null: the nearest
-// pixel.
+// Fills some rows of a level with pixels of the finer one. mask: that of the finer level, to take the most frequent valid value; null: the
+// nearest pixel.
 template <class Pixel>
 CPLErr copyRows(GDALRasterBand& finer, MissingMask* mask, GDALRasterBand& level, int row, int rows, CopiedRows& work) {
     const std::vector<int> x = startsOf(level.GetXSize(), finer.GetXSize(), !mask), y = startsOf(level.GetYSize(), finer.GetYSize(), !mask);
@@ -303,7 +303,7 @@ GDALRasterBand* findLevel(GDALRasterBand* band, int factor) {
 
 }
 
-static bool arePackedTogether(GDALDataset* dataset) {  // levels inside IMAGINE files have none
+static bool arePackedTogether(GDALDataset* dataset) {  // dataset: null for levels inside IMAGINE files
     const char* const interleave = dataset ? dataset->GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE") : nullptr;
     return interleave && dataset->GetRasterCount() > 1 && EQUAL(interleave, "PIXEL");
 }

@@ -72,7 +72,7 @@ HRESULT GdalErrors::WriteResult(const std::string& path) const {
     if (!Any()) return S_OK;
     if (denied && !full) return STG_E_ACCESSDENIED;
     if (full || isDiskFull(path)) return STG_E_MEDIUMFULL;
-    return broken ? STG_E_WRITEFAULT : reportFailure(E_FAIL, String(path.c_str()), text);  // the format cannot hold it, say
+    return broken ? STG_E_WRITEFAULT : reportFailure(E_FAIL, String(path.c_str()), text);  // for example, the format cannot hold it
 }
 
 // The function that failed may have reported more details.

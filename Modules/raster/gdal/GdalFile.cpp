@@ -38,7 +38,7 @@ GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::s
     for (int band = 1; made && needsLastRow && band <= description.bands; ++band)
         if (made->GetRasterBand(band)->RasterIO(GF_Write, 0, description.rows - 1, 1, 1, &zero, 1, 1, GDT_Byte, 0, 0, nullptr) != CE_None)
             made.reset();
-    // Otherwise it stays in GDAL's cache until the disk may be full.
+    // Otherwise the last row stays in GDAL's cache until the disk may be full.
     if (made && description.format->traits.endsWithLastRow && (made->FlushCache(false), errors.Any())) made.reset();
     return made;
 }
@@ -479,7 +479,7 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
         if (lackNoData) RETURN_IF_FAILED(takeInNoData());
         return buildInside(plan);
     }
-    if (!plan.factors.empty()) {  // otherwise they would continue to show pixels that others overwrite meanwhile
+    if (!plan.factors.empty()) {  // otherwise the levels would continue to show pixels that others overwrite meanwhile
         RETURN_IF_FAILED(handles.LockToRead());
         reader = handles.Open();
         if (!reader) return RASTER_E_OPEN;
@@ -496,7 +496,7 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
     return E_NOTIMPL;
 }
 
-// Copies the NoData value from the side-car into the file. Levels inside would get it too late: they were deleted before.
+// Copies the NoData value from the side-car into the file. Levels inside would get it too late, so they were deleted before.
 HRESULT GdalFile::takeInNoData() {
     const GdalSideCar::Lock others(sideCar.file);  // GDAL rewrites the side-car as it was when the file was opened
     if (!others.IsHeld()) return STG_E_ACCESSDENIED;

@@ -22,7 +22,7 @@ constexpr GdalFormat formats[] = {
     {L"COG", "COG", L"", GdalFormat::ByCopy, {.copyKeepsLevels = true}},
     {L"IMAGINE Image", "HFA", L"*.img", GdalFormat::InPlace,
      {.headers = {"ige"},  // pixels of a large one
-      .parts = {"ige"},  // a manual copy names that of the original
+      .parts = {"ige"},  // a copy made by hand refers to that of the original
       .keepsEachNoData = true, .keepsLevelsInside = true, .findsLevelsByName = true, .bringsItemsBack = true, .cannotLoseReference = true,
       .changesReferences = true}},
     {L"BMP", "BMP", L"*.bmp", GdalFormat::InPlace, {.parts = {"bpw"}, .maxBands = 3, .putsWorldFileFirst = true}},

@@ -53,7 +53,7 @@ namespace {
 // Users who open one of these expect it to refer to other files.
 bool leadsElsewhere(const std::string& name) { return isReference(name) || isOneOf(endingOf(name), "vrt wms wmts wcs xml mrf json kml kmz moaw"); }
 
-// So do users of an OziExplorer map, whose image is where it was scanned. But it refers only to files.
+// The same is true of an OziExplorer map: its image is where it was scanned. But a map refers only to files.
 bool leadsOn(const std::string& name) { return leadsElsewhere(name) || isOneOf(endingOf(name), "map"); }
 
 bool liesInNetwork(const std::string& name) {
@@ -179,8 +179,8 @@ bool isNamedSo(const GDALOpenInfo& info, const Guard& guard) {
 
 GDALDataset* openByName(GDALOpenInfo* info, const Opener& own, const Guard& guard) { return isNamedSo(*info, guard) ? own(info) : nullptr; }
 
-// GDAL gives new mosaics the levels of their first image. A mosaic that is older than these would read all its images at full resolution
-// for each small view. Mosaics that filter or compute pixels get none, and no remote image is opened for this.
+// GDAL gives new mosaics the levels of their first image. A mosaic that is older than these levels would read all its images at full
+// resolution for each small view. Mosaics that filter or compute pixels get none, and no remote image is opened for this.
 void addLevels(GDALDataset& mosaic, const std::string& name, CPLXMLNode* text) {
     const std::string first = CPLGetXMLValue(CPLSearchXMLNode(text, "SourceFilename"), "", "");
     const bool isComputed = CPLSearchXMLNode(text, "subClass") || CPLSearchXMLNode(text, "Kernel");
@@ -242,7 +242,7 @@ GDALDataset* openRaw(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return dataset;
 }
 
-// Their images are opened when their first pixel is read: too late to determine who names them.
+// These drivers open images when their first pixel is read: too late to determine which file names them.
 GDALDataset* openTiles(GDALOpenInfo* info, const Opener& own, const Guard&) {
     GDALDataset* dataset = own(info);
     if (!dataset || leadsOn(info->pszFilename)) return dataset;
@@ -255,8 +255,8 @@ GDALDataset* openTiles(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return dataset;
 }
 
-// Large ones store pixels and levels in files that they name relative to their own folder. On a server, checking each takes long, and these
-// files are the server's.
+// Large IMAGINE files store pixels and levels in files that they name relative to their own folder. On a server, checking each takes long,
+// and these files are the server's.
 GDALDataset* openHfa(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
     return liesInNetwork(info->pszFilename) ? own(info) : openTiles(info, own, guard);
 }
@@ -289,7 +289,7 @@ struct MrfCaching {  // newer releases have the opposite option
     const GdalOption bypass, enable;
 };
 
-// Its pixels may be a cache: what is read from a source is added to a file that the description names.
+// The pixels of an MRF may be a cache: what is read from a source is added to a file that the description names.
 GDALDataset* openMrf(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
     const MrfCaching without(false);
     std::string name = info->pszFilename;
@@ -328,10 +328,10 @@ GDALDataset* openTables(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return own(info);
 }
 
-// They read the bytes of any file as pixels, and the oldest releases don't know them.
+// For drivers that read the bytes of any file as pixels, and that the oldest GDAL releases do not have.
 GDALDataset* openNothing(GDALOpenInfo*, const Opener&, const Guard&) { return nullptr; }
 
-// It would use any number as the address of its pixels.
+// The MEM driver would use any number as the address of its pixels.
 GDALDataset* openMemory(GDALOpenInfo* info, const Opener&, const Guard&) {
     return refuse(info->pszFilename, "an image in memory cannot be opened by its address");
 }
@@ -412,8 +412,8 @@ GDALDataset* openHdf5(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return refuse(info->pszFilename, foreignPixels);
 }
 
-// The netCDF library reads such files when the process first uses it, and never again: in the user's home, and in the working folder at
-// that time. They specify its proxy, and the file that is overwritten with the cookies of servers.
+// The netCDF library reads .ncrc, .daprc and .dodsrc when the process first uses it, and never again: in the user's home, and in the
+// working folder at that time. They specify its proxy, and the file that is overwritten with the cookies of servers.
 bool followsWorkingFolder() {
     static const bool follows = [] {
         std::error_code ignored;
@@ -447,7 +447,7 @@ GDALDataset* openTextGrid(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return refuse(info->pszFilename, "the file ends before its last cell");
 }
 
-// Its library treats "photo.fits(new)" as a copy into a new file, "photo.fits[1]" as a part, and downloads what begins like an address.
+// The FITS library reads "photo.fits(new)" as a copy into a new file, "photo.fits[1]" as a part, and downloads what begins like an address.
 GDALDataset* openFits(GDALOpenInfo* info, const Opener& own, const Guard&) {
     std::string file = fileOf(*info, 1);
     struct stat status;

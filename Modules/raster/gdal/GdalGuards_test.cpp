@@ -207,7 +207,7 @@ std::string tileIndex(const std::string& picture) {
     OGRFieldDefn location("location", OFTString);
     layer->CreateField(&location);
     for (const auto& [item, value] : {std::pair("RESX", "1"), {"RESY", "1"}, {"BAND_COUNT", "1"}, {"DATA_TYPE", "Byte"}})
-        layer->SetMetadataItem(item, value);  // the picture is not opened to ask for them
+        layer->SetMetadataItem(item, value);  // so that the image need not be opened for them
     OGRFeature feature(layer->GetLayerDefn());
     feature.SetField(0, picture.c_str());
     OGRGeometry* place = nullptr;

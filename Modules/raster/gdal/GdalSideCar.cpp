@@ -49,7 +49,7 @@ struct Band final : GDALPamRasterBand {
         return own == CE_None || !inFile ? own : inFile->GetDefaultHistogram(low, high, count, bins, force, progress, data);
     }
 
-    // If a band has an entry in the side-car without these, GDAL treats it as having none.
+    // Copies name, unit, scale and offset: if a band has an entry in the side-car without these, GDAL treats it as having none.
     void TakeOver() {
         if (!inFile) return;
         if (!*GetDescription()) SetDescription(inFile->GetDescription());
@@ -121,7 +121,7 @@ CPLErr add(const std::vector<MissingItems>& missing, GDALDataset& copy) {
     return result;
 }
 
-// Items of the dataset are read from both; those of the bands were copied into the bands.
+// Metadata items of the dataset are read from the side-car, then from the file; those of the bands were copied into the bands.
 class SideCarOverlay final : public GDALProxyDataset {
 public:
     const GdalSideCar::Place place;
@@ -163,7 +163,7 @@ private:
 
 GdalSideCar::Place GdalSideCar::PlaceOf(GDALDataset& dataset, const std::string& file) {
     if (const auto* shown = dynamic_cast<SideCarOverlay*>(&dataset)) return shown->place;
-    // GDAL 3.10 stores one for each view of a Zarr array, among its tiles.
+    // GDAL 3.10 stores a side-car for each view of a Zarr array, among its tiles.
     auto* own = isOfDriver(dataset, "Zarr") ? nullptr : dynamic_cast<GDALPamDataset*>(&dataset);
     const GDALDatasetPamInfo* info = own ? own->GetPamInfo() : nullptr;
     const bool isOfGeoPackage = info && STARTS_WITH_CI(file.c_str(), "GPKG:");  // which specifies its file, but not the raster

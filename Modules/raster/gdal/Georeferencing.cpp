@@ -127,7 +127,7 @@ HRESULT controlPoints(GDALDataset& dataset, ISpatialReference* reference, ComPtr
     const int32_t order = areSpreadOut(image, grid) ? 3 : determineQuadratic(image, grid) ? 2 : 1;
     RETURN_IF_FAILED(polynomial->DefineFromControlPoints(source.get(), target.get(), order));
     RETURN_IF_FAILED(polynomial->LeadThroughControlPoints());
-    WKSPoint there = image[0];  // and back, unless all points fall on one or on a line
+    WKSPoint there = image[0];  // forward and back: fails if all points coincide or lie on a line
     RETURN_IF_FAILED(polynomial->Transform(norvTransformForward, 1, &there));
     RETURN_IF_FAILED(polynomial->Transform(norvTransformReverse, 1, &there));
     xform = ComPtr<IGeodataXform>(polynomial);
@@ -242,7 +242,8 @@ HRESULT storedXform(GDALDataset& dataset, ComPtr<IGeodataXform>& xform) {
     return DeserializeXform(stream.get(), &xform);
 }
 
-// GDAL deletes them together with those inside a TIFF, though other images may use them. It reads them first, anyway.
+// Polynomials in files next to a TIFF: GDAL would delete these together with those inside, though other images may use them. It reads them
+// first, anyway.
 bool hasPolynomialsBeside(GDALDataset& dataset) {
     const std::string file = dataset.GetDescription(), stem = file.substr(0, file.rfind('.'));
     return isOfDriver(dataset, "GTiff") && (RasterFiles::Exists(stem + ".RPB") || RasterFiles::Exists(stem + "_RPC.TXT"));
@@ -323,7 +324,7 @@ namespace {
 bool isInDegrees(GDALDataset& dataset) {
     double geo[6];
     if (dataset.GetSpatialRef() || dataset.GetGeoTransform(geo) != CE_None) return false;
-    if (std::fabs(geo[3]) > 90 + std::fabs(geo[5])) return false;  // the columns are, or the image was georeferenced elsewhere
+    if (std::fabs(geo[3]) > 90 + std::fabs(geo[5])) return false;  // the unit is that of the columns, or the image has new georeferencing
     const CSLConstList items = dataset.GetMetadata();
     return std::any_of(items, items + CSLCount(items), [](const char* item) {
         const char* const unit = std::strstr(item, "#units=");
@@ -378,7 +379,7 @@ CPLErr putGeoTransform(GDALDataset& dataset, double* geo) {
     return beside ? beside->GDALPamDataset::SetGeoTransform(GeoTransformBeside(geo)) : dataset.SetGeoTransform(geo);
 }
 
-// Other programs read it before polynomials and control points. In a TIFF, six zeros mean none.
+// Other programs prefer a geotransform to polynomials and control points. In a TIFF, six zeros mean none.
 CPLErr dropGeoTransform(GDALDataset& dataset) {
     double geo[6], zeros[6]{};
     if (dataset.GetGeoTransform(geo) != CE_None) return CE_None;
@@ -495,7 +496,7 @@ GeoTransform placeByWorldFile(const std::string& picture, const std::string& dri
     return place;
 }
 
-// GDAL's own function rounds.
+// GDAL's own function for world files rounds the numbers.
 static bool writeWorldFile(const std::string& picture, const GeoTransform& place) {
     const std::string ending = CPLGetExtension(picture.c_str());
     if (ending.empty()) return false;

@@ -14,7 +14,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Marks an open file by the signal that it would send for asynchronous access, which is never enabled. Nobody uses this one.
+// Marks an open file by the signal that it would send for asynchronous access, which is never enabled. Nobody uses this signal.
 constexpr int ownMark = SIGSTKFLT;
 
 class GuardedFileSystem final : public ForwardingFileSystem {

@@ -168,8 +168,8 @@ void OpenFiles::StoreForgotten(const GdalFile& writer, int64_t needed) {
     for (GdalFile* file : unclosed)
         if (file != &writer && file->pixels.waiting.bytes > 0) newest.emplace_back(file->pixels.waiting.bytes.LastChange(), file);
     std::ranges::sort(newest, std::greater());
-    // Of files that are written in turn, the newest one is written again last. Those that were not written for many rounds are flushed
-    // before it.
+    // Of files that are written in turn, the one written last will be needed last, and is flushed first. Only files that were not written
+    // for many rounds are flushed before it.
     const int64_t forgotten = DirtyBytes::Changes() - 16 * int64_t(newest.size());
     std::ranges::rotate(newest, std::ranges::find_if(newest, [&](const auto& entry) { return entry.first < forgotten; }));
     for (const auto& [lastChange, file] : newest)

@@ -171,7 +171,7 @@ HRESULT refuseToRemove(const std::string& file) {
     return reportFailure(STG_E_ACCESSDENIED, String(file.c_str()), "it cannot be replaced or removed");
 }
 
-// Its paths to sources are relative to its folder.
+// The paths in a virtual raster are relative to its folder.
 HRESULT copyVirtual(const std::string& from, const std::string& to) {
     const GdalErrors errors;
     const GDALDatasetUniquePtr source(GDALDataset::Open(from.c_str(), GDAL_OF_RASTER));
@@ -298,7 +298,7 @@ RasterFiles::Moves RasterFiles::namesUnder(const std::string& newMain) const {
     return all;
 }
 
-// In formats that are written here, files find each other by their own names.
+// In formats that are written here, each file finds the others by its own name.
 bool RasterFiles::mayNameEachOther() const {
     const GdalFormat* const format = findGdalFormat(formatOfDriver(driver.c_str()));
     return !driver.empty() && !(format && format->writing != GdalFormat::Never);

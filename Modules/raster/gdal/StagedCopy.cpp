@@ -41,14 +41,14 @@ bool copyMask(GDALDataset& from, GDALDataset& to) {
         && GDALRasterBandCopyWholeRaster(source->GetMaskBand(), target->GetMaskBand(), nullptr, cancellableProgress, nullptr) == CE_None;
 }
 
-// These images need a colour for each value that a pixel has.
+// Indexed images need a colour for each value that a pixel has.
 void completeColors(GDALRasterBand& band) {
     const GDALColorTable* colors = band.GetColorTable();
     if (!colors || colors->GetColorEntryCount() >= 256 || band.GetRasterDataType() != GDT_Byte) return;
     GDALColorTable all = *colors;
     const GDALColorEntry black{0, 0, 0, 255};
     for (int i = colors->GetColorEntryCount(); i < 256; ++i) all.SetColorEntry(i, &black);
-    band.GetDataset()->FlushCache(false);  // a TIFF accepts no others between pixels
+    band.GetDataset()->FlushCache(false);  // a TIFF accepts no new colours between pixels
     band.SetColorTable(&all);
 }
 
@@ -108,8 +108,8 @@ void prepareCopy(const GdalFormat& format, GDALDataset& source, const std::strin
         if (const std::string unit = band->GetUnitType(); !unit.empty()) band->SetMetadataItem("units", unit.c_str());
 }
 
-// There is no fill value for complex pixels that all programs read. If a block begins with a zero, that gets a sign, so that GDAL writes
-// the block.
+// There is no fill value for complex pixels that all programs read. If a block begins with a zero, its imaginary part becomes -0, so that
+// GDAL writes the block.
 static bool signZero(GDALAbstractMDArray*, const GUInt64* start, const size_t* count, GUInt64, GUInt64, void* array) {
     auto& pixels = *static_cast<GDALMDArray*>(array);
     const auto type = GDALExtendedDataType::Create(GDT_CFloat64);

@@ -54,8 +54,8 @@ bool hasPixel(const PixelPlane& plane, const PixelWindow& window, int32_t x, int
     return has;
 }
 
-// The plane's mask, plus the zeros that stand for missing pixels of photographs: if another band has a pixel there, it is dark. A missing
-// pixel with another value was erased.
+// The plane's mask, plus the zeros that stand for missing pixels of photographs: if another band has a pixel there, the zero is a dark
+// pixel. A missing pixel with another value was erased.
 std::vector<uint8_t> maskWithZeros(const PixelPlane& plane) {
     constexpr uint8_t zero[16] = {};
     const bool isPhoto = plane.type <= rstPixelU8 || plane.type == rstPixelU16;
@@ -140,7 +140,7 @@ HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file
 }
 
 // In the side-car of a new file, bands without a NoData value have one that no pixel has. GDAL's tools apply it to all bands, and then show
-// missing pixels of the others: if the value of the others hides no pixel, these bands get it instead.
+// missing pixels of those with a real value: if that hides no valid pixel, the bands without a value get it instead.
 HRESULT UnfinishedPixels::shareNoData(GDALDataset& dataset) {
     const std::optional<double> value = sharedNoData(pixels.noData, pixels.type);
     if (!value || pixels.hasMask || pixels.losesNoData || pixels.keepsEachNoData) return S_OK;
@@ -167,7 +167,7 @@ HRESULT UnfinishedPixels::findHidden(GDALDataset& dataset, double value) {
     return S_OK;
 }
 
-// A photograph that has pixels needs it only for those that are still to come.
+// A photograph that has pixels needs its NoData value only for those that are still to come.
 void UnfinishedPixels::hideNoData(GDALDataset& dataset, bool isCopied) {
     for (GDALRasterBand* band : dataset.GetBands()) {
         std::optional<double>& value = pixels.noData[size_t(band->GetBand()) - 1];
@@ -324,8 +324,8 @@ HRESULT UnfinishedPixels::storeMasks(GDALDataset& dataset, const PixelWindow& ti
     return S_OK;
 }
 
-// The mask contains the pixels that any band has. A value indicates which bands lack them; without one the pixel stays unchanged, unless
-// all bands were written since, or the file is a new photograph, where nothing was: then the missing ones are dark.
+// The mask contains the pixels that any band has. A NoData value indicates which bands lack them; without one the pixel stays unchanged,
+// unless all bands were written since, or the file is a new photograph, which had no pixels before: then the missing ones are dark.
 HRESULT UnfinishedPixels::storeOneMask(GDALDataset& dataset, const PixelWindow& tile) {
     const Flags all(size_t(tile.width) * size_t(tile.height), 1), written = isNew && pixels.losesNoData ? all : writtenInAll(tile);
     Flags valid(all.size()), open(all.size());

@@ -25,12 +25,13 @@ bool areSimple(const Parts& rings);
 // The intersection as a new polygon, possibly empty, in the first shape's reference. The second shape is projected to it first.
 HRESULT intersectShapes(IGeometry* shape, IGeometry* other, int32_t dimension, IGeometry** result);
 
-// Projects rings or lines to the target's units and clips them to its horizon. If nothing is densified or cut, all points keep their
-// order.
+// Projects rings or lines to the target's units. Rings are clipped to its horizon, unless they span less than 180 degrees of longitude and
+// Projection::mayLieBeyond() is true; lines only lose points that cannot be projected. If nothing is densified or cut, all points keep
+// their order.
 Parts projectParts(Parts parts, bool areRings, const Projection& projection, bool edges, double maximumSegment, double maximumDeviation);
 
 // The outline of a box as a new polygon in the target's units, with `segmentsPerSide` edges per side (more if a deviation above 0 requires
-// them) and clipped to the target's horizon. It isn't projected if the target is null or unknown.
+// them), clipped like the rings of projectParts(). It isn't projected if the target is null or unknown.
 HRESULT projectOutline(const WKSEnvelope& box, ISpatialReference* reference, ISpatialReference* target, ITransformation* transformation,
                        int32_t segmentsPerSide, double maximumDeviation, IGeometryCollection** parts);
 

@@ -22,7 +22,8 @@ public:
 
     // True if coordinates remain unchanged: for a null, unknown or image reference on either side, or the same system on both.
     bool movesNothing() const { return !from; }
-    // Points outside the horizon of the target become NaN. `heights` may be null. Returns the number of points that could be projected.
+    // Points that cannot be projected become NaN; the others may be outside the horizon of the target. `heights` may be null. Returns the
+    // number of points that could be projected.
     int32_t move(int32_t count, WKSPoint* points, double* heights = nullptr) const;
     // The extent of the projected outline, clipped to the horizon of the target unless mayLieBeyond() is true for it; if it crosses the
     // antimeridian, xmax exceeds the left longitude + 360. False and an empty box if no part of it can be projected.

@@ -172,7 +172,7 @@ bool haveSameCells(const FieldInfo& a, const FieldInfo& b) {
 }
 
 HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& schema, Cell& cell) {
-    if (schema.fixedWidth && field.type == norvFieldGeometry)  // their file is never written, but copying a row sets all its values
+    if (schema.fixedWidth && field.type == norvFieldGeometry)  // files of shapes are never written, but copying a row sets all values
         return isShapeOf(cell, value, schema.srid) ? S_OK : TABLE_E_VALUE_REFUSED;
     const bool isObject = value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH;
     if (value.vt == VT_NULL || value.vt == VT_EMPTY || (isObject && !value.punkVal) || (value.vt == VT_BSTR && !value.bstrVal)) {

@@ -20,8 +20,7 @@ void rotate(SvdMatrix& matrix, int32_t first, int32_t second, double c, double s
     }
 }
 
-// Replaces a column or row, from its diagonal (or the entry next to it) on, by the reflection that clears all but the first entry, and
-// returns that entry.
+// The Householder reflection that clears the entries after `first`: stores its vector in the entries, and returns the new first entry.
 template <class Entry, class Apply> double reflect(int32_t first, int32_t end, const Entry& entry, const Apply& apply) {
     double scale = 0, squares = 0;
     for (int32_t k = first; k < end; ++k) scale += std::abs(entry(k));
@@ -168,7 +167,7 @@ bool Svd::svdcmp(SvdMatrix& a, std::vector<double>& w, SvdMatrix& v) const {
         for (int32_t iteration = 1;; ++iteration) {
             int32_t l = k;  // the block from l to k is independent
             while (l > 0 && !isNothing(upper[size_t(l)]) && !isNothing(w[size_t(l) - 1])) --l;
-            if (l > 0 && !isNothing(upper[size_t(l)])) {  // a singular value of 0 before it: eliminate the entry next to it
+            if (l > 0 && !isNothing(upper[size_t(l)])) {  // w[l - 1] is negligible: eliminate upper[l]
                 double c = 0, s = 1;
                 for (int32_t i = l; i <= k; ++i) {
                     const double f = s * upper[size_t(i)];

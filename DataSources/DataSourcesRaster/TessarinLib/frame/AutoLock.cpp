@@ -14,7 +14,7 @@ bool goesOn(ITrackCancel* tracker) {
     return !tracker || (SUCCEEDED(tracker->Continue(&answer)) && answer);
 }
 
-// The lock file of a dataset; empty for what is no file.
+// The lock file of a dataset; empty if the path is a URL or contains no file name.
 String lockFileOf(const wchar_t* path, HRESULT& hr) {
     const String file = IsSubDataset(path) || IsChainedDataset(path) ? ExtractFileName(path) : String(path);
     hr = file.IsEmpty() ? E_FAIL : IsDatasetURL(file) ? S_FALSE : S_OK;
@@ -60,7 +60,7 @@ HRESULT AutoLock::Lock(const wchar_t* file, ITrackCancel* tracker, int32_t inter
 }
 
 bool AutoLock::IsRefused(const wchar_t* path) {
-    for (int attempt = 0; attempt < 2; ++attempt) {  // the other one may have just gone
+    for (int attempt = 0; attempt < 2; ++attempt) {  // again if the lock was released in between
         if (Lock(path) >= 0) return false;
         if (LockExists(path)) return true;
     }
@@ -70,7 +70,7 @@ bool AutoLock::IsRefused(const wchar_t* path) {
 HRESULT AutoLock::UnLock() {
     if (!handle) return S_OK;
     CloseHandle(std::exchange(handle, nullptr));
-    DeleteFileW(lockPath);  // refuses when another holder was faster and the file is theirs now
+    DeleteFileW(lockPath);  // fails if another holder has locked the file in the meantime
     lockPath.Clear();
     return S_OK;
 }

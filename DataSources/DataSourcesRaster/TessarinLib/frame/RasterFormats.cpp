@@ -10,8 +10,8 @@ inline namespace tessarin {
 
 namespace {
 
-// Settings other than those of the formats, which are named by checksums: the time of the format file, and the version of the catalogue.
-// If either is out of date, the lists are merged again.
+// The time of the format file and the version of the catalogue: if either is out of date, the lists are merged again. All other settings
+// belong to formats, and are named by checksums.
 constexpr wchar_t stampSetting[] = L"0x00", versionSetting[] = L"0x01", separators[] = L" ,;.*";
 constexpr wchar_t onOpening[] = L" on=\"", nameOpening[] = L" nm=\"", templateOpening[] = L" ex=\"";
 constexpr size_t extensionLength = 8;  // longer ones are identified by their beginning
@@ -20,7 +20,7 @@ struct Formats {
     HxCriticalSection lock;  // acquired before that of the settings
     std::vector<uint32_t> titles;
     std::vector<std::wstring> extensions;  // of active formats
-    std::unordered_set<std::wstring> known;  // the same, for look-up
+    std::unordered_set<std::wstring> known;  // the same extensions, for look-up
     enum { Unknown, On, Off } checking = Unknown;
 };
 Formats& formats() {
@@ -46,7 +46,7 @@ struct Format {
     uint32_t checksum = 0;
 };
 
-// The formats that take part, except those that need an extension template but have none: nothing would identify them.
+// All formats except hidden ones and those that need an extension template but have none: nothing would identify them.
 std::vector<Format> listFormats(IRasterFormatEnumeration* all) {
     std::vector<Format> list;
     int32_t count = 0;

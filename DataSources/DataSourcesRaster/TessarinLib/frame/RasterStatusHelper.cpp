@@ -44,7 +44,7 @@ HRESULT RasterStatusHelper::FireStart(ITable* table, IQueryFilter* filter) {
         startFired = true;
         return S_OK;
     }
-    ComPtr<IQueryFilter> narrow;  // reads one field for the count
+    ComPtr<IQueryFilter> narrow;  // a copy of the filter that reads one field, for counting
     if (const auto original = query<IClone>(filter)) {
         ComPtr<IClone> copy;
         if (SUCCEEDED(original->Clone(&copy))) narrow = query<IQueryFilter>(copy);

@@ -54,7 +54,7 @@ int32_t RegFileAccess::ReadRegData(HKEY root, const wchar_t* subKey, const wchar
     Key key;
     uint32_t found = 0;
     if (rootPath.IsEmpty() || !open(root, joined(joined(rootPath, sectionPath), subKey), KEY_QUERY_VALUE, key)) return 0;
-    if (RegQueryValueExW(key, name, &found, data, &capacity) != ERROR_SUCCESS) return 0;  // or it has grown since its size was queried
+    if (RegQueryValueExW(key, name, &found, data, &capacity) != ERROR_SUCCESS) return 0;  // missing, or too long: it may have grown
     *type = found;
     return found >= REG_SZ && found <= REG_RESOURCE_LIST;
 }

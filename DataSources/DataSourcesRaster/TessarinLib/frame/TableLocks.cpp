@@ -23,7 +23,7 @@ String nameOf(IUnknown* object) {
 }
 
 HRESULT openTable(IUnknown* object, ComPtr<IMosaicDataset>& holder, ComPtr<ITable>& table) {
-    if (query<INameHolder>(object)) {  // refers to its dataset by name: opened afresh each time
+    if (query<INameHolder>(object)) {  // identifies its dataset by name, which is opened again each time
         const auto name = query<IName>(object);
         if (!name) return E_INVALIDARG;
         ComPtr<IUnknown> opened;

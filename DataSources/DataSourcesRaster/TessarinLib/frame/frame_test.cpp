@@ -155,7 +155,7 @@ TEST_F(Settings, LieBelowTheInstallation) {
     registry.SetSectionPath(L"Tests\\Hives");
     ASSERT_EQ(registry.WriteData2Reg(HKEY_CURRENT_USER, L"", L"v", REG_DWORD, bytes, 4), 1);
     EXPECT_EQ(registry.ReadRegData(HKEY_LOCAL_MACHINE, L"", L"v", &type, reinterpret_cast<uint8_t*>(&read), 4),
-              1);  // the user's, for want of a machine's
+              1);  // the user's, as there is none for the machine
     EXPECT_EQ(read, 4u);
     EXPECT_EQ(registry.ReadRegData(HKEY_LOCAL_MACHINE, L"", L"v", &type, reinterpret_cast<uint8_t*>(&read), 3), 0);
     EXPECT_EQ(registry.DeleteRegData(HKEY_CURRENT_USER, L"", L"v"), 1);

@@ -22,7 +22,7 @@ HRESULT runBatches(IWorkspace* workspace, const String& prefix, IFIDSet* identif
     }
 }
 
-// Otherwise, conditions after "A OR B" would only apply to B.
+// Without brackets, conditions added to "A OR B" would only apply to B.
 bool needsBrackets(const String& condition) {
     int32_t depth = 0;
     wchar_t quote = 0;

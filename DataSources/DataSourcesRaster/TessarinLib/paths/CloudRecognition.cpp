@@ -25,7 +25,7 @@ bool isCloudAddress(const String& url) {
     return isInStore(url);
 }
 
-// True if nothing in the path could refer to a store. That decides nearly every path at once.
+// True if nothing in the path could refer to a store. This quick test is sufficient for nearly every path.
 bool isPlainFile(const wchar_t* path) {
     if (*path == L'<' || (*path == L'/' && (wcsncmp(path, L"/vsi", 4) == 0 || LowerCase(path[1]) == L'c'))) return false;
     for (const wchar_t* at = path; *at; ++at)

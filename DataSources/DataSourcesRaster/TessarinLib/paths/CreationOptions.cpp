@@ -140,7 +140,7 @@ HRESULT EstimateBundleSizes(IRasterStorageDef* definition, rstPixelType type, in
            && !(int64_t(dimension) * dimension * pixelBytes * bands >= 1
                 && int64_t(dimension) * dimension * pixelBytes * bands <= largestTile))
         dimension /= 2;
-    for (; bands >= 5 && dimension > 8; dimension /= 2)  // enough bundles to write several at once
+    for (; bands >= 5 && dimension > 8; dimension /= 2)  // until there are enough bundles to write several at once
         if (SUCCEEDED(estimator->Estimate(type, bands, width, height, dimension, &estimate)) && estimate > 4) return S_OK;
     return estimator->Estimate(type, bands, width, height, dimension, &estimate);
 }

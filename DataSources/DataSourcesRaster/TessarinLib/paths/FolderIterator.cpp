@@ -124,7 +124,7 @@ struct FolderIterator::State {
     ComPtr<IFolderSort> sort;
     bool recursive = false, timeStamps = false, rastersOnly = true;
 
-    std::mutex lock;  // of everything below
+    std::mutex lock;  // protects the members up to isDone
     std::condition_variable changed;
     std::deque<String> pending;
     std::vector<String> ready;
@@ -132,7 +132,7 @@ struct FolderIterator::State {
     bool isRunning = false, isDone = true;
     std::thread reader;
 
-    std::vector<String> taken;  // by the caller; returned without the lock
+    std::vector<String> taken;  // taken from `ready` by the caller, and returned without the lock
     size_t nextTaken = 0;
 
     ComPtr<IStringArray> sorted;  // the folder that is being returned, and the position in it

@@ -60,7 +60,7 @@ bool firstSlice(IMultidimensionalInfo* info, BSTR dimension, double& lower, doub
         if (uppers) uppers->get_Element(index, &upper);
     };
     read(0);
-    if (lower < 0) read(count - 1);  // negative depths begin with the deepest
+    if (lower < 0) read(count - 1);  // negative depths begin with the deepest: the last is nearest to the surface
     return true;
 }
 
@@ -173,7 +173,7 @@ HRESULT UpdateDefinition(IMultidimensionalDefinition* definition, const wchar_t*
         return found = true;
     });
     if (!found) definition->Add(rangeOf(variable, dimension, lower, upper).get());
-    if (const auto slice = query<IMultidimensionalSlice>(definition)) slice->put_SliceIndex(-1);  // it may have been one
+    if (const auto slice = query<IMultidimensionalSlice>(definition)) slice->put_SliceIndex(-1);  // it is no longer the same slice
     return S_OK;
 }
 

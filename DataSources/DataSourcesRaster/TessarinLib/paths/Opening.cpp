@@ -25,7 +25,7 @@ IWorkspaceFactory* nitfFactory() {  // exists as long as the process
 }
 
 HRESULT openFromWorkspace(const String& file, const String& name, ComPtr<IRasterDataset>& dataset) {
-    String whole = RasterUtil::GetAbsolutePath(file, nullptr);  // a name without a folder is in the current one
+    String whole = RasterUtil::GetAbsolutePath(file, nullptr);  // a name without a folder is in the current folder
     RemoveTrailingSlash(whole);  // which shells add to folders
     const FileSystemPath path(whole);
     const String folder = path.GetPath(false);

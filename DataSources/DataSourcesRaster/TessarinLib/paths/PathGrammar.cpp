@@ -45,10 +45,10 @@ String behindChain(Text text, Text chain) {
 enum class NameAt { None, BehindLastColon, BehindFirstColon };
 enum class VariableAt { None, LastField, ThirdField };
 struct SubDatasetKind {
-    Text start;  // how a subdataset begins
-    Text file;  // what precedes its file; empty: the string is not the name of a file
-    int fileAfter;  // after how many colons
-    Text name;  // what precedes its own name
+    Text start;  // the beginning of the subdataset's name
+    Text file;  // precedes the file name; empty: the string contains no file name
+    int fileAfter;  // the file name begins after this many colons
+    Text name;  // precedes the subdataset's own name
     NameAt nameAt;
     VariableAt variableAt;
 };
@@ -144,7 +144,7 @@ bool IsChainedDataset(const wchar_t* path) { return !chainOf(viewOf(path)).empty
 String ExtractFileName(const wchar_t* path) {
     const Text text = viewOf(path);
     if (const Text chain = chainOf(text); !chain.empty()) return behindChain(text, chain);
-    const bool isPart = IsSubDataset(path);  // then its file's own name may hold the word of another kind
+    const bool isPart = IsSubDataset(path);  // then the file name may contain the keyword of another kind
     for (const SubDatasetKind& kind : subDatasetKinds) {
         const size_t start = kind.file.empty() || (isPart && !text.starts_with(kind.start)) ? text.npos : text.find(kind.file);
         if (start == text.npos) continue;

@@ -100,8 +100,8 @@ String ReplaceString(String text, String search, String replacement, int16_t ign
     const auto fold = [&](wchar_t c) { return ignoreCase ? LowerCase(c) : c; };
     const std::wstring_view from(text, size_t(text.Length())), wanted(search, size_t(search.Length())),
         with(replacement, size_t(replacement.Length()));
-    // A replacement may form the search string again together with what precedes it, and is then replaced again. Not if that might never
-    // end: if the text grows, or if every replacement contains the search string.
+    // A replacement may form the search string again together with what precedes it, and is then replaced again. This is not done if it
+    // might never end: if the text grows, or if every replacement contains the search string.
     const bool isFinal = with.size() > wanted.size() || find(replacement, 0) >= 0;
     std::wstring result, pending;
     size_t start = 0;  // everything before it is final
@@ -156,7 +156,7 @@ HRESULT ParseRasterDatasetPath(const wchar_t* path, BSTR* workspace, BSTR* datas
         SplitPath(text, folder, name);
         SplitPath(folder, parent, item);
         const bool isLayer = FileSystemPath(folder).GetExtension().CompareNoCase(L".gpkg") == 0;
-        if (!isLayer && !FileExists(text) && !item.IsEmpty()) {  // a name without a file is a band of the item above it
+        if (!isLayer && !FileExists(text) && !item.IsEmpty()) {  // if there is no such file, the name is a band of the item above it
             bandName = name;
             folder = parent;
             name = item;

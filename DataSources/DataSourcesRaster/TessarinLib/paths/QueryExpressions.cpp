@@ -113,7 +113,7 @@ private:
         }
         return result;
     }
-    String fieldFor(const String& name) const {  // another field may contain the dimension
+    String fieldFor(const String& name) const {  // the options may specify another field for the dimension
         Variant value;
         return options && options->GetProperty(BString(name), &value) == S_OK && value.IsText() ? value.Text() : name;
     }

@@ -69,12 +69,12 @@ private:
     bool wants(int32_t flag) const { return flags & flag; }
     template <class T> void visitIf(const ComPtr<T>& object) { if (object) visit(object.get()); }
     HRESULT add(const String& path) { return paths->Add(BString(path)); }
-    // it exists, and only missing ones are requested
+    // Leaves out existing datasets if only missing ones are requested.
     bool isHidden(const String& path, const String& folder, IUnknown* name) {
         return wants(norvQueryMissing) && (isFile(path) || opens(path, folder, name));
     }
 
-    static bool isFile(const String& path) {  // or is in one
+    static bool isFile(const String& path) {  // or is inside a file
         if (outerFile(path).IsEmpty()) return RasterUtil::FileExistsHelper(path);
         RasterUtil::FileAdapter file(IsSubDataset(path) ? ExtractFileName(path) : path);
         return file.Open(1, 1);
@@ -92,12 +92,13 @@ private:
         else if (opener) opener->OpenObject(BString(path), &object);
         return bool(object);
     }
-    // If it has been deleted, for example: an open raster continues without it, and would open again. Remote ones are not checked.
+    // Whether the archive that contains the dataset is missing: an open raster continues without it, and opening the raster again would
+    // succeed. Remote archives are not checked.
     static bool lacksArchive(const String& path) {
         const String archive = IsSubDataset(path) ? String() : outerFile(path);
         return !archive.IsEmpty() && !PathIsRelativeW(archive) && !IsDatasetURL(archive) && !FileExists(archive);
     }
-    // It takes long to open, and the next names are often in it, too.
+    // Opening a geodatabase takes long, and the next datasets are often in the same one.
     bool keepOpen(const String& geodatabase) {
         ComPtr<IWorkspace> workspace;
         if (!FileExists(geodatabase)) return false;  // opening would create a ".gpkg"
@@ -188,7 +189,7 @@ private:
         if (RasterUtil::IsMRFString(name))
             if (const String cache = ExtractCachePathFromMRF(name); !cache.IsEmpty()) {
                 folder = folderOf(cache);
-                if (wants(norvQueryMissing)) path = cache, object = nullptr;  // the image can be opened without it
+                if (wants(norvQueryMissing)) path = cache, object = nullptr;  // the image can be opened without its cache
             }
         if (const String file = outerFile(path); !file.IsEmpty()) folder = folderOf(file);
         return isHidden(path, folder, object) ? S_OK : add(wants(norvQueryFolders) ? folder : path);

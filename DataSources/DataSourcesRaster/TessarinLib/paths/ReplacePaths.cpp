@@ -94,7 +94,7 @@ public:
     HRESULT visit(IUnknown* object, IUnknown** replacement) {
         if (!object) return E_INVALIDARG;
         if (replacement) *replacement = nullptr;
-        if (made.contains(object)) return S_FALSE;  // has been replaced already
+        if (made.contains(object)) return S_FALSE;  // is itself a replacement
         const ComPtr<IUnknown> identity = query<IUnknown>(object);
         const HRESULT result = open.enter(object, [&] {
             ComPtr<IUnknown> made;
@@ -121,7 +121,7 @@ private:
         if (const auto own = query<ISelfRewritingPaths>(object); own && own->ReplacePaths(oldPaths, newPaths) == S_OK) ++count;
 
         if (const auto dataset = query<IFunctionRasterDataset>(object)) return visitComputed(dataset.get(), count, replacement);
-        // stored arguments contain these; without a function, it refers to a file
+        // stored arguments contain dataset names; a name without a function only refers to a file
         if (const auto name = query<IFunctionRasterDatasetName>(object)) {
             ComPtr<IRasterFunction> function;
             name->get_Function(&function);
@@ -203,7 +203,7 @@ private:
         dataset->get_Function(&function);
         const bool inArguments = arguments && visit(arguments.get(), &changed) == S_OK;
         const bool inTemplate = query<IFunctionTemplate>(function) && visit(function.get(), nullptr) == S_OK;
-        // binds again, otherwise the old files would still be read
+        // binds the function again, otherwise the old files would still be read
         if (inArguments || inTemplate) dataset->put_Arguments(changed ? changed.get() : arguments.get());
         count += inArguments + inTemplate;
         if (replacement) give(dataset, replacement);
@@ -352,7 +352,7 @@ private:
     IStringArray *oldPaths, *newPaths;
     bool cacheLocations, repair;
     std::vector<PathPair> pairs;
-    ObjectSet rewritten;  // workspace names and arguments that were changed themselves
+    ObjectSet rewritten;  // workspace names and arguments that were changed in place
     ObjectSet made;  // objects that have replaced others
     OpenObjects open;
     std::map<IUnknown*, ComPtr<IUnknown>> replacements;  // of objects that `open` keeps

@@ -187,7 +187,7 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
                     RETURN_IF_FAILED(place(geometry.get(), grid.reference.get(), reference, column.field.get()));
                 }
             }
-            if (value.IsEmpty() && column.source < 0 && !column.wantsShape) continue;  // never had a value
+            if (value.IsEmpty() && column.source < 0 && !column.wantsShape) continue;  // no row has a value here
             HRESULT put = row->put_Value(i, value.IsEmpty() || value.vt == VT_NULL ? column.missing : value);
             if (put == TABLE_E_VALUE_REFUSED) put = row->put_Value(i, column.missing);
             if (FAILED(put) && put != TABLE_E_VALUE_REFUSED) return put;

@@ -109,7 +109,7 @@ HRESULT AddUnique(IDoubleArray* source, IDoubleArray* target) {
 HRESULT Minmax(IDoubleArray* values, double& minimum, double& maximum) {
     if (!values) return E_INVALIDARG;
     eachNumber(values, [&](double value) {
-        if (minimum > maximum) minimum = maximum = value;  // nothing yet
+        if (minimum > maximum) minimum = maximum = value;  // the range is still empty
         if (minimum > value) minimum = value;
         if (value > maximum) maximum = value;
         return false;

@@ -35,7 +35,7 @@ struct Listings {
     const pid_t process = getpid();
     std::mutex mutex;
     std::map<std::filesystem::path, Listing> byFolder;
-    // A thread of the parent may have had the lock when this process was forked: it gets new listings.
+    // A thread of the parent may have held the lock when this process was forked: the process creates its own listings.
     static Listings& Get() {
         static std::atomic<Listings*> known;
         Listings* all = known;
@@ -55,7 +55,7 @@ bool HasUnfinishedFiles(const std::filesystem::path& path) {
     });
     auto known = byFolder.find(path.parent_path());
     if (known == byFolder.end()) {
-        guard.unlock();  // a remote folder takes long, and others save elsewhere
+        guard.unlock();  // listing a remote folder takes long, and other threads save to other folders
         Listing listing(path.parent_path());
         guard.lock();
         known = byFolder.insert_or_assign(path.parent_path(), std::move(listing)).first;

@@ -21,7 +21,7 @@ bool holds(rstPixelType type, double& value) {  // converts value to the pixel t
     return type == rstPixelF32 || value == std::trunc(value);
 }
 
-// The raw value tables of pixels up to 16 bits.
+// The number of values of a type with 8 or 16 bits; 0 for other types.
 size_t tableSize(rstPixelType type) { return type < rstPixelU8 ? 0 : type <= rstPixelS8 ? 256 : type <= rstPixelS16 ? 65536 : 0; }
 size_t bitsOf(double value, size_t size) { return size_t(saturated<int64_t>(value)) & (size - 1); }
 
@@ -242,7 +242,8 @@ int32_t ClassifyPixelRect::IsNoDataPresent() const {
         || std::any_of(rangeClasses.begin(), rangeClasses.end(), [](int32_t value) { return value < 0; });
 }
 
-// Range 0 contains all that is below the others: for floating-point pixels -infinity and NaN, which are NoData, as is all from infinity up.
+// Range 0 contains everything below the others. For floating-point pixels, that is -infinity and NaN, which are NoData; so is everything
+// from infinity up.
 void ClassifyPixelRect::prepareRanges(double* bounds, int32_t boundCount, const int32_t* classes, rstPixelType type) {
     constexpr double infinity = std::numeric_limits<double>::infinity();
     for (int32_t i = boundCount - 2; i >= 1; --i) bounds[i] = NextSmallestNumber(bounds[i]);  // the bound itself belongs to the class below

@@ -66,7 +66,7 @@ HRESULT PolygonRasterizer::RasterizeDomain(IGeometry* geometry, PolygonRasterize
     if (!parts || !query<IPolygon>(geometry)) return rasterizer->Add(segments.get(), 1);
     RETURN_IF_FAILED(parts->get_GeometryCount(&count));
     std::vector<WKSPoint> points;
-    for (int32_t i = 0; i < count; ++i) {  // ring by ring: a segment is searched from the first ring on
+    for (int32_t i = 0; i < count; ++i) {  // ring by ring: finding a segment by its index starts from the first ring each time
         ComPtr<IGeometry> ring;
         RETURN_IF_FAILED(parts->get_Geometry(i, &ring));
         const auto vertices = query<IPointCollection>(ring);
@@ -92,7 +92,7 @@ HRESULT PolygonRasterizer::Init(double newCellWidth, double newCellHeight, IEnve
     if (yTop < yBottom) yTop = ymax, yBottom = ymin;
     stopY = yBottom;
     const auto isAbove = [](const Edge& a, const Edge& b) { return a.yTop != b.yTop ? a.yTop > b.yTop : a.xTop < b.xTop; };
-    // The order is reused for further grids.
+    // The edges stay sorted for further grids.
     if (!std::is_sorted(edges.begin(), edges.end(), isAbove)) std::sort(edges.begin(), edges.end(), isAbove);
     row = toColumn((gridTop - std::min(yTop, edges[0].yTop + cellHeight)) / cellHeight + 0.5);  // the top may lie on a centre line
     active.clear();
@@ -116,7 +116,7 @@ bool PolygonRasterizer::advance() {
         if (edges[upcoming].yBottom < scanY) active.push_back(edges[upcoming]);
     for (Edge& edge : active) edge.x = edge.xTop + (scanY - edge.yTop) * edge.slope;
     if (active.size() > known + 8) std::sort(active.begin(), active.end(), [](const Edge& a, const Edge& b) { return a.x < b.x; });
-    for (size_t i = 1; i < active.size(); ++i) {  // nearly in order from the row above
+    for (size_t i = 1; i < active.size(); ++i) {  // insertion sort, since the edges are nearly in order after the row above
         if (active[i - 1].x <= active[i].x) continue;
         const Edge edge = active[i];
         size_t at = i;

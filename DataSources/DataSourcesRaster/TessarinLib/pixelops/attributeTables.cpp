@@ -38,7 +38,7 @@ std::vector<Target> findTargets(IFields* valid, ITable* table, const std::vector
         BString name;
         if (valid->get_Field(positions[i], &field) < 0 || field->get_Name(&name) < 0) continue;
         int32_t index = findField(table, name);
-        // A table gives another name to a field that is called like its object identifier.
+        // A table renames a field that has the same name as its object identifier.
         if (index == id && typeOf(field.get()) != norvFieldObjectId) index = findField(table, String(name) + L"_1");
         if (index < 0 || index == id) continue;
         if (fields) fields->get_Field(index, &created);
@@ -93,7 +93,7 @@ HRESULT storeMatchingRows(ITable* table, IRasterDataset2* target, IRasterDataset
     rstPixelType type = rstPixelUnknown;
     RETURN_IF_FAILED(target->CreateFullRaster(&cells));
     if (const auto properties = query<IRasterProps>(cells)) properties->get_PixelType(&type);
-    if (type < rstPixelU1 || type > rstPixelS32) return E_INVALIDARG;  // other cells may all differ
+    if (type < rstPixelU1 || type > rstPixelS32) return E_INVALIDARG;  // cells of other types may all differ
     RETURN_IF_FAILED(HxCreateInstance(CLSID_UniqueValuesBuilder, builder));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_UniqueValues, values));
     RETURN_IF_FAILED(builder->FromRaster(cells.get(), 0, values.get()));
@@ -149,7 +149,7 @@ HRESULT CopyVAT(ITable* table, IRaster* raster, IRasterDataset* target) {
     HRESULT built = S_OK;
     if (format != L"GRID") {
         if (showsWholeBands(raster)) return storeWhole(), S_OK;
-        built = dataset->BuildAttributeTable(VARIANT_TRUE);  // the counts of other pixels are not those of the source
+        built = dataset->BuildAttributeTable(VARIANT_TRUE);  // with other pixels than the source, the counts differ
     }
     ComPtr<IFields> fields;
     int32_t fieldCount = 0;
@@ -178,7 +178,7 @@ HRESULT CopyVAT(ICursor* rows, IRasterDataset* target) {
     const HRESULT hr = CopyVAT(status, rows, name, L"DEFAULTS", workspace.get(), nullptr, false);
     if (hr < 0) file.Discard();  // the file in the store is unchanged
     if (hr < 0 || !file.Close()) return hr < 0 ? hr : STG_E_WRITEFAULT;
-    const auto blocks = query<IRasterDataset3>(target);  // checks again which files are next to it
+    const auto blocks = query<IRasterDataset3>(target);  // checks again which files are next to the dataset
     return blocks ? blocks->RefreshRasterBlocks() : hr;
 }
 

@@ -59,7 +59,7 @@ HRESULT insertRows(ITable* table, norvWorkspaceType workspaceType, const std::ve
     RETURN_IF_FAILED(table->CreateRowBuffer(&buffer));
     RETURN_IF_FAILED(table->get_Fields(&fields));
     fields->get_FieldCount(&fieldCount);
-    for (int32_t i = 0; i < fieldCount; ++i) {  // the buffer keeps them from row to row
+    for (int32_t i = 0; i < fieldCount; ++i) {  // set once: the buffer keeps them from row to row
         ComPtr<IField> field;
         norvFieldType type = norvFieldText;
         fields->get_Field(i, &field);

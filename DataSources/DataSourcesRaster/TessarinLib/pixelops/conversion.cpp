@@ -16,7 +16,7 @@ template <class Target, class F> PIXEL_INLINE Target roundHalfUp(F x) {
     if constexpr (std::is_unsigned_v<Target> && sizeof(Target) < 4) {
         constexpr F almostHalf = std::is_same_v<F, float> ? F(0.49999997f) : F(0.49999999999999994);  // the number below 0.5
         return Target(int32_t(x + almostHalf));
-    } else {  // the large number leaves room for halves only: x + 1/4 rounded to halves, whose count is in the lowest bits
+    } else {  // adding the large number rounds x + 1/4 to halves, and leaves their count in the lowest bits
         using Bits = std::conditional_t<std::is_same_v<F, float>, uint32_t, uint64_t>;
         constexpr F almostQuarter = std::is_same_v<F, float> ? F(0.24999999f) : F(0.24999999999999997);  // the number below 0.25
         constexpr F onlyHalves = std::is_same_v<F, float> ? F(6291456.0) : F(3377699720527872.0);

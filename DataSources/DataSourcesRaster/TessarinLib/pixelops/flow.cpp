@@ -37,7 +37,7 @@ bool hasDescent(const uint16_t* neighbourhood, bool replaceDiagonal) {
     return false;
 }
 
-// Converts slopes to shares of 200; false if no neighbour gets any.
+// Converts slopes to shares of the flow, in units of 1/200; false if no neighbour gets any.
 bool share(const FlowPartitionHelper& helper, const double (&slopes)[8], uint8_t* shares) {
     double parts[8], sum = 0;
     for (int k = 0; k < 8; ++k) sum += parts[k] = std::pow(slopes[k], helper.Partition(slopes[k])) * weights[k % 2];

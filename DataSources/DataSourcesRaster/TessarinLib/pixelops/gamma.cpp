@@ -74,7 +74,7 @@ double gammaFromStatistics(IRasterBandCollection* bands, ILongArray* indexes, rs
     return gammaOf(sum);
 }
 
-// The type is that of the computed pixels; unknown: that of the bands.
+// type: that of the computed pixels; rstPixelUnknown: that of the bands.
 HRESULT apply(const GUID& functionClass, rstPixelType type, std::initializer_list<std::pair<const wchar_t*, Variant>> values,
               ComPtr<IRasterBandCollection>& bands) {
     ComPtr<IRasterFunctionArguments> arguments;
@@ -89,7 +89,7 @@ HRESULT apply(const GUID& functionClass, rstPixelType type, std::initializer_lis
     return bands ? S_OK : E_NOINTERFACE;
 }
 
-// Exactly the bands to extract: as given, at most three of them, or the first three.
+// The bands to extract: the first three of those given, or the first three of the raster if none are given.
 HRESULT completeIndexes(ComPtr<ILongArray>& indexes) {
     int32_t count = 0;
     if (!indexes) RETURN_IF_FAILED(HxCreateInstance(CLSID_LongArray, indexes));

@@ -133,7 +133,7 @@ HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData, r
         }
         if (widest == rstPixelUnknown) return S_OK;
         if (gaps) {
-            GetNoDataValue(widest, &missing);  // which it keeps for raw pixels
+            GetNoDataValue(widest, &missing);  // getNone leaves this value unchanged for raw pixels
             getNone(pixels < 0 ? widest : pixels, &missing);
             widest = MaxPixelType(widest, VTToPixelType(missing.vt));
         }

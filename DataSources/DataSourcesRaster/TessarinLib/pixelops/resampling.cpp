@@ -18,7 +18,7 @@ std::vector<int32_t> sourcePositions(int32_t count, double origin, double scale,
 }
 
 template <class T> void gatherPixels(const T* in, const std::vector<int32_t>& columns, T* out) {
-    const int32_t* positions = columns.data();  // outside of the loop: bytes that are written could be the vector's own
+    const int32_t* positions = columns.data();  // read once: the compiler must assume that writing `out` may change the vector
     const size_t count = columns.size();
     size_t i = 0;
     for (; i + 4 <= count; i += 4) {  // two positions per load: the speed of this loop is limited by loads

@@ -150,9 +150,9 @@ HRESULT selectVariable(const wchar_t* variable, IMultidimensionalRaster* source,
     return target->putref_MultidimensionalDefinition(selection.get());
 }
 
-// Whether the pixels of any band can have the NoData value. If so, a value that the pixels of another band cannot have means that there
-// is none for that band. If not, other programs would use the nearest value that pixels can have instead, and lose these pixels. They
-// store 1 to 4 bits as bytes.
+// Whether any band has a NoData value that its pixels can have. If so, all values are stored: one that the pixels of a band cannot
+// have means that the band has none. If not, none is stored: other programs, which store 1 to 4 bits as bytes, would use the nearest
+// value that pixels can have instead, and lose these pixels.
 bool canPixelsHave(const Variant& noData, IRasterBandCollection& bands, int32_t count) {
     bool can = false;
     for (int32_t i = 0; i < count && !can; ++i) {
@@ -203,7 +203,7 @@ HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String 
     grid.blockWidth = int32_t(blockWidth + 0.5);
     grid.blockHeight = int32_t(blockHeight + 0.5);
 
-    // Before the first block is read: that may take long.
+    // Checked before the first block is read, which may take long.
     RasterUtil::AutoLock lock;
     if (String path; RasterUtil::AutoLock::IsGDALDataset(target, path) && lock.IsRefused(path))
         return RasterUtil::ChainError(E_PENDING, IRaster::iid, L"SaveAs", RasterUtil::AutoLock::Error(L"READ", target), nullptr);
@@ -376,7 +376,7 @@ HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* target) 
     int32_t bandCount = 0;
     if (const auto bands = query<IRasterBandCollection>(target)) bands->get_Count(&bandCount);
     RETURN_IF_FAILED(RasterKeyPropertiesHelper::CopyKeyProperties(source, properties.get(), bandCount, 0));
-    VARIANT_BOOL hasSlices = VARIANT_FALSE;  // each variable has its own
+    VARIANT_BOOL hasSlices = VARIANT_FALSE;  // then each variable has its own packing
     if (const auto cube = query<IMultidimensionalDataset>(target)) cube->get_IsMultidimensional(&hasSlices);
     if (!hasSlices) CopyPacking(source, properties.get(), bandCount);
     for (const BSTR name : {L"LowCellSize"_bstr, L"HighCellSize"_bstr, L"MaxCellSize"_bstr}) properties->RemoveProperty(name);

@@ -17,7 +17,7 @@ struct Bins {
         : scale(binCount / (descriptor.maximum - descriptor.minimum)), offset(-scale * descriptor.minimum) {}
     int32_t of(double value) const {
         const double position = value * scale + offset;
-        return position > 0 ? position < binCount - 1 ? int32_t(position) : binCount - 1 : 0;  // one value only: not a number, bin 0
+        return position > 0 ? position < binCount - 1 ? int32_t(position) : binCount - 1 : 0;  // NaN if all values are equal: bin 0
     }
 };
 
@@ -43,7 +43,7 @@ template <class T, class Visit> void forEachPixel(const PixelPlane& plane, int32
     }
 }
 
-// False when the pass is over: it only lists values, and there are too many.
+// False if the pass can end early: it only lists values, and there are too many.
 template <class T> bool addTile(StatDescriptor& descriptor, const PixelPlane& plane, int32_t width, int32_t height) {
     const bool measures = descriptor.mode == statCalcStatistics || descriptor.mode == statCalcStatisticsAndValues;
     bool full = false;

@@ -19,8 +19,8 @@ double NextSmallestNumber(double value) { return neighbour(value, true); }
 
 int32_t ExcludeFromDiapasones(double** bounds, int32_t** classes, int32_t boundCount, double* excludedRanges, int32_t excludedRangeValues,
                               double* excludedValues, int32_t excludedValueCount) {
-    // Values on an inner bound have the class below, so an interval begins at the number before its low end. step: 1 an interval begins,
-    // 0 a bound, -1 an interval ends; equal values come in this order.
+    // Values on an inner bound have the class below it, so an excluded interval begins at the number before its low end. step: 1 where an
+    // interval begins, 0 at a bound, -1 where an interval ends; equal values come in this order.
     struct Event { double value; int32_t nextClass, step; bool isOuter; };  // outer: the first or the last bound
     std::vector<Event> events;
     for (int32_t i = 0; i < boundCount; ++i) events.push_back({(*bounds)[i], (*classes)[i + 1], 0, i == 0 || i == boundCount - 1});

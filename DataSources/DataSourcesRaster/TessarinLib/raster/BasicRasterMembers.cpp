@@ -13,7 +13,7 @@ HRESULT BasicRaster::AddBasic(IRasterBand* band, int32_t index) {
     const int32_t place = index < 0 ? bands.Count() : index;
     if (place > bands.Count()) return E_INVALIDARG;
     RETURN_IF_FAILED(guarded([&] {
-        while (noDataValues.Count() < bands.Count()) noDataValues.Append(Variant());  // those bands have none
+        while (noDataValues.Count() < bands.Count()) noDataValues.Append(Variant());  // these bands have no NoData value
         noDataValues.Insert(place, noDataOf(band));
         bands.Insert(place, band);
         return S_OK;

@@ -64,7 +64,7 @@ struct Target {
     const BaseArray<ComPtr<IRasterBand>>& bands;
     const int32_t width, height;
     std::vector<std::vector<WKSPoint>> corners;  // position of the raster on each band
-    bool keepsGaps = false;  // the source is rotated, or crosses the map's edge and thus spans it: its missing pixels are not pasted
+    bool keepsGaps = false;  // the source is rotated, or crosses the map's edge and thus spans the map: its missing pixels are not pasted
     ComPtr<IPnt> corner{};
     ComPtr<IPixelBlock> work{};
 

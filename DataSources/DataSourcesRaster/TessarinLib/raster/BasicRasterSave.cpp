@@ -350,7 +350,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         target.workspace = workspace;
         Variant flag;
         if (options) options->GetProperty(L"ProcessAsMultidimensional"_bstr, flag.Out());
-        target.multidimensional = (flag.vt == VT_BOOL && flag.boolVal) || (flag.IsInteger() && double(flag) != 0);  // VARIANT_TRUE is one
+        target.multidimensional = (flag.vt == VT_BOOL && flag.boolVal) || (flag.IsInteger() && double(flag) != 0);  // e.g. VARIANT_TRUE
         const HRESULT hr = query<IGeodatabaseRasterWorkspace>(workspace) ? SaveInGeodatabase(target, name, result)
                                                                          : SaveAsFile(target, name, format, result);
         return FAILED(hr) ? addTarget(hr, target.workspace.get(), name) : hr;
@@ -376,8 +376,8 @@ HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDat
     if (!isEnterprise) RETURN_IF_FAILED(whole.emplace(target.workspace.get()).begin());
     ComPtr<IRasterDataset> dataset;
     if (isEnterprise && Contains(target.workspace.get()) == S_OK) {
-        // The pixels come from this very database: they are read through the raster while the new dataset is written, which therefore is
-        // created empty, and its pyramids follow.
+        // The pixels come from the same database: they are read through the raster while the new dataset is written. It is therefore
+        // created empty, and its pyramids are built afterwards.
         int32_t level = 0;
         target.definition->get_PyramidLevel(&level);
         target.definition->put_PyramidLevel(0);

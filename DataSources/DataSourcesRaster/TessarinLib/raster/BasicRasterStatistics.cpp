@@ -16,7 +16,7 @@ BString variableOf(IMultidimensionalDefinition* definition) {  // null without a
     return name;
 }
 
-// The band's editing interface for one variable; empty when the selection names none or the band has no variables.
+// The band's editing interface for one variable; empty if the selection names no variable or the band has none.
 ComPtr<IMultidimensionalRasterBandEdit> variableEdit(IRasterBand* band, const BString& variable) {
     return variable.IsEmpty() || CompareText(variable, L"*") == 0 ? nullptr : query<IMultidimensionalRasterBandEdit>(band);
 }

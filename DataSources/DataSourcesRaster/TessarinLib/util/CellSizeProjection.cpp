@@ -82,7 +82,7 @@ HRESULT meanNeighbourDistance(IEnvelope* area, ISpatialReference* from, ISpatial
 
 constexpr int32_t squares = 100;  // along each side of an area
 
-// Their corners in the target, clamped to its horizon.
+// The corners of the squares in the target, clamped to its horizon.
 HRESULT projectCorners(const WKSEnvelope& box, ISpatialReference* from, ISpatialReference* to, std::vector<WKSPoint>& corners) {
     const auto projector = createObject<IPointProjector>(CLSID_PointProjector);
     ComPtr<IEnvelope> horizon;
@@ -100,8 +100,8 @@ HRESULT projectCorners(const WKSEnvelope& box, ISpatialReference* from, ISpatial
     return S_OK;
 }
 
-// An outline would lose parts where the edge of the world cuts it. Squares that the target tears apart have the opposite orientation and
-// are ignored; those that it does not show have no area.
+// The area is divided into squares, since the edge of the world would cut off parts of its outline. Squares that the target tears apart
+// have the opposite orientation and are ignored; squares that it does not show have no area.
 HRESULT scaleBySquares(IEnvelope* area, ISpatialReference* from, ISpatialReference* to, double& cellX, double& cellY) {
     WKSEnvelope box;
     std::vector<WKSPoint> corners;

@@ -136,7 +136,7 @@ HRESULT SaveProductAsWVFX(IFunctionRasterDataset* product, const wchar_t* folder
     RETURN_IF_FAILED(dataset->get_BrowseName(&browseName));
     const String name(browseName);
     if (name.IsEmpty() || name == L"." || name == L".." || name.Find(L'/') >= 0 || name.Find(L'\\') >= 0 || name.Find(L':') >= 0)
-        return E_INVALIDARG;  // one plain file in the folder
+        return E_INVALIDARG;  // must be the name of a file in the folder
     FileSystemPath path(AppendFile(folder, name));
     path.SetExtension(L"wvfx");
     const String beside = GenerateFileName(folder, L"new_", L".tmp");

@@ -47,8 +47,8 @@ double turnOf(ISpatialReference* reference) {  // the range of longitudes of a g
     return longitudes && SUCCEEDED(longitudes->QueryHorizon(&world)) ? world.xmax - world.xmin : 0;
 }
 
-// Positions of an area on a grid, whose longitudes may start at another value. There are several if it crosses the edge of the grid, or of
-// a map of the world.
+// Positions of an area on a grid, whose longitudes may start at another value. There are several if the area crosses the edge of the grid,
+// or of a map of the world.
 std::vector<WKSEnvelope> placesOn(const WKSEnvelope& grid, IEnvelope* area, const WKSEnvelope& box, ISpatialReference* reference) {
     std::vector<WKSEnvelope> places;
     if (const double turn = turnOf(reference)) {

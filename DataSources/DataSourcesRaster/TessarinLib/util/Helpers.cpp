@@ -141,7 +141,7 @@ HRESULT ClipDataset(IRasterDataset* dataset, IGeometry* clip, IFunctionRasterDat
     if (!geographic) return E_INVALIDARG;
     ComPtr<IEnvelope> box, extent;
     ComPtr<ISpatialReference> reference, own;
-    RETURN_IF_FAILED(clip->get_Envelope(&box));  // a new one
+    RETURN_IF_FAILED(clip->get_Envelope(&box));  // a new object, which may be changed
     RETURN_IF_FAILED(geographic->get_Extent(&extent));
     extent->get_SpatialReference(&reference);
     box->get_SpatialReference(&own);

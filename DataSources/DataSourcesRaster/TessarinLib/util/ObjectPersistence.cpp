@@ -100,7 +100,7 @@ HRESULT PackObject(VARIANT* value) {
     if (!value) return E_POINTER;
     if (value->vt != VT_UNKNOWN || !value->punkVal) return S_OK;
     VARIANT packed{};
-    RETURN_IF_FAILED(packBytes(value->punkVal, &packed));  // an object that cannot be packed is unchanged
+    RETURN_IF_FAILED(packBytes(value->punkVal, &packed));  // leaves `value` unchanged if the object cannot be packed
     VariantClear(value);
     *value = packed;
     return S_OK;
@@ -259,7 +259,7 @@ HRESULT LoadRaster(IStream* stream, IRaster** raster) {
     RETURN_IF_FAILED(LoadObject(stream, IUnknown::iid, nullptr, reinterpret_cast<void**>(&first)));
     const auto name = query<IName>(first);
     if (!name) return S_FALSE;
-    name->Open(&opened);  // without its dataset the record is still read to its end
+    name->Open(&opened);  // if that fails, the record is still read to its end
     int32_t count = 0;
     RETURN_IF_FAILED(HxStreamRead(stream, count));
     ComPtr<IRaster> result;
@@ -328,7 +328,7 @@ HRESULT UncompressBuffer(VARIANT packed, IZlibCompression* compressor, IMemoryBl
     uint32_t length = 0, packedLength = 0;
     RETURN_IF_FAILED(HxStreamRead(source.get(), length));
     RETURN_IF_FAILED(HxStreamRead(source.get(), packedLength));
-    // The limit of zlib is 1032 to 1.
+    // zlib compresses by a factor of 1032 at most.
     if (length > INT_MAX || packedLength > HxStreamLeft(source.get()) || length / 1100 > packedLength) return E_FAIL;
     void* data = nullptr;
     int32_t size = 0, unpacked = int32_t(length);

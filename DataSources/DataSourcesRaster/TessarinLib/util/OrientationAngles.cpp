@@ -174,7 +174,7 @@ HRESULT ComputeTopAngle(IGeodataXform* xform, IPoint* ground, ISpatialReference*
         for (WKSPointZ& end : line) {
             const auto point = makePoint(end.x, end.y, own.get());
             if (!point) return E_FAIL;
-            RETURN_IF_FAILED(Project(reference, point.get()));  // image coordinates too
+            RETURN_IF_FAILED(Project(reference, point.get()));  // also to image coordinates
             RETURN_IF_FAILED(point->QueryCoords(&end.x, &end.y));
         }
     }

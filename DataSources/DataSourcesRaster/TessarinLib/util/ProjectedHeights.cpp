@@ -129,7 +129,7 @@ HRESULT SpatialReferenceHelper::Compute3DTransParamters(IRaster* raster, ComPtr<
     return result.copyTo(parameters);
 }
 
-// Uses the transformation of both datums if the raster has one.
+// Uses the raster's transformation for both the horizontal and the vertical datum, if there is one.
 HRESULT SpatialReferenceHelper::ProjectSamples(IRaster* raster, ISpatialReference* target, IGeometry* samples) {
     const auto shape = query<IDatumProjection2>(samples);
     ComPtr<IGeoTransformationOperationSet> set;

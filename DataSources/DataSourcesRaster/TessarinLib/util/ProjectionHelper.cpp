@@ -126,7 +126,7 @@ HRESULT ProjectionHelper::FindTransformation(int16_t vertical, ISpatialReference
     norvTransformDirection way = norvTransformForward;
     if (useOwn) GetTransformation(vertical, from, to, VARIANT_FALSE, &found, &way);
     if (!found && useDefaults) GetTransformation(vertical, from, to, VARIANT_TRUE, &found, &way);
-    // One that changes heights serves as a geographic one, too.
+    // A transformation that changes heights is also used as a geographic one.
     const bool isWantedKind = !vertical || query<IHVCompositeDatumTransformation>(found);
     if (found && (!isWantedKind || !fits(factory.get(), vertical != 0, from, to, found.get()))) found.reset();
     if (!found) {
@@ -191,7 +191,7 @@ HRESULT ProjectionHelper::Project(IGeometry* geometry, ISpatialReference* to, IT
         RETURN_IF_FAILED(FindTransformation(asFlag(needsVertical), from.get(), to, extent.get(), &used, &direction));
         if (!used && needsVertical && needsGeographic)
             RETURN_IF_FAILED(FindTransformation(VARIANT_FALSE, from.get(), to, extent.get(), &used, &direction));
-        if (used) {  // one that changes heights serves both
+        if (used) {  // a transformation that changes heights serves both purposes
             needsGeographic = false;
             needsVertical = needsVertical && !query<IHVCompositeDatumTransformation>(used);
         }

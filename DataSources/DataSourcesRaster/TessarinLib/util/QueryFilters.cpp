@@ -73,7 +73,7 @@ HRESULT combineGeometries(const FilterParts& a, const FilterParts& b, ComPtr<IGe
 HRESULT copyOf(IQueryFilter* filter, IQueryFilter** result) {
     const FilterParts parts(filter);
     ComPtr<IUnknown> copy;
-    RETURN_IF_FAILED(CloneObject(filter, &copy));  // without it every row would be selected
+    RETURN_IF_FAILED(CloneObject(filter, &copy));  // without a filter, every row would be selected
     if (parts.flagged)
         if (const auto spatial = query<ISpatialFilter>(copy)) {
             ComPtr<IGeometry> geometry;

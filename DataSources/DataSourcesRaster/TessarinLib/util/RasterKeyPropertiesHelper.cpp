@@ -22,7 +22,7 @@ struct NamesAndValues {
     }
 };
 
-int32_t pairs(IStringArray* names, IVariantArray* values) {  // 0 unless there are as many of both
+int32_t pairs(IStringArray* names, IVariantArray* values) {  // 0 if their counts differ
     int32_t count = 0, valueCount = 0;
     if (!names || !values || FAILED(names->get_Count(&count)) || FAILED(values->get_Count(&valueCount))) return 0;
     return count == valueCount ? count : 0;
@@ -154,7 +154,7 @@ String jsonOf(IUnknown* object) {
 }
 
 HRESULT RasterKeyPropertiesHelper::GetProperty(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, VARIANT* value) {
-    const bool firstOfList = CompareNoCase(name, RasterDB::c_name_RealPyramidLevel) == 0;  // a list of rasters has that of its first one
+    const bool firstOfList = CompareNoCase(name, RasterDB::c_name_RealPyramidLevel) == 0;  // for a list of rasters: that of the first one
     return lookUp(function, arguments, name, value, firstOfList,
                   [&](IRasterKeyProperties* holder) { return holder->GetProperty(BString(name), value); });
 }

@@ -64,7 +64,7 @@ HRESULT RasterPropertyHelper::Restore() {
         slices->putref_MultidimensionalDefinition(definition.get());
     if (mask & saveRasterXform) {
         if (const auto filtered = query<IPixelOperation>(properties)) filtered->putref_PixelFilter(pixelFilter.get());
-        if (const auto warped = query<IRaster2>(properties)) {  // setting a transform changes the grid: only if it is another one
+        if (const auto warped = query<IRaster2>(properties)) {  // only if it differs: setting a transform changes the grid
             ComPtr<IGeodataXform> current;
             warped->get_GeodataXform(&current);
             if (xform && !sameObject(current.get(), xform.get())) warped->put_GeodataXform(xform.get());

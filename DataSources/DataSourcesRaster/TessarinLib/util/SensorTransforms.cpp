@@ -24,7 +24,7 @@ template <class Wanted> HRESULT find(IGeodataXform* xform, bool firstItemOnly, b
         wrapper->get_Xform(&inner);
         return find<Wanted>(inner.get(), firstItemOnly, fromTheEnd, result);
     }
-    if (const auto chain = query<IXformChain>(xform)) {  // chains implement the sensor interfaces themselves
+    if (const auto chain = query<IXformChain>(xform)) {  // before the query below: chains implement the sensor interfaces, too
         int32_t count = 0;
         chain->get_Count(&count);
         if (firstItemOnly) count = std::min(count, 1);

@@ -38,7 +38,7 @@ bool HasSameCoordinates(ISpatialReference* first, ISpatialReference* second) {
 double GetFullTurn(ISpatialReference* reference) {
     WKSEnvelope world;
     const auto longitudes = query<IGeographicHorizon>(reference);
-    return longitudes && SUCCEEDED(longitudes->QueryHorizon(&world)) ? 2 * (world.ymax - world.ymin) : 0;  // whatever longitude is first
+    return longitudes && SUCCEEDED(longitudes->QueryHorizon(&world)) ? 2 * (world.ymax - world.ymin) : 0;  // latitudes span half a turn
 }
 
 HRESULT FitLongitudes(const WKSEnvelope& grid, double cellWidth, ComPtr<ISpatialReference>& reference) {

@@ -85,7 +85,7 @@ struct Bins {
     int32_t count = 0;
     double low = 0, high = 0;
 
-    bool areUnits() const { return count > 0 && std::abs((high - low) / count - 1) < 1e-10; }  // as for integers
+    bool areUnits() const { return count > 0 && std::abs((high - low) / count - 1) < 1e-10; }  // bins of width 1, as for integers
 };
 
 std::optional<Bins> binsOf(IRasterHistogramArray* histograms, int32_t index) {

@@ -68,7 +68,7 @@ HRESULT parseTime(ITime* time, const String& text, int32_t& offset) {
     return picture.IsEmpty() ? hr : time->ParsePicture(BString(dashed), BString(picture));
 }
 
-bool isInUtc(const String& text) {  // such an offset is 0, like that of a text without one
+bool isInUtc(const String& text) {  // these offsets are 0, like that of a string without one
     return text.Right(1).CompareNoCase(L"Z") == 0 || text.Right(6) == L"+00:00";
 }
 

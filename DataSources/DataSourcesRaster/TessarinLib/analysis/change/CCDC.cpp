@@ -75,7 +75,8 @@ struct Run {
         return ModelInitialization(dates, bands, tmaskBands, threshold, window, coefficients, rmse);
     }
 
-    // The stable model may begin long after the start: observations before a change there are a segment of their own.
+    // The window of the stable model may begin long after `start`. If there is a change in between, the observations up to it form a
+    // segment of their own.
     HRESULT lookBack() {
         if (window.front() - start <= 6) return S_OK;
         const int64_t earliest = start + std::max<int64_t>(int64_t(consecutive) - 1, 6);

@@ -10,7 +10,7 @@ namespace RasterUtil {
 
 namespace {
 
-constexpr size_t fewest = 12;  // observations that a model needs
+constexpr size_t fewest = 12;  // the smallest number of observations for a model
 constexpr double year = 365.25;
 
 int32_t coefficientsFor(size_t observations) { return observations < 18 ? 4 : observations < 24 ? 6 : 8; }

@@ -164,7 +164,8 @@ HRESULT TakeOutWeakest2(const RegressionInfo& model, const std::vector<double>& 
         yearCount < 0 || size_t(yearCount) != x.size() || x.size() != y.size() || !change::areVertices(vertices, x.size()))
         return E_INVALIDARG;
 
-    // A segment that recovers too fast loses its end; at the end of the series, the last year is flattened instead.
+    // A segment that recovers too fast loses its end vertex. If that is the last vertex, the last year gets the value of the year before
+    // instead.
     const auto [lowest, highest] = std::minmax_element(model.fittedValues.begin(), model.fittedValues.end());
     size_t fastest = 0, weakest = 0;
     double fastestRate = 0;

@@ -36,8 +36,8 @@ double score(const double* x, const double* y, size_t count) {
     return sum / double(count);
 }
 
-// The point at which a segment is farthest from its line; 0 if it need not be split. A split next to an end must not leave one year of
-// recovery.
+// The point at which a segment is farthest from its line; 0 if it need not be split. A split must not leave one year of recovery at an end
+// of the series, or anywhere with preventOneYearRecovery.
 size_t splitPoint(const double* x, const double* y, size_t count, bool isFirst, bool isLast, double recovery, bool preventOneYearRecovery) {
     if (count < 3) return 0;
     const Residuals residual(x, y, count);
@@ -81,7 +81,7 @@ HRESULT Desawtooth(std::vector<double>& y, double spikeThreshold) {
         RETURN_IF_FAILED(FindCorrection(y, proportions, corrections, 0));
         const size_t sharpest = size_t(std::max_element(proportions.begin(), proportions.end(), [](double a, double b) { return a < b; }) -
                                        proportions.begin());
-        y[sharpest] += corrections[sharpest];  // the last one too, although it is within the threshold
+        y[sharpest] += corrections[sharpest];  // also the last correction, although its spike is within the threshold
         if (!(proportions[sharpest] > spikeThreshold)) break;
     }
     return S_OK;
@@ -120,7 +120,7 @@ HRESULT FindVertices(const std::vector<double>& x, const std::vector<double>& y,
     };
     std::vector<double> scores(1, last > 0 ? scoreOf(0) : 0);
     while (int64_t(vertices.size()) < wanted) {
-        std::vector<double> open = scores;  // except for segments found to have no split point
+        std::vector<double> open = scores;  // 0 for segments found to have no split point
         for (int32_t attempt = 1;; ++attempt) {
             const size_t worst = size_t(std::max_element(open.begin(), open.end()) - open.begin());
             if (open[worst] == 0) return S_OK;

@@ -157,7 +157,7 @@ HRESULT PopulateYearlyData(const Observations& observations, int32_t startYear, 
         const double time = sliceTimes[slice];
         if (time < dates.start) return E_INVALIDARG;  // a second slice in one year
         if (!(time < dates.next)) continue;
-        while (next != observations.end() && next->first < dates.start) ++next;  // of years without a slice
+        while (next != observations.end() && next->first < dates.start) ++next;  // skips observations of years without a slice
         auto kept = observations.end();
         for (; next != observations.end() && next->first >= dates.start && next->first < dates.next; ++next)
             if (kept == observations.end() || std::abs(next->first - dates.target) < std::abs(kept->first - dates.target)) kept = next;

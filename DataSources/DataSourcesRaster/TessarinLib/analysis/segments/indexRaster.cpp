@@ -32,7 +32,7 @@ public:
         }
     }
 
-    // Pixels that belong to tiles further right and below keep the labels that neighbours of those tiles have set.
+    // The last row and column belong to other tiles. They keep the labels that were stored there earlier.
     void keepOuter() {
         for (size_t column = 0; column < width; ++column) outer.push_back(labels[(height - 1) * width + column]);
         for (size_t row = 0; row < height; ++row) outer.push_back(labels[row * width + width - 1]);

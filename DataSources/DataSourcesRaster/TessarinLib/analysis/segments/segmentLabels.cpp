@@ -20,7 +20,7 @@ template <class T> void labelInnerPixels(const T* values, const PixelPlane& inde
             label = 0;
             if (!index.isValid(here)) continue;
             int32_t above = index.isValid(up) ? labels[up] : 0, before = index.isValid(left) ? labels[left] : 0;
-            if (above > 0 && before > 0 && above != before && values[left] == values[up])  // they touch diagonally, whatever is here
+            if (above > 0 && before > 0 && above != before && values[left] == values[up])  // the neighbours touch diagonally: one segment
                 above = before = labels[left] = labels[up] = table.Merge(before, above);
             if (above > 0 && values[here] == values[up]) label = table.Find(above);
             else if (before > 0 && values[here] == values[left]) label = table.Find(before);

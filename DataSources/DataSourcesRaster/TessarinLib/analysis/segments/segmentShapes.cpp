@@ -68,7 +68,7 @@ void SegmentAttributes::ComputeSegmentsCompactness() {
     }
 }
 
-// Segments more compact than any rectangle, such as squares of pixels and disks, have none: its sides are NaN.
+// Segments more compact than any rectangle, such as squares of pixels and disks, get sides of NaN.
 void SegmentAttributes::ComputeSegmentRectangles(std::vector<RectItem>& rectangles) const {
     rectangles.assign(spatialStats.size(), {});
     for (size_t i = 0; i < rectangles.size(); ++i) {

@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace {
 
-// Every value of a set that keeps extra properties, with the name under which they are stored.
+// Calls `visit` for each value of a set that has extra properties, with the name under which these are stored.
 template <class Visit> HRESULT eachWithProperties(IPropertySet* set, Visit&& visit) {
     return EachNamedValue(set, [&](BSTR name, const Variant& value) {
         const auto extras = query<IValueProperties>(value.Object());
@@ -61,7 +61,7 @@ HRESULT BasicFunctionArguments::Save(IStream* stream, BOOL clearDirty) {
         if (!extras) return E_FAIL;
         RETURN_IF_FAILED(value->FillProperties(extras.get()));
         RETURN_IF_FAILED(extras->get_Count(&count));
-        // removes those of an earlier value
+        // none: removes the properties of an earlier value
         return count > 0 ? stored->SetProperty(name, Variant(extras)) : stored->RemoveProperty(name);
     }));
     return SaveNamedValues(stored.get(), stream, clearDirty);

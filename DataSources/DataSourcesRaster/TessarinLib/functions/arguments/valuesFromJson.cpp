@@ -15,7 +15,7 @@ bool read(IJSONObject* json, const wchar_t* name, Variant& value) {
     return json && SUCCEEDED(json->GetValue(BString(name), value.Out(), &found)) && found;
 }
 
-ComPtr<IUnknown> objectOf(IJSONObject* json, IRasterJSONConverter* converter) {  // empty when no class claims it
+ComPtr<IUnknown> objectOf(IJSONObject* json, IRasterJSONConverter* converter) {  // null if no class recognises it
     ComPtr<IUnknown> object;
     return json && converter && converter->ToObject(json, nullptr, &object) == S_OK ? object : nullptr;
 }

@@ -94,12 +94,12 @@ HRESULT BasicFunction::InvalidateRasterKeyProperties(const std::set<String, Stri
 
 HRESULT BasicFunction::GetProperty(BSTR name, VARIANT* value) {
     if (!name || !value) return E_POINTER;
-    Variant found;  // the caller's value changes only if one is found
+    Variant found;  // `value` changes only if the property is found
     const auto look = [&]() -> HRESULT {
         if (CompareNoCase(name, L"InputRasterInfo") == 0) return describe(inputOf(m_helper.get()).get(), found);
         if (InvalidateRasterKeyProperty(name, m_invalidKeyProperties, &found) == S_OK) return S_OK;
         if (m_keyProperties && m_keyProperties->GetProperty(name, found.Out()) == S_OK) return S_OK;
-        if (CompareNoCase(name, L"FunctionName") == 0) return S_FALSE;  // that of an input is not this function's
+        if (CompareNoCase(name, L"FunctionName") == 0) return S_FALSE;  // an input would return the name of its own function
         if (m_keyPropertySource == fromArguments)
             return RasterKeyPropertiesHelper::GetProperty(nullptr, m_arguments.get(), name, found.Out());
         const auto input = m_keyPropertySource == fromInput ? query<IRasterKeyProperties>(inputOf(m_helper.get())) : nullptr;

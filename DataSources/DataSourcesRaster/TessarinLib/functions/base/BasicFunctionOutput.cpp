@@ -18,7 +18,7 @@ struct Cell {
     bool isUsable() const { return width > 0 && height > 0; }
 };
 
-// Points on the edge of the dataset are cell centres. The extent is limited to what the spatial reference can represent.
+// Points on the edge of the dataset are cell centres: adds half a cell. The extent is limited to what the spatial reference can represent.
 HRESULT extentOf(IGeoDataset* dataset, ISpatialReference* reference, const Cell& cell, ComPtr<IEnvelope>& extent) {
     ComPtr<IEnvelope> horizon;
     ComPtr<ISpatialReference> own;
@@ -31,7 +31,7 @@ HRESULT extentOf(IGeoDataset* dataset, ISpatialReference* reference, const Cell&
 }
 
 HRESULT snapToCells(IEnvelope* extent, const Cell& cell) {
-    const auto wholeCells = [](double length, double size) {  // a fifth of a cell is rounded up
+    const auto wholeCells = [](double length, double size) {  // rounds up from a fifth of a cell on
         return std::max(std::trunc(length / size + 0.8), 1.0) * size;
     };
     WKSEnvelope box;

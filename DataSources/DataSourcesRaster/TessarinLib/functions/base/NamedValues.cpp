@@ -34,7 +34,7 @@ HRESULT LoadNamedValues(IStream* stream, ComPtr<IPropertySet>& set) {
     RETURN_IF_FAILED(HxStreamRead(stream, version));
     if (version > newestRecord) return E_FAIL;
     RETURN_IF_FAILED(LoadObject(stream, loaded));
-    if (query<IRasterFunctionArguments>(loaded)) return E_FAIL;  // a set too, but perhaps the one that is being loaded
+    if (query<IRasterFunctionArguments>(loaded)) return E_FAIL;  // a property set, too, but perhaps the one that is being loaded
     set = loaded ? loaded : createObject<IPropertySet>(CLSID_PropertySet);
     return S_OK;
 }

@@ -57,13 +57,13 @@ HRESULT commonFootprint(IArray* objects, int32_t segments, IGeometry** footprint
     return FAILED(result) ? result : common.copyTo(footprint);
 }
 
-// S_FALSE if the object has no extent, or if that is still pending.
+// S_FALSE if the object has no extent, or if the extent is pending.
 HRESULT footprintOf(HRESULT told, const ComPtr<IEnvelope>& extent, IGeodataXform* xform, int32_t segments, IGeometry** footprint) {
     if (told == E_PENDING || (SUCCEEDED(told) && !extent)) return S_FALSE;
     return FAILED(told) ? told : ComputeFootprint(xform, norvTransformForward, extent.get(), segments, footprint);
 }
 
-HRESULT computedFootprint(IFunctionRasterDataset* dataset, int32_t segments, IGeometry** footprint) {  // S_FALSE: the inputs have none
+HRESULT computedFootprint(IFunctionRasterDataset* dataset, int32_t segments, IGeometry** footprint) {  // S_FALSE: no input has a footprint
     ComPtr<IRasterInfo> bound;  // this call binds the function to its current arguments
     ComPtr<IRasterFunction> function;
     ComPtr<IUnknown> arguments;
@@ -122,7 +122,7 @@ HRESULT cellSizeOf(IGeoDataset2* dataset, IEnvelope* nativeExtent, IPnt** cellSi
     return size.copyTo(cellSize);
 }
 
-// S_FALSE: it has none of its own.
+// S_FALSE: the dataset has no transform, or a trivial one.
 HRESULT ownXform(IGeoDataset2* dataset, IGeodataXform** xform, IPnt** cellSize, IEnvelope** extent) {
     ComPtr<IGeodataXform> found;
     ComPtr<IEnvelope> native;

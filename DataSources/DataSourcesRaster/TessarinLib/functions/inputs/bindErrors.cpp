@@ -18,7 +18,7 @@ String ignoredArguments() {
     return holder && SUCCEEDED(holder->get_Value(&names)) && names.IsText() ? names.Text() : String(L"");
 }
 
-String nameOf(IUnknown* object) {  // of a dataset that does not open
+String nameOf(IUnknown* object) {  // of a dataset that cannot be opened
     const auto name = query<IName>(object);
     const auto dataset = name ? query<IDatasetName>(object) : nullptr;
     BString text;

@@ -78,7 +78,7 @@ HRESULT BasicFunction::MakeBaseArray(IArray* array, BaseArray<IRaster*>& rasters
     if (!array) return E_INVALIDARG;
     int32_t count = 0;
     RETURN_IF_FAILED(array->get_Count(&count));
-    std::vector<ComPtr<IRaster>> opened;  // all of them, before the caller's list changes
+    std::vector<ComPtr<IRaster>> opened;  // opens all of them before the caller's list changes
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IUnknown> element;
         RETURN_IF_FAILED(array->get_Element(i, &element));

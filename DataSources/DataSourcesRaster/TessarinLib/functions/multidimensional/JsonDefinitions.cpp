@@ -61,7 +61,7 @@ HRESULT listOf(std::initializer_list<double> values, ComPtr<IDoubleArray>& list)
     return S_OK;
 }
 
-HRESULT readTarget(const String& target, ComPtr<IMultidimensionalInfo3>& info) {  // that of a dataset, given as its path or its XML
+HRESULT readTarget(const String& target, ComPtr<IMultidimensionalInfo3>& info) {  // target: the path or the XML of a dataset
     ComPtr<IRasterDataset> dataset;
     ComPtr<IMultidimensionalInfo> own;
     if (target.IsEmpty()) return E_INVALIDARG;
@@ -146,7 +146,7 @@ private:
         return GetPropertyAsBool(properties.get(), property, &value) == S_OK && value;
     }
 
-    // A position on the axis of the dimension. One that cannot be parsed must not select another value.
+    // Converts a string to a value of the dimension. Fails if it cannot be parsed, so that no other value is selected.
     HRESULT parse(const String& ofDimension, const String& text, double& value) const {
         value = 0;
         return text.IsEmpty() ? S_OK : info.ParseDimensionValue(BString(ofDimension), variable, BString(text), &value);
@@ -204,7 +204,7 @@ private:
 
     HRESULT generate(double from, double to, double length, bool ranges, ComPtr<IDoubleArray>& low, ComPtr<IDoubleArray>& high) const {
         RETURN_IF_FAILED(info.GenerateDimensionValues(BString(dimension), from, to, length, step, units, ranges ? -1 : 0, &low, &high));
-        return low ? S_OK : E_INVALIDARG;  // without values it would select the whole dimension
+        return low ? S_OK : E_INVALIDARG;  // an item without values would select the whole dimension
     }
 
     HRESULT addIteration() {

@@ -22,7 +22,7 @@ template <class Visit> HRESULT eachName(IStringArray* names, Visit&& visit) {
     return S_OK;
 }
 
-// Null for rasters without such information, and for those that ignore multidimensional rules.
+// Null for rasters without multidimensional information, and for those that ignore multidimensional rules.
 ComPtr<IMultidimensionalInfo> infoOf(IRaster* raster) {
     const auto source = query<IMultidimensionalRaster2>(raster);
     VARIANT_BOOL ignores = VARIANT_FALSE;

@@ -17,7 +17,7 @@ HRESULT currentTransformations(GeoTransformations& list) {
     if (!environment) return E_FAIL;
     RETURN_IF_FAILED(environment->get_Transformations(&live));
     if (!live) return S_OK;
-    RETURN_IF_FAILED(CloneAs(live.get(), &set));  // all threads share the live one, and its enumeration
+    RETURN_IF_FAILED(CloneAs(live.get(), &set));  // all threads share the live set and its position in the enumeration
     RETURN_IF_FAILED(set->Reset());
     for (norvTransformDirection direction{};;) {
         ComPtr<IGeoTransformation> transformation;

@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-struct Direction { int32_t x, y; };  // -1: the left or upper edge, 1: the right or lower one, 0: all along
+struct Direction { int32_t x, y; };  // -1: the left or upper edge, 1: the right or lower one, 0: the full length
 constexpr Direction directions[]{{-1, 0}, {0, -1}, {1, 0}, {0, 1}, {-1, -1}, {1, -1}, {1, 1}, {-1, 1}};
 constexpr int32_t edge = 2;  // cells that neighbours share
 

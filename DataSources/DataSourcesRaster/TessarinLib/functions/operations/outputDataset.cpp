@@ -30,7 +30,7 @@ ComPtr<IUnknown> opened(IUnknown* nameOrObject) {
     return object;
 }
 
-// Flow directions that are stored in parts are opened as a computed dataset. Returns the stored one that it reads; null for all others.
+// Stored flow partitions are opened as a computed dataset. Returns the stored dataset that it reads; null for all other datasets.
 ComPtr<IDataset> flowPartition(IDataset* dataset) {
     ComPtr<IUnknown> arguments, input;
     Variant type;
@@ -49,7 +49,7 @@ HRESULT fullNameOf(IDataset* dataset, ComPtr<IUnknown>& name) {
     return S_OK;
 }
 
-ComPtr<IDataset> wholeDataset(const ComPtr<IDataset>& dataset) {  // of the only band
+ComPtr<IDataset> wholeDataset(const ComPtr<IDataset>& dataset) {  // of a band that is the only one of its dataset
     const auto band = query<IRasterBand>(dataset);
     ComPtr<IRasterDataset> owner;
     int32_t count = 0;
@@ -137,7 +137,8 @@ HRESULT create(const Output& output, ComPtr<IRasterDataset>& dataset) {
     return E_INVALIDARG;
 }
 
-// Allows other processes to write while this one keeps the dataset open. Formats that are written as a whole need an output of one block.
+// Allows other processes to write while this one keeps the dataset open. E_NOTIMPL for formats that can only be written as a whole, unless
+// the output is a single block.
 HRESULT letOthersWrite(IRasterDataset* dataset, IRasterInfo* info, const Output& output) {
     const auto file = query<IRasterDataset3>(dataset);
     const auto storage = query<IRasterInfoStorage>(info);
@@ -153,7 +154,7 @@ HRESULT letOthersWrite(IRasterDataset* dataset, IRasterInfo* info, const Output&
     if (!FileExists(path) && output.columns <= int64_t(width) * packet && output.rows <= int64_t(height) * packet) return S_OK;
     const HRESULT whole = file->RefreshRasterBlocks();
     if (FAILED(whole) && whole != E_NOTIMPL) return whole;
-    // Some formats cannot store which pixels are still missing, which does not matter; but some cannot be opened before all are written.
+    // E_NOTIMPL: the format cannot store which pixels are still missing. That matters only if it cannot be opened before all are written.
     ComPtr<IRasterDataset> again;
     if (whole == E_NOTIMPL && FAILED(RasterUtil::OpenRasterDataset(String(path), &again))) return E_NOTIMPL;
     RETURN_IF_FAILED(file->get_IsEditable(&editable));
@@ -247,7 +248,7 @@ HRESULT BasicOperation::CreateDataset(const wchar_t* name, rstPixelType type, in
             RETURN_IF_FAILED(fullNameOf(dataset.get(), datasetName));
             BString address;
             RasterUtil::GetCompleteName(query<IName>(datasetName).get(), &address);
-            CommandCache::Remove(Variant(address));  // an aborted run may have left the previous dataset of this name
+            CommandCache::Remove(Variant(address));  // an aborted run may have left the previous dataset of this name in the cache
         }
     }
     if (const auto properties = keyProperties ? query<IRasterKeyProperties>(dataset) : nullptr) {

@@ -27,7 +27,7 @@ HRESULT descriptionOf(IDataset* input, ComPtr<IRasterInfo>& info) {
     return CloneAs(own.get(), &info);  // the input's own description must not change
 }
 
-// The nearest lines of a grid outside the coordinates, or inside by less than a twentieth of a cell.
+// Snap to the next grid line below or above the value, or to the line on the other side if that is at most a twentieth of a cell away.
 double snapDown(double value, double origin, double cell) { return std::floor((value - origin) / cell + 0.05) * cell + origin; }
 double snapUp(double value, double origin, double cell) { return std::ceil((value - origin) / cell - 0.05) * cell + origin; }
 
@@ -42,7 +42,7 @@ HRESULT BasicOperation::describe(IDataset* input, rstPixelType type, ISpatialRef
     RETURN_IF_FAILED(GetValue(L"RasterInfo", &given));
     Variant argument;
     if (given && m_arguments) m_arguments->GetProperty(L"RasterInfo"_bstr, argument.Out());
-    if (given && !query<IRasterInfo>(argument.Object())) {  // a dataset's
+    if (given && !query<IRasterInfo>(argument.Object())) {  // belongs to a dataset, and must not change
         ComPtr<IRasterInfo> copy;
         RETURN_IF_FAILED(CloneAs(given.get(), &copy));
         given = copy;

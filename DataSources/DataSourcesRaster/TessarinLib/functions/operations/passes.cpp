@@ -74,7 +74,7 @@ HRESULT BasicOperation::runPass(IPropertySet* pass, IPropertySet* result) {
     if (is(L"Initialization")) RETURN_IF_FAILED(startBlock(pass, result, block, path));
     else if (path = pathOf(pass); !path.IsEmpty()) {
         const HRESULT loaded = LoadBlock(path, &block);
-        if (FAILED(loaded) && loaded != STG_E_FILENOTFOUND) return chain(loaded, nullptr, path);  // a computed block, not a missing one
+        if (FAILED(loaded) && loaded != STG_E_FILENOTFOUND) return chain(loaded, nullptr, path);  // the block exists, but cannot be read
     }
     return workOn(pass, result, block, path);
 }
@@ -129,7 +129,7 @@ HRESULT BasicOperation::workOn(IPropertySet* pass, IPropertySet* result, ComPtr<
         if (FAILED(cut)) return chain(cut);
         if (edges) RETURN_IF_FAILED(result->SetProperty(L"Blocks"_bstr, Variant(edges)));
     }
-    if (changed != S_OK && !isFirst) return S_OK;  // the first pass has no older file that could be kept
+    if (changed != S_OK && !isFirst) return S_OK;  // unchanged: the older file remains valid, but the first pass has none
     const HRESULT saved = SaveBlock(path, block.get());
     return FAILED(saved) ? chain(OPERATION_E_SAVE, nullptr, L"Possibly out of disk space.") : S_OK;
 }

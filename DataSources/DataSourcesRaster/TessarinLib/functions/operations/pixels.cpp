@@ -12,7 +12,7 @@ inline namespace tessarin {
 
 namespace {
 
-// The raster on the grid of the output. A null reference: the raster keeps its own.
+// Sets the raster's grid to that of the output. If `reference` is null, the raster keeps its spatial reference.
 HRESULT putGrid(IRaster* raster, IRasterInfo* info, ISpatialReference* reference) {
     const auto properties = query<IRasterProps>(raster);
     ComPtr<IEnvelope> extent;
@@ -39,7 +39,7 @@ HRESULT makeBlock(IRaster* raster, int32_t width, int32_t height, ComPtr<IPixelB
     return raster->CreatePixelBlock(size.get(), &block);
 }
 
-HRESULT makeLike(IPixelBlock* block, int32_t width, int32_t height, ComPtr<IPixelBlock>& made) {  // reading converts into either alike
+HRESULT makeLike(IPixelBlock* block, int32_t width, int32_t height, ComPtr<IPixelBlock>& made) {  // same type: reads convert the same way
     int32_t planes = 0;
     rstPixelType type = rstPixelUnknown;
     RETURN_IF_FAILED(block->get_Planes(&planes));
@@ -64,7 +64,7 @@ HRESULT maskBeyond(IPixelBlock* block, int32_t columns, int32_t rows) {  // mask
     return S_OK;
 }
 
-HRESULT rasterOfBand(IRaster* output, int32_t band, ComPtr<IRaster>& raster) {  // a single band is the wanted one
+HRESULT rasterOfBand(IRaster* output, int32_t band, ComPtr<IRaster>& raster) {  // the raster itself if it has only one band
     const auto bands = query<IRasterBandCollection>(output);
     ComPtr<IRasterBand> wanted;
     int32_t count = 0;

@@ -43,7 +43,7 @@ protected:
 
     ComPtr<IUnknown> copyNode(const ComPtr<IUnknown>& node) {
         const auto variable = query<IRasterFunctionVariable>(node);
-        if (const auto functionTemplate = query<IFunctionTemplate>(node))  // one that is a variable too names a stored dataset
+        if (const auto functionTemplate = query<IFunctionTemplate>(node))  // a template that is also a variable names a stored dataset
             return variable ? node : copyTemplate(node, functionTemplate.get());
         if (variable) return copyVariable(node, variable.get());
         if (query<IRasterFunctionArguments>(node) || query<IFunctionProperties>(node))
@@ -176,7 +176,7 @@ private:
 
     const ComPtr<IUnknown> given;
     BString folder;  // of the set that is being copied, else of the one around it
-    bool hasInputs = false;  // that are replaced by other objects in the copy
+    bool hasInputs = false;  // some values were replaced by datasets or their names
 };
 
 }

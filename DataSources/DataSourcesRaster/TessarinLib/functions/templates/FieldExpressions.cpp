@@ -77,7 +77,7 @@ private:
         return std::all_of(start, at - 1, [](wchar_t character) { return isDigit(character) || character == L'.'; });
     }
 
-    static bool split(const String& expression, Tokens& tokens) {  // false: unmatched parentheses
+    static bool split(const String& expression, Tokens& tokens) {  // false: unmatched or too many nested parentheses
         std::vector<size_t> open;
         bool needsOperand = true, isNegative = false;
         tokens.reserve(8);
@@ -114,7 +114,7 @@ private:
         return open.empty();
     }
 
-    // Splits at the operator with the lowest precedence. Operators without a term on one side are skipped.
+    // Splits at the operator of the level, from "*" (lowest precedence) to "-". Operators without a term on one side are skipped.
     double combine(const Tokens& tokens, size_t first, size_t last, int32_t level) {
         if (level == 4) return operand(tokens, first, last);
         const wchar_t symbol = L"*/+-"[level];
@@ -210,7 +210,7 @@ String VariantToFieldText(const VARIANT& value) {
     double number = 0;
     if (value.vt == VT_BSTR) return String(value.bstrVal ? value.bstrVal : L"");
     if (value.vt == VT_BOOL) return value.boolVal ? L"T" : L"F";
-    if (value.vt == VT_I8) return String().Format(L"%lld.000000", value.llVal);  // a double does not hold them all
+    if (value.vt == VT_I8) return String().Format(L"%lld.000000", value.llVal);  // a double cannot represent every 64-bit integer
     if (value.vt == VT_UI8) return String().Format(L"%llu.000000", value.ullVal);
     return NumberOf(value, number) ? String().Format(L"%lf", number) : String(L"");
 }

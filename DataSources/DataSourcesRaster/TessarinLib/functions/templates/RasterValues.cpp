@@ -52,7 +52,7 @@ bool isNumber(String text) {
     return SUCCEEDED(VariantChangeTypeEx(&number, &value, LOCALE_USER_DEFAULT, 0, VT_R8));
 }
 
-// One number, or several separated by spaces; empty for any other string. An empty string is 0.
+// One number, or several separated by spaces; an empty value if the string contains anything else. An empty string gives 0.
 Variant numbersIn(const wchar_t* text) {
     const DelimitedList parts(text, L" ");
     if (!std::all_of(parts.begin(), parts.end(), isNumber)) return {};
@@ -224,7 +224,7 @@ HRESULT arrayElement(const Variant& raster, bool takesScalars, ComPtr<IUnknown>&
         return S_OK;
     }
     if (raster.IsNumeric() || (takesScalars && raster.IsText())) return createHolder(raster, element);
-    // does not open now: keeps its place, and is reported when the function is bound
+    // a path that does not open now keeps its position, and is reported when the function is bound
     if (raster.IsText()) element = DatasetNameAt(raster.Text());
     return S_OK;
 }

@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 namespace {
 
-enum class Takes { fields, lists, arithmetic };  // what the name of a variable may be
+enum class Takes { fields, lists, arithmetic };  // names of variables: fields only, also lists of fields, also expressions
 
 Variant valueNamed(IRasterFunctionArguments* arguments, const wchar_t* name) {
     Variant value;
@@ -331,7 +331,7 @@ void ResolveAndUpdate_ValueTypeRFxArguments(IRasterFunctionArguments* arguments,
 HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertySet* values, std::span<const wchar_t* const> typed) {
     if (!arguments || !row) return E_INVALIDARG;
     const OngoingCall<IUnknown*> resolution(arguments);
-    if (resolution.isRepeated()) return S_OK;  // a part of itself
+    if (resolution.isRepeated()) return S_OK;  // the set contains itself
     return guarded([&]() -> HRESULT {
         FieldWalk walk(row, values);
         HRESULT result = S_OK;

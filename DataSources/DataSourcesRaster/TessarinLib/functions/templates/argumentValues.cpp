@@ -33,7 +33,7 @@ private:
             return SUCCEEDED(result) && SUCCEEDED(variable->get_Value(value.Out())) && value.vt == VT_UNKNOWN ? visit(value.punkVal)
                                                                                                               : result;
         }
-        return sets.enter(node, [&] { return visitChildren(node); });  // once: they may hold one another twice, level by level
+        return sets.enter(node, [&] { return visitChildren(node); });  // once: they may contain one another twice, at every level
     }
 
     HRESULT visitChildren(IUnknown* node) {
@@ -64,7 +64,7 @@ HRESULT GetDereferencedValue(const wchar_t* name, IRasterFunctionArguments* argu
     if (!find(arguments, name, found)) return S_FALSE;
     const auto variable = plainVariable(found.Object().get());
     if (variable) RETURN_IF_FAILED(variable->get_Value(found.Out()));
-    if (const auto reference = query<IObjectReference>(found.Object())) {  // resolved once: the object takes its place
+    if (const auto reference = query<IObjectReference>(found.Object())) {  // resolved only once: the object replaces the reference
         ComPtr<IUnknown> object;
         RETURN_IF_FAILED(reference->get_Object(&object));
         found = Variant(object);

@@ -44,7 +44,7 @@ protected:
         ComPtr<IUnknown> filled;
         FillArgumentTree(arguments, around.get(), &filled);
         callersValues = filled;
-        const bool isNew = applied.emplace(identity.get(), identity).second;  // once: others may hold it as an argument, too
+        const bool isNew = applied.emplace(identity.get(), identity).second;  // visits it once: others may hold it as an argument, too
         const HRESULT result = isNew ? visit(identity.get()) : S_OK;
         callersValues = around;
         return FAILED(result) ? result : visitPaths(inner, filled.get());
@@ -111,7 +111,7 @@ protected:
 private:
     ComPtr<IUnknown> callersValues;  // for the variables of the templates here
     std::map<IUnknown*, ComPtr<IUnknown>> applied;  // templates that are the function of others
-    std::map<IUnknown*, std::pair<ComPtr<IUnknown>, HRESULT>> lists;  // already traversed: some contain one another twice, at every level
+    std::map<IUnknown*, std::pair<ComPtr<IUnknown>, HRESULT>> lists;  // results: lists may contain one another twice, at every level
 };
 
 class DatasetWalk final : public Walk {
@@ -145,7 +145,7 @@ class DatasetWalk final : public Walk {
         return visitor.Operate(dataset);
     }
 
-    HRESULT visitElements(IArray* array) {  // a search that ended in one element still goes through the others
+    HRESULT visitElements(IArray* array) {  // E_ABORT in one element does not end the search in the others
         bool isAborted = false;
         RETURN_IF_FAILED(eachElement(array, [&](IUnknown* element) {
             const HRESULT result = visit(element);

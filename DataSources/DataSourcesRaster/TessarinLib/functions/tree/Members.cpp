@@ -70,7 +70,7 @@ private:
         if (const auto computed = query<IFunctionRasterDataset>(node)) return visitComputed(node, computed.get());
         const auto sensor = principalOnly && query<IRasterFunctionArguments>(node) ? query<ISensorModelArguments>(node) : nullptr;
         ComPtr<IUnknown> principal;
-        if (sensor) sensor->get_PrincipalMember(&principal);  // none when it is a path
+        if (sensor) sensor->get_PrincipalMember(&principal);  // null if it is a path
         if (principal) return visit(principal.get());
         return visitElements(node) || !query<IRasterDataset>(node) ? S_OK : members.Add(node);
     }

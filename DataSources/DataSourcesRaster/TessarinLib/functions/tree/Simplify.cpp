@@ -24,7 +24,7 @@ bool replaceReference(ComPtr<IUnknown>& object) {
     return true;
 }
 
-// Functions that an argument set contains to run them on its rasters must not change.
+// Hides the functions that an argument set applies to its rasters: they must not be simplified.
 class ScopedArgumentRemoval {
 public:
     explicit ScopedArgumentRemoval(IRasterFunctionArguments* set) : set(set) {

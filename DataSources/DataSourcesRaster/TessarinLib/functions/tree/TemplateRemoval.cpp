@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-// A template may set the pixel type of its function, which others use as well.
+// A template may set the pixel type of its function. It is set on a copy, since others may use the function, too.
 HRESULT putPixelType(IRasterFunction* functionTemplate, ComPtr<IRasterFunction>& function) {
     rstPixelType type = rstPixelUnknown;
     ComPtr<IUnknown> own;

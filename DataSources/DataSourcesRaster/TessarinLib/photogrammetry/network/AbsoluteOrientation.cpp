@@ -78,8 +78,9 @@ bool FreeNetworkBuilder::SimilarityTransformation(std::vector<ExteriorOrientatio
     }
     double scale, r[9], t[3];
     if (!absoluteOrientation(target, source, scale, r, t)) return false;
-    // A flight line does not determine the rotation about itself, even if inaccurate positions are beside it. Points below the cameras
-    // determine this rotation only: all are in one direction perpendicular to the line, at the same distance in both coordinate systems.
+    // Cameras on a flight line do not determine the rotation about this line, even if inaccurate positions are not exactly on it. Points
+    // added below the cameras determine only this rotation: all are in one direction perpendicular to the line, at the same distance in
+    // both coordinate systems.
     if (StraightLine(target) || StraightLine(source)) {
         double largest = -1, smallest = INFINITY;
         cv::Vec3d line, view;

@@ -163,7 +163,7 @@ int singularValueDecomposition(double* matrix, int n, int p, double* left, doubl
                 if (k != l) { f = -sine * e[k - 1]; e[k - 1] *= c; }
                 v.rotate(p, k, m - 1, c, sine);
             }
-        } else if (split > l) {  // one in the middle is
+        } else if (split > l) {  // an earlier value is 0
             l = split + 1;
             double f = std::exchange(e[l - 1], 0.0);
             for (int k = l; k < m; ++k) {
@@ -216,7 +216,7 @@ bool computeFivePointNullSpace(const float a[10], const float b[10], double basi
         std::copy_n(row, 9, matrix + 9 * k);
     }
     singularValueDecomposition(matrix, 5, 9, left, right, 1e-6);
-    std::copy_n(right + 45, 36, basis);  // the directions that belong to no singular value
+    std::copy_n(right + 45, 36, basis);  // the right singular vectors without a singular value
     return true;
 }
 

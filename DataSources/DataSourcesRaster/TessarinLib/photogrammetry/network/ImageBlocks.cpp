@@ -29,7 +29,7 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
     }
     strongestFirst(edges);
 
-    // A tie point's state: -1 seen by fewer than two images of the block, n by n of them, 0 by all that see it at all.
+    // State of a tie point: n if n images of the block see it, -1 if fewer than two do, 0 if it is not used to find further images.
     std::fill_n(state, numTiePoints, -1);
     std::vector<std::vector<int>> blocksOf(numImages);
     std::vector<uint8_t> inBlock(numImages);

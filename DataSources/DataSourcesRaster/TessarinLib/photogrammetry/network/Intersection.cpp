@@ -76,7 +76,7 @@ bool intersect(const Rays& rays, Point3D& point) {  // the refined point, or the
     return isNumber(point);
 }
 
-struct RadialResidual { double u, v, depth; };  // computed minus observed; decentering left out
+struct RadialResidual { double u, v, depth; };  // computed minus observed, without decentering distortion
 
 RadialResidual residualOf(const Rays& rays, int i, const Point3D& point) {
     const CameraPoint c = toCamera(rays.images[i], point);

@@ -88,7 +88,7 @@ void FreeNetworkBuilder::oppositeCamera(std::vector<Obs>&, std::vector<Point3D>&
         centre += cv::Vec3d(p.x, p.y, p.z);
         mirroredCentre += mirrored.emplace_back(-q.x, -q.y, -q.z);
     }
-    if (2 * behind <= at.size()) return;  // the mirrored camera would see nothing
+    if (2 * behind <= at.size()) return;  // at least half of the points are in front: the pose is not mirrored
     centre *= 1.0 / double(at.size());
     mirroredCentre *= 1.0 / double(at.size());
     cv::Matx33d covariance;

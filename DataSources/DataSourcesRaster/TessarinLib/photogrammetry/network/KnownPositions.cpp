@@ -9,7 +9,7 @@ inline namespace tessarin {
 // Sub-networks in the coordinate system of known camera positions, merged one after another: an image keeps its first orientation.
 struct FreeNetworkBuilder::PositionedBuild {
     FreeNetworkBuilder& builder;
-    std::vector<int> givenCameraIndex;  // as given; the builder's own is complete meanwhile
+    std::vector<int> givenCameraIndex;  // as given, restored at the end; until then, the builder's list has all images
     const std::vector<Point3D>& positions;
     PCGBundleAdjustment adjustment;
     std::vector<int> mergedImages;

@@ -43,7 +43,7 @@ bool FreeNetworkBuilder::hasFocalLengthMoved() const {
 }
 
 bool FreeNetworkBuilder::screenPairs() {
-    constexpr int fewest = 20;  // that an image must keep
+    constexpr int fewest = 20;  // observations that each image must keep
     std::vector<int> pairs, kept(imageInNetwork.size());
     for (size_t k = 0; k < points.size(); ++k) {
         if (pointAdjustObs[k].size() < 3) pairs.push_back(pointAdjustObs[k].front());
@@ -62,7 +62,8 @@ std::vector<uint8_t> FreeNetworkBuilder::rejectedImages() const {
     for (size_t i = 0; i < held.size(); ++i) {
         const std::vector<int>& seen = imageObs[imageInNetwork[i]];
         const auto onPoints = std::count_if(seen.begin(), seen.end(), [&](int o) { return tiePointPoint[obsTiePoint[o]] >= 0; });
-        // Over water and forest four of five matches are wrong. Of many, some agree by chance, though a small network has few points.
+        // Over water and forest, four of five matches are wrong, and some of many agree by chance. So an image must keep 1/30 of its
+        // observations, and 1/7 of those whose tie points are in the network, which are few while the network is small.
         lost.push_back(held[i] < std::max({size_t(7), seen.size() / 30, size_t(onPoints) / 7}));
     }
     return lost;

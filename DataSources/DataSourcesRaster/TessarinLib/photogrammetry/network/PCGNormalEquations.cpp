@@ -269,7 +269,7 @@ void PCGBundleAdjustment::solveStep() {
             scaledDirection[k] = float(cgDirection[k] * diagonal[k]);
             normalDirection[k] = float(damping * scaledDirection[k]);
         }
-        addTransposed(normalDirection.get(), [&](int, const Rows& rows) {  // both products while the rows are at hand
+        addTransposed(normalDirection.get(), [&](int, const Rows& rows) {  // computes both products in one pass
             return jacobianDirection()[rows.position] = timesDirection(rows);
         });
         double curvature = dotProduct(&jacobianDirection()->x, &jacobianDirection()->x, 2 * nObservations);

@@ -125,7 +125,7 @@ void PCGBundleAdjustment::computeJacobians() {
         const double yy = (factor + 2.0 * v * v * slope + 6 * p1 * v + 2 * p2 * u) * a;
 
         float *const ix = imageJacobian.get() + 12 * size_t(imagePosition(o)), *const iy = ix + 6;
-        const auto fill = [&](int k, double first, double second, double third, float* x, float* y) {  // rows of the camera point's change
+        const auto fill = [&](int k, double first, double second, double third, float* x, float* y) {  // for a change of the camera point
             x[k] = float(xx * (first - u * third) + xy * (second - v * third));
             y[k] = float(xy * (first - u * third) + yy * (second - v * third));
         };

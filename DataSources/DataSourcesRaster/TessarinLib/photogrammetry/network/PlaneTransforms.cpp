@@ -166,7 +166,7 @@ int16_t pmlibSimilarBlundStd(int n, const double* source, const double* target, 
     *sigma = deviation;
     if (deviation < 2.0) return 0;
 
-    // The three worst points. Later points replace a front entry without shifting the others.
+    // The three worst points come first. Worse points after the 16th replace one of them without shifting the others.
     const Similarity fit{solution[0], solution[1], solution[2], solution[3]};
     std::array<std::pair<double, int>, 16> worst;
     const int listed = std::min(n, 16);

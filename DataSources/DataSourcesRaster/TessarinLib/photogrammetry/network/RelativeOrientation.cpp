@@ -292,7 +292,7 @@ bool FreeNetworkBuilder::computeEssential(int a, int b, double focalA, double fo
     std::vector<Obs> first, second;
     std::vector<int> common;
     findTiePointsInCommon(a, b, first, second, common);
-    if (first.size() != common.size() || second.size() != common.size()) {  // one seen twice in an image would shift all pairs after it
+    if (first.size() != common.size() || second.size() != common.size()) {  // a tie point seen twice in an image would shift later pairs
         const auto firstSeen = [&](int t, int image) {
             return obs[tiePointObs[t][std::find(tiePointImages[t].begin(), tiePointImages[t].end(), image) - tiePointImages[t].begin()]];
         };

@@ -23,7 +23,7 @@ void aberrate(const double velocity[3], const double direction[3], double distan
 
 bool getEqualInterLagrangeCoef(double t, double t0, double dt, int n, double* weight) {
     if (n < 2 || dt <= 0 || t - t0 < 0) return false;
-    const double u = t - t0;  // counted in steps already: whatever dt is, the nodes are 0, 1, ..., n - 1
+    const double u = t - t0;  // t is in steps: whatever dt is, the nodes are 0, 1, ..., n - 1
     for (int i = 0; i < n; ++i) {
         weight[i] = 1;
         for (int j = 0; j < n; ++j)

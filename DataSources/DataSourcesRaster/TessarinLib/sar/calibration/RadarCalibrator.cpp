@@ -19,7 +19,7 @@ HRESULT RadarCalibrator::PutRadiometricCalibType(int32_t type) {
     return m_raster ? S_OK : E_POINTER;
 }
 
-// Earlier copies keep their tables.
+// Creates new tables, since copies of this object may use the old ones.
 HRESULT RadarCalibrator::DropTables() {
     m_calibrationTables = createObject<IPropertySet>(CLSID_PropertySet);
     m_noiseTables = createObject<IPropertySet>(CLSID_PropertySet);

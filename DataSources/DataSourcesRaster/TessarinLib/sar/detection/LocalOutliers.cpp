@@ -25,7 +25,7 @@ public:
     ClutterMap(const TwoDimDoubleArray& values, const TwoDimCharArray& mask, signed char validValue, const ShipDetector& settings)
         : values(values), mask(mask), validValue(validValue), settings(settings) {}
 
-    size_t around(int32_t i, int32_t j) {  // the index in `clutter`, whose entry is not computed yet
+    size_t around(int32_t i, int32_t j) {  // the index in `clutter`; `measure` computes the entry
         const auto near = [](int32_t place, int32_t low, int32_t high) { return std::abs(place - (low + high) / 2) <= (high - low) / 4; };
         const auto known = std::find_if(clutter.begin(), clutter.end(), [&](const Clutter& other) {
             return near(i, other.reach.iMin, other.reach.iMax) && near(j, other.reach.jMin, other.reach.jMax);
@@ -64,7 +64,7 @@ private:
         return true;
     }
 
-    // The valid pixels of a square without its core. It grows until it contains enough.
+    // The valid pixels of a square without its core. The square grows until it contains enough of them.
     std::vector<double> sampleAround(int32_t i, int32_t j, int32_t outer, int32_t inner) const {
         const int64_t enough = 3 * (int64_t(outer) * outer - int64_t(inner) * inner);
         for (int pass = 1;; ++pass, outer = int32_t(outer * 1.2)) {
@@ -97,7 +97,7 @@ private:
 };
 
 struct Evidence {
-    double halfMinimum = 0, logProbability = 0;  // that clutter alone looks like the island
+    double halfMinimum = 0, logProbability = 0;  // logProbability: that clutter alone looks like the island
     size_t pixels = 0;
 };
 
@@ -128,7 +128,7 @@ struct Spans {
         auto& [first, last] = lines[size_t(line - start)];
         first = std::min(first, place), last = std::max(last, place);
     }
-    double centre() const {  // the mean of the longest lines
+    double centre() const {  // the mean position of the longest lines
         int32_t longest = -1, count = 0;
         double sum = 0;
         for (size_t k = 0; k < lines.size(); ++k) {

@@ -18,7 +18,7 @@ std::vector<int32_t> ChannelIslands::compact() {
         boxes[size_t(count)] = boxes[label];
         newLabels[label] = count++;
     }
-    for (int32_t label = 1; label < int32_t(newLabels.size()); ++label)  // each takes a number that is already free
+    for (int32_t label = 1; label < int32_t(newLabels.size()); ++label)  // in ascending order, so that each new label is already free
         if (const int32_t newLabel = newLabels[size_t(label)]; newLabel > 0 && newLabel != label)
             boxes[size_t(newLabel)].visit([&](int32_t i, int32_t j) { if (labels(i, j) == label) labels(i, j) = newLabel; });
     boxes.resize(size_t(count));
@@ -39,7 +39,7 @@ void findGlobalOutliers(ChannelIslands& channel, const TwoDimCharArray& mask, si
     });
     std::vector<double> sample;
     for (const auto& part : parts) sample.insert(sample.end(), part.begin(), part.end());
-    constexpr double looksOfScenes = 5;  // whatever the product has
+    constexpr double looksOfScenes = 5;  // regardless of the product
     const KDistribution sea = fitKDistribution(trimSample(std::move(sample), 0.99, 100), looksOfScenes);
     const std::string& name = channel.name;
     const bool crossPolarised = name.size() > 2 && name[name.size() - 1] != name[name.size() - 2];
@@ -48,7 +48,7 @@ void findGlobalOutliers(ChannelIslands& channel, const TwoDimCharArray& mask, si
     growIslandsAboveThreshold(channel.labels, channel.boxes, channel.values, mask, validValue, threshold);
 }
 
-// Removes the islands that are not ten times brighter than the ring around them.
+// Keeps only islands that are more than ten times as bright as the ring around them.
 void removeBlendedIslands(ChannelIslands& channel, const TwoDimCharArray& mask, signed char validValue, int32_t ringWidth) {
     TwoDimIntArray& labels = channel.labels;
     std::vector<int32_t> reached;  // the islands, then one ring after the other, whose pixels are labelled -1

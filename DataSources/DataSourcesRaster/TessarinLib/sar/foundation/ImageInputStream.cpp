@@ -11,7 +11,7 @@ inline namespace tessarin {
 
 namespace {
 
-// With its own columns and rows: a default raster would have square cells.
+// A raster with the columns and rows of the image: a default raster would have square cells.
 HRESULT showImage(IUnknown* dataset, ComPtr<IRaster>& raster) {
     const auto image = query<IRasterDataset2>(dataset);
     return image ? image->CreateFullRaster(&raster) : E_NOINTERFACE;
@@ -47,8 +47,8 @@ bool lacksCorners(IRaster* raster, int32_t columns) {
 }
 
 // A file may have a spatial reference without being georeferenced: its extent is then in pixels, from its left edge. An image in its own
-// columns and rows may also be roughly georeferenced. If a function has computed pixels in map coordinates, there is a transform; once
-// they are saved, only the missing corners show it.
+// columns and rows may also be roughly georeferenced. Pixels that a function has computed in map coordinates have a transform; once they
+// are saved, only the missing corners distinguish them.
 bool isOnMap(IRaster* raster) {
     double left = 0, bottom = 0, right = 0, top = 0;
     int32_t columns = 0;

@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace {
 
-// The velocity keeps changing as between the two, and the position moves by the mean velocity.
+// Extrapolates the velocity linearly, and moves the position by the mean velocity.
 OrbitState extrapolate(const OrbitState& near, const OrbitState& far, double time) {
     OrbitState state{time};
     const auto days = time - near[0], span = far[0] - near[0];

@@ -47,7 +47,7 @@ bool SARUtil::ComputeImageGeographicBoundaryCoordinates(const RSD* rsd, double* 
                     std::fill_n(box, 4, NAN);
                     return false;
                 }
-            } else {  // between the corners of the image
+            } else {  // interpolates between the corners of the image
                 const double down = double(line) / double(rsd->GetNumberOfLines() - 1);
                 double across = double(sample) / double(rsd->GetNumberOfSamples() - 1);
                 if (rsd->SampleNumbersIncreaseWithRangeTime() == RSD::OrderDecreasing) across = 1 - across;

@@ -103,7 +103,7 @@ void SARProduct::InitOutputRaster() {
 
 void SARProduct::UnlinkScratchFile() {
     const std::string path = HostPath(scratchFile);
-    if (IsBeingWritten(path)) unlink(path.c_str());  // a closed file is reopened by its name
+    if (IsBeingWritten(path)) unlink(path.c_str());  // once closed, a file is reopened by its name
 }
 
 SARSysCnst::SARProductCode SARProduct::GetSARProductCode(const std::string& name) {

@@ -10,7 +10,7 @@ namespace MetadataUtil {
 
 namespace {
 
-std::string nameOf(std::string time) {  // "20141001t000000" after the conversion to lower case
+std::string nameOf(std::string time) {  // as in file names, apart from letter case: "20141001T000000"
     std::erase_if(time, [](char c) { return c == '-' || c == ':'; });
     return time.substr(0, time.find('.'));
 }

@@ -123,7 +123,7 @@ std::unique_ptr<SpectralDiversityOperator::AzRnShiftData> SpectralDiversityOpera
 bool SpectralDiversityOperator::measureLinks() {
     if (!measuredLinks.empty()) return true;
     const Images images = GetComplexImagesVector();
-    for (const auto& [i, j] : links) {  // the others connect images without a common area
+    for (const auto& [i, j] : links) {  // links between images without a common area are not measured
         const CplxData &reference = *images.at(size_t(i)), &secondary = *images.at(size_t(j));
         if (!showsTheSame(reference, secondary)) continue;
         if (const auto shift = CrossCorrelateDataPair(reference, secondary)) measuredLinks.push_back(*shift);

@@ -107,7 +107,7 @@ bool RSDS1::ComputeAverageLooks() {
     size_t azimuthSum = 0, rangeSum = 0, count = 0;
     for (const auto& [name, sets] : swathProcessingParams) {
         size_t azimuth = 0, range = 0;
-        for (const auto& [key, set] : sets) {  // all of them valid, so with looks
+        for (const auto& [key, set] : sets) {  // all sets are valid, so they have looks
             azimuthProcessingBandwidths.try_emplace(name, set->GetProcessingBandWidthAzimuth());
             rangeProcessingBandwidths.try_emplace(name, set->GetProcessingBandWidthRange());
             azimuth += set->GetNumberOfLooksAzimuth();

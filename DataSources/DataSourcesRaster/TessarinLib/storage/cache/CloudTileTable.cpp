@@ -22,7 +22,7 @@ HRESULT CloudTileTable::CacheOpen(const FileSystemPath& folder) {
         auto copy = std::make_unique<LocalCopy>(rowOrigin, colOrigin, tilesPerSide);
         int32_t error = 0;
         if (!path.IsFile() || FAILED(copy->open(path.Text(), false, error))) {
-            if (error == -1) DeleteFileW(path.Text());  // damaged; others are in use, or somebody else's
+            if (error == -1) DeleteFileW(path.Text());  // only damaged files: others are in use, or belong to somebody else
             RETURN_IF_FAILED(copy->Create(path.Text(), L""));
         }
         localCopy = std::move(copy);

@@ -22,7 +22,7 @@ String GetLockFile(const String& folder, int32_t row, int32_t column) {
 }
 
 TileTable::~TileTable() {
-    TileTable::Close();  // first: the next owner of the lock opens the bundle at once
+    TileTable::Close();  // before the lock is released, since its next owner opens the bundle at once
     ReleaseUpdateLock();
 }
 
@@ -101,7 +101,7 @@ HRESULT TileTable::QueryTile(int32_t row, int32_t column, IMemoryBlobStream* til
             int32_t read = 0;
             if (!recordFile->ReadRecord(recordOf(row, column), bytes.data(), length + 1, &read) || read < 1) return E_FAIL;
             if (read <= length) return tile->ImportMemory(bytes.data(), read);
-            // A writer stored a longer one meanwhile.
+            // A writer has stored a longer tile in the meantime: try again.
         }
         return E_FAIL;
     });
@@ -166,7 +166,8 @@ String TileTable::GetLastErrorMessage() const {
 
 namespace {
 
-// An open file can be deleted here, so the lock on it shows whether its writer is alive. Only the owner of that lock deletes the file.
+// On this system, open files can be deleted, so only the lock on the file shows whether its writer is alive. Only the owner of that lock
+// deletes the file.
 bool isStillAt(int file, const std::string& path) {
     struct stat opened{}, named{};
     return fstat(file, &opened) == 0 && lstat(path.c_str(), &named) == 0 && opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;

@@ -33,7 +33,7 @@ uint32_t withLevels(uint32_t flags, int32_t wanted, int32_t width, int32_t heigh
 
 QvRasterBand PloxRasterAttr::bandTemplate(int32_t id) {
     if (!record || record->width < 1 || record->height < 1 || record->bandCount < 1 || record->pixelType < 8) throw ComError(E_INVALIDARG);
-    // The distance of a single column or row from another origin is unknown: its tiles would not be found again.
+    // The extent of a single column or row does not define its distance from another origin in cells: its tiles would not be found again.
     const bool isArea = record->width > 1 && record->height > 1, originSet = isArea && clntRasterAttr::isOriginSet(record);
     const bool placed = originSet || (isArea && record->explicitOrigin);
     QvRasterBand band{};
@@ -78,7 +78,7 @@ void PloxRasterAttr::createBands(bool isInline, int32_t id) {
             if (record->colormap) made.setColormap(record->colormap);
             if (keyProperties) made.setKeyProps(keyProperties.get());
         }
-        else made.record().bandFlags &= ~(QV_BAND_COLORMAP | QV_BAND_KEY_PROPERTIES);  // what only the first band has
+        else made.record().bandFlags &= ~(QV_BAND_COLORMAP | QV_BAND_KEY_PROPERTIES);  // only the first band has these
         ComPtr<IRasterBand> sourceBand;
         ComPtr<IRasterStatistics> sourceStatistics;
         if (sourceBands && SUCCEEDED(sourceBands->Item(i, &sourceBand)) && sourceBand

@@ -92,7 +92,7 @@ private:
     static void* encoderThreadMain(void* argument) {
         const auto& [all, encoder] = *static_cast<Argument*>(argument);
         const HRESULT result = rasterRows::answered([&] { all->encoderLoop(*encoder); });
-        if (FAILED(result)) {  // the caller waits for the tile that was lost
+        if (FAILED(result)) {  // otherwise the caller would wait for the lost tile
             for (RasterTileBuffer* buffer : {&all->output, &all->input}) {
                 const std::lock_guard lock(buffer->mutex);
                 buffer->errorCode = result;

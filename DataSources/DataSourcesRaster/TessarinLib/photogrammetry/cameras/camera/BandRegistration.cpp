@@ -154,7 +154,7 @@ PixelSize sizeOf(IRaster* raster) {
     return size;
 }
 
-// The fraction of an image that the points enclose. They are in pixels, whatever its map coordinates.
+// The fraction of an image that the points enclose. The points are in pixels, even if the image has map coordinates.
 double coverage(IPointCollection* points, const PixelSize& size) {
     ComPtr<IEnvelope> box;
     WKSEnvelope extent;

@@ -197,7 +197,7 @@ WKSPoint metreNorth(IPoint* position, ISpatialReference* degrees) {
     position->QueryCoords(&place.x, &place.y);
     if (!query<IProjectedCoordinateSystem>(map) || Projection::find(map.get(), degrees, nullptr, false, intoDegrees) < 0) return {0, 1};
     intoDegrees.move(1, &place);
-    const double step = std::copysign(1e-3, place.y), length = step * 111200;  // metres; towards the equator: nothing lies beyond a pole
+    const double step = std::copysign(1e-3, place.y), length = step * 111200;  // metres; steps towards the equator, never over a pole
     WKSPoint ends[]{{place.x, place.y - step}, place};
     if (intoDegrees.reversed().move(2, ends) < 2) return {0, 1};
     return {(ends[1].x - ends[0].x) / length, (ends[1].y - ends[0].y) / length};

@@ -49,7 +49,7 @@ Columns findColumns(const String& line) {  // incomplete unless the line holds t
     for (const String separator : {L"\t", L",", L" ", L"  "}) {
         String parted(header);
         parted.Replace(separator, L"\n");
-        // Columns without a title are ignored, unless the first is one: the lines below then have a field for each.
+        // Columns without a title are ignored, unless the first column has none: the lines below then have a field for each column.
         const DelimitedList titles(parted, L"\n", true, separator[0] == L' ' || !header.BeginsWithNoCase(separator));
         Columns columns(titles);
         const int32_t unit = separator == L" " ? FindFieldIndex(titles, L"(,[") : -1;  // single spaces would split "Latitude [deg]"

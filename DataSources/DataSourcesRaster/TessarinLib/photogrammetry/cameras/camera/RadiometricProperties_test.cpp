@@ -115,7 +115,7 @@ TEST(RadiometricQuantity, IsChangedAllOverATree) {
     ASSERT_GE(CameraUtil::ChangeRadiometricQuantityType(whole.get(), 2), 0);
     EXPECT_EQ(CameraUtil::GetRadiometricQuantityType(whole.get(), &type), S_OK);
     EXPECT_EQ(type, 2);
-    EXPECT_THROW(pixels(inner.get()), ComError);  // not implemented yet
+    EXPECT_THROW(pixels(inner.get()), ComError);  // only 0, the values as stored, is supported
     ASSERT_GE(CameraUtil::ChangeRadiometricQuantityType(whole.get(), 0), 0);
     EXPECT_EQ(pixels(inner.get()), "0 1");
 

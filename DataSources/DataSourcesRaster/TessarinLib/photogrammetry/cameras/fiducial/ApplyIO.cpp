@@ -7,8 +7,8 @@ namespace FiducialUtil {
 
 namespace {
 
-// The transform of the raster in the arguments, which is a dataset, its name, or a variable that holds either. Null when it has none,
-// E_FAIL when there is no raster.
+// The transform of the raster in the arguments, which is a dataset, its name, or a variable that holds either. Null if the raster has no
+// transform, E_FAIL if there is no raster.
 HRESULT xformOfInput(IGeometricFunctionArguments* arguments, ComPtr<IGeodataXform>& xform) {
     ComPtr<IUnknown> input;
     arguments->get_Raster(&input);

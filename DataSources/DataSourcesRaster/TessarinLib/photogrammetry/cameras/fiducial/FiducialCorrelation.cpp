@@ -15,7 +15,7 @@ struct Sums { double sum = 0, squares = 0; };
 
 double varianceOf(const Sums& sums, double count) {
     const double variance = sums.squares - sums.sum * sums.sum / count;
-    return variance < 0.5 ? 0 : variance;  // integers that differ at all have more: the rest is rounding
+    return variance < 0.5 ? 0 : variance;  // at least 0.5 if any of the integers differ: less is a rounding error
 }
 double coefficientOf(double productSum, const Sums& a, const Sums& b, double count) {
     const double variances = varianceOf(a, count) * varianceOf(b, count);
@@ -160,7 +160,7 @@ PixelBuffer turned(const PixelBuffer& from, int32_t quarterTurns) {
     return to;
 }
 
-struct Cut { int32_t first = 0, size = 0; double shift = 0; };  // shift: of an offset from the centre
+struct Cut { int32_t first = 0, size = 0; double shift = 0; };  // shift: from the centre of this part to that of the whole
 
 Cut cutTo(int32_t window, int32_t size, Short side) {
     const int32_t over = std::max(size - window, 0), first = side == Short::Low ? over : side == Short::High ? 0 : over / 2;

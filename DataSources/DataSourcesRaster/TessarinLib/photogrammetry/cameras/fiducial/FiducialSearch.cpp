@@ -57,7 +57,7 @@ public:
     }
 
 private:
-    bool read(const Window& window) {  // several templates in turn search the same one
+    bool read(const Window& window) {  // once for all templates that search the same window
         if (held && held->left == window.left && held->top == window.top && held->right == window.right && held->bottom == window.bottom)
             return true;
         held.reset();

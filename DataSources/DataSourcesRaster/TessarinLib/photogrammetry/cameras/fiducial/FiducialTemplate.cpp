@@ -110,7 +110,7 @@ bool FiducialTemplate::TemplatePreparation() {
 
     const int32_t left = std::max(0, column - width / 2), right = std::min<int64_t>(columns - 1, int64_t(column) + width / 2);
     const int32_t top = std::max(0, row - height / 2), bottom = std::min<int64_t>(rows - 1, int64_t(row) + height / 2);
-    // This close to the edge of the chip, symmetry would find something else.
+    // This close to the edge of the image, the search for the centre of symmetry would find something else.
     if (std::min(column - left, right - column) < width / 4 || std::min(row - top, bottom - row) < height / 4) mayCentre = false;
     width = right - left + 1;
     height = bottom - top + 1;

@@ -254,7 +254,7 @@ HRESULT StereoPair::loadSearchRegions(const Sightline& line, ICancelTracker* tra
     for (const Image& image : {left(), right()}) {
         const LineInImage along = line.in(image.side ? line.left : line.right);
         LinePicture picture{.lowest = {}, .start = image.side ? line.startLeft : line.startRight, .highest = {}};
-        double reach = range;  // not up to the camera
+        double reach = range;  // halved until both ends can be projected
         while (!along(line.z - reach, picture.lowest) || !along(line.z + reach, picture.highest))
             if ((reach /= 2) < line.heightStep) return E_FAIL;
         WindowSettings own = settings;
