@@ -56,7 +56,7 @@ double readFocalLength(const ComPtr<IRasterDataset>& photograph) {  // relative 
 
 Flight openFlight(const std::vector<fs::path>& paths) {
     Flight flight;
-    for (const fs::path& path : std::set(paths.begin(), paths.end())) {  // one may be given twice
+    for (const fs::path& path : std::set(paths.begin(), paths.end())) {  // a path may be given twice
         const auto dataset = openRaster(path);
         const auto raster = fullRaster(dataset);
         const auto [columns, rows] = sizeOf(raster);
@@ -97,7 +97,7 @@ void findCorners(Photograph& photograph, const Flight& flight) {
     const auto sift = cv::SIFT::create();
     std::vector<cv::KeyPoint> found;
     sift->detect(picture, found);
-    // Only the strongest of each square: otherwise forests, which have very many, would leave none for a road.
+    // Only the strongest corners of each square: otherwise forests, which have very many, would leave none for a road.
     constexpr int square = 80, most = 25;
     std::map<std::pair<int, int>, int> taken;
     std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.response > b.response; });
@@ -181,7 +181,7 @@ void orientCameras(Flight& flight, const std::vector<Place>& places) {
     const int count = int(flight.photographs.size());
     FreeNetworkBuilder best;
     RasterStatusHelper status;
-    for (const int fewest : {3, 2}) {  // points in only two photographs can hide a wrong match: used if the others are too few
+    for (const int fewest : {3, 2}) {  // points in only two photographs can hide wrong matches: used only if there are too few others
         constexpr int enough = 600;  // points per photograph: more take minutes, and add little
         std::vector<Obs> corners;  // parallel lists: position in the image, photograph, and ground point
         std::vector<int> photographs, numbers, used(count);
@@ -323,7 +323,7 @@ Squares makeHeights(const Flight& flight, double cell) {
         std::nth_element(nearest.begin(), nearest.begin() + 4, nearest.end(), [](const Point3D& a, const Point3D& b) { return a.z < b.z; });
         middle = {east, north, nearest[4].z};
     });
-    const int blur = 2 * int(flight.height / 15 / square) + 1;  // in squares. Without it straight roads get kinks
+    const int blur = 2 * int(flight.height / 15 / square) + 1;  // in squares; without blurring, straight roads get kinks
     cv::Mat heights;
     cv::extractChannel(middles, heights, 2);
     // Roofs would distort the roads next to them. Unlike hills they rise more than 0.6 m per metre from their edges to their centre.

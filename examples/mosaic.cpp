@@ -1,4 +1,4 @@
-// Merges overlapping scenes, with the cells and the pixel type of the first. Where several have a pixel, the first of them is used.
+// Merges overlapping scenes, with the cells and the pixel type of the first. Where they overlap, the first one with a valid pixel is used.
 //     mosaic [value] [scene scene...]     without paths: three generated scenes. The result is mosaic.tif
 //     value: the NoData value, for scenes that don't specify it, like many from satellites: mosaic 0 north.jp2 south.jp2
 #include "pixelops/mosaicking.h"

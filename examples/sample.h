@@ -126,7 +126,7 @@ inline int32_t bandCountOf(const ComPtr<IRaster>& raster) {
     return count;
 }
 
-// Statistics of a band's valid pixels, which are also stored with its file. The first band has the index 0.
+// Statistics of the valid pixels of a band. They are also stored with the file. The first band has the index 0.
 inline auto statisticsOf(const ComPtr<IRaster>& raster, int32_t index) {
     struct { double minimum = 0, maximum = 0, mean = 0, deviation = 0; } result;
     ComPtr<IRasterBand> band;
@@ -140,7 +140,7 @@ inline auto statisticsOf(const ComPtr<IRaster>& raster, int32_t index) {
     return result;
 }
 
-// Reads the pixels from a column and row on. Those outside the raster are missing.
+// Reads a block of pixels that begins at this column and row. Pixels outside the raster are missing.
 inline ComPtr<IPixelBlock> readBlock(const ComPtr<IRaster>& raster, int32_t column, int32_t row, int32_t columns, int32_t rows) {
     ComPtr<IPixelBlock> block;
     check(raster->CreatePixelBlock(pixelPoint(columns, rows).get(), &block));
@@ -275,7 +275,7 @@ inline ComPtr<ITable> makeTable(const ComPtr<IWorkspace>& workspace, const wchar
 inline void addRow(const ComPtr<ITable>& table, std::initializer_list<Variant> values) {  // in the order of the fields
     ComPtr<ICursor> rows;
     ComPtr<IRowBuffer> row;
-    int32_t field = 0;  // 1 in a dBase file, which adds a field before them
+    int32_t field = 0;  // 1 in a dBase file, which has an additional first field
     check(table->Insert(VARIANT_TRUE, &rows));
     check(table->CreateRowBuffer(&row));
     for (const Variant& value : values) check(row->put_Value(field++, value));

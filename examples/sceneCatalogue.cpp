@@ -48,7 +48,7 @@ int main(int count, char** arguments) {
         const auto scenes = isSample ? makeSampleScenes(results.path) : std::vector<fs::path>(arguments + 4, arguments + count);
         for (size_t i = 0; i < scenes.size(); ++i) add(geodatabase, about, scenes[i], i + 1);
 
-        // The position for the sample scenes is 1 m east of the western one, but inside its extent in degrees.
+        // The position for the sample scenes is 1 m east of the western scene, but inside its extent in degrees.
         const double x = isSample ? 15.05258 : numberOf(arguments[1]), y = isSample ? 46.955 : numberOf(arguments[2]);
         const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
         check(filter->putref_Geometry(makePoint(x, y, referenceOf(4326).get()).get()));

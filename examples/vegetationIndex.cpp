@@ -33,7 +33,7 @@ public:
             check(get_RasterInfo(&output));  // still that of the input; its georeferencing stays unchanged
             check(output->put_BandCount(1));
             check(output->put_PixelType(rstPixelF32));
-            check(RemoveColormapStatsHistograms(output.get()));  // those of the input; last, since it depends on the pixel type
+            check(RemoveColormapStatsHistograms(output.get()));  // those of the input; called last, since this depends on the pixel type
         });
     }
 

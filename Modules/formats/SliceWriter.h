@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Whether to save all slices: the raster has variables, the format supports them, and the caller requests it.
+// Whether to save all slices: the raster has variables, the format supports them, and the definition's creation options request it.
 bool savesAllSlices(IRaster* raster, const GdalFormat* format, IRasterStorageDef* definition);
 
 // Saves all slices in one new file: pixels, dimension values, and the source's metadata about both. An incomplete file is deleted.

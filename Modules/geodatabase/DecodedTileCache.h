@@ -19,7 +19,7 @@ public:
         auto operator<=>(const Key&) const = default;
     };
     struct Tile {
-        std::vector<uint8_t> bytes;  // pixels, then the mask if there is one; empty: nothing is valid
+        std::vector<uint8_t> bytes;  // pixels, then the mask if there is one; empty: all pixels are invalid
     };
 
     DecodedTileCache();

@@ -10,11 +10,11 @@
 inline namespace tessarin {
 
 // Each write is a transaction of the geodatabase, or a savepoint in the open one: a failed write is rolled back completely. Until the
-// transaction ends, others read the previous state, and no other process can write to the geodatabase: it waits for 5 seconds, then it gets
-// TABLE_E_LOCKED. Saving a raster takes twice its size on disk until then, and fails without that space. While a dataset is open, nobody
-// else can delete or rename its raster.
+// transaction ends, others read the previous state, and other processes cannot write to the geodatabase: they wait for 5 seconds, then get
+// TABLE_E_LOCKED. A saved raster takes twice its size on disk until the transaction ends; without that space, saving fails. While a
+// dataset is open, nobody else can delete or rename its raster.
 //
-// Others may enlarge the raster: the dataset keeps its extent until RefreshRasterBlocks or Reopen, and as long as edits are pending.
+// Others may enlarge the raster: the dataset keeps its extent until RefreshRasterBlocks or Reopen, and even then while edits are pending.
 class GeodatabaseRasterDataset final : public ComObject<GeodatabaseRasterDataset, StoredRasterDataset> {
 public:
     ~GeodatabaseRasterDataset() override;
@@ -44,7 +44,7 @@ public:
     void LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) override;
     void LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) override;
     HRESULT BandChanged(int32_t band, uint32_t change) override;  // stores the change at once
-    int64_t PixelState() override;  // 0: others have enlarged the raster, and only a part is shown
+    int64_t PixelState() override;  // 0: others have enlarged the raster, of which this dataset only shows a part
     HRESULT StoreMeasured(int64_t state, const std::vector<BandMeasurement>& measured) override;
     HRESULT get_PropertySet(IPropertySet** properties) override;
     HRESULT get_CompressionType(BSTR* text) override;
@@ -83,7 +83,7 @@ private:
     bool hasRaster() const { return use && *use; }
     std::unique_ptr<PloxRasterAttr> openStored() const;  // as it is stored now; throws
     HRESULT openTable(ComPtr<ITable>& table) const;  // the attribute table, as it is stored now; DATASET_E_MISSING if there is none
-    void lookForTable();  // others may add or remove it
+    void lookForTable();  // others may add or remove the attribute table
     HRESULT change(const Work& work);  // runs `work` on the stored raster, atomically
     void show(bool withBands);  // adopts what is stored now; throws
     static TilePlace placeOf(const PloxRasterAttr& raster);

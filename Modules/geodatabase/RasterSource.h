@@ -12,8 +12,8 @@ public:
     // Sets this object as the reader in the record of a raster that is to be written. The object must exist until writing has ended.
     void Describe(_QV_RasterAttrRecord& record, int32_t bands);
     IRaster* Raster() const { return raster.get(); }
-    // Whether the raster's NoData value is not stored: JPEG would change it, and turn other values into it. In the tiles, pixels are then
-    // missing only if all bands lack them.
+    // Whether the raster's NoData value is not stored: JPEG compression would change it, and change other values to it. In the
+    // tiles, a pixel is then missing only if it is missing in all bands.
     bool LosesNoData() const { return losesNoData; }
 
 private:

@@ -63,7 +63,7 @@ private:
     std::shared_ptr<State> load(PloxRasterAttr& raster, int64_t version) const;
     std::shared_ptr<State> stateOf(int64_t version) const;
     std::shared_ptr<State> newestState() const;  // null: it cannot be read
-    std::shared_ptr<State> anyState() const;  // the last known state, otherwise the newest; null likewise
+    std::shared_ptr<State> anyState() const;  // the last known state, otherwise the newest; null: it cannot be read
     void checkUse() const;
     void write(std::span<const WrittenPixels> pieces) const;
 

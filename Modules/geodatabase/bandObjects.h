@@ -12,9 +12,9 @@ ComPtr<IRasterStatistics> StatisticsOf(const PloxRasterBandIO& band);  // null: 
 ComPtr<IRasterHistogram> HistogramOf(const PloxRasterBandIO& band);
 ComPtr<IRasterColormap> ColormapOf(const PloxRasterBandIO& band);
 
-// Replaces both in the band's record; null removes that one.
+// Replaces the statistics and the histogram in the band's record, or removes the one that is null.
 void PutStatistics(PloxRasterBandIO& band, IRasterStatistics* statistics, IRasterHistogram* histogram);
-// False if the engine's colormap, with a colour for each value from 0 on, cannot represent everything.
+// False if the engine's colormap, which only has a colour for each value from 0 on, cannot represent all of `colormap`.
 bool PutColormap(PloxRasterBandIO& band, IRasterColormap* colormap);
 
 // Properties for which the tables have no field. They are stored with the key properties, in the property set of their band, and hidden
@@ -24,8 +24,8 @@ struct BandExtras {
     rstRepresentationType representation = rstRepresentationUnknown;
     double cellWidth = 0, cellHeight = 0;  // only for rasters with one column or row, whose stored extent gives no cell size; 0: not set
     int32_t skipFactorX = 1, skipFactorY = 1;  // of the statistics
-    ComPtr<IRasterColormap> colormap;  // if the engine's cannot represent everything
-    bool hasGrid = true;  // false: a dataset that takes the grid of the first raster that is written
+    ComPtr<IRasterColormap> colormap;  // null if the engine's colormap can represent it completely
+    bool hasGrid = true;  // false: the dataset has no grid yet, and takes that of the first raster written to it
 };
 // Removes the extras from the key properties and returns them, one for each band. isLine: the raster has one column or row.
 std::vector<BandExtras> TakeExtras(IPropertySet* keyProperties, int32_t bands, bool isLine);

@@ -14,8 +14,8 @@ public:
     cv::Size Size() const { return edges.size(); }
 
     std::vector<cv::Point2f> Corners(int32_t count) const;  // spread over the image, away from its border and from invalid pixels
-    // Finds the surroundings of a point in another image of this size: the best match within the radius, with subpixel precision.
-    // similarity: the least correlation coefficient that is accepted, up to 1. Empty if there is no such match.
+    // Searches another image of this size for the surroundings of `point`, and returns the best match within `radius` pixels, with subpixel
+    // precision. similarity: the minimum correlation coefficient, up to 1. Empty if there is no such match.
     std::optional<cv::Point2f> Find(cv::Point2f point, const GradientImage& other, int32_t radius, double similarity) const;
 
 private:

@@ -23,8 +23,8 @@ struct Selection {
     float score(const Range& range) const;
     double least() const;   // single values below it have a score of 0
 };
-// Whether values are selected in a dimension that no variable has. They may be meant for another dimension, such as those of "time" for
-// "StdTime": callers then ignore the first matching variable with a dimension in which nothing is selected, and all variables after it.
+// Whether values are selected in a dimension that no variable has, such as "time" instead of "StdTime". They may be meant for a dimension
+// in which nothing is selected: callers then ignore the first matching variable that has such a dimension, and all variables after it.
 template <class HasDimension> bool areMisnamed(const std::vector<Selection>& selections, HasDimension&& hasDimension) {
     return std::ranges::any_of(selections, [&](const Selection& each) {
         return !each.ranges.empty() && !each.dimension.IsEmpty() && !hasDimension(each);

@@ -3,9 +3,9 @@
 
 inline namespace tessarin {
 
-// Fills pits of a few cells that are deeper than `distance` and not ground: wrong heights, as in surfaces derived from photographs and
-// from multipath echoes. heights: in metres, without the slope of hillsides; FLT_MAX: cells without a point. unevenness: by how much open
-// ground rises or falls within three cells; treetops do so by more.
+// Fills pits of a few cells that are deeper than `distance` and caused by wrong heights, not by the ground. Surfaces derived from
+// photographs contain such heights, and multipath echoes cause them. heights: in metres, without the slope of hillsides; FLT_MAX: cells
+// without a point. unevenness: a height difference over three cells that open ground usually does not exceed, but treetops do.
 cv::Mat fillPits(const cv::Mat& heights, float distance, float unevenness);
 
 }

@@ -17,9 +17,9 @@ struct RadarImage {
     // A VRT document that GDAL opens instead of the product: it combines the image files, with one band per polarisation, named after it.
     // It has the georeferencing of the files; if they have none, the tie points are its ground control points.
     String source;
-    String swath, productType, unit;            // the three key properties; empty: the property is missing
+    String swath, productType, unit;            // key properties; empty: the property is missing
     ComPtr<IRadarSupportData> supportData;
-    std::vector<String> files{};                // that were read, and the images; begins with the opened one
+    std::vector<String> files{};                // all files that were read, and the images; the opened file is the first
 };
 
 // Called by FileRasterDataset::Open before GDAL. S_FALSE: not a radar product, usually determined from the name and the first bytes.

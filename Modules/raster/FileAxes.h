@@ -10,8 +10,8 @@ inline namespace tessarin {
 
 std::string attributeOf(const GDALMDArray& array, const char* name);  // empty: there is none
 
-// The array with the positions along a dimension; null if there is none. GDAL may find an array with other dimensions instead, such as the
-// positions of all pixels: it is ignored, since GDAL then also reports a wrong type of dimension.
+// The array with the positions along a dimension; null if there is none, or if GDAL returns an array with other dimensions instead, such as
+// the positions of all pixels. In that case, the type that GDAL reports for the dimension is wrong, too.
 std::shared_ptr<GDALMDArray> positionsAlong(const GDALDimension& dimension);
 std::vector<double> valuesOf(const GDALDimension& dimension, const GDALMDArray* axis);  // 0, 1, 2 … without positions
 bool findSteps(const std::vector<double>& positions, double& start, double& step);  // false: they are not evenly spaced

@@ -45,8 +45,8 @@ class PixelStore {
 public:
     virtual ~PixelStore() = default;
 
-    // Reads the window into each plane, from its pixel (x, y) on: values and mask bits. Pixels with a NoData value may be returned as
-    // valid: the dataset checks the values. E_PENDING if the level has been deleted since it was found.
+    // Reads the window into each plane, from the plane's pixel (x, y) on: values and mask bits. Pixels with a NoData value may be returned
+    // as valid: the dataset checks the values. E_PENDING if the level has been deleted since it was found.
     virtual HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) = 0;
     virtual HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) = 0;
 

@@ -9,13 +9,13 @@ class Raster : public ComObject<Raster, BasicRaster, IRasterSources> {
 public:
     HRESULT GetClassID(GUID* clsid) override;
     HRESULT get_Sources(IArray** sources) override;  // an item for each dataset; its name may be changed through INameHolder
-    HRESULT put_Sources(IArray* sources) override;  // opens the datasets whose names were changed; S_FALSE: no name was
+    HRESULT put_Sources(IArray* sources) override;  // opens the datasets whose names were changed; S_FALSE if no name was changed
 
 private:
     friend class RasterRequest;
 };
 
-// The grid, bands and settings of a raster. Those of a Raster are read directly from its members: this runs for every block, however small.
+// The grid, bands and settings of a raster. For a Raster, they are read directly from members: this runs for every block, however small.
 class RasterRequest {
 public:
     HRESULT Look(IRaster* raster);  // E_PENDING when the raster has no extent or size yet

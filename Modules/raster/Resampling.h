@@ -18,7 +18,7 @@ struct SamplePoints {
 // neighbours are ignored when values are interpolated. Both planes have the same type.
 void samplePixels(const PixelPlane& source, rstResamplingTypes method, const SamplePoints& points, const PixelPlane& target, size_t first);
 
-// Methods that use every pixel under a cell: the coarser levels of a pyramid no longer contain them.
+// Methods that use every pixel under a cell: they do not read the pyramid, since its levels no longer contain all of these pixels.
 constexpr bool isArea(rstResamplingTypes method) {
     return method == rstResampleMajority || method == rstResampleAverage || method == rstResampleMinimum || method == rstResampleMaximum;
 }

@@ -55,7 +55,7 @@ public:
     private:
         const std::shared_ptr<SliceStore> store;
     };
-    static constexpr size_t mostKept = 64 << 20, mostRead = mostKept / 2;  // bytes: of all windows, and of one
+    static constexpr size_t mostKept = 64 << 20, mostRead = mostKept / 2;  // bytes of all cached windows, and of a single one
 
     // S_FALSE: GDAL reads the file as an image instead. part: the name of an image in the file (in: the first one; out: the one to open),
     // or empty for the file itself.

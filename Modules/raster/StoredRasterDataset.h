@@ -139,7 +139,7 @@ protected:
     // read. Returns false if properties were set or stored here meanwhile.
     bool TakeStored(const std::vector<Variant>& noData, uint64_t version);
     void Forget();  // clears bands, storage and georeferencing: the dataset is closed
-    void forgetTable();  // it is opened again on next use, at its current location
+    void forgetTable();  // the attribute table is opened again on next use, at its current location
 
     HRESULT bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make);  // the live property set; S_FALSE: none
 

@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// Converts times of scientific files ("hours since 1900-01-01 00:00") to dates: the integer part counts days from 30 December 1899 on, the
-// fraction is the time of day. -1.25 is 29 December 1899 at 6:00.
+// Converts CF time coordinates (netCDF: "hours since 1900-01-01 00:00") to OLE Automation dates (VT_DATE): the integer part counts days
+// from 30 December 1899, the fraction is the time of day. -1.25 is 29 December 1899 at 6:00.
 class TimeAxis {
 public:
     static std::optional<TimeAxis> Parse(const std::string& unit, const std::string& calendar);

@@ -1,4 +1,4 @@
-// Base of raster functions for tests, with one input raster, which they return unchanged unless more is overridden.
+// Base of raster functions for tests, with one input raster, whose pixels they return unchanged unless further methods are overridden.
 #pragma once
 #include "functions/base/BasicFunction.h"
 

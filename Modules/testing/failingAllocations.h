@@ -66,7 +66,7 @@ template <class Call, class Check> AllocationCheck failEachAllocation(Call&& cal
     tessarin::testing_support::allocationsLeft = std::numeric_limits<int64_t>::max();
     throw std::bad_alloc();
 }
-// Sanitizers have their own version, whose memory would be freed here. This one never fails: GDAL does not survive that.
+// Also replaced, since the operators below would free the memory of the sanitizers' version. Never fails: GDAL does not survive that.
 [[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::malloc(size ? size : 1); }
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
 [[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }

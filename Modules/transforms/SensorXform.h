@@ -29,7 +29,7 @@ public:
         return S_OK;
     }
 
-    // Points that the sensor does not see, or at which it sees no ground, become NaN. It is a failure only if that applies to all of them.
+    // Points that the sensor does not see, or at which it sees no ground, become NaN. E_FAIL if this applies to all points.
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) override {
         if (count < 1) return S_OK;
         if (!points) return E_POINTER;

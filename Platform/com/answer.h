@@ -12,9 +12,9 @@ inline namespace tessarin {
 // Adds the text of an exception to the thread's error chain and returns its code.
 HRESULT reportException(const std::exception& error);
 
-// Runs the body of an interface method and converts exceptions into its return value. Methods that allocate or call others need it. While
-// the body runs, this thread has the plain locale, which the libraries that it calls need: strtod, printf and String::AsDouble use only
-// ".", also in callbacks into the caller's code.
+// Runs the body of an interface method and converts exceptions into its return value. Methods that allocate memory or call other methods
+// need it. While the body runs, this thread uses the C locale, since the libraries that it calls need "." as the decimal separator. This
+// also affects callbacks into the caller's code.
 template <class Work> HRESULT guarded(Work&& work) {
     const ScopedPlainLocale plain;
     try {

@@ -22,7 +22,7 @@ struct IPersistStream : IPersist {
     virtual HRESULT IsDirty() = 0;  // S_OK: may have changed; -1: not known
     virtual HRESULT Load(IStream* stream) = 0;
     virtual HRESULT Save(IStream* stream, BOOL clearDirty) = 0;
-    virtual HRESULT GetSizeMax(ULARGE_INTEGER* size) = 0;  // no class here sets size: S_OK or E_NOTIMPL
+    virtual HRESULT GetSizeMax(ULARGE_INTEGER* size) = 0;  // in this library always S_OK or E_NOTIMPL, without setting size
 };
 
 }

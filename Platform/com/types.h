@@ -27,7 +27,7 @@ constexpr bool SUCCEEDED(HRESULT hr) { return hr >= 0; }
 inline constexpr HRESULT
     S_OK = 0,
     S_FALSE = 1,  // nothing found, nothing to do; out-parameters unchanged or null
-    E_PENDING = HRESULT(0x8000000A),  // a property that is not set yet
+    E_PENDING = HRESULT(0x8000000A),  // not possible yet: for example, a property is not set, or another process is writing the dataset
     E_NOTIMPL = HRESULT(0x80004001), E_NOINTERFACE = HRESULT(0x80004002), E_POINTER = HRESULT(0x80004003),
     E_ABORT = HRESULT(0x80004004),  // cancelled
     E_FAIL = HRESULT(0x80004005), E_UNEXPECTED = HRESULT(0x8000FFFF), E_OUTOFMEMORY = HRESULT(0x8007000E),
@@ -39,9 +39,9 @@ inline constexpr HRESULT
 inline constexpr HRESULT
     RASTER_E_OUTPUT          = HRESULT(0x80040334),  // an output could not be created; not returned by this library
     OBJECT_E_FILE            = HRESULT(0x80040353),  // a document or stream of objects cannot be opened
-    TABLE_E_LOCKED           = HRESULT(0x8004021B),  // rows are locked by another process: try again a little later
-    TABLE_E_SCHEMA_LOCKED    = HRESULT(0x8004022D),  // another process changes the table itself: try again a little later
-    TABLE_E_VALUE_REFUSED    = HRESULT(0x80040658),  // put_Value: the field cannot store such a value; copying rows replaces the value
+    TABLE_E_LOCKED           = HRESULT(0x8004021B),  // a table, raster or geodatabase is in use elsewhere: try again a little later
+    TABLE_E_SCHEMA_LOCKED    = HRESULT(0x8004022D),  // the schema cannot change while another process uses the table: try again later
+    TABLE_E_VALUE_REFUSED    = HRESULT(0x80040658),  // put_Value: the field cannot store this value; copying rows shortens or replaces it
     DATASET_E_MISSING        = HRESULT(0x80070002),  // no such workspace, dataset, table or row
     DATASET_E_EXISTS         = HRESULT(0x80048008),  // "Raster dataset already exists"
     WORKSPACE_E_CONNECT      = HRESULT(0x8004800A),  // "Failed to open a GeoDatabase connection"

@@ -18,7 +18,7 @@ bool GetFileTime(const wchar_t* path, FILETIME* creation, FILETIME* access, FILE
 int32_t GetTimeZoneBias();  // minutes to add to local standard time for UTC
 String FormatDate(const SYSTEMTIME& time);  // "7/4/2021"; empty for an impossible date
 String FormatTime(const SYSTEMTIME& time);  // "1:05:06 PM"; empty for an impossible time
-bool ParseDate(const wchar_t* text, double* date);  // output of FormatDate, FormatTime or both; "2021-07-04 13:05:06"
+bool ParseDate(const wchar_t* text, double* date);  // reads the output of FormatDate, FormatTime or both, and "2021-07-04 13:05:06"
 uint32_t GetTickCount();  // milliseconds, monotonic, wraps
 int64_t TickClock();  // 100 ns, monotonic
 int32_t Random15();  // 0 to 32767; the same sequence on every thread

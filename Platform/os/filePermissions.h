@@ -11,8 +11,8 @@ inline namespace tessarin {
 void CopyPermissions(const std::string& file, const std::string& model);
 void CopyPermissions(int file, const std::string& model);  // open in any mode
 
-// Before copying a file that not everybody may read: creates an empty file for the copy that only its owner may read, and its group if that
-// of the source may; if the source is a symbolic link, only if both groups are the same.
+// To be called before copying a file. Unless everybody may read the source, creates an empty file for the copy, accessible only to its
+// owner and, if the source's group may read the source, to the copy's group; for a symbolic link only if both groups are the same.
 void CreateWithPermissionsOf(const std::string& file, const std::string& source);
 
 // Renames `fresh` to `old`, and gives it the permissions of the replaced file. On failure returns false, with the reason in errno; EACCES

@@ -69,7 +69,8 @@ struct FileSystemUtil {  // single file system operations
 bool FileExists(const wchar_t* path);  bool CreateDirectoryW(const wchar_t* path);  // as in FileSystemUtil
 bool DeleteFileW(const wchar_t* path);  // false for a lock file that a process holds
 bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists);  bool MoveFileW(const wchar_t* from, const wchar_t* to);
-// Names that begin with "." are hidden. No file here is temporary or offline, but attributes from other sources may say so.
+// Names that begin with "." are hidden. GetFileAttributesW never returns attributeTemporary or attributeOffline, but attributes from other
+// sources may contain them.
 inline constexpr uint32_t attributeHidden = 0x2, attributeFolder = 0x10, attributeFile = 0x80, attributeTemporary = 0x100,
                           attributeOffline = 0x1000;
 inline constexpr uint32_t INVALID_FILE_ATTRIBUTES = 0xFFFFFFFF;  // missing or unreadable

@@ -22,7 +22,8 @@ int32_t RegQueryValueExW(HKEY key, const wchar_t* name, uint32_t* type, void* da
 int32_t RegSetValueExW(HKEY key, const wchar_t* name, uint32_t type, const void* data, uint32_t size);
 int32_t RegDeleteValueW(HKEY key, const wchar_t* name);
 int32_t RegDeleteKeyW(HKEY key, const wchar_t* name);  // ERROR_ACCESS_DENIED if it has subkeys
-int32_t RegEnumValueW(HKEY key, uint32_t index, wchar_t* name, uint32_t* length);  // in order of creation; length: room in, characters out
+// Values are in order of creation. length: in, the size of `name` in characters; out, the length of the name without its terminating null.
+int32_t RegEnumValueW(HKEY key, uint32_t index, wchar_t* name, uint32_t* length);
 int32_t RegCloseKey(HKEY key);
 
 class RegistryBatch {  // writes all changes made in its scope together, at its end

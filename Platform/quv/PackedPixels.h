@@ -25,7 +25,7 @@ template <int bits> struct PartPixels {
     static constexpr int most = (1 << bits) - 1;
     static int shift(int64_t i) { return 8 - bits - int(i % perByte) * bits; }
     uint8_t get(int64_t i) const { return uint8_t(bytes[i / perByte] >> shift(i) & most); }
-    void set(int64_t i, uint8_t value) const {  // uses its low bits: missing pixels may have more
+    void set(int64_t i, uint8_t value) const {  // stores only the low bits of value; in missing pixels, higher ones may be set
         uint8_t& byte = bytes[i / perByte];
         byte = uint8_t((byte & ~(most << shift(i))) | (value & most) << shift(i));
     }

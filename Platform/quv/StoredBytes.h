@@ -1,4 +1,4 @@
-// Stored records of the engine: little-endian fields without padding. What is read is untrusted.
+// Stored records of the engine: little-endian fields without padding. Bytes to be read are untrusted.
 #pragma once
 #include <cstdint>
 #include <cstring>

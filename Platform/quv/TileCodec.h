@@ -46,7 +46,7 @@ private:
 // Images of 1 or 3 interleaved bands. encode: 0 if the result does not fit into `room`; decode: false if the bytes are not such an image.
 struct Picture { int32_t width, height, bands, bits; };
 int32_t encodeJpeg(const uint8_t* pixels, const Picture& picture, int32_t quality, uint8_t* out, int32_t room);
-bool decodeJpeg(const uint8_t* encoded, int32_t length, const Picture& picture, uint8_t* pixels);  // only width × height must match
+bool decodeJpeg(const uint8_t* encoded, int32_t length, const Picture& picture, uint8_t* pixels);  // bands and width × height must match
 int32_t encodeJpeg2000(const uint8_t* pixels, const Picture& picture, int32_t quality, uint8_t* out, int32_t room);
 bool decodeJpeg2000(const uint8_t* encoded, int32_t length, const Picture& picture, uint8_t* pixels);
 

@@ -32,11 +32,11 @@ enum QV_BIN_FUNCTION_TYPE  : int32_t {
 };
 enum QV_BAND_FLAG : uint32_t {  // flags, stored in the records of bands
     QV_BAND_INTERPOLATION = 0x7,                            // QV_INTERPOLATION_TYPE of the levels
-    QV_BAND_AUTO_LEVELS = 0x200,                            // a growing raster gets as many levels as are useful
+    QV_BAND_AUTO_LEVELS = 0x200,                            // if the raster grows, its new size determines the number of levels
     QV_BAND_ORIGIN = 0x800,                                 // the origin of the tile grid was set
     QV_BAND_TRANSFORM = 0x1000,
     QV_BAND_COLORMAP = 0x2000,
-    QV_BAND_SKIPS_LEVEL1 = 0x4000,                          // that level is not stored
+    QV_BAND_SKIPS_LEVEL1 = 0x4000,                          // pyramid level 1 is not stored
     QV_BAND_STATISTICS = 0x8000,
     QV_BAND_LEVELS = 0xFF0000,                              // see QvRasterBand::maximumLevel
     QV_BAND_KEY_PROPERTIES = 0x4000000
@@ -214,8 +214,9 @@ class RasterBitmap {  // a view of one mask
 public:
     void setBuffer(uint8_t* bytes, int32_t size);
     void setSize(int32_t width, int32_t height);
-    void setRectangle(int32_t minColumn, int32_t minRow, int32_t maxColumn, int32_t maxRow);  // valid; ends included, clipped to the size
-    void clearRectangle(int32_t minColumn, int32_t minRow, int32_t maxColumn, int32_t maxRow);  // invalid
+    // Marks the pixels of a rectangle as valid. Both ends are included; the rectangle is clipped to the size.
+    void setRectangle(int32_t minColumn, int32_t minRow, int32_t maxColumn, int32_t maxRow);
+    void clearRectangle(int32_t minColumn, int32_t minRow, int32_t maxColumn, int32_t maxRow);  // marks them as invalid
     bool allValid() const;
     bool anyValid() const;
 private:
@@ -433,7 +434,7 @@ protected:
     struct Level { RasterTileData tiles[4]; IntEnvelope scratch; IntEnvelope extent; };     // extent: the band's tiles at this level
     RasterBand band; RasterTile tile;
     RasterTileData fetchBuffer[4];
-    std::vector<Level> levels;                              // 0 to the higher of top level and maximum level, all buffers allocated
+    std::vector<Level> levels;                              // by level, at least up to topLevel and maximumLevel(); all buffers allocated
     int32_t topLevel;                                       // getMaxLevel of the band's level-0 tiles
     int32_t fetchLevel;                                     // the level whose tiles come from the store
     int32_t stopLevel;                                      // nothing is built above it

@@ -20,7 +20,7 @@ public:
     FunctionClaim() = default;
     FunctionClaim(const FunctionClaim&) = delete;
     ~FunctionClaim() { release(); }
-    bool take(IRasterFunction* function);  // releases the previously claimed function; false if another dataset has claimed this one
+    bool take(IRasterFunction* function);  // releases the previously claimed function; false if another dataset has claimed `function`
     void release();
 
 private:

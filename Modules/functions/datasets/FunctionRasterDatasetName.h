@@ -13,11 +13,11 @@ public:
     ComPtr<FunctionRasterDatasetName> Copy() const;  // shares function, arguments and properties, but has its own path
 
     // Write and read function, arguments and properties, each as one object: the content of a file, and part of the name's own record.
-    // Version 2 adds the base folder of relative paths in them, and the path to that folder from the file's folder, by which it is found
-    // after both were moved. In version 1, the base folder is the file's folder.
+    // Version 2 adds the base folder of relative paths in these objects, and the path to it from the file's folder, by which the base
+    // folder is found after both were moved. In version 1, the base folder is the file's folder.
     HRESULT SaveContent(IStream* stream, const String& inputFolder, BOOL clearDirty) const;
     HRESULT LoadContent(IStream* stream, int16_t version);  // a failure leaves the old content
-    String InputFolderFor(IStream* stream) const;  // base folder of relative paths; empty if it is the file's: both may move together
+    String InputFolderFor(IStream* stream) const;  // base folder of relative paths; empty: the file's folder, wherever that is moved
     static int16_t VersionWith(const String& inputFolder) { return inputFolder.IsEmpty() ? 1 : 2; }
     HRESULT MakeProperties();  // creates the property set unless there is one
     void PassBasePath(const wchar_t* folder) const;  // sets the base path in the function tree, but not in and below argument sets with one
@@ -36,7 +36,7 @@ public:
     // IName, IDatasetName
     HRESULT put_NameString(BSTR text) override;
     HRESULT get_NameString(BSTR* text) override;
-    HRESULT Open(IUnknown** object) override;  // returns a bound dataset; without a function here, it is read from the file
+    HRESULT Open(IUnknown** object) override;  // returns a bound dataset; if this name has no function, the dataset is read from the file
     HRESULT get_Name(BSTR* text) override;  // the file name, else the browse name, else the function's name
     HRESULT put_Name(BSTR text) override;
     HRESULT get_Type(norvDatasetType* type) override;

@@ -11,7 +11,7 @@ inline namespace tessarin {
 
 // GDAL appends changed blocks to a TIFF, followed by the directory: if the disk is full by then, the file has no directory and cannot be
 // read any more. Masks are compressed TIFF files, too, next to images of any format. So the space is checked before anything changes.
-// STG_E_MEDIUMFULL: too little space. For pixels, GDAL's cache is flushed before a second check. All other files survive a full disk.
+// STG_E_MEDIUMFULL: too little space, for pixels even after flushing GDAL's cache. Other files are not checked: they survive a full disk.
 class DiskSpace {
 public:
     DiskSpace(GDALDataset& dataset, const std::string& file, const FilePixels& pixels);  // open for update; dataset, pixels outlive this

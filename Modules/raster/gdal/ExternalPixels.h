@@ -1,4 +1,4 @@
-// HDF files may store their pixels in other files, which they name.
+// Finds the external files in which HDF files store pixels.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -9,8 +9,8 @@ inline namespace tessarin {
 // The files from which an HDF4 file takes pixels. Reads only the table of contents: the format's own library crashes on damaged files.
 std::vector<std::string> externalFilesOfHdf4(const char* file);
 
-// Finds the files from which HDF5 files take pixels, for those that are opened during the lifetime of this object. They are identified by
-// their handles, since GDAL changes the names.
+// Finds the files from which HDF5 files take pixels, for HDF5 files that are opened during the lifetime of this object. They are
+// identified by their handles, since GDAL changes the names.
 class OpenedHdf5Files {
 public:
     OpenedHdf5Files();

@@ -9,10 +9,10 @@
 inline namespace tessarin {
 
 constexpr const char* ownDomain = "NORV";  // domain of this library's own metadata items
-constexpr const char* noneItem = "none";  // means that an item is not set, and hides that of the file: empty strings are not read back
+constexpr const char* noneItem = "none";  // the item is not set, and the file's own item is hidden: empty strings are not read back
 inline bool isNone(const char* item) { return !*item || EQUAL(item, noneItem); }
 // Whether items deleted from a dataset are still deleted when the file is opened again. IMAGINE files and the headers of some other formats
-// keep them, and a side-car cannot hide items of its file: there, an item must state that there is none.
+// restore them, and a side-car cannot hide items of its file: there, items are set to noneItem instead of being deleted.
 bool forgetsItems(GDALDataset& dataset);
 constexpr const char* pyramidMethodItem = "PyramidMethod";  // of a dataset: how its pyramid was resampled
 constexpr const char* photoNoDataItem = "PhotoNoData";  // of a band: the value of its missing pixels before compression changed them
@@ -28,12 +28,12 @@ ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band);
 ComPtr<IRasterColormap> readColormap(GDALRasterBand* band);
 std::optional<double> readNoData(GDALRasterBand* band);
 std::optional<double> hidingValue(GDALRasterBand* band);  // the value that other programs treat as NoData, if it is not the band's own
-CPLErr overrideFileNoData(GDALDataset& beside);  // for other programs: replaces the hidingValue by one that no pixel has, in the side-car
+CPLErr overrideFileNoData(GDALDataset& beside);  // for other programs: overrides hidingValue in the side-car by a value that no pixel has
 // Variables of climate data may have further values for missing pixels: those that they list, and the format's default if they specify no
-// fill value. known: the value that GDAL reports. It is omitted here, since another one may be set instead.
+// fill value. known: the value that GDAL reports. It is not returned, since another one may be set instead.
 std::vector<double> readOtherNoData(GDALRasterBand* band);
 std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, bool hasFillValue, std::optional<double> known);
-double withFullPrecision(double noData);  // headers may contain only some digits of the largest number, while pixels have all of them
+double withFullPrecision(double noData);  // returns ±FLT_MAX or ±DBL_MAX for values close to them: headers may contain only some digits
 // Removes the band's NoData value from the side-car and returns it. Values are stored there if bands have different ones, and GDAL reads
 // them first.
 std::optional<double> takeNoDataBeside(GDALRasterBand* band);
@@ -43,9 +43,9 @@ std::optional<double> takeNoDataBeside(GDALRasterBand* band);
 void writeInterpretation(GDALDataset& dataset);
 bool isPrimary(GDALColorInterp color);  // red, green or blue
 
-// The NoData value that other programs see in a file with room for one: the value of all bands, otherwise the one on which all bands with a
-// value of their own agree. Bands have none of their own if it is not set, if no pixel can have it, or if it is the default that stacking
-// bands gives to those without one.
+// The NoData value that other programs see in a file that can only store one: the value of all bands, otherwise the one on which all bands
+// agree except those without a value, those with a value that no pixel can have, and those with the default that bands without a value get
+// when bands are stacked. Empty if there is no such value.
 std::optional<double> sharedNoData(const std::vector<std::optional<double>>& values, rstPixelType type);
 
 struct BandChanges {
@@ -66,7 +66,7 @@ struct BandChanges {
 enum class ItemStorage {
     Beside,
     Inside,
-    InPicture  // like Inside; a file of a format that only copies may be written again for it
+    InPicture  // like Inside; a file of a format that only copies may be written again to store the change
 };
 
 // Changes to a dataset since it was last stored.

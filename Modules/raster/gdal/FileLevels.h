@@ -25,8 +25,8 @@ public:
 
     static std::string FileOf(GDALDataset& dataset);  // the file that contains the levels; empty if they are inside, or if there are none
 
-    // Whether levels inside a TIFF lack the raster's NoData value, or new ones would. GDAL writes the value into each level: one that gets
-    // it after it was created moves to the end of the file, and the levels after it are lost. So the file itself must have it first.
+    // Whether levels inside a TIFF lack the raster's NoData value, or new ones would. GDAL writes the value into each level: a level that
+    // gets it only after its creation moves to the end of the file, and the levels after it are lost. So the file must get the value first.
     static bool LackNoData(GDALDataset& dataset);
     // Whether levels must be deleted before they are rebuilt: those inside a TIFF that would get a NoData value or another method, which
     // also moves them, and those that GDAL may not find because their size is rounded down.
@@ -38,7 +38,7 @@ public:
     HRESULT DeleteUnwanted(const std::string& file, bool isCut);
     // Builds "<file>.ovr", and replaces an old one when the new one is complete.
     static HRESULT BuildBeside(GDALDataset& dataset, const std::string& file, const Plan& plan);
-    static HRESULT BuildBesideImages(GDALDataset& dataset, const Plan& plan);  // for an XML description that joins images: builds theirs
+    static HRESULT BuildBesideImages(GDALDataset& dataset, const Plan& plan);  // for VRT XML: builds levels next to the source images
 
     // The resampling method of levels is stored among the dataset's metadata items, since GDAL does not keep it.
     static bool IsMethodKept(GDALDataset& dataset, const Plan& plan);

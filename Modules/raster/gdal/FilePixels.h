@@ -15,13 +15,13 @@ struct FilePixels {
     struct Level { int32_t overview = -1, width = 0, height = 0; };  // -1: none
     std::vector<Level> overviews;  // from level 1 on
     bool areLevelsRoundedDown = false;  // some sizes are rounded down: GDAL, which rounds up, may not find these levels to rebuild them
-    bool levelsLackMask = false;  // but the raster has one: the levels would show missing pixels, and are ignored
+    bool levelsLackMask = false;  // some levels lack the raster's mask and would show missing pixels: all levels are ignored
     bool hasMask = false, ownMasks = false;  // ownMasks: each band has its own
     bool bandInterleaved = false;
     bool isPacked = false;
     bool isLossy = false;  // values change slightly when stored: none of them can indicate missing pixels
-    bool losesNoData = false;  // its compression changes the NoData value, and other values into it: a mask indicates missing pixels
-    bool keepsNaN = false;  // all bands can store NaN. 64-bit integers cannot, but are read as floating-point numbers
+    bool losesNoData = false;  // compression changes the NoData value, and other values to it: a mask indicates missing pixels
+    bool keepsNaN = false;  // all bands can store NaN; false for 64-bit integers, although these are read as floating-point numbers
     StorageBlock block;
     int64_t lineBytes = 0;  // size of a row of all bands in GDAL's cache
     bool keepsEachNoData = false;  // one per band; otherwise other programs see one value for all bands
@@ -56,13 +56,13 @@ private:
 };
 
 bool isMask(int flags);  // flags of GDAL: missing pixels are defined by a mask, not by a NoData value or alpha
-bool bandHasMask(GDALDataset& dataset, int band);  // of its own; a shared one belongs to the first band
-void storeBlocks(GDALDataset& dataset);  // dirty ones in GDAL's cache, including those of masks
+bool bandHasMask(GDALDataset& dataset, int band);  // true for its own mask; a mask shared by all bands belongs to band 1
+void storeBlocks(GDALDataset& dataset);  // writes the dirty blocks in GDAL's cache to the file, including those of masks
 
 // Flags of a window, one byte per pixel: read from a mask, written to it, or copied to a plane. (x, y) is the position of the window's
 // first pixel in the plane.
 CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags);
-bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window);  // none is missing
+bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window);  // no pixel of the window is missing
 void showFlags(const std::vector<uint8_t>& valid, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y);
 
 }

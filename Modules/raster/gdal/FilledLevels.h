@@ -8,8 +8,8 @@ inline namespace tessarin {
 
 // Whether levels that GDAL builds by this method would show wrong pixels. GDAL computes a level and its mask from different pixels, so that
 // some missing ones seem valid. When GDAL interpolates, it excludes pixels by a mask or by the NoData value, not by both, and treats NaN
-// like any other value. Numbers that do not fit a 32-bit float lose their last digits. If the method interpolates,
-// complex pixels, pixels with NBITS and bands of different types are left to GDAL.
+// like any other value. Numbers that do not fit a 32-bit float lose their last digits. Always false for interpolating methods if pixels are
+// complex or have NBITS, or if the bands have different types.
 bool needOwnLevels(GDALDataset& dataset, const std::string& method);
 
 // How many bytes GDAL's cache should hold while levels are filled. They are filled block by block, and a row of blocks covers many strips

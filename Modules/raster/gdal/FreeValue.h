@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 struct MaskedBand {
     GDALRasterBand* pixels;
-    const PixelSet* present = nullptr;  // null: as in the band's own mask
+    const PixelSet* present = nullptr;  // the valid pixels; null: those of the band's own mask
 };
 
 // A value that no valid pixel has in any of the bands, which are of one integer type: the highest of an unsigned type or the lowest of a

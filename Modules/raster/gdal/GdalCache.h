@@ -11,7 +11,7 @@ inline namespace tessarin {
 
 void limitCache();  // call it once, before all below; has no effect if somebody has set the size
 void makeRoomFor(int64_t bytes);  // bytes: how many pass through the cache before a storage block is needed again
-void makeRoomForNewFile(int64_t values);  // a large one is written faster through a small cache
+void makeRoomForNewFile(int64_t values);  // values: of all bands. A large new file is written faster through a small cache
 
 // Reserves space for data that is needed repeatedly, for the lifetime of this object. False: the cache is too small for all
 // reservations.
@@ -40,7 +40,7 @@ public:
     operator int64_t() const { return own; }
     int64_t LastChange() const { return lastChange; }  // for ordering several files
     static int64_t OfAllFiles() { return ofAllFiles; }
-    static int64_t Changes() { return changes; }  // except those to 0
+    static int64_t Changes() { return changes; }  // number of assignments, except those of 0
 private:
     static inline std::atomic<int64_t> ofAllFiles = 0, changes = 0;
     std::atomic<int64_t> own = 0, lastChange = 0;  // read by other threads

@@ -78,7 +78,7 @@ public:
     // that; the next Flush tries again.
     HRESULT Flush();
     void ForgetRefused();
-    // levels: 0 deletes them. inImages: for a mosaic given as VRT XML: its source images store the levels.
+    // levels: 0 deletes the pyramid. inImages: for a VRT given as XML: builds the levels next to its source images.
     HRESULT BuildLevels(int32_t levels, const char* method, const CPLStringList& options, bool inImages = false);
     int32_t LevelCount() const;
     int64_t LineBytes() const;  // size of a row of all bands in GDAL's cache
@@ -92,7 +92,7 @@ public:
 
     String Name() const;
     std::vector<std::string> Files();  // main file first
-    HRESULT Delete();  // E_PENDING if it has other users here, or while another process writes it
+    HRESULT Delete();  // E_PENDING if the file has other users in this process, or while another process writes it
     static HRESULT DeleteProduct(const std::vector<String>& files);  // the first file last; E_PENDING while another process writes one
     bool IsOnDisk() const;  // false for a subdataset, and for a VRT given as XML
     bool IsShared();  // by several users

@@ -1,4 +1,4 @@
-// Prevents the content of a file from making GDAL open others.
+// Prevents the content of a file from making GDAL open other files.
 #pragma once
 #include <memory>
 #include <string>

@@ -16,8 +16,8 @@
 
 inline namespace tessarin {
 
-// Each reader takes a handle from a pool. While the file is open for update, readers take turns with that handle: others would not see what
-// was written through it.
+// Each reader takes a handle from a pool. While the file is open for update, readers take turns with the handle for update: other handles
+// would not see what was written through it.
 class GdalHandles {
 public:
     class ExclusiveAccess;

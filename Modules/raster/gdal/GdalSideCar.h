@@ -18,8 +18,8 @@ public:
     static Place PlaceOf(GDALDataset& dataset, const std::string& file);
     static bool HasPlace(const std::string& raster, const Place& place);  // false in users' archives, and for images that cannot have one
 
-    // Prevents other threads and processes from changing the side-cars of its folder. Threads take turns; for other processes, it waits at
-    // most three seconds: check IsHeld. A thread that holds the lock may take it again.
+    // Prevents other threads and processes from changing the side-cars of its folder. Threads take turns; the constructor waits at most
+    // three seconds for other processes: check IsHeld. A thread that holds the lock may take it again.
     class Lock {
     public:
         explicit Lock(const std::string& sideCar);

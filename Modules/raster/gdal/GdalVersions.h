@@ -46,7 +46,7 @@ template <class File> void clearError(File& file) {
     if constexpr (requires { file.ClearErr(); }) file.ClearErr();
 }
 
-// The file system for names with this prefix. GDAL 3.13 deletes it once another one replaces it, and does not share ownership.
+// The file system for names with this prefix. GDAL 3.13 deletes it when another one replaces it: there, this function shares ownership.
 #if GDAL_VERSION_NUM < GDAL_COMPUTE_VERSION(3, 13, 0)
 using FileSystem = VSIFilesystemHandler*;
 inline FileSystem fileSystemOf(const std::string& start) { return VSIFileManager::GetHandler(start.c_str()); }

@@ -19,8 +19,8 @@ HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& place);
 // as a geotransform, rational polynomials or control points, if it is one of these. A geotransform that the file itself keeps needs no XML.
 CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope& native);
 
-// The geotransform of an image in a format that reads a world file before all other georeferencing; none for other formats. Under a new
-// name the image may find another raster's world file: keepPlace then writes its own.
+// The geotransform of an image in a format that reads a world file before all other georeferencing; an identity for other formats. After
+// an image was renamed or copied, GDAL may find another raster's world file: keepPlace then writes one for the image.
 using GeoTransform = std::array<double, 6>;
 GeoTransform placeByWorldFile(const std::string& picture, const std::string& driver);
 bool keepPlace(const std::string& picture, const std::string& driver, const GeoTransform& place);
@@ -30,7 +30,7 @@ bool isLongitudeUnit(const char* unit);  // degrees east
 
 ComPtr<ISpatialReference> referenceOf(const OGRSpatialReference* reference);  // an unknown coordinate system for null
 std::string textOf(ISpatialReference* reference);  // WKT; empty for unknown ones
-// Whether files of a driver lose such a reference, or a part of it: they cannot describe rare projections, some feet and heights.
+// Whether files of a driver change this spatial reference (WKT): some cannot describe rare projections, some kinds of feet, or heights.
 bool changesReference(const std::string& driver, const std::string& text);
 
 }

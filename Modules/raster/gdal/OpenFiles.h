@@ -27,8 +27,8 @@ public:
     // The open file with this key, or a new one. A file that another program has replaced or deleted is removed from the list: its users
     // keep what they have open.
     std::shared_ptr<GdalFile> Find(const std::string& key, const Make& make);
-    // Reopens all parts of this key's file if it was rewritten in place: some libraries keep using what they know of it as long as one part
-    // is open.
+    // Reopens all parts of this key's file if the file was rewritten in place: as long as one part is open, some libraries keep using what
+    // they know of the old content.
     void RenewParts(const std::string& key);
     std::shared_ptr<GdalFile> Create(const std::string& key, const Make& make);  // null when it is open
     bool IsOpen(const std::string& name);

@@ -30,8 +30,8 @@ public:
     // Whether a file is moved and deleted with the raster. Files that the raster only refers to are not, nor those that it shares with
     // others: the metadata of a whole scene, "a.prj" next to a.shp, documents in the folder of a grid.
     bool IsOwn(const std::string& file) const;
-    // The name that one of the files of `main` gets when that is renamed: a.tif.aux.xml, a.hdr of a.bil, a of a.ers. Empty for files whose
-    // names do not derive from that of `main`.
+    // The name that `file`, one of the files of `main`, gets if `main` is renamed: a.tif.aux.xml, a.hdr of a.bil, a of a.ers. Empty for
+    // files whose names do not derive from that of `main`.
     static std::string NameBeside(const std::string& file, const std::string& main, const std::string& newMain);
 
     bool WouldOverwrite(const RasterFiles& old) const;  // whether replacing `old` would overwrite files that belong to neither

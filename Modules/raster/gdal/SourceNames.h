@@ -14,8 +14,8 @@ inline constexpr const char* logins[] = {"NGW_USERPWD", "GDAL_DAAS_CLIENT_ID", "
 // Why a name stored in a mosaic, function or transform must not be opened; null if it may be.
 const char* whyNoSource(const std::string& name);
 
-// The same for a name in GDAL's virtual file systems. As soon as GDAL checks whether a file exists, some of them send the user's files or
-// passwords to a server, or read any file as an image.
+// Why a stored name in GDAL's virtual file systems must not be opened; null if it may be. As soon as GDAL checks whether a file exists,
+// some of these file systems send the user's files or passwords to a server, or read any file as an image.
 const char* whyNoFile(const char* name);
 
 }

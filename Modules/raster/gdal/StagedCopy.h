@@ -25,9 +25,9 @@ public:
 
     static GDALDatasetUniquePtr MakeStage(int32_t columns, int32_t rows, int32_t bands, rstPixelType type);
     static GDALDatasetUniquePtr MakeStageOf(GDALDataset& copy, const FilePixels& pixels);  // for writing the copy again
-    bool LosesNothing() const;  // when the copy is written again
+    bool LosesNothing() const;  // the copy can be written again without loss
     bool KeepsValues() const;  // can store pixels unchanged, maybe with another compression
-    bool KeepsLevels() const;  // those that the stage has
+    bool KeepsLevels() const;  // the copy contains the levels of the stage
     // Gives missing pixels a value that no other pixel of these bands has. It is their NoData value from then on.
     HRESULT ChooseNoData(const std::vector<MaskedBand>& bands, FilePixels& pixels, const std::string& file);
     // Copies the stage into an unfinished file next to `file`, and returns its name.

@@ -59,7 +59,7 @@ private:
     std::vector<Band> bands;
     std::vector<std::optional<double>> knownNoData;  // if compression changes it
     bool isWritten = false, isRefused = false;
-    bool areHidden = false;  // pixels of bands without a NoData value
+    bool areHidden = false;  // other programs may treat valid pixels of bands without a NoData value as missing
     std::vector<std::optional<double>> sought;  // NoData values that were sought in all written pixels; empty: they changed
 };
 

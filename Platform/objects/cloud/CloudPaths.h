@@ -28,7 +28,7 @@ int32_t connectionFileLength(const wchar_t* path);
 HRESULT objectPath(const wchar_t* path, ObjectPath& object);
 bool isObjectStore(const wchar_t* path);
 
-// Replaces the target. A failure leaves an old file unchanged, but can delete an old object in a store.
+// Replaces the target. If copying fails, an existing file is unchanged, but an existing object in a store may be deleted.
 HRESULT copyFile(const ObjectPath& from, const ObjectPath& to);
 // Reports an error. Returns `result` if that is a failure, otherwise the code for errno. The message omits the query of the path, which may
 // contain keys.

@@ -10,7 +10,8 @@ inline namespace tessarin {
 namespace cloud {
 
 // The GDAL settings for the store of one connection file. Such files are not trusted: only options of network file systems are accepted,
-// and none that name files. They may specify a server; it receives the user's own keys only if the user's settings specify the same one.
+// and none that name files. If the file specifies a server, that server receives the user's own keys only if the user's settings specify
+// the same one.
 class StoreSettings {
 public:
     // root: the GDAL path of the store.

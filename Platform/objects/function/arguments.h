@@ -15,7 +15,7 @@ struct IRasterFunctionArguments : IUnknown {
     virtual HRESULT RemoveAll() = 0;
     virtual HRESULT get_Names(IStringArray** names) = 0;               // null and S_FALSE when there are none
     virtual HRESULT get_Values(IVariantArray** values) = 0;            // in the order of the names
-    virtual HRESULT get_FileList(IStringArray** files) = 0;            // the files of the raster values
+    virtual HRESULT get_FileList(IStringArray** files) = 0;            // the files of the values that are rasters
     // Fills "@Field." variables from a row; S_OK when all are resolved. values: receives the value of each field; may be null.
     virtual HRESULT Resolve(IRow* row, IPropertySet* values) = 0;
     virtual HRESULT Update(IRow* row, IPropertySet* controls, IRasterFunctionArguments* templateArguments) = 0;
@@ -113,9 +113,9 @@ struct ILandTrendrFunctionArguments : IUnknown {  // settings of the LandTrendr 
     virtual HRESULT get_RecoveryIncreasing(VARIANT_BOOL* increasing) = 0;
 };
 
-// The arguments of every function without an arguments class of its own. Adds IRasterNameArguments and IPathFunctionArguments. "Type"
-// holds the requested arguments type name. Resolve converts variables flagged as datasets to datasets, others to numbers if the field
-// contains one, otherwise to strings, and returns S_OK.
+// The arguments of every function without an arguments class of its own. Adds IRasterNameArguments and IPathFunctionArguments. "Type" may
+// contain the name of an arguments class that was requested, but does not exist. Resolve converts variables flagged as datasets to
+// datasets, others to numbers if the field contains one, otherwise to strings, and returns S_OK.
 inline constexpr GUID CLSID_RasterFunctionArguments = "{3FA3C9D8-D5EC-4619-BC27-9C67F76B4BE3}"_guid;
 
 // Adds IConstantFunctionArguments. "RasterInfo" can specify the grid instead of "Raster".

@@ -29,7 +29,7 @@ struct IRasterFunction : IUnknown {
 struct IRasterFunction2 : IUnknown {
     static constexpr GUID iid = "{CB7476D9-8621-4A5E-A693-ADBA10F25308}"_guid;
     virtual HRESULT ComputeFootprint(int32_t densification, IGeometry** footprint) = 0;   // E_PENDING while unbound
-    virtual HRESULT RefreshCache() = 0;                             // without an attribute table, takes that of a computed input
+    virtual HRESULT RefreshCache() = 0;                             // an output without attribute table gets that of a computed input
     virtual HRESULT ClearCache(IUnknown* arguments) = 0;
     virtual HRESULT GetFiles(IGeometry* area, IStringArray** files) = 0;
     virtual HRESULT get_ProcessingCost(double* cost) = 0;
@@ -59,7 +59,7 @@ struct IGeodataXformFunction : IUnknown {
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
 };
 
-// The base folder of relative paths. A function raster dataset passes its own to the function and the arguments.
+// The base folder of relative paths. A function raster dataset passes its base path to the function and the arguments.
 struct IBasePathSupport : IUnknown {
     static constexpr GUID iid = "{69AC1F81-65CD-46D5-BD98-3BD49C6BE233}"_guid;
     virtual HRESULT get_BasePath(BSTR* folder) = 0;                 // empty unless set
@@ -90,7 +90,7 @@ struct IRasterFunctionHelper : IUnknown {
     static constexpr GUID iid = "{EB3AA1A6-1FA8-4F1B-9A4A-653A5D553212}"_guid;
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;         // the live object, never null
     virtual HRESULT Read(IPnt* topLeft, IUnknown* context, IRaster* grid, IPixelBlock* block) = 0;   // context may be null
-    virtual HRESULT put_Resampling(VARIANT_BOOL resampling) = 0;    // false: cells of the grid's size are shifted to it, not resampled
+    virtual HRESULT put_Resampling(VARIANT_BOOL resampling) = 0;    // false: input cells as large as the grid's are shifted, not resampled
     virtual HRESULT IsReadContextRequired(VARIANT_BOOL* required, IRaster* grid, IPixelBlock* block) = 0;  // always VARIANT_FALSE
     virtual HRESULT CreateReadContext(IUnknown* reserved, IRaster* grid, IUnknown* reserved2, IUnknown** context) = 0;   // S_FALSE and null
     virtual HRESULT get_InputRaster(IUnknown** raster) = 0;         // IRaster2, IRasterKeyProperties, IRasterBandCollection; or null
@@ -102,7 +102,7 @@ struct IRasterFunctionHelper : IUnknown {
 // Describes any dataset, band or raster.
 struct IRasterInfoBuilder : IUnknown {
     static constexpr GUID iid = "{D6DEB4C8-8D59-4CCA-8174-8C7C95A5707A}"_guid;
-    virtual HRESULT Describe(IUnknown* datasetBandOrRaster) = 0;    // S_OK: it can be described
+    virtual HRESULT Describe(IUnknown* datasetBandOrRaster) = 0;    // S_OK if the object can be described
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;
 };
 
@@ -120,11 +120,11 @@ inline constexpr GUID CLSID_ConstantFunction = "{1423A723-2865-4B58-98AD-01928DA
 inline constexpr GUID CLSID_ExtractBandFunction = "{A48CAB57-1AA2-4B99-AB9E-95B208DC3CB1}"_guid;
 
 // Stretches each band linearly to the range from "OutputMinimum" (0) to "OutputMaximum" (255.0), rounded and clamped to the output pixel
-// type. "StretchType": only 5, from the band's minimum and maximum, which are computed if the band has no statistics.
+// type. "StretchType": only 5 is supported, from the band's minimum to its maximum; both are computed if the band has no statistics.
 inline constexpr GUID CLSID_StretchFunction = "{65D9D7E8-2DBB-4FE8-8408-D79B50B0365D}"_guid;
 
-// One band: the sum of the bands multiplied by their "Weights" (IDoubleArray), in the input's pixel type. Bands without a weight are
-// ignored. Default weights: 0.299, 0.587, 0.114, or only the first band if there are fewer than three.
+// Output: one band, the sum of the input bands multiplied by their "Weights" (IDoubleArray), in the input's pixel type. Bands without a
+// weight are ignored. Default weights: 0.299, 0.587, 0.114, or only the first band if there are fewer than three.
 inline constexpr GUID CLSID_GrayscaleFunction = "{164E3ABC-4BE1-47BA-99AA-5E6A8E502F91}"_guid;
 
 // Invalidates pixels from the first to the second value of "NoDataRange" (IDoubleArray, both ends inclusive), band by band.

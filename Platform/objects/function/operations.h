@@ -33,13 +33,15 @@ struct IBellmanBlock : IUnknown {
 };
 
 // Implements IBellmanBlock, IClone and IPersistStream, which stores pixels, validity, extent and direction. Initialize creates one plane,
-// with every cell valid and equal to value, and a validity mask of its own; a width or height below 1 gives E_INVALIDARG.
+// with every cell valid and equal to value (0 for complex and raw types), and a validity mask of its own; a width or height below 1
+// gives E_INVALIDARG.
 inline constexpr GUID CLSID_BellmanBlock = "{770E2A22-B480-4F21-9960-441F69F08B8D}"_guid;
 
 struct IOperationHelper : IUnknown {  // how operations divide their output into blocks
     static constexpr GUID iid = "{0D509846-C6D0-489B-A440-AAB19343ED7E}"_guid;
-    virtual HRESULT get_DefaultBlockSize(int32_t* cells) = 0;          // side of the tiles of outputs: 512
-    // tiles: the number along each side of a block. A block takes at most 64 MB, unless a single tile is larger.
+    virtual HRESULT get_DefaultBlockSize(int32_t* cells) = 0;          // width and height of output tiles, in cells: 512
+    // blockSize: width and height of a tile. tiles: the number of tiles along each side of a block, which takes at most 64 MB, unless a
+    // single tile is larger.
     virtual HRESULT ComputePacketSize(rstPixelType type, int32_t bands, int32_t columns, int32_t rows, int32_t blockSize,
                                       int32_t* tiles) = 0;
     virtual HRESULT get_TemporaryFolder(BSTR* folder) = 0;             // used if the pass specifies no session folder

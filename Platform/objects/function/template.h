@@ -4,13 +4,14 @@
 
 inline namespace tessarin {
 
-// A value that holds another object, such as one read from XML. The object replaces the value when it is first used.
+// A value that wraps an object, such as one read from XML. GetDereferencedValue (functions/templates/RasterValues.h) replaces it by the
+// object.
 struct IObjectReference : IUnknown {
     static constexpr GUID iid = "{E2015546-27B9-4AC4-BB8B-64B429513D44}"_guid;
     virtual HRESULT get_Object(IUnknown** object) = 0;
 };
 
-// A named placeholder. "@Field.X" as name or alias takes the value of a row's field X.
+// A named placeholder for a value. With "@Field.X" as name or alias, it takes the value of field X of a table row.
 struct IRasterFunctionVariable : IUnknown {
     static constexpr GUID iid = "{BF661E16-879D-4B7E-8A05-96E2476EEF17}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;

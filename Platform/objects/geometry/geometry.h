@@ -24,7 +24,8 @@ struct IGeometry : IUnknown {  // a shape with its spatial reference
     virtual HRESULT get_IsEmpty(VARIANT_BOOL* empty) = 0;
     virtual HRESULT Project(ISpatialReference* target) = 0;                // in place; exactly S_OK on success
 };
-// A flag that programs may set on an envelope or polygon of a spatial filter. Combining filters preserves it; it has no other effect.
+// A flag that programs may set on an envelope or polygon of a spatial filter. A combined filter has the flag if one of its parts has it.
+// The flag has no other effect.
 struct IFilterFlag : IUnknown {
     static constexpr GUID iid = "{6E00000D-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     // False by default.
@@ -41,7 +42,8 @@ struct IDatumProjection : IUnknown {
                                 VARIANT_BOOL densifyByAngle, double maximumSegment, double maximumDeviation) = 0;
 };
 // norvProjectDensified: edges are densified, and polygons become simple. norvProjectVertical: heights are transformed, too, if both
-// references have a vertical system. An HV transformation changes the heights of Z-aware shapes regardless of the flags.
+// references have a vertical system. If the geographic systems of the references differ, an HV transformation changes the heights of
+// Z-aware shapes regardless of the flags.
 enum norvProjectionFlags : int32_t { norvProjectDensified = 7, norvProjectVertical = 0x80 };
 // Projection with flags for densifying edges and transforming heights; all shapes implement it.
 struct IDatumProjection2 : IDatumProjection {
@@ -74,7 +76,8 @@ struct IEnvelope : IGeometry {  // a rectangle parallel to the axes of its spati
     virtual HRESULT Expand(double dx, double dy, VARIANT_BOOL asRatio) = 0;
     virtual HRESULT Move(double dx, double dy) = 0;
     // The outline as new parts in the target's units, clipped to the area where the target can be used, with segmentsPerSide edges per side
-    // (more if a deviation above 0 requires them). direction is ignored. The outline isn't projected if the target is null or unknown.
+    // (more if maximumDeviation is above 0 and requires them). direction is ignored. The outline isn't projected if the target is null or
+    // unknown.
     virtual HRESULT ProjectOutline(double maximumDeviation, int32_t segmentsPerSide, ISpatialReference* target,
                                    norvTransformDirection direction, ITransformation* transformation, IGeometryCollection** parts) = 0;
 };
@@ -170,7 +173,7 @@ struct IZAwareGeometry : IUnknown {           // whether a shape has heights (Z)
 struct IZOperations : IUnknown {  // sets heights of multipoints, polylines and polygons
     static constexpr GUID iid = "{6E000008-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT SetConstantZ(double z) = 0;                               // sets every Z
-    // Interpolates undefined Zs linearly by point index, from first at the first point to last at the last one.
+    // Sets undefined Zs by linear interpolation over the point index: `first` at the first point, `last` at the last. Defined Zs are kept.
     virtual HRESULT FillZsBetween(double first, double last) = 0;
     virtual HRESULT FillMissingZs(double z) = 0;                              // sets only undefined Zs
 };
@@ -198,7 +201,7 @@ inline constexpr GUID CLSID_Polygon = "{00A5CB42-52DA-11D0-A8F2-00608C85EDE5}"_g
 // Implements the interfaces of CLSID_Polygon except IPolygon, IArea, IRelationalTest, IRectangleShape and IFilterFlag.
 inline constexpr GUID CLSID_Polyline = "{6E000101-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
 inline constexpr GUID CLSID_GeometryArray = "{664ABF52-70E1-469F-AAD3-5A7C2505528E}"_guid;   // IGeometryArray; initially empty; persistable
-inline constexpr GUID CLSID_ImageFeaturePoint = "{A5C64D18-A64A-4CF5-9AA2-F6925B291DDD}"_guid;   // IImageFeaturePoint; no point, VT_EMPTY
+inline constexpr GUID CLSID_ImageFeaturePoint = "{A5C64D18-A64A-4CF5-9AA2-F6925B291DDD}"_guid;   // IImageFeaturePoint; initially empty
 
 struct IPointProjector : IUnknown {  // projects an array of points
     static constexpr GUID iid = "{6E00000A-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
@@ -216,7 +219,7 @@ struct IShapePreservingProjector : IUnknown {  // projects whole shapes
 // Recognises extents that are placeholders for a missing one.
 struct IPlaceholderTest : IUnknown {
     static constexpr GUID iid = "{6E00000C-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
-    // x and y: a corner or a size. S_OK if one of them is not finite or beyond ±1e15, otherwise S_FALSE. The out-parameter may be null.
+    // x and y: a corner or a size. S_OK if one of them is not finite or beyond ±1e15, otherwise S_FALSE. `placeholder` may be null.
     virtual HRESULT Test(double x, double y, VARIANT_BOOL* placeholder) = 0;
 };
 inline constexpr GUID CLSID_PointProjector = "{6E000102-1FB0-492E-BAB1-4151B6C88A8C}"_guid;

@@ -14,7 +14,7 @@ namespace json_document {
 // the same.
 struct Number { double value = 0; std::string digits; };
 
-// A JSON value. Its objects and arrays are always of the classes below, so that parent and child share them; others are copied.
+// A JSON value. Its objects and arrays are always of the classes below, and stored by reference; third-party ones are copied.
 class Value {
 public:
     using Content = std::variant<std::nullptr_t, bool, int32_t, Number, BString, ComPtr<IJSONObject>, ComPtr<IJSONArray>>;
@@ -26,7 +26,7 @@ public:
     static HRESULT from(const VARIANT& value, Value& result);   // NaN and infinity become null; E_INVALIDARG for values without JSON form
 
     Variant toVariant() const;
-    bool isText(BString& text) const;   // for strings, numbers and booleans
+    bool isText(BString& text) const;   // true for strings, numbers and booleans
     bool isLong(int32_t& value) const;
     bool isDouble(double& value) const;
     const Value deepCopy() const;

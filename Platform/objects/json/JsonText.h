@@ -14,7 +14,7 @@ public:
 
     // Names are only written inside objects; null is written as an empty name.
     void begin(const wchar_t* name, char bracket);   // '{' or '['
-    bool end(char bracket);                          // the opening bracket; false if it is not the innermost open one
+    bool end(char bracket);                          // bracket: the opening one; false if it is not the innermost open one
     void plain(const wchar_t* name, std::string_view text);   // a number, true, false or null
     void text(const wchar_t* name, const wchar_t* value);
 

@@ -23,7 +23,7 @@ struct IRasterJSONConverter : IUnknown {
     virtual HRESULT WriteObject(IJSONObjectEx* json, BSTR key, IUnknown* object) = 0;        // adds a member; null: adds nothing
     // typeName: the expected type; may be null if the JSON specifies its type. E_FAIL if they differ. The object is never null on success.
     virtual HRESULT ToObject(IJSONObject* json, BSTR typeName, IUnknown** object) = 0;
-    virtual HRESULT ToJSON(IUnknown* object, IJSONObject** json) = 0;       // without the type, which must be passed to ToObject: "Point"
+    virtual HRESULT ToJSON(IUnknown* object, IJSONObject** json) = 0;       // without the type, such as "Point": pass it to ToObject
     // Without effect.
     virtual HRESULT put_TemplateMode(VARIANT_BOOL on) = 0;
     virtual HRESULT get_FunctionTemplateMapper(IUnknown** mapper) = 0;      // implements IRasterFunctionTemplateMapper

@@ -11,7 +11,7 @@ struct IJSONObject : IUnknown {
     static constexpr GUID iid = "{EEA70515-FA6B-4DEE-AB79-D7935BF3A838}"_guid;
     virtual HRESULT Parse(BSTR text) = 0;                                   // not a JSON object: E_INVALIDARG, and the object is empty
     virtual HRESULT get_Count(int32_t* count) = 0;
-    virtual HRESULT GetMember(int32_t index, BSTR* name, VARIANT* value) = 0;       // document order; outside: E_INVALIDARG
+    virtual HRESULT GetMember(int32_t index, BSTR* name, VARIANT* value) = 0;       // in document order; index out of range: E_INVALIDARG
     virtual HRESULT GetValue(BSTR name, VARIANT* value, VARIANT_BOOL* found) = 0;   // any type
     virtual HRESULT GetString(BSTR name, BSTR* value, VARIANT_BOOL* found) = 0;     // a number or boolean is converted: "1498", "true"
     virtual HRESULT GetBoolean(BSTR name, VARIANT_BOOL* value, VARIANT_BOOL* found) = 0;
@@ -22,7 +22,7 @@ struct IJSONObject : IUnknown {
     virtual HRESULT Exists(BSTR name, VARIANT_BOOL* exists) = 0;
     virtual HRESULT PutValue(BSTR name, VARIANT value) = 0;                 // adds or replaces
     virtual HRESULT PutString(BSTR name, BSTR value) = 0;
-    virtual HRESULT PutObject(BSTR name, IJSONObject* value) = 0;           // an object that contains this one: E_INVALIDARG
+    virtual HRESULT PutObject(BSTR name, IJSONObject* value) = 0;           // E_INVALIDARG if value is this object, or contains it
     virtual HRESULT PutArray(BSTR name, IJSONArray* value) = 0;
     virtual HRESULT AddNewObject(BSTR name, IJSONObject** value) = 0;       // an empty one
     virtual HRESULT Remove(BSTR name) = 0;                                  // missing: S_FALSE

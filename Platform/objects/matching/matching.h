@@ -17,8 +17,8 @@ struct ITiePointMatcher : IUnknown {  // finds corresponding points in two image
     // "CorrelatorName", "ComputeStatsHistograms" and "FrameCamera" have no effect. Unknown names: S_FALSE.
     virtual HRESULT PutParameter(BSTR name, VARIANT value) = 0;
     virtual HRESULT Match(IRaster* band, IRaster* reference, IArray** tiePoints) = 0;  // a list of ITiePoint; empty if nothing matches
-    // Removes outliers from both lists, in place: pairs that deviate from the common projective transform by more than the tolerance, in
-    // pixels, and by more than most others. mode must be 1.
+    // Removes outliers from both lists, in place: fits a homography (least median of squares), and removes pairs that are outliers by this
+    // method and whose residual also exceeds the tolerance, in pixels. mode must be 1.
     virtual HRESULT Filter(IPointCollection* band, IPointCollection* reference, int32_t mode, double tolerance) = 0;
 };
 inline constexpr GUID CLSID_TiePointMatcher = "{6C00001E-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;

@@ -22,7 +22,7 @@ struct ILogCode : IUnknown {  // a log that implements this receives the log cod
 };
 struct ILogError : IUnknown {  // a log that implements this receives the HRESULT of each chained error
     static constexpr GUID iid = "{5C8ACA9B-5FB3-4DBB-B63D-4CFF0C77B1D9}"_guid;
-    virtual HRESULT PutError(HRESULT code, int32_t flags) = 0;  // flags 0x8000
+    virtual HRESULT PutError(HRESULT code, int32_t flags) = 0;  // flags: always 0x8000
 };
 class Log final : public ComObject<Log, ILog, ILogFilter, ILogCode, ILogError> {  // keeps everything in memory, for tools and tests
 public:

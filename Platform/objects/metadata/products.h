@@ -44,8 +44,8 @@ struct ISensorSubdatasetTemplate : IUnknown {  // whether a product is part of a
 // Cameras with a fixed lens, identified by the make and model in the metadata of their images.
 struct ICameraDatabase : IUnknown {
     static constexpr GUID iid = "{0DD5EB2B-E38F-45C9-A563-EB8EFA0DB467}"_guid;
-    // dataset: VT_UNKNOWN. camera: "pixelsize" and "focallength" in millimetres, VT_R8. S_FALSE: the camera is unknown, or the image does
-    // not match it.
+    // dataset: VT_UNKNOWN. camera: "pixelsize" and "focallength" in millimetres, VT_R8. S_FALSE if the camera is unknown, or if the focal
+    // length or size of the image does not match it.
     virtual HRESULT FindCamera(VARIANT dataset, IPropertySet** camera) = 0;
 };
 inline constexpr GUID CLSID_CameraDatabase = "{747BB540-1F87-4F2A-A9FF-E0F8056929C6}"_guid;

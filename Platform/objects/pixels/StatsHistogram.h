@@ -16,7 +16,7 @@ public:
     StatsHistogram(const StatsHistogram& other);
     StatsHistogram& operator=(StatsHistogram&&) = default;
 
-    // Creates both objects from counted pixels. skipX, skipY: native columns and rows for each one that was read. scale: the count scale.
+    // Creates both objects from counted pixels. skipX, skipY: the skip factors (IRasterStatistics). scale: the count scale.
     HRESULT take(const PixelSummary& summary, const Variant& ignoredValues, int32_t skipX, int32_t skipY, double scale);
 
     HRESULT get_HasStatistics(VARIANT_BOOL* has) override;

@@ -57,8 +57,8 @@ struct IPreferredBlock : IUnknown {
     virtual HRESULT GetPreferredBlock(int32_t* width, int32_t* height) = 0;
 };
 
-// An initially empty raster that takes the bands of another one (IRasterBandCollection::AppendBands) and reads their raw pixels. Used for
-// rasters whose dataset lacks IRasterDataset3.
+// A raster that reads and writes the raw pixels of its bands. Initially without bands: add them with IRasterBandCollection::AppendBands.
+// Used for rasters whose dataset lacks IRasterDataset3.
 inline constexpr GUID CLSID_GeneralRaster = "{C0A039BA-5329-11D2-AAAD-00C04FA375FB}"_guid;
 
 // The pending edits of a band. Everything written between Start and End is one step, which can be undone until Commit.
@@ -69,7 +69,7 @@ struct IRasterTransaction : IUnknown {
     virtual HRESULT Commit() = 0;                                              // writes the pending edits
     virtual HRESULT Start() = 0;
     virtual HRESULT End() = 0;
-    // steps: negative to redo. done: the number of steps undone or redone; for 0 steps, the number that is pending
+    // steps: negative to redo. done: the number of steps undone or redone; if `steps` is 0, the number of pending steps
     virtual HRESULT Undo(int32_t steps, int32_t* done) = 0;
     virtual HRESULT get_UndoLevels(int32_t* levels) = 0;
 };
@@ -95,7 +95,7 @@ struct IRasterPyramid2 : IRasterPyramid {
 struct IRasterPyramid3 : IRasterPyramid2 {
     static constexpr GUID iid = "{BBC6E5D4-8E8C-4A38-9BC3-D9BE366A511E}"_guid;
     using Extends = IRasterPyramid2;
-    // level: the number of levels (TIFF and IMAGINE files may keep more inside); -1: as many as needed, 0: deletes them
+    // level: the number of levels; TIFF and IMAGINE files may keep more inside. -1: as many as needed, 0: deletes all
     virtual HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) = 0;
 };
 // Builds all levels, or deletes them.

@@ -10,7 +10,7 @@ enum rstPixelType : int32_t {
     rstPixelU1 = 0, rstPixelU2 = 1, rstPixelU4 = 2,              // U1, U2 and U4: 1, 2 and 4 bits; one byte each in blocks
     rstPixelU8 = 3, rstPixelS8 = 4, rstPixelU16 = 5, rstPixelS16 = 6, rstPixelU32 = 7, rstPixelS32 = 8,
     rstPixelF32 = 9, rstPixelF64 = 10,
-    rstPixelC64 = 11, rstPixelC128 = 12, rstPixelC16 = 13, rstPixelC32 = 14,   // complex, of two floats, doubles, 16-bit, 32-bit integers
+    rstPixelC64 = 11, rstPixelC128 = 12, rstPixelC16 = 13, rstPixelC32 = 14,   // complex: 2 floats, 2 doubles, 2 int16_t, 2 int32_t
     rstPixelD8 = 15, rstPixelD10 = 16, rstPixelD12 = 17, rstPixelD16 = 18,     // D8 to D36: raw values of 8 to 36 bytes
     rstPixelD20 = 19, rstPixelD24 = 20, rstPixelD32 = 21, rstPixelD36 = 22,
 };
@@ -50,7 +50,7 @@ enum norvCachedRasterCompressionType : int32_t {
 // finer level by more than 99 % (Default, Finer), 50 % (Nearest, ExactCells) or 1 % (Coarser).
 enum norvRasterResamplingHint : int32_t {
     norvResamplingHintDefault = 0, norvResamplingHintNearest = 1, norvResamplingHintFiner = 2, norvResamplingHintCoarser = 3,
-    // like Nearest, but resamples if the raster's cells and the native ones differ by a cell or more over the whole raster
+    // like Nearest, but also resamples if the differences from the native cell size add up to a cell or more over the raster
     norvResamplingHintExactCells = 4,
 };
 
@@ -64,16 +64,16 @@ enum norvRasterScanModeEnum : int32_t {   // the order in which RasterScan visit
     // norvScanOver: no block is left
     norvScanOver = -1, norvScanRows = 0, norvScanAlternatingRows = 1, norvScanRowPairs = 3, norvScanProgressiveRows = 4,
 };
-// norvRequestPixelSizeFactor is the default.
+// Result of ConvertToRequestSizeType (paths/CreationOptions.h), which returns norvRequestPixelSizeFactor for unknown keywords.
 enum norvRequestSizeType : int32_t { norvRequestPixels = 1, norvRequestPixelSizeFactor = 2, norvRequestPixelSize = 3 };
-// Filters store any other value, too.
+// The value of IFilterAccess. Filters store any number, but do not use it.
 enum norvFilterAccessType : int32_t { norvFilterAccessDefault = 0 };
 enum norvMissingBandAction : int32_t { norvMissingBandSubstitute = 0, norvMissingBandFail = 1 };   // any other code acts as 0
 enum norvPansharpeningType : int32_t {    // pansharpening method; there are no weights for any other code
     norvPansharpenIHS = 0, norvPansharpenBrovey = 1, norvPansharpenNorv = 2, norvPansharpenGramSchmidt = 4,
 };
 enum norvFlowDirectionType : int32_t { norvFlowAngle = 8, norvFlowSlope = 9 };   // D-infinity result: the angle in degrees, or the slope
-// exponent of the slope in multiple flow direction: 1.1, or growing with the slope from 1.1 to 10; unknown codes give 0
+// exponent of the slope in multiple flow direction: 1.1, or from 1.1 (slope 0) to 10 (slope 1 or more); unknown codes: 0
 enum norvFlowPartitionType : int32_t { norvFlowMinimumExponent = 2, norvFlowSlopeExponent = 3 };
 
 // the formula for lens distortion; written to XML as the whole identifier, others as "UNKNOWN"

@@ -32,7 +32,7 @@ struct IRasterFormatRegistration : IUnknown {
     // unknown, or cannot be written here with so many bands. "GRID" always gives 32-bit floats.
     virtual HRESULT GetHighestPixelType(BSTR extension, int32_t bands, VARIANT_BOOL reserved, rstPixelType* type) = 0;
     virtual HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) = 0;             // format: a format name, case-insensitive
-    virtual HRESULT RegisterExtension(BSTR displayName, BSTR extension) = 0;   // "tif", without a dot; also used by FindFormat
+    virtual HRESULT RegisterExtension(BSTR displayName, BSTR extension) = 0;   // extension: "tif", without a dot; for use by FindFormat
     virtual HRESULT Reload() = 0;                                              // rebuilds the list
 };
 // Whether FindFormat may read files. One setting for the whole process.
@@ -54,8 +54,8 @@ struct IRasterFormatWriter : IUnknown {
     virtual HRESULT Copy(IRasterDataset* source, BSTR name, IWorkspace* workspace, IRasterStorageDef* definition,
                          IRasterDataset** dataset) = 0;
 };
-// Returns the writer of a format. "Temporary Image" is an "IMAGINE Image" that is not permanent. "MEM" and "ZIREZ" are formats of datasets
-// without a file: if one is saved to a folder, the file extension determines the format, "TIFF" by default.
+// Returns the writer of a format. "Temporary Image" is an "IMAGINE Image" that is not permanent. For "MEM" and "ZIREZ", the formats of
+// datasets without a file, the file extension determines the format of a new file, "TIFF" by default.
 struct IRasterFormatFactory : IUnknown {
     static constexpr GUID iid = "{3A164A60-AA2B-4F5E-B827-79C24CA58185}"_guid;
     // format: case-insensitive. E_INVALIDARG if it is unknown, E_NOTIMPL if it is not written here.
@@ -76,8 +76,8 @@ struct IGdalDataset : IUnknown {
     virtual HRESULT GetMetadata(BSTR domain, IPropertySet** items) = 0;
 };
 
-// Sets GDAL's configuration options. Two are the library's own. OPEN_SUBDATASETS=NO: files without an image of their own fail to open,
-// instead of showing their first subdataset. OPEN_AS_MDIM=NO: netCDF and Zarr files are opened as plain images, without dimensions.
+// Sets GDAL's configuration options, and two options of this library. OPEN_SUBDATASETS=NO: files without an image of their own fail to
+// open, instead of showing their first subdataset. OPEN_AS_MDIM=NO: netCDF and Zarr files are opened as plain images, without dimensions.
 struct IGdalConfiguration : IUnknown {
     static constexpr GUID iid = "{7CFB3C71-C97C-486B-95DF-13208BC40352}"_guid;
     virtual HRESULT SetOption(BSTR name, BSTR value) = 0;

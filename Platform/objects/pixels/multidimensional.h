@@ -14,7 +14,8 @@ struct IDimensionalDefinition : IUnknown {
     virtual HRESULT put_DimensionName(BSTR name) = 0;
     virtual HRESULT get_MinimumValues(IDoubleArray** values) = 0;              // the live list; may be null
     virtual HRESULT put_MinimumValues(IDoubleArray* values) = 0;
-    // Upper limits: elements i of both lists form a range. Null: MinimumValues are single values. One list may be set as both.
+    // The upper limits of the ranges that begin at MinimumValues, in the same order. Null: MinimumValues are single values. Both may be
+    // the same list.
     virtual HRESULT get_MaximumValues(IDoubleArray** values) = 0;
     virtual HRESULT put_MaximumValues(IDoubleArray* values) = 0;
     // May be null. "IsSlice" (true, as VT_BOOL or VT_I2): only slices with exactly these values match.
@@ -86,23 +87,23 @@ struct IMultidimensionalInfo2 : IMultidimensionalInfo {
 struct IMultidimensionalInfo3 : IMultidimensionalInfo2 {
     static constexpr GUID iid = "{CA498124-469B-4BE1-9E25-1A78BE553F78}"_guid;
     using Extends = IMultidimensionalInfo2;
-    // returns new information about what the definition selects
+    // narrowed: a copy with only the variables and values that the definition selects
     virtual HRESULT Narrow(IMultidimensionalDefinition* definition, IMultidimensionalInfo** narrowed) = 0;
     virtual HRESULT get_RasterCount(int32_t* count) = 0;                       // the number of slices
     // 1: slice after slice; 2: transposed, all values of a pixel together
     virtual HRESULT get_Layout(int32_t* layout) = 0;
     virtual HRESULT put_Layout(int32_t layout) = 0;
     virtual HRESULT GetVariableSlices(BSTR variable, int32_t flag, IArray** slices) = 0;   // flag is 0
-    // Merges each variable with the variable of the same name in `other`. A dimension of both keeps the values that occur in both or, with
-    // unionDimension, in either; dimensions that only `other` has are added. Variables are removed if `other` lacks them, if they have no
-    // dimension in common, or if a common dimension has no values left. Without matchVariable, variables that `other` lacks are merged with
-    // its first variable instead.
+    // Merges each variable with the variable of the same name in `other`. If there is none, the variable is removed (matchVariable true)
+    // or merged with the first variable of `other` (false). A dimension of both variables keeps the values that occur in both or, with
+    // unionDimension, in either; dimensions that only `other` has are added. Variables are removed if they have no dimension in common, or
+    // if a common dimension has no values left.
     virtual HRESULT MergeInfo(IMultidimensionalInfo* other, int16_t matchVariable, int16_t unionDimension) = 0;
     virtual HRESULT IsEmptyInfo(int16_t* empty) = 0;                           // true if no variable has a dimension
     // Dates are converted to days, other strings to the number that they contain.
     virtual HRESULT ParseDimensionValue(BSTR dimension, BSTR variable, BSTR text, double* value) = 0;
     // Generates ranges of `length` (in days for times) from start to end, at intervals of `step` in `units`. A length of -1 generates
-    // single values, which both lists then contain. end NaN: the last value of the dimension. ranges is ignored.
+    // single values, which both lists then contain. end NaN: the highest value of the dimension. ranges is ignored.
     virtual HRESULT GenerateDimensionValues(BSTR dimension, double start, double end, double length, double step, norvTimeUnits units,
                                             int16_t ranges, IDoubleArray** minimum, IDoubleArray** maximum) = 0;
 };
@@ -223,7 +224,7 @@ struct IMultidimensionalInfoCache : IUnknown {
     static constexpr GUID iid = "{D408269B-8ADA-4BBD-A0BF-6CB592247A88}"_guid;
     // path: VT_BSTR. Returns the information as saved to a stream, compressed by CompressBuffer; null and S_FALSE if it is not cached.
     virtual HRESULT Lookup(VARIANT path, IMemoryBlobStream** blob) = 0;
-    virtual HRESULT Add(VARIANT path, IMultidimensionalInfo* info) = 0;        // called when such data are opened
+    virtual HRESULT Add(VARIANT path, IMultidimensionalInfo* info) = 0;        // called when a multidimensional dataset is opened
 };
 inline constexpr GUID CLSID_MultidimensionalInfoCache = "{6D2FEDC4-EB42-4444-B54A-9635E2C7A693}"_guid;
 

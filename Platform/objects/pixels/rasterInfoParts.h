@@ -13,7 +13,7 @@ struct IRasterInfoBands : IUnknown {
     virtual HRESULT put_PixelType(rstPixelType type) = 0;
     virtual HRESULT get_NoData(VARIANT* value) = 0;
     virtual HRESULT put_NoData(VARIANT value) = 0;
-    virtual HRESULT ClearStatsHistograms() = 0;                                // of every band
+    virtual HRESULT ClearStatsHistograms() = 0;                                // removes the statistics and histograms of all bands
     // null and S_OK when there are none, also past the last band
     virtual HRESULT get_Statistics(int32_t band, IRasterStatistics** statistics) = 0;
     virtual HRESULT put_Statistics(int32_t band, IRasterStatistics* statistics) = 0;    // one object may be set for all bands
@@ -21,7 +21,7 @@ struct IRasterInfoBands : IUnknown {
     virtual HRESULT put_Histogram(int32_t band, IRasterHistogram* histogram) = 0;
     virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;              // may be null
     virtual HRESULT put_Colormap(IRasterColormap* colormap) = 0;
-    // An ITable, or null: IRasterFunction2::RefreshCache then takes the table of a computed input.
+    // An ITable, or null: IRasterFunction2::RefreshCache then sets the table of the function's input, if the input is computed.
     virtual HRESULT get_AttributeTable(IUnknown** table) = 0;
     virtual HRESULT put_AttributeTable(IUnknown* table) = 0;
     // Copies the description of the raster. Exactly S_OK on success.

@@ -17,7 +17,7 @@ struct IRasterStatistics : IUnknown {
     virtual HRESULT put_StandardDeviation(double deviation) = 0;
     virtual HRESULT get_IgnoredValues(VARIANT* values) = 0;                    // excluded values: a number or an array; VT_EMPTY: none
     virtual HRESULT put_IgnoredValues(VARIANT values) = 0;
-    // Whether the statistics can be used: to copy, to merge, as the range of a display. Unless set, this is true if the maximum is not
+    // Whether the statistics may be copied, merged and used as the range of a display. Unless set, this is true if the maximum is not
     // below the minimum.
     virtual HRESULT get_IsValid(VARIANT_BOOL* valid) = 0;
     // VARIANT_TRUE can be set even if only minimum and maximum are known
@@ -167,7 +167,7 @@ struct IUniqueValues : IUnknown {
     virtual HRESULT GetIndex(VARIANT value, int32_t* index) = 0;               // any numeric type; S_FALSE and -1 if it does not occur
     virtual HRESULT get_SmallestValue(int32_t* value) = 0;                     // as an integer, clamped to the range of int32_t
     virtual HRESULT GetValueCount(int32_t index, double* count) = 0;
-    virtual HRESULT GetRange(double* smallest, double* largest) = 0;           // S_FALSE when there are none
+    virtual HRESULT GetRange(double* smallest, double* largest) = 0;           // S_FALSE if there are no values
     // distinct: the present number of distinct values; may be null
     virtual HRESULT Add(double value, double count, int32_t* distinct) = 0;
 };
@@ -176,7 +176,7 @@ inline constexpr GUID CLSID_UniqueValues = "{9C81F1C7-792B-467E-AC80-069E4FDF4DE
 // Counts the values of a table or a raster.
 struct IUniqueValuesBuilder : IUnknown {
     static constexpr GUID iid = "{B065F7F9-C202-466C-B111-F6A89C55AB29}"_guid;
-    // A negative countField counts each row once.
+    // valueField, countField: field indexes of the values and their counts. A negative countField counts each row once.
     virtual HRESULT FromTable(ICursor* rows, int32_t valueField, int32_t countField, IUniqueValues* values) = 0;
     virtual HRESULT FromRaster(IRaster* raster, int32_t band, IUniqueValues* values) = 0;
 };

@@ -21,12 +21,11 @@ struct IRasterStorageDef : IUnknown {
     virtual HRESULT put_CompressionQuality(int32_t quality) = 0;
     virtual HRESULT get_TileWidth(int32_t* columns) = 0;                       // used in files only if Tiled is true, or in a COG
     virtual HRESULT put_TileWidth(int32_t columns) = 0;
-    virtual HRESULT get_TileHeight(int32_t* rows) = 0;                         // likewise; COG and IMAGINE files use only square sizes
+    virtual HRESULT get_TileHeight(int32_t* rows) = 0;                         // likewise; COG and IMAGINE files ignore non-square sizes
     virtual HRESULT put_TileHeight(int32_t rows) = 0;
     virtual HRESULT get_CellSize(IPnt** size) = 0;                             // null unless set; not used by this library
     virtual HRESULT put_CellSize(IPnt* size) = 0;
-    // A corner of a cell in map coordinates; null unless set. In geodatabases the upper left corner of the cell at which the tile grid
-    // begins.
+    // A corner of a cell in map coordinates; null unless set. Geodatabases align their tiles with this corner.
     virtual HRESULT get_Origin(IPoint** origin) = 0;
     virtual HRESULT put_Origin(IPoint* origin) = 0;
     virtual HRESULT get_Tiled(VARIANT_BOOL* tiled) = 0;

@@ -10,7 +10,7 @@ struct IPointCloud : IUnknown {
     static constexpr GUID iid = "{0D3542D5-63E0-466B-982B-5C84C539C352}"_guid;
     // mode 0 opens a file, 1 creates one. The options, all for new files: "Srs" (the coordinate system as WKT, not as a code), "Overwrite"
     // (VT_BOOL), "XOffset", "YOffset". Points more than 2,147,483 units (degrees: 214) from these offsets are refused, so most northings
-    // need one.
+    // need a YOffset.
     virtual HRESULT Open(BSTR path, int32_t mode, IPropertySet* options) = 0;
     // Appends points of three doubles each.
     virtual HRESULT Write(int32_t count, const double* xyz, void* reserved1, void* reserved2, void* reserved3) = 0;
@@ -26,7 +26,7 @@ struct IGroundDetection : IUnknown {
 };
 inline constexpr GUID CLSID_PointCloud = "{E32C818B-4F41-45AB-9645-EE94D9214DEF}"_guid;  // implements IPointCloud and IGroundDetection
 
-// Creates an elevation raster from the ground points of a LAS file, which IGroundDetection classifies. E_FAIL if there are none.
+// Creates an elevation raster from the ground points of a LAS file, which IGroundDetection classifies. E_FAIL if the file has none.
 struct IPointCloudToRaster : IUnknown {
     static constexpr GUID iid = "{BC767A64-FDE2-4A61-89AD-10A55B55859C}"_guid;
     // Covers the extent with cells of this size. Every cell gets a height: interpolated linearly in the triangles between ground points,

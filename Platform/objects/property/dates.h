@@ -24,7 +24,7 @@ struct ITime : IUnknown {
     // Accepts most common formats. offset (may be null): receives the time zone of the text, in minutes east of UTC; 0 if it has none.
     virtual HRESULT Parse(BSTR text, int32_t* offset) = 0;
     virtual HRESULT ParseFormat(BSTR text, norvTimeStringFormat format) = 0;
-    virtual HRESULT ParsePicture(BSTR text, BSTR picture) = 0;              // "2021-7-14 3:15" by "yyyy-M-dd h:mm"
+    virtual HRESULT ParsePicture(BSTR text, BSTR picture) = 0;              // picture: "yyyy-M-dd h:mm" for "2021-7-14 3:15"
     virtual HRESULT ToText(int32_t form, BSTR* text) = 0;                   // norvTimeStringFormat; 0: "2021-07-04T13:05:06.5"
     virtual HRESULT ShiftMinutes(int32_t minutes) = 0;
 };

@@ -8,7 +8,7 @@ struct IPropertySet : IUnknown {
     static constexpr GUID iid = "{F0BA6ABC-8E9F-11D0-B4AB-0000F8037368}"_guid;
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;             // missing: E_FAIL and VT_EMPTY
-    // For an array of BSTR, an array of VARIANT with VT_EMPTY for missing properties.
+    // names: an array of BSTR. values: receives an array of VARIANT, with VT_EMPTY for missing properties.
     virtual HRESULT GetProperties(VARIANT names, VARIANT* values) = 0;
     // An array of BSTR and one of VARIANT, in the same order, each with one dimension from 0. Both are VT_EMPTY if there are no properties.
     virtual HRESULT GetAllProperties(VARIANT* names, VARIANT* values) = 0;
@@ -48,7 +48,7 @@ inline constexpr GUID CLSID_ValueHolder = "{A5B2BF59-7876-4BAC-AB34-7C2F3684B95F
 struct IValueProperties : IUnknown {
     static constexpr GUID iid = "{D0A1150C-A66F-4E76-B2D9-9A81DABEFF98}"_guid;
     virtual HRESULT FillProperties(IPropertySet* properties) = 0;           // called before storing, with an empty set to fill
-    virtual HRESULT TakeProperties(IPropertySet* properties) = 0;           // called after loading, with that set or null
+    virtual HRESULT TakeProperties(IPropertySet* properties) = 0;           // called after loading, unless the set was empty; may be null
 };
 
 }

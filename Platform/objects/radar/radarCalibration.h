@@ -22,7 +22,7 @@ struct IRadarCalibrationFunctionArguments : IUnknown {
 };
 
 // Converts the pixels of Sentinel-1, RCM, ICEYE and Capella products to calibrated intensities. Bind fails if the raster has no metadata of
-// such a product, or if these are insufficient for the requested type.
+// such a product, or if the metadata lack values that the requested type needs.
 inline constexpr GUID CLSID_RadarCalibrationFunction          = "{6AB7AC5A-48E6-401F-905C-8A2F7E6B6847}"_guid;
 inline constexpr GUID CLSID_RadarCalibrationFunctionArguments = "{999DF70D-F5C5-488D-B5C8-3426B83ED02F}"_guid;
 

@@ -26,7 +26,7 @@ struct IRadarDataset : IUnknown {
 
 inline constexpr GUID CLSID_RadarSupportData = "{BED1ADD9-F696-4998-9E26-C9A58DD6A49A}"_guid;   // initially empty
 
-// The class of the object, for code that fills it from the product's files.
+// The class of CLSID_RadarSupportData, for code that fills the object from the product's files.
 class RadarSupportData final : public ComObject<RadarSupportData, IRadarSupportData> {
 public:
     HRESULT GetProperty(BSTR name, VARIANT* value) override;  HRESULT SetProperty(BSTR name, VARIANT value) override;

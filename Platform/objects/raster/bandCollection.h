@@ -17,8 +17,8 @@ struct IRasterBandCollection : IUnknown {
     virtual HRESULT get_Bands(IEnumRasterBand** bands) = 0;
     virtual HRESULT Item(int32_t index, IRasterBand** band) = 0;               // zero-based; outside: null and E_FAIL
     virtual HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;   // as ISaveAs does
-    // The bands still refer to their original pixels. A raster shows only one slice of multidimensional data: AppendBands returns
-    // E_INVALIDARG if another slice is selected on the other raster. To combine dates, save each and combine the copies, or open
+    // Appended bands still refer to the pixels of their own dataset. A raster shows only one slice of multidimensional data: AppendBands
+    // returns E_INVALIDARG if another slice is selected on `other`. To combine dates, save each and combine the copies, or open
     // NETCDF:"file":variable, which has all dates as bands.
     virtual HRESULT AppendBand(IRasterBand* band) = 0;
     virtual HRESULT AppendBands(IRasterBandCollection* other) = 0;
@@ -53,7 +53,7 @@ inline constexpr GUID CLSID_EnumRaster = "{F6903353-D391-42C7-99C4-7195560249A0}
 struct IRasterList : IUnknown {
     static constexpr GUID iid = "{F0600C72-3980-4E95-9AD0-D6C02B747C37}"_guid;
     virtual HRESULT Reset() = 0;
-    virtual HRESULT get_Rasters(IArray** rasters) = 0;                         // all of them
+    virtual HRESULT get_Rasters(IArray** rasters) = 0;                         // one per slice
     virtual HRESULT putref_Raster(IMultidimensionalRaster* raster) = 0;        // the raster whose slices are returned
     virtual HRESULT get_Count(int32_t* count) = 0;
 };

@@ -40,7 +40,7 @@ struct ITransactionalRasterEdit : IUnknown {
     virtual HRESULT IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) = 0;
     virtual HRESULT GetDirtyExtent(IEnvelope** extent) = 0;                    // in map units; null when nothing is pending
     virtual HRESULT Commit() = 0;                                              // stores the edits: they can no longer be undone
-    virtual HRESULT Discard() = 0;                                             // discards them; editing remains enabled
+    virtual HRESULT Discard() = 0;                                             // discards the edits; editing remains enabled
 };
 
 // The part of a band that has pending edits.

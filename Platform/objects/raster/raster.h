@@ -28,7 +28,7 @@ struct IRaster2 : IUnknown {
     virtual HRESULT put_GeodataXform(IGeodataXform* xform) = 0;
     virtual HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* set) = 0;
     virtual HRESULT get_GeoTransformations(IGeoTransformationOperationSet** set) = 0;
-    // Attribute table and colormap are those of the first band, or null, unless set on the raster. More than two bands provide no table.
+    // Unless set on the raster, table and colormap are those of the first band, or null; with more than two bands, the table is null.
     virtual HRESULT get_AttributeTable(ITable** table) = 0;
     virtual HRESULT putref_AttributeTable(ITable* table) = 0;
     virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;
@@ -124,19 +124,19 @@ struct IRasterPrivate : IUnknown {
     virtual HRESULT put_Update(VARIANT_BOOL update) = 0;
     virtual HRESULT get_IsPixelToMapTransSimple(VARIANT_BOOL* simple) = 0;     // always true
     virtual HRESULT get_InnerRaster(IRaster** raster) = 0;                     // the raster itself
-    // false: the dataset reads on any grid by itself
+    // Set it to false if the dataset reads on any grid by itself.
     virtual HRESULT put_Resampling(VARIANT_BOOL resampling) = 0;
     virtual HRESULT get_Resampling(VARIANT_BOOL* resampling) = 0;
     virtual HRESULT get_IgnoreXform(VARIANT_BOOL* ignore) = 0;
     // true: bands of several datasets use the raster's transform, not that of each dataset. S_FALSE if the bands' transforms differ.
     virtual HRESULT put_IgnoreXform(VARIANT_BOOL ignore) = 0;
-    // Takes from the bands the properties that were not set. takeFirstBand: first sets the reference, size and extent of the first band's
-    // native space. S_FALSE without bands.
+    // Takes from the bands the properties that were not set. takeFirstBand: first sets spatial reference, size and extent of the raster to
+    // those of the first band in native space. S_FALSE without bands.
     virtual HRESULT UpdateDefaultProperties(VARIANT_BOOL takeFirstBand, VARIANT_BOOL squareCells) = 0;
     // An array: the NoData value of each band, or one that its pixels are unlikely to have, such as 256 for bytes.
     virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;
-    // Sets columns and rows of a raster with a sensor model to match the resolution of its image in map coordinates. S_FALSE for all other
-    // rasters.
+    // Sets columns and rows of a raster with a sensor model to match the resolution of its image in map coordinates. size: receives that
+    // resolution; null and S_FALSE for all other rasters, and if it cannot be computed.
     virtual HRESULT AdjustCellsize(IPnt** size) = 0;
     // Changes the raster from map coordinates back to image space, for scenes that are to be georeferenced by tie points. The raster then
     // accepts any size, extent and spatial reference. S_FALSE if it had no transform.

@@ -15,7 +15,7 @@ struct IRasterDataset : IUnknown {
     virtual HRESULT CreateDefaultRaster(IRaster** raster) = 0;                 // at most the first three bands
     virtual HRESULT CanCopy(VARIANT_BOOL* can) = 0;                            // this and Copy are also in IDataset
     virtual HRESULT Copy(BSTR name, IWorkspace* workspace, IDataset** dataset) = 0;
-    // Opens a closed dataset. source: a path, or an MRF dataset as XML. E_FAIL if it cannot be opened.
+    // Opens `source` in this object: a path, or an MRF dataset as XML. E_FAIL if it cannot be opened.
     virtual HRESULT OpenFromFile(BSTR source) = 0;
     // full path, URL, or name of a subdataset
     virtual HRESULT get_CompleteName(BSTR* name) = 0;
@@ -76,10 +76,11 @@ struct IRasterDatasetImpl : IUnknown {
     virtual HRESULT CopyRasterDataset(IRasterDataset* target) = 0;
     // S_FALSE and false for an image without georeferencing; the pointer may be null
     virtual HRESULT get_IsGeoreferenced(VARIANT_BOOL* georeferenced) = 0;
-    // name: in, a path, or empty for the dataset's path with ".vat" appended; out, the table's name in the workspace.
+    // name: in, a path, or empty for the dataset's path with ".vat" appended; out, the table's name in the workspace. Geodatabases ignore
+    // the input.
     virtual HRESULT CreateAttributeTableName(BSTR* name, IWorkspace** workspace) = 0;
     virtual HRESULT get_AttributeTable(ITable** table) = 0;
-    virtual HRESULT CanProject(ISpatialReference* target) = 0;                 // S_OK when the dataset projects by itself
+    virtual HRESULT CanProject(ISpatialReference* target) = 0;                 // S_OK if the dataset itself can project to `target`
     // Copies the dataset to the folder, and creates the folder if only its last part is missing. An existing raster of the same name is
     // returned unchanged. asFunction: the new copy is returned as a function raster dataset.
     virtual HRESULT CopyTo(BSTR folder, int16_t asFunction, IDataset** dataset) = 0;
@@ -89,12 +90,12 @@ struct IRasterDatasetImpl : IUnknown {
     virtual HRESULT BuildAttributeTableFromUVCM(IUnknown* values) = 0;         // E_NOTIMPL here
     // Deletes the files of a dataset on files. Has no effect on other datasets, and returns S_OK.
     virtual HRESULT DeleteSelf() = 0;
-    virtual HRESULT CanResample() = 0;                                         // S_OK if the dataset reads on any grid by itself
+    virtual HRESULT CanResample() = 0;                                         // S_OK if the dataset itself resamples to any requested grid
     virtual HRESULT BuildAttributeTableFromUniqueValues(IUniqueValues* values) = 0;   // E_NOTIMPL here
     virtual HRESULT MergeAttributeTable(ITable* table) = 0;                    // E_NOTIMPL here
     virtual HRESULT AlterNoDataValue(VARIANT value) = 0;                       // stores it at once; computed datasets: E_NOTIMPL
-    // Item 0 of a dataset that is composed of others is the raster dataset that has its statistics. A function raster dataset returns
-    // itself. All others: E_NOTIMPL.
+    // Index 0 of a dataset that is composed of others: the raster dataset that has its statistics. Function raster datasets return
+    // themselves, all other datasets of this library E_NOTIMPL.
     virtual HRESULT get_InnerItem(int32_t index, IUnknown** item) = 0;
 };
 
@@ -130,7 +131,7 @@ struct IRasterDatasetEdit : IUnknown {
 struct IRasterDatasetInfo : IUnknown {
     static constexpr GUID iid = "{DAF2B3D5-B3B6-45A1-90B2-234AB9B4866E}"_guid;
     virtual HRESULT get_StorageDef(IRasterStorageDef** definition) = 0;
-    // Only the complete name; for a function raster dataset those of the stored datasets in its function tree.
+    // Only the complete name; for a function raster dataset, the complete names of all stored datasets in its function tree.
     virtual HRESULT get_FileList(IStringArray** files) = 0;
 };
 

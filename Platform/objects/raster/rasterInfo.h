@@ -42,7 +42,7 @@ struct IRasterInfo : IUnknown {
     virtual HRESULT get_MaximumPyramidLevel(int32_t* level) = 0;
     virtual HRESULT put_MaximumPyramidLevel(int32_t level) = 0;
     virtual HRESULT get_Statistics(int32_t band, IRasterStatistics** statistics) = 0;   // null when there are none
-    // true: the dataset reads on any grid, so rasters over it do not resample. Some computed datasets do.
+    // Whether the dataset reads on any grid, so that rasters over it do not resample: true for some computed datasets.
     virtual HRESULT get_ResamplesItself(VARIANT_BOOL* resamples) = 0;
     virtual HRESULT put_Format(BSTR format) = 0;
 };

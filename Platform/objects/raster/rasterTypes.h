@@ -29,7 +29,7 @@ inline constexpr GUID CLSID_RasterTypeEnvironment = "{83948533-756F-47DB-BE41-AA
 struct IRasterTypeEnvironment : IUnknown {
     static constexpr GUID iid = "{8048A07E-A363-4094-8BDB-C30449F0699F}"_guid;
     virtual HRESULT get_RasterTypeNames(IStringArray** names) = 0;
-    // Other names of raster types, with the type that each stands for.
+    // Maps other names of raster types to the names that get_RasterTypeNames returns.
     virtual HRESULT get_KeywordAliases(IPropertySet** aliases) = 0;
 };
 
@@ -54,12 +54,13 @@ struct IScientificRasterType : IUnknown {
 // Implements IRasterQueryParser.
 inline constexpr GUID CLSID_RasterQueryParser = "{85B049A3-6359-4CE2-AF5B-4B86DF114CE9}"_guid;
 
-// Selects rows of a table by their rasters. The query is the property "_raster_query" of a query filter.
+// Selects rows of a table by conditions on their rasters, such as "BandCount = 3". The query is the property "_raster_query" of a query
+// filter.
 struct IRasterQueryParser : IUnknown {
     static constexpr GUID iid = "{98B14060-5591-4005-9289-B0780A8CCC02}"_guid;
-    // After a query that cannot be parsed, Test accepts nothing.
+    // E_INVALIDARG if the query cannot be parsed: Test then returns S_FALSE for every raster.
     virtual HRESULT Parse(BSTR query) = 0;
-    virtual HRESULT Test(IUnknown* raster) = 0;                                // S_OK accepts the row
+    virtual HRESULT Test(IUnknown* raster) = 0;                                // S_OK if the raster meets the query
 };
 
 }

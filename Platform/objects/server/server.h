@@ -10,7 +10,8 @@ inline namespace tessarin {
 // The connections to servers.
 struct IServerConnectionManager : IUnknown {
     static constexpr GUID iid = "{6C000012-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
-    // Reads a .ywh file, a JSON object of names and values. DATASET_E_MISSING if it cannot be opened, E_FAIL if it is not such a file.
+    // Reads a .ywh file, a JSON object of names and values. DATASET_E_MISSING if it cannot be opened, E_FAIL if it is not a JSON object
+    // or is larger than 1 MiB.
     virtual HRESULT ReadConnectionFile(BSTR path, IPropertySet** properties) = 0;
     virtual HRESULT get_HostingConnection(IName** name) = 0;  // the name of the server that hosts this process
 };

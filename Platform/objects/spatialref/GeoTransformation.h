@@ -20,8 +20,8 @@ struct DatumPipeline {
     HRESULT move(norvTransformDirection direction, int32_t count, WKSPointZ* points) const;
 };
 
-// Returns the best available transformation for an area in degrees (empty: where both systems are used); its text is empty if there is
-// none. name: unless empty, only the transformation with this name is considered.
+// Returns the best available transformation for an area in degrees (empty: the common area of use of both systems). If none is found, the
+// `text` of the result is empty. name: unless empty, only the transformation with this name is considered.
 DatumPipeline findDatumPipeline(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to,
                                 const VerticalDefinition* toVertical, const WKSEnvelope& area, const String& name = String());
 

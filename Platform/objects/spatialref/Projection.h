@@ -25,17 +25,18 @@ public:
     // Points that cannot be projected become NaN; the others may be outside the horizon of the target. `heights` may be null. Returns the
     // number of points that could be projected.
     int32_t move(int32_t count, WKSPoint* points, double* heights = nullptr) const;
-    // The extent of the projected outline, clipped to the horizon of the target unless mayLieBeyond() is true for it; if it crosses the
-    // antimeridian, xmax exceeds the left longitude + 360. False and an empty box if no part of it can be projected.
+    // Replaces the box by the extent of its projected outline, clipped to the horizon of the target unless mayLieBeyond() is true for that
+    // extent. In longitudes, xmax may exceed the left longitude + 360: the extent then crosses that meridian. False and an empty box if no
+    // part of the box can be projected.
     bool moveBox(WKSEnvelope& box) const;
     // Projects a closed outline or a line, whose longitudes continue across the antimeridian instead of jumping.
     int32_t moveOutline(int32_t count, WKSPoint* points, double* heights = nullptr) const;
     Projection reversed() const;
     // The horizon: the area where the target can be used, in the target's unit.
     WKSEnvelope targetHorizon() const;
-    // Whether a shape with this extent in the target is kept complete although it crosses the horizon, provided that all of its points can
-    // be projected: the horizon is a rectangle, unlike the usable area of most systems. False for extents of half the horizon's width or
-    // height and more, and for Web Mercator, which ends at its square.
+    // Whether a shape that crosses the horizon is kept complete instead of clipped, provided that all of its points can be projected: the
+    // horizon is a rectangle, unlike the usable area of most systems. box: the extent of the shape in the target. False if the box has at
+    // least half the width or height of the horizon, and for Web Mercator, whose map ends there.
     bool mayLieBeyond(const WKSEnvelope& box) const;
     bool intoLongitudes() const;  // the target is a geographic system
     double sourceTurn() const;  // 360 degrees in the unit of a geographic source; 0 for projected ones

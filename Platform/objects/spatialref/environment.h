@@ -28,8 +28,8 @@ struct ISpatialReferenceFactory2 : ISpatialReferenceFactory {
     // if there is none, or if none is needed (ITransformationSettings::IsTransformationNeeded). direction: always forward.
     virtual HRESULT FindTransformation(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent,
                                        ITransformation** transformation, norvTransformDirection* direction) = 0;
-    // A list of the transformation that FindTransformation returns: an HV transformation if the vertical systems differ. Empty if there is
-    // none, or if maximum is 0. bestFirst is ignored.
+    // A list of at most one element: the transformation that FindTransformation finds, an HV transformation if both references have
+    // vertical systems, and these differ. Empty if no transformation is needed or found, or if maximum is 0. bestFirst is ignored.
     virtual HRESULT ListTransformations(int32_t maximum, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent,
                                         int32_t bestFirst, IArray** list) = 0;
 };
@@ -86,12 +86,12 @@ struct IHVCompositeDatumTransformation : IGeoTransformation {
     // in place; points in degrees, heights in metres
     virtual HRESULT TransformPointsZ(norvTransformDirection direction, int32_t count, WKSPointZ* points) = 0;
 };
-// Whether a transformation can be used. Those of this library can if their grids are installed.
+// Whether a transformation can be used: the grids that it needs must be installed.
 struct ITransformationUsability : IUnknown {
     static constexpr GUID iid = "{8379A0C5-3911-4A61-8DC1-F416C2381255}"_guid;
     virtual HRESULT IsUsable() = 0;  // S_OK, or E_FAIL when a grid is missing
 };
-// Whether a stored transformation is enabled. Those of this library always are.
+// Whether a stored transformation is enabled. Always true for the transformations of this library.
 struct ITransformationEnabled : IUnknown {
     static constexpr GUID iid = "{3BE52788-DDA4-11D3-9F61-00C04F6BDD7F}"_guid;
     virtual HRESULT get_Enabled(VARIANT_BOOL* enabled) = 0;

@@ -127,7 +127,7 @@ struct IProjectedCoordinateSystem2 : IProjectedCoordinateSystem {
 // The area where a projection can be used.
 struct IProjectedHorizon : IUnknown {
     static constexpr GUID iid = "{734E8D44-09B8-4796-8FB7-1985A32BE7BE}"_guid;
-    // In map units: at least its area of use, extended as far as projection and inverse agree. 3857: ±20037508.342789244.
+    // In map units: at least the system's area of use, extended as far as projection and inverse agree. 3857: ±20037508.342789244.
     virtual HRESULT QueryHorizon(WKSEnvelope* horizon) = 0;
 };
 

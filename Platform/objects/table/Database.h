@@ -84,20 +84,20 @@ public:
     HRESULT enterChange();  // begins a long change, which blocks writers outside it; commits what cursors wrote before
     void leaveChange();
     bool isChangeThread() const { return changeThread == std::this_thread::get_id(); }
-    std::chrono::seconds patience{60};  // how long writers wait for a long change that does nothing: it may be a deadlock
+    std::chrono::seconds patience{60};  // how long writers wait while a long change does nothing, before they assume a deadlock
 
     // Another connection, which reads the last committed state; null if the database supports only one connection.
     virtual std::shared_ptr<Database> acquireReader() { return nullptr; }
     virtual void releaseReader(std::shared_ptr<Database>) {}
     bool hasOpenChange() const { return changing; }
     HRESULT contentVersion(int64_t& version);  // a different number after every committed change; 0: unknown
-    void holdUntilEnd(std::shared_ptr<void> lock) { heldLocks.push_back(std::move(lock)); }  // until the transaction ends
+    void holdUntilEnd(std::shared_ptr<void> lock) { heldLocks.push_back(std::move(lock)); }  // keeps the lock until the transaction ends
 
     // For insert and update cursors.
     void openEditor() { ++editors; }
     void closeEditor();  // commits the cursors' transaction if no other editor is open
     HRESULT beginChange();  // to be called before every change
-    void bring(size_t bytes);  // counts the size of a row that is about to be inserted by itself
+    void bring(size_t bytes);  // to be called before every insertion outside a batch, with the size of the row
     HRESULT lateFailure();  // the error of the commit in closeEditor; returned only once
 
     // Object ids are never reused, although SQLite alone would assign the highest one again after its row was deleted.
@@ -118,12 +118,12 @@ public:
     void noteUse(const std::string& table, const std::shared_ptr<TableLock>& use);
 
 protected:
-    // Milliseconds to wait for the changes of others. shortTimeout is for attempts (isPatient false): many short changes finish within it.
+    // Milliseconds to wait for the changes of others. shortTimeout applies if isPatient is false: many short changes finish within it.
     static constexpr int busyTimeout = 5000, shortTimeout = 200;
     Database() = default;
     HRESULT open(const std::string& uri, int flags);
     bool hasMoved() const;  // the file was deleted or renamed; another file may have its name now
-    HRESULT keepWritersOut(bool isPatient);  // begins a write transaction without writing anything: the disk may be full
+    HRESULT keepWritersOut(bool isPatient);  // begins a write transaction without writing anything, because the disk may be full
     virtual HRESULT prepareForWriting() { return S_OK; }  // called before write transactions until it returns S_OK; S_FALSE: not complete
     virtual bool keepsObjectIds() const { return false; }
     void forgetStatements();
@@ -158,7 +158,7 @@ private:
     int changes = 0;  // nesting depth of the writer's changes
     uint64_t steps = 0;  // incremented by every operation
     std::condition_variable_any turn;
-    size_t brought = 0;  // counted by bring in the open transaction
+    size_t brought = 0;  // bytes counted by bring in the open transaction
     std::vector<std::shared_ptr<void>> heldLocks;
     struct MadeTable {
         std::string name;

@@ -54,7 +54,7 @@ public:
 private:
     explicit DbaseFile(const std::string& path) : path(path) {}
     HRESULT load();
-    void takeCount();  // reads the header's count, unless records written here are still missing from it
+    void takeCount();  // sets `counted` and `written` from the header, unless that lacks records written here
     bool writeAppended();
     int64_t positionOf(int64_t record) const { return headerLength + record * recordLength; }
 

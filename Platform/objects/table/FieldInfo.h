@@ -29,7 +29,7 @@ using FieldInfos = std::vector<FieldInfo>;
 // doubles, because SQL truncates the quotient of two integers.
 inline bool isBeyondReal(int64_t value) { return std::fabs(double(value)) >= 0x1p53; }
 
-FieldInfo describe(IField* field);  // with copies of the two definitions
+FieldInfo describe(IField* field);  // copies the geometry and raster definitions
 FieldInfos describe(IFields* fields);
 ComPtr<IField> makeField(const FieldInfo& info);
 ComPtr<IFields> makeFields(const FieldInfos& infos);

@@ -29,7 +29,7 @@ public:
     bool isReadOnly() const { return readOnly; }
     HRESULT discard();  // deletes the file; TABLE_E_LOCKED while another process changes it or uses a table
 
-    // Rasters, identified by the names of their columns.
+    // Rasters. name: as in the tables "fras_ras_<name>" and "fras_blk_<name>".
     // lockRaster: TABLE_E_LOCKED if any process, including this one, holds a conflicting lock. ownUses: the number of shared locks that the
     // caller holds itself, which do not prevent an exclusive one.
     HRESULT lockRaster(const String& name, bool exclusive, std::shared_ptr<TableLock>& lock, int ownUses = 0);
@@ -67,7 +67,7 @@ private:
 
     std::string file, lockFolder;
     bool readOnly = false, hasOwnTables = false;
-    bool isImmutable = false;  // read as a file that does not change
+    bool isImmutable = false;  // opened with "immutable=1": SQLite assumes that the file does not change
     bool isReader = false;  // created by acquireReader of another object
     std::mutex readersMutex;
     std::vector<std::shared_ptr<Database>> readers;  // idle ones

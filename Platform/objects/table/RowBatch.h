@@ -11,7 +11,7 @@ namespace tables {
 struct RowBatch {
     static constexpr size_t mostRows = 256, mostColumns = 100;
     static constexpr const char* pointerType = "RowBatch";
-    std::vector<Cells> rows;  // those from `count` on are kept only to reuse their memory
+    std::vector<Cells> rows;  // only the first `count` are valid; the others are kept to reuse their memory
     size_t count = 0;
 
     void add(const RowData& row) {

@@ -15,7 +15,7 @@ struct ShapeHeader {
     size_t length = 0;  // bytes before the WKB
 };
 bool readShapeHeader(const void* bytes, size_t size, ShapeHeader& header);  // false for damaged bytes
-std::string makeShapeHeader(const WKSEnvelope& box, int32_t srid);  // of an empty shape if the box is empty
+std::string makeShapeHeader(const WKSEnvelope& box, int32_t srid);  // marks the shape as empty if the box is empty
 std::string packShape(IGeometry* shape, int32_t srid);  // empty if the shape has no WKB form
 ComPtr<IGeometry> unpackShape(const std::string& bytes, ISpatialReference* reference);  // null for damaged bytes
 

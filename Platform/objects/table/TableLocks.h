@@ -9,9 +9,9 @@ inline namespace tessarin {
 
 namespace tables {
 
-// Shared and exclusive locks on tables against other processes, as flocks on one file per table. Locks of this process only exclude each
-// other if `most` is given: lockTable then fails if this process holds more than `most` locks of the other kind. `ours`: the file exists
-// for the lock alone; it is created when needed and deleted by removeLockFiles.
+// Shared and exclusive locks on tables against other processes, as flocks on one file per table. Within this process, a lock is refused
+// only if the process holds more than `most` locks of the other kind. `ours`: the file exists for the lock alone; it is created when
+// needed and deleted by removeLockFiles.
 bool lockTable(const std::string& file, bool exclusive, bool ours, int most = INT_MAX);  // false while a conflicting lock is held
 void unlockTable(const std::string& file, bool exclusive);
 void removeLockFiles(const std::string& folder);  // deletes those that no process holds, and the folder if it is then empty

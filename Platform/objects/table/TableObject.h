@@ -120,7 +120,7 @@ public:
     HRESULT put_OID(int64_t id) override { data.id = id; return S_OK; }
     HRESULT TakeValue(int32_t index, IRowBuffer* row, int32_t from) override;
 private:
-    ComPtr<IRowBuffer> source;  // the row of the last copied value; sourceValues: its values, null for a row of another class
+    ComPtr<IRowBuffer> source;  // the row last passed to TakeValue; sourceValues: the same object, or null for a third-party row
     const RowValues* sourceValues = nullptr;
 };
 

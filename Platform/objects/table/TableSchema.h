@@ -12,7 +12,7 @@ namespace tables {
 struct TableSchema {
     String name;  // the name of its dataset
     std::string source;  // quoted, for SQL
-    std::string lockFile;  // empty: the table is not locked by itself; those of a raster are locked together (UseRaster)
+    std::string lockFile;  // empty: the table has no lock of its own; the four tables of a raster share one (UseRaster)
     FieldInfos fields;
     std::vector<std::string> columns;  // the names of the fields, quoted for SQL
     int32_t objectId = -1, shape = -1, raster = -1, blockKey = -1;  // indexes in `fields`; -1: no such field
@@ -21,7 +21,7 @@ struct TableSchema {
     std::string coding;  // encoding of strings in a dBase file; empty: UTF-8
     bool readOnly = false;
     bool isGrid = false;
-    bool isOurs = false;  // created by this library: a row is only rejected for a null in a field that is not nullable
+    bool isOurs = false;  // created by this library: the only constraints are NOT NULL and the primary key
     std::string file;  // path; empty for tables in geodatabases
 
     void index();  // sets the columns and indexes according to `fields`

@@ -117,7 +117,7 @@ struct ISchemaLock : IUnknown {
 // Whether the table assigns the ids of new rows.
 struct ITableObjectId : IUnknown {
     static constexpr GUID iid = "{69E69771-25FD-47D5-984E-F2C035AC1A3E}"_guid;
-    virtual HRESULT get_AssignsObjectIds(VARIANT_BOOL* assigns) = 0;  // true in geodatabases and memory: from 1 on, never reused
+    virtual HRESULT get_AssignsObjectIds(VARIANT_BOOL* assigns) = 0;  // true in geodatabases and memory: ids from 1 on, never reused
 };
 // For the tables of grids, whose counts have 32 bits. The flag can be set, but has no effect.
 struct ITableCountWidth : IUnknown {
@@ -138,7 +138,8 @@ struct IAttributeTableRegistry : IUnknown {
     virtual HRESULT Unregister(ITable* table) = 0;
 };
 inline constexpr GUID CLSID_AttributeTableRegistry = "{FE143BF3-8D4E-415A-A7E9-A3AC29AB65A7}"_guid;
-// A marker interface of attribute tables that must be used unchanged. Not implemented in this library.
+// A marker interface of attribute tables: BasicOperation::OpenDataset returns the dataset of a raster with such a table unchanged. Not
+// implemented in this library.
 struct IAttributeTableKind : IUnknown { static constexpr GUID iid = "{E9075692-7072-11D3-A11E-0000F8775BF9}"_guid; };
 
 // A file that is attached to a row. Not implemented in this library.

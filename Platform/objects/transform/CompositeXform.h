@@ -98,8 +98,9 @@ private:
     ComPtr<ISpatialReference> referenceOf(norvTransformDirection direction) const;
     static bool hasSensor(IGeodataXform* member);   // a sensor model, or a chain or wrapper that contains one
     size_t sensorIndex() const;                     // of the first member for which hasSensor is true; otherwise the number of members
-    template <class I> ComPtr<I> sensorAs() const;  // that member; null if there is none
-    // Transforms points through all members. `sensor` is called for each; E_NOINTERFACE: the member transforms x and y, and z is unchanged.
+    template <class I> ComPtr<I> sensorAs() const;  // the member at sensorIndex(); null if there is none
+    // Transforms points through all members by calling `sensor` for each. If that returns E_NOINTERFACE, the member's Transform is applied
+    // to x and y, and z is unchanged.
     HRESULT alongSolid(norvTransformDirection direction, int32_t count, WKSPointZ* points,
                        const std::function<HRESULT(IGeodataXform*, int32_t, WKSPointZ*)>& sensor);
     HRESULT toSensor(int32_t count, WKSPoint* points) const;  // from map space back through the members after the sensor model

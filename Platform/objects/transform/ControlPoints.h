@@ -25,7 +25,7 @@ public:
     Pairs pairs() const;  // the pairs with finite coordinates
     ComPtr<ISpatialReference> knownTargetReference() const;  // null unless it is geographic or projected
 
-    // Root mean square distance between the transformed points of one side and the points of the other.
+    // Root mean square error of `xform` at the pairs, in the units of the transformed points.
     HRESULT fitError(IGeodataXform* xform, norvTransformDirection direction, double* error) const;
 
     HRESULT save(IStream* stream) const;

@@ -24,12 +24,12 @@ struct IRasterXformer : IUnknown {
 // The position of a raster's cells on the pixels of its dataset. Every IRasterXformer of this library implements it.
 struct INativeCellFinder : IUnknown {
     static constexpr GUID iid = "{5C0B7A52-0E0D-4B77-9B0C-6A7D0F6B1E35}"_guid;
-    // corners receives the native pixel at the raster's first cell, computed from the cells of this block. E_INVALIDARG if these are not
-    // native pixels. If the block crosses the longitude at which the dataset begins, there are two corners: the first one applies to the
-    // first cell of the block.
+    // corners receives the offset from the raster's cells to native pixels: cell (column, row) is the native pixel (column + x, row + y).
+    // E_INVALIDARG if the cells of this block are not native pixels. If the block crosses the longitude at which the dataset begins, there
+    // are two offsets: the first one applies to the first cell of the block.
     virtual HRESULT FindCorners(int32_t column, int32_t row, int32_t width, int32_t height, std::vector<WKSPoint>& corners) = 0;
 };
-// A raster creates its own at the first read that needs it.
+// A raster creates its own IRasterXformer at the first read that needs one.
 inline constexpr GUID CLSID_RasterXformer = "{779BCAAD-7557-4AAE-A2A9-1A4B19573AD4}"_guid;
 
 // Switches datasets to image coordinates, one dataset at a time.
@@ -45,7 +45,7 @@ struct IImageCoordinateSystemHelper : IUnknown {
     virtual HRESULT Reset() = 0;                                                  // switches the dataset back to map coordinates
     virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;              // the dataset that was set
     virtual HRESULT putref_Raster(IRaster* raster) = 0;                           // keeps the raster alive; no other effect
-    // the direction of the upward vertical in the image; S_FALSE if it is unknown
+    // the direction of the upward vertical in the image, clockwise from the y axis; S_FALSE if it is unknown
     virtual HRESULT GetTopAngle(IEnvelope* extent, double* degrees) = 0;
 };
 inline constexpr GUID CLSID_ImageCoordinateSystemHelper = "{359173CC-4E8A-4335-A2BD-32335577AFAE}"_guid;

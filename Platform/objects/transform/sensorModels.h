@@ -59,7 +59,7 @@ struct IFrameXform2 : IUnknown {
 // Properties derived from the parameters of a camera.
 struct ICameraProperties : IUnknown {
     static constexpr GUID iid = "{6E000042-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
-    // "PixelSize": the size of a pixel on the film, in micrometres. VT_EMPTY and S_OK for other names, and if it is unknown.
+    // "PixelSize": the size of a pixel on the film, in micrometres. VT_EMPTY and S_OK for other names, and if the size is unknown.
     virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;
 };
 

@@ -17,8 +17,8 @@ struct IGeodataXform : IUnknown {
     // In place. Points that cannot be transformed become NaN. E_FAIL, with all points unchanged, if a projection or sensor model can
     // transform none of them, or if the iterative inverse of a polynomial fails for one.
     virtual HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) = 0;
-    // Transforms the size of a cell at the centre of the extent, or at (0, 0) if that is null. Both become 0 if the new size cannot be
-    // determined, still with S_OK.
+    // Transforms the size of a cell at the centre of the extent, or at (0, 0) if extent is null. width and height become 0 if the new size
+    // cannot be determined, still with S_OK.
     virtual HRESULT TransformCellsize(norvTransformDirection direction, double* width, double* height, IEnvelope* extent) = 0;
     // In place. The envelope gets the reference of its new space. S_OK for null.
     virtual HRESULT TransformExtent(norvTransformDirection direction, IEnvelope* extent) = 0;
@@ -35,7 +35,7 @@ struct IGeodataXform2 : IUnknown {
     // The height that a sensor model uses for the point: from its elevation raster or, without one, the constant Z. S_FALSE if the raster
     // has no value there (z is -9999), or without a sensor model (z is unchanged).
     virtual HRESULT GetZ(double x, double y, double* z) = 0;
-    virtual HRESULT Simplify(IGeodataXform** simpler) = 0;  // the transform itself when there is nothing simpler
+    virtual HRESULT Simplify(IGeodataXform** simpler) = 0;  // the only member of a chain or wrapper, simplified; otherwise this transform
 };
 // Reads the heights of an area at once, before many points are transformed. Without Prepare, each height is read separately.
 struct IRasterXform : IUnknown {
@@ -144,8 +144,9 @@ struct IPolynomialXform : IGeodataXform {
     // Forward transforms source to target. Orders 1 to 3 require at least 3, 6 or 10 pairs, otherwise E_INVALIDARG. Copies the points.
     virtual HRESULT DefineFromControlPoints(IPointCollection* source, IPointCollection* target, int32_t order) = 0;
     virtual HRESULT DefineFromEnvelopes(IEnvelope* source, IEnvelope* target) = 0;  // order 1, without control points
-    // A direction given as VT_EMPTY, or as any value that is not an array, is the inverse of the other one. Without both, the transform is
-    // the identity. Above order 1, the inverse is computed iteratively, and get_Coefficients approximates it by fitted coefficients.
+    // A direction given as VT_EMPTY, or as any value that is not an array, is the inverse of the other one. If neither is an array, the
+    // transform is the identity. Above order 1, the inverse is computed iteratively, and get_Coefficients approximates it by fitted
+    // coefficients.
     virtual HRESULT DefineFromCoefficients(VARIANT forward, VARIANT reverse, int32_t order) = 0;
     virtual HRESULT get_Order(int32_t* order) = 0;  // 1 by default
     virtual HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) = 0;  // as described above
@@ -187,7 +188,7 @@ inline constexpr GUID CLSID_ProjectionXform = "{6E000130-1FB0-492E-BAB1-4151B6C8
 // initially the identity, of order 1
 inline constexpr GUID CLSID_PolynomialXform = "{B3CAA849-5523-4490-AA2D-780ACA41E1DD}"_guid;
 inline constexpr GUID CLSID_ProjectiveXform = "{6E000131-1FB0-492E-BAB1-4151B6C88A8C}"_guid;  // initially the identity
-// Implements ITransformationXform. The transform of a dataset may be one that contains an IPolynomialXform.
+// Implements ITransformationXform. The transform of a dataset may be of this class, and contain an IPolynomialXform.
 inline constexpr GUID CLSID_TransformationXform = "{067C3B10-6091-4804-82AB-1E066F3151A6}"_guid;
 
 // A sequence of transforms: forward from the first to the last.

@@ -82,13 +82,13 @@ ComPtr<IQueryDefinition> makeQueryDefinition(ITableWorkspace* workspace);
 
 ComPtr<IWorkspaceName> makeWorkspaceName(const FolderPath& place, const GUID& factory);  // a new one on every call
 String placeOf(IDatasetName* name);  // the path or database of the name's workspace; empty if there is none
-// Next creates each name.
+// The enumeration creates a name only when Next returns it.
 ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const FolderPath& place, const GUID& factory);
 
 // One function per kind; on failure, `workspace` is not set.
 HRESULT openRasterFolder(const String& folder, IWorkspace** workspace);
 HRESULT openTableFolder(const String& folder, const GUID& factory, IWorkspace** workspace);
-HRESULT openGeodatabase(const String& path, const GUID& factory, bool make, IWorkspace** workspace);  // the same object while it is open
+HRESULT openGeodatabase(const String& path, const GUID& factory, bool make, IWorkspace** workspace);  // one object per open geodatabase
 HRESULT openMemoryWorkspace(const GUID& factory, IWorkspace** workspace);
 
 }

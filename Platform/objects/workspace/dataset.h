@@ -46,7 +46,7 @@ struct INativeTypeInfo : IUnknown {
     static constexpr GUID iid = "{530085C6-5D1B-489E-B006-6ED80F3E3845}"_guid;
     virtual HRESULT get_NativeType(INativeType** type) = 0;  // null and S_FALSE when there is none
 };
-// Implemented by geodatabases, for datasets that are identified by their names.
+// The storage format of a dataset with a given type and name. Implemented by geodatabases.
 struct INativeTypeSource : IUnknown {
     static constexpr GUID iid = "{284ACC00-8EDF-4E95-8130-CF9D00B5ADAE}"_guid;
     virtual HRESULT get_NativeType(norvDatasetType type, BSTR name, INativeType** nativeType) = 0;

@@ -19,7 +19,7 @@ struct IWorkspaceFactory : IUnknown {
 };
 
 inline constexpr GUID CLSID_RasterWorkspaceFactory    = "{4C91D963-3390-11D2-8D25-0000F8780535}"_guid;  // a folder of raster files
-inline constexpr GUID CLSID_ShapefileWorkspaceFactory = "{A06ADB96-D95C-11D1-AA81-00C04FA33A15}"_guid;  // a folder of dBase tables, shapes
+inline constexpr GUID CLSID_ShapefileWorkspaceFactory = "{A06ADB96-D95C-11D1-AA81-00C04FA33A15}"_guid;  // a folder of *.dbf and *.shp files
 inline constexpr GUID CLSID_InMemoryWorkspaceFactory  = "{7F2BC55C-B902-43D0-A566-AA47EA9FDA2C}"_guid;  // memory, one for the process
 inline constexpr GUID CLSID_DravelWorkspaceFactory    = "{63DED2D5-4DD5-4D3C-AA7D-ECB28A95ED28}"_guid;  // a folder of grids with vat.ywk
 inline constexpr GUID CLSID_TextFileWorkspaceFactory  = "{D9E85B1E-7D03-4833-A96D-2D402FEC8173}"_guid;  // a folder of text tables

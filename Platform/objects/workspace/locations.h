@@ -68,15 +68,16 @@ struct IFileObject : IUnknown {
 // Whether an object has a file at all.
 struct IFileObjectKind : IUnknown {
     static constexpr GUID iid = "{0CDBF599-3FE7-449E-899F-DAA152888D61}"_guid;
-    virtual HRESULT get_HasNoFile(VARIANT_BOOL* hasNone) = 0;  // false
+    virtual HRESULT get_HasNoFile(VARIANT_BOOL* hasNone) = 0;  // false for CLSID_FileObject
 };
 // Implements IFileObject, IFileObjectKind and IName, which opens the raster dataset.
 inline constexpr GUID CLSID_FileObject = "{6AF6A19A-A4A1-41F4-8519-839068D2A668}"_guid;
 
-// Sorts the files of a folder for the library. Not implemented in this library: programs provide their own.
+// Sorts the entries of each folder for a FolderIterator (paths/FolderIterator.h). Not implemented in this library: programs provide their
+// own.
 struct IFolderSort : IUnknown {
     static constexpr GUID iid = "{8986DDF2-1BF2-40C4-BD36-62DAD4A1D4B1}"_guid;
-    virtual HRESULT Sort(IStringArray* fullPaths) = 0;  // in place; a failure ends the search
+    virtual HRESULT Sort(IStringArray* fullPaths) = 0;  // in place; if it fails, FolderIterator::Next returns the error
 };
 
 }

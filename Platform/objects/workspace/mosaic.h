@@ -12,7 +12,7 @@ struct IMosaicDataset : IUnknown {
 // A further interface of the table of a mosaic dataset. Not implemented in this library.
 struct IMosaicCatalog : IUnknown {
     static constexpr GUID iid = "{6C0DEB2D-98A1-4C0B-AA94-FF3B801AF421}"_guid;
-    virtual HRESULT Close() = 0;  // when the work on the table ends
+    virtual HRESULT Close() = 0;  // called when the work on the table ends
 };
 // Finds a raster of a mosaic dataset. Not implemented in this library.
 struct IMosaicItemSelector : IUnknown {

@@ -7,7 +7,7 @@ inline namespace tessarin {
 // Identifies an object that can be opened later, also after the name was stored.
 struct IName : IUnknown {
     static constexpr GUID iid = "{4BA33331-D55F-11D1-8882-0000F877762D}"_guid;
-    virtual HRESULT put_NameString(BSTR text) = 0;  // "Raster Workspace = <path>;" after a path was rewritten
+    virtual HRESULT put_NameString(BSTR text) = 0;  // for a workspace whose path was replaced: "Raster Workspace = <path>;"
     virtual HRESULT get_NameString(BSTR* text) = 0;  // may be empty
     virtual HRESULT Open(IUnknown** object) = 0;  // fails if the object no longer exists
 };
@@ -34,9 +34,9 @@ struct IWorkspaceNameConnection : IUnknown {
     virtual HRESULT putref_ConnectionProperties(IPropertySet* properties) = 0;
 };
 
-// By default a raster folder without a path. Open uses the connection string if there is one, otherwise the path; without either, the
-// connection properties. Implements IWorkspaceName, IName, IWorkspaceNameConnection, IClone, IPersistStream, IXMLSerialize and
-// IJSONRasterSerialize.
+// By default a raster folder without a path. Open uses get_ConnectionProperties if there is a connection string, or if connection
+// properties are set without a path; otherwise the path. Implements IWorkspaceName, IName, IWorkspaceNameConnection, IClone,
+// IPersistStream, IXMLSerialize and IJSONRasterSerialize.
 inline constexpr GUID CLSID_WorkspaceName = "{5A350011-E371-11D1-AA82-00C04FA33A15}"_guid;
 
 struct IEnumDatasetName;

@@ -103,7 +103,7 @@ struct IQueryDefinition : IUnknown {
 // The syntax of names and values in SQL. Implemented by all workspaces with tables.
 struct ISQLSyntax : IUnknown {
     static constexpr GUID iid = "{80747345-5D71-4279-9BF9-E712700465C9}"_guid;
-    // Databases split at "."; folders take the whole string as the name, since file names contain dots. Missing parts are null.
+    // Databases split `full` at "."; folders take it as the last part, since file names contain dots. Missing parts are null.
     virtual HRESULT ParseTableName(BSTR full, BSTR* database, BSTR* owner, BSTR* table) = 0;
     // the last part is the column, the one before it the table
     virtual HRESULT ParseColumnName(BSTR full, BSTR* database, BSTR* owner, BSTR* table, BSTR* column) = 0;
@@ -144,7 +144,7 @@ struct ISpatialReferenceStore : IUnknown {
 // The database system of a workspace. Not implemented in this library.
 struct IDbmsKind : IUnknown {
     static constexpr GUID iid = "{9A514EE2-1B41-4CBA-B7F6-6E00F511303A}"_guid;
-    // 3 SQL Server, 5 PostgreSQL; 1, 3 and 5 store rasters as "rasterblob" unless specified otherwise
+    // kind: 3 SQL Server, 5 PostgreSQL; by default, the kinds 1, 3 and 5 store rasters as "rasterblob"
     virtual HRESULT get_DbmsKind(int32_t* kind) = 0;
 };
 namespace quv { struct Connection; struct ClientRecord; }

@@ -11,8 +11,8 @@ inline namespace tessarin {
 
 inline constexpr size_t deepestXml = NestingLimit;   // nested elements
 
-// Null for text that is not XML, has no element, or is nested too deeply. Document type definitions and entities are never followed. The
-// bytes may have any encoding: unless they are Unicode, the declaration specifies it.
+// Null for text that is not XML, has no element, or is nested too deeply. Document type definitions and entities are never followed.
+// Unless the bytes are Unicode, the XML declaration specifies their encoding.
 std::shared_ptr<pugi::xml_document> parseXml(std::string_view bytes, unsigned options = pugi::parse_default);
 std::shared_ptr<pugi::xml_document> parseXml(const wchar_t* text, unsigned options = pugi::parse_default);
 

@@ -6,8 +6,8 @@
 inline namespace tessarin {
 
 // Namespaces of our types. Reading accepts each of them.
-inline constexpr const wchar_t* c_xml_ns_norv_92 = L"urn:norv:9.2";         // of the first version that supports the transforms
-// of the first version that supports the names, functions and arguments
+inline constexpr const wchar_t* c_xml_ns_norv_92 = L"urn:norv:9.2";         // the minimum for geometric transforms (IXMLVersionSupport)
+// the minimum for raster names, functions and their arguments (IXMLVersionSupport)
 inline constexpr const wchar_t* c_xml_ns_norv_10 = L"urn:norv:10";
 // the current one, in which documents are written
 inline constexpr BSTR c_bstr_xml_ns_norv = L"urn:norv:10"_bstr;

@@ -6,8 +6,8 @@
 
 inline namespace tessarin {
 
-// Keeps the raw pixels of a collection's bands cached during its lifetime. Stops at the first band without raw pixels; bands that provide
-// no cache are skipped.
+// Keeps the raw pixels of a collection's bands cached during its lifetime. Stops at the first band that does not support IRawPixels; bands
+// that provide no cache are skipped.
 class TESSARIN_API RawPixelHelper {
 public:
     explicit RawPixelHelper(IRasterBandCollection* bands);

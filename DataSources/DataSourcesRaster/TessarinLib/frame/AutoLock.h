@@ -17,10 +17,10 @@ public:
     AutoLock& operator=(const AutoLock&) = delete;
 
     HRESULT Lock(const wchar_t* path);  // E_FAIL: another holder has the lock, or the lock file cannot be created; S_FALSE: URLs need none
-    // lockPath: the lock file itself. Waits up to `timeout` milliseconds for another holder, checking every `interval`. S_FALSE: the lock
-    // has been released in the meantime, but is not acquired yet.
+    // lockPath: the lock file itself. Waits up to `timeout` milliseconds for another holder, checking every `interval`. S_FALSE: the other
+    // holder has released the lock during the wait, but it is not acquired yet: call Lock again.
     HRESULT Lock(const wchar_t* lockPath, ITrackCancel* tracker, int32_t interval, int32_t timeout);
-    bool IsRefused(const wchar_t* path);  // tries to lock; true only if another holder has the lock, not if the lock file cannot be created
+    bool IsRefused(const wchar_t* path);  // calls Lock; true only if another holder has the lock, not if its file cannot be created
     HRESULT UnLock();
 
     static bool LockExists(const wchar_t* path);  // whether the dataset at that path is locked

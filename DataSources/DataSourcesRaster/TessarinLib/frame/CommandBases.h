@@ -11,7 +11,7 @@ public:
     explicit BasicDocumentVersionSupport(norvVeltisVersion oldest) : oldestVersion(oldest) {}
     virtual ~BasicDocumentVersionSupport() = default;
     HRESULT IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) override;
-    HRESULT ConvertToSupportedObject(norvVeltisVersion version, IUnknown** converted) override;  // converts nothing
+    HRESULT ConvertToSupportedObject(norvVeltisVersion version, IUnknown** converted) override;  // S_OK, with `converted` unchanged
 
 private:
     norvVeltisVersion oldestVersion;

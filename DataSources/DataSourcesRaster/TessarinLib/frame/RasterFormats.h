@@ -19,7 +19,7 @@ public:
     bool Active() const;
     String Name() const;
     String Template() const;  // the extensions: "*.tif;*.tiff"
-    String Extension() const;  // Extension and Attributes read attributes that no valid entry has
+    String Extension() const;  // Extension and Attributes read "et" and "at", which no valid entry has
     uint32_t Attributes() const;
 
     void SetActive(bool active);

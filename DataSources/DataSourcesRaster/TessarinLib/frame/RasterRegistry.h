@@ -15,13 +15,14 @@ public:
     RasterRegistry& operator=(const RasterRegistry&) = default;
     virtual ~RasterRegistry() = default;
 
-    // buffer: 512 characters. A missing setting gets a non-empty fallback as its cached value, as in GetDword; writeFallback stores it.
+    // buffer: 512 characters. If a setting is not stored, this function and GetDword cache a non-empty fallback as its value; with
+    // writeFallback, they also store the fallback.
     bool GetString(const wchar_t* name, wchar_t* buffer, const wchar_t* fallback, bool writeFallback);
     String GetString(const wchar_t* name, const wchar_t* fallback);
     bool SetString(const wchar_t* name, const wchar_t* text, bool immediate);
     uint32_t GetDword(const wchar_t* name, uint32_t fallback, bool writeFallback);
     uint32_t SetDword(const wchar_t* name, uint32_t value, bool immediate);
-    int32_t GetBinary(const wchar_t* name, uint8_t* buffer, uint32_t size);  // size: that of the stored value. Returns 0 if it is missing
+    int32_t GetBinary(const wchar_t* name, uint8_t* buffer, uint32_t size);  // size: that of the stored value. Returns 0 if there is none
     int32_t SetBinary(const wchar_t* name, const uint8_t* data, uint32_t size);
     bool Erase(const wchar_t* name);
     // The name of a stored setting; false past the last one. nameLength: in, the size of the buffer; out, the length of the name.

@@ -5,7 +5,8 @@
 
 inline namespace tessarin {
 
-// Indicates to the process that a tool is running, and stores its environment object. The end of an inner scope also ends the outer one.
+// Indicates to the process that a tool is running, and stores its environment object. Not nestable: the end of an inner scope clears both
+// for the outer one, too.
 class TESSARIN_API ScopedEnableInGPTContext {
 public:
     explicit ScopedEnableInGPTContext(bool enable = true, IUnknown* environment = nullptr);

@@ -22,7 +22,7 @@ private:
     locale_t previous = nullptr, own = nullptr;
 };
 
-class TESSARIN_API FormatControlHelper : NotCopied {  // formats are identified by file name only
+class TESSARIN_API FormatControlHelper : NotCopied {  // with `enable`, formats are identified by file name only
 public:
     explicit FormatControlHelper(bool enable);
     ~FormatControlHelper();
@@ -50,8 +50,8 @@ private:
     std::vector<ComPtr<ISchemaLock>> locked;
 };
 
-// Read or write locks on tables, held by an open cursor. Waits up to a minute for another holder. S_FALSE: tables of database servers are
-// not locked this way.
+// Read locks or, with read = 0, write locks on tables, held by an open cursor. AcquireLock waits up to a minute for another holder. It does
+// not lock tables of database servers, and returns S_FALSE for them.
 class TESSARIN_API ReadWriteLockHelper : NotCopied {
 public:
     ReadWriteLockHelper();
@@ -110,7 +110,7 @@ private:
     VARIANT_BOOL saved = VARIANT_FALSE;
 };
 
-class TESSARIN_API LeftLongitudeResetHelper : NotCopied {  // restores the left longitude that the system had at reset
+class TESSARIN_API LeftLongitudeResetHelper : NotCopied {  // restores the left longitude that the system had when reset was called
 public:
     LeftLongitudeResetHelper() = default;
     ~LeftLongitudeResetHelper();

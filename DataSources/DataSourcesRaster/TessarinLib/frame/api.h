@@ -1,4 +1,4 @@
-// Marks what the library exports to programs outside this project; all else is hidden. Exports without callers here are for them.
+// Marks what the library exports; everything else is hidden. Exports without callers in this project are for programs outside it.
 #pragma once
 
 #define TESSARIN_API __attribute__((visibility("default")))

@@ -29,8 +29,8 @@ TESSARIN_API HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace,
 // S_OK also if a transaction is already open, or if the workspace does not support transactions.
 TESSARIN_API HRESULT BeginTransaction(IWorkspace* workspace, int32_t autoCommitInterval);
 TESSARIN_API HRESULT CommitTransaction(IWorkspace* workspace);
-// value: the function's result, but unchanged if no row has this value. For a table in memory, value and second are the smallest and the
-// largest value, whatever the function; for others, `second` is unchanged.
+// value: receives the function's result only if a row contains exactly this value: always the minimum or maximum, rarely an average. For a
+// table in memory, value and second receive the smallest and the largest value, whatever the function; for others, `second` is unchanged.
 TESSARIN_API HRESULT ComputeFieldValue(ITable* table, norvSQLFunctionName function, const wchar_t* field, double& value, double& second);
 
 }

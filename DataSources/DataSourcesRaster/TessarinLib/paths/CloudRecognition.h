@@ -8,10 +8,10 @@ inline namespace tessarin {
 namespace RasterUtil {
 
 TESSARIN_API bool IsCloudStorage(const wchar_t* path);  // connects only for URLs with "veltis-object-store"
-TESSARIN_API bool IsCloudVRK(const wchar_t* path, bool probe = true);  // connects; probe: also checks folders without an extension
-TESSARIN_API bool IsCloudDeepCrawl(const wchar_t* path);  // connects; the store's option VLT_DEEP_CRAWL
+TESSARIN_API bool IsCloudVRK(const wchar_t* path, bool probe = true);  // connects; probe: also checks folders without extension
+TESSARIN_API bool IsCloudDeepCrawl(const wchar_t* path);  // connects; whether the store's option VLT_DEEP_CRAWL is on
 TESSARIN_API bool IsS3CompatibleProvider(const wchar_t* provider);
-// Whether the path is relative, does not refer to memory, and contains no connection file (.quv, .ywd).
+// Whether the path is relative, is not in a memory workspace, and contains no connection file (.quv, .ywd).
 TESSARIN_API bool InsideRasterStore(const wchar_t* path);
 // The values of "token" and "referer" in a URL; false if it has neither.
 TESSARIN_API bool ParseToken(const wchar_t* url, BString& token, BString& referer);

@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-// properties: the settings of that server
+// properties: receives the settings of the server.
 TESSARIN_API bool RunningInServerEnvironment(IPropertySet** properties = nullptr);
 TESSARIN_API String GetProxyName();  // the folder of raster proxy files
 
@@ -27,7 +27,8 @@ TESSARIN_API HRESULT GetImageProcessingServerObject(IPropertySet* connection, co
 TESSARIN_API HRESULT GetImageProcessingServerObject(const wchar_t* server, const wchar_t* user, const wchar_t* password,
                                                     const wchar_t* service, IName** name);
 TESSARIN_API HRESULT GetInServerConnection(IUnknown** connection);  // to the server that this process runs in
-// For services of the online image servers; E_FAIL for others. GetYulkServiceData returns the path of the data, if they can be opened.
+// E_FAIL unless the URL is that of a service of the online image servers. GetYulkServiceData returns the path of the service's data, or
+// E_FAIL if the data cannot be opened.
 TESSARIN_API HRESULT GetYulkServiceConfiguration(String url, IJSONObject** configuration);
 TESSARIN_API HRESULT GetYulkServiceData(String url, BSTR* path);
 

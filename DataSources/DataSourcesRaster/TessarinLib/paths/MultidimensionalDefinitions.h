@@ -23,8 +23,8 @@ TESSARIN_API HRESULT SplitByDimensionDefinition(IMultidimensionalDefinition* def
 // Changes the range of the dimension, or adds the dimension for this variable.
 TESSARIN_API HRESULT UpdateDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension, const wchar_t* variable,
                                       double lower, double upper);
-// Limits the first selection to the second in the dimensions that both contain; other dimensions of the second are ignored. The result
-// selects too much if such a dimension has no common values, or if the second is empty; it may be empty, which selects everything.
+// Limits the first selection to the second in the dimensions that both contain; other dimensions of the second are ignored. If the
+// selections have no common values in a dimension, the result selects too much; if the second is empty, the result selects everything.
 TESSARIN_API HRESULT IntersectDefinition(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second,
                                          IMultidimensionalDefinition** result);
 TESSARIN_API HRESULT GetDefinitionVariable(IMultidimensionalDefinition* definition, BSTR* variable);  // of its first element

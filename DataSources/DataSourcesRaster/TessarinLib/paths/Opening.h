@@ -17,10 +17,10 @@ namespace RasterUtil {
 TESSARIN_API HRESULT OpenRasterWorkspace(const wchar_t* path, IWorkspace** workspace);
 // A file, a URL, the name of a subdataset, or a raster in a geodatabase: "scenes.jov/north".
 TESSARIN_API HRESULT OpenRasterDataset(const wchar_t* path, IRasterDataset** dataset);
-// type: a raster, which is opened, or a mosaic dataset; E_INVALIDARG for other types.
+// The name of the raster or mosaic dataset at the path. A raster is opened to get its name. E_INVALIDARG for other types.
 TESSARIN_API HRESULT GetDatasetName(norvDatasetType type, const wchar_t* path, IName** name);
 TESSARIN_API HRESULT GetCompleteName(IName* name, BSTR* text);  // of a dataset, with its folder
-// The file that contains the image; for "DIMAP" and "RS2" its folder, which belongs to the image as a whole.
+// The file that contains the image. For the formats "DIMAP" and "RS2", the folder of that file: all files in it belong to the image.
 TESSARIN_API String ExtractDatasetName(BString format, BString path);
 // A file .dbf, .shp, .csv or .txt, or a table in a geodatabase: "scenes.jov/places".
 TESSARIN_API HRESULT OpenTable(const wchar_t* path, ITable** table);

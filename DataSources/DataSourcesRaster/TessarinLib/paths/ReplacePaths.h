@@ -6,7 +6,7 @@
 inline namespace tessarin {
 
 // An old path matches all paths that begin with it, case-insensitive: "/data/a" also matches "/data/Ab.tif". "*" matches every path.
-// S_FALSE: no old path matches. repair: if none matches, the path is replaced by that to which its data has moved, and compared again.
+// S_FALSE: no old path matches. repair: if none matches and the data has moved, its new location is used instead of `path`.
 TESSARIN_API HRESULT ReplacePath(IStringArray* oldPaths, IStringArray* newPaths, const wchar_t* path, BSTR* newPath, int16_t repair);
 
 namespace RasterUtil {

@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-TESSARIN_API bool CanMemoize(IUnknown* object);  // unless its key property "Memoization" is 0
+TESSARIN_API bool CanMemoize(IUnknown* object);  // false if the object's key property "Memoization" is 0
 
 class TESSARIN_API ScopedDataSourceMemoization {  // caches opened datasets for the thread
 public:

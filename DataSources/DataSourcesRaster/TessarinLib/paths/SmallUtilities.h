@@ -7,10 +7,10 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-TESSARIN_API bool MatchPrefix(IStringArray* prefixes, const wchar_t* text);  // whether the text begins with one of them
+TESSARIN_API bool MatchPrefix(IStringArray* prefixes, const wchar_t* text);  // whether the text begins with one of the prefixes
 TESSARIN_API bool ValueFound(IStringArray* values, const wchar_t* text);
 TESSARIN_API bool ValueFound(IDoubleArray* values, double value);
-TESSARIN_API HRESULT AddUnique(IStringArray* source, IStringArray* target);  // except strings that begin with one already in the target
+TESSARIN_API HRESULT AddUnique(IStringArray* source, IStringArray* target);  // omits strings that begin with a string in the target
 TESSARIN_API HRESULT AddUnique(IDoubleArray* source, IDoubleArray* target);
 TESSARIN_API HRESULT Minmax(IDoubleArray* values, double& minimum, double& maximum);  // extends the given range
 TESSARIN_API void SetSize(BaseArray<double>& values, int32_t count);  // all values are 0

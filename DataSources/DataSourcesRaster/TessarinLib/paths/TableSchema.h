@@ -19,7 +19,7 @@ TESSARIN_API HRESULT ValidateTableName(IWorkspaceName* workspace, const wchar_t*
 TESSARIN_API HRESULT FindField(IFields* fields, const wchar_t* name, int32_t* index);  // by name, else by alias; S_FALSE: there is none
 // Makes the filter request all fields except the excluded ones.
 TESSARIN_API HRESULT UpdateSubFieldNames(IQueryFilter* filter, IFields* fields, IStringArray* excluded);
-// Existing fields remain unchanged. count < 0: up to a template without a name.
+// Existing fields remain unchanged. count < 0: all templates before the first one without a name.
 TESSARIN_API HRESULT AddFields(const TableFieldProperties* templates, int32_t count, IGeometryDef* geometry, IRasterDef* raster,
                                IFields* fields);
 TESSARIN_API bool IsEmptyCatalog(IFeatureClass* catalog);

@@ -13,7 +13,7 @@ inline namespace tessarin {
 // cannot have these values. Classes are numbers up to 0x3FFF; -1 means NoData.
 class TESSARIN_API ClassifyPixelRect {
 public:
-    int32_t Init(rstPixelType type, double* noData, double* background);  // masks only
+    int32_t Init(rstPixelType type, double* noData, double* background);  // Classify fills only the masks
     // For pixels of up to 16 bits. table: one entry per bit pattern of a pixel.
     int32_t Init(uint16_t* table, int32_t count, rstPixelType type, double* noData, double* background);
     // Stretches the values from stretchMin to stretchMax to the levels 0 to 255.

@@ -1,12 +1,12 @@
-// Display tables for S-shaped curves (cubic polynomials) that stretch the centre of a value range.
+// Lookup tables for S-shaped display curves (cubic polynomials) that stretch the centre of a value range.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
 
 inline namespace tessarin {
 
-// full: if not 0, the table has an entry from 0 to 255 for every value of an 8- or 16-bit type; otherwise an entry from low to high for
-// each value in that range. curve: 1 to 6. coefficients: four, the constant one first.
+// full: if not 0, the table has an output level from 0 to 255 for every value of an 8- or 16-bit type; otherwise it maps only the values
+// from low to high, to values in the same range. curve: 1 to 6. coefficients: four, the constant one first.
 TESSARIN_API HRESULT ComputeSigmoidLUT(rstPixelType type, int32_t curve, int32_t low, int32_t high, int32_t full, ILongArray** table);
 TESSARIN_API HRESULT ComputeSigmoidLUT1(rstPixelType type, double* coefficients, int32_t low, int32_t high, int32_t full,
                                         ILongArray** table);

@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-// To be called after saving `raster` to `target`: stores the table with the dataset, or adds its further fields to the table that the
+// To be called after saving `raster` to `target`: stores the table with the dataset, or adds the table's further fields to the one that the
 // dataset builds itself. Never fails.
 TESSARIN_API HRESULT CopyVAT(ITable* table, IRaster* raster, IRasterDataset* target);
 

@@ -26,7 +26,7 @@ using Marks = ClassifyPixelRect::Marks;
 inline constexpr uint16_t noDataEntry = 0xFFFF, backgroundBit = 0x4000;
 
 // valueTable has an entry for each bit pattern of 8 or 16 bits; valueList, valueRanges and stretch are for pixels of 32 and 64 bits.
-// wide: classes of 16 bits if output pixels are 2 bytes or more apart.
+// wide: classes are written with 16 bits instead of 8 if Block::outStep is 2 or more.
 KernelPointer valueTable(rstPixelType type, const std::vector<uint16_t>& entries, bool wide);
 KernelPointer shortTable(std::vector<uint16_t> entries, bool wide);  // for 32-bit pixels; values past its end are NoData
 KernelPointer valueList(rstPixelType type, const std::vector<std::pair<double, int32_t>>& classes, bool wide);

@@ -10,7 +10,7 @@ TESSARIN_API HRESULT GetColormap(IRasterBand* band, IRasterColormap** colormap);
 TESSARIN_API HRESULT GetRemappedColors(IRasterColormap* colormap, VARIANT* colors);
 TESSARIN_API int32_t HasData(IRaster* raster);  // 1 if any pixel is valid
 
-// Gives the reference a coordinate domain around the envelope; S_FALSE if the envelope is empty or a placeholder.
+// Gives the reference a coordinate domain around the envelope; S_FALSE if the envelope is empty or a placeholder for a missing extent.
 TESSARIN_API HRESULT InitializeSpatialDomain(ISpatialReference* reference, IEnvelope* envelope);
 
 }

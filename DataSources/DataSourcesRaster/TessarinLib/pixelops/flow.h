@@ -11,7 +11,7 @@ inline namespace tessarin {
 class TESSARIN_API FlowPartitionHelper {
 public:
     explicit FlowPartitionHelper(norvFlowPartitionType type = norvFlowSlopeExponent);
-    double Partition(double slope) const;  // exponent for this slope: the larger, the more the steepest neighbour gets
+    double Partition(double slope) const;  // exponent for this slope: a larger one gives the steepest neighbour a larger share
 
     // shares: receives the share of each neighbour in 1/200 of the flow. drops: the drop to each neighbour over a distance of 200; if all
     // are 0, the shares are unchanged. Always returns 0.

@@ -35,7 +35,8 @@ TESSARIN_API HRESULT CompareNoData(VARIANT& a, VARIANT& b);  // S_OK when equal,
 // Whether both mark the same pixels of the type as missing: for F32, 0.1 and 0.1f are the same value, and so is NaN as double or float.
 TESSARIN_API bool IsSameNoData(VARIANT& a, VARIANT& b, rstPixelType type);
 
-// Sets noData on the raster; if it is empty, the raster's own value or a new one. Integer types that cannot represent it become wider.
+// Sets the raster's NoData value to noData or, if that is VT_EMPTY, to the raster's own value or a new one. An integer pixel type that
+// cannot represent the value is replaced by a wider one that can, if there is one.
 TESSARIN_API HRESULT FixNoData(IRaster* raster, VARIANT noData);
 
 }

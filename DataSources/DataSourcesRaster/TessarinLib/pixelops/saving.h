@@ -17,15 +17,16 @@ TESSARIN_API HRESULT SaveAs(IRaster* source, IRasterDataset* target, const wchar
 TESSARIN_API HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String maskPath, IPnt* blockSize,
                             int32_t a, int32_t b, int32_t c, int32_t d, String copyOptions);
 
-// Saves the pixels of the raster in its current state. slices: how many slices each pixel of the target packs, 0 or 1 for plain pixels.
+// Saves only the pixels that the raster reads with its current selection of variables and slices. slices: how many slices each pixel of the
+// target packs, 0 or 1 for plain pixels.
 TESSARIN_API HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String maskPath, IPnt* blockSize,
                             int32_t a, int32_t b, int32_t c, int32_t d, int32_t slices, String copyOptions);
 
 TESSARIN_API HRESULT AlterRasterProperties(IRaster* source, IRasterDataset* target);  // NoData and representation type of every band
 // Copies the key properties of the dataset and its bands, except for the cell sizes of pyramids.
 TESSARIN_API HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* target);
-// Copies scale, offset, units and colour interpretation of the bands. AlterRasterProperties does so, too, and so does CopyKeyProperties
-// unless the target is multidimensional.
+// Copies scale, offset, units and colour interpretation of the bands. Also called by AlterRasterProperties, and by CopyKeyProperties unless
+// the target is multidimensional.
 TESSARIN_API void CopyPacking(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands);
 
 }

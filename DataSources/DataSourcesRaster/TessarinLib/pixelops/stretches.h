@@ -44,7 +44,7 @@ TESSARIN_API ClassifyPixelRect* CreateStretchHistogramEqualize(rstPixelType type
 
 // Clears a display mask whose rows of rowPixels bits occupy whole 32-bit words; `columns` is ignored. mask may be null.
 TESSARIN_API void ClearMask(uint8_t* mask, int32_t columns, int32_t rows, int32_t rowPixels);
-// Clears the first `columns` bits of each row (in whole words, at most the row) in two such masks. Either mask may be null.
+// Clears the first `columns` bits of each row, rounded up to whole words but not beyond the row, in two such masks. Either may be null.
 TESSARIN_API void ClearMaskNoDataBkValue(uint8_t* noDataMask, uint8_t* backgroundMask, int32_t columns, int32_t rows, int32_t rowPixels);
 
 // Converts the histogram to the given number of bins; if it has fewer bins, the last ones of the result stay empty.

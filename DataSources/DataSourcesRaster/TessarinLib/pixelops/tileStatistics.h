@@ -12,11 +12,11 @@ struct StatValueCount { double value, count; };
 enum StatCalcMode : int32_t {
     statCalcFinish = -1,  // reads no pixels: computes the histogram of distinctTable, filled by the caller
     statCalcStatistics = 1, statCalcStatisticsAndValues = 2, statCalcValues = 3, statCalcHistogram = 4,
-    statCalcCounts = 5,  // always used for 8- and 16-bit bands: everything in one pass
+    statCalcCounts = 5,  // always used for bands of up to 16 bits: everything in one pass
 };
 
 // Owned by the caller, who zeroes it before the first pass. The four arrays are allocated with new[], and the caller deletes them; each
-// pass that fills one allocates a new one.
+// pass that fills an array allocates a new one.
 struct StatDescriptor {
     int32_t statsDone, hasNoData;
     double noData;

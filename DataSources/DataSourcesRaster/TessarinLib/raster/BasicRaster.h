@@ -219,7 +219,7 @@ protected:
     // or two positions if the window crosses the longitude at which the band begins. E_INVALIDARG if the pixels are resampled.
     HRESULT FindCornersOnBand(int32_t band, int32_t column, int32_t row, int32_t columns, int32_t rows, std::vector<WKSPoint>& corners);
     HRESULT CreatePixelBlock(int32_t width, int32_t height, rstPixelType type, IPixelBlock** block);  // a plane for each band
-    HRESULT PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane);  // the block; if it has several planes, a new one with one
+    HRESULT PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane);  // the block; a new one-plane block if it has several planes
     // Converts the pixels; E_INVALIDARG if the sizes differ.
     HRESULT CopyPixelBlock(IPixelBlock* from, int32_t fromPlane, IPixelBlock* to, int32_t toPlane);
 
@@ -248,7 +248,8 @@ protected:
 
     ComPtr<IEnvelope> analysisExtent;
     double analysisCellWidth = 0, analysisCellHeight = 0;
-    bool xformSet = false, extentSet = false, sizeSet = false, analysisCellSizeSet = false, analysisExtentSet = false;  // set by the caller
+    // True if the caller set the property.
+    bool xformSet = false, extentSet = false, sizeSet = false, analysisCellSizeSet = false, analysisExtentSet = false;
     bool colormapSet = false, tableSet = false;
     bool xformerBindPending = true;  // the transformer must be bound to this raster again
     VARIANT_BOOL update = VARIANT_TRUE;  // adding and removing bands recomputes the defaults
@@ -307,7 +308,7 @@ private:
     std::vector<std::vector<int32_t>> bandsOfDataset;  // one list of band indexes per dataset
     std::vector<SubRasterState> subRasterStates;
     ComPtr<class BlockPlanes> ownPlanes;  // gives a sub-raster access to its planes of the caller's block
-    ComPtr<IPixelBlock> transferBlock;  // between a sub-raster and the caller's block
+    ComPtr<IPixelBlock> transferBlock;  // for copying pixels from a sub-raster to the caller's block
     uint32_t noDataRevision = 0;  // counts changes of the NoData value
 };
 }

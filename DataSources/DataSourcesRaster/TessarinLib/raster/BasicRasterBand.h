@@ -162,7 +162,8 @@ public:
     HRESULT AlterColormap(BSTR variable, IRasterColormap* newColormap) override;
 
 protected:
-    // Bits of `flags`: the part was loaded; shifted left by 8: it is the band's own, which takes precedence unless a variable is named.
+    // Bits of `flags`. part: the member was loaded; part << 8: it is the band's own, not that of a variable, and takes precedence unless a
+    // variable is named.
     enum Part : uint32_t { statisticsPart = 1, histogramPart = 2, colormapPart = 4 };
 
     static double Round(double value);  // half up

@@ -178,7 +178,7 @@ protected:
     BString completeName{L""}, name{L""}, browseName{L""};
     ComPtr<IPnt> minimumSize;  // smaller rasters need no pyramids
     rstResamplingTypes pyramidResamplingMethod = rstResampleUnknown;
-    int32_t pyramidLevel = 0, maximumPyramidLevel = 30, firstPyramidLevel = 1;  // levels present, highest and first level
+    int32_t pyramidLevel = 0, maximumPyramidLevel = 30, firstPyramidLevel = 1;  // levels built; highest and first level that can be read
     int32_t bandCount = 0;
     double spareFactorX = 1.0, spareFactorY = 1.0;  // for derived classes
     int32_t blockWidth = 0, blockHeight = 0;

@@ -24,7 +24,7 @@ inline HRESULT refusePlanes(int32_t planes, int32_t bands) {
 inline bool isIdentity(IGeodataXform* xform) { return bool(query<IIdentityXform>(xform)); }
 inline bool isUnknown(ISpatialReference* reference) { return bool(query<IUnknownSpatialReference>(reference)); }
 
-// This format has three names.
+// The three names stand for the same format.
 inline bool isConnectionFormat(const wchar_t* format) {
     return CompareText(format, L"QVR") == 0 || CompareText(format, L"VUR") == 0 || CompareText(format, L"QUR") == 0;
 }

@@ -50,7 +50,8 @@ public:
     const uint8_t* Bits() const { return bits; }
     static uint8_t Bit(int64_t pixel) { return uint8_t(0x80 >> (pixel & 7)); }
 
-    // Returns 1; on failure 0, and the mask is empty. If the size is unchanged, an owned buffer keeps its bits; a new one is all invalid.
+    // Returns 1; on failure 0, and the mask is empty. An owned buffer keeps its bits if the size is unchanged; otherwise all pixels become
+    // invalid.
     int32_t SetSize(int32_t columns, int32_t rows);
     void Clear();
     bool IsEqual(const BitMask& other) const;

@@ -78,7 +78,8 @@ protected:
     HRESULT Invalidate();  // to be called after changes of the grid, the pixel type or the NoData value
     void DropPixelCache();
     HRESULT UpdatePixelMapXform();
-    // Uses the raster's datum transformations. If both references have the same coordinates, only the envelope's reference is replaced.
+    // Uses the raster's datum transformations. If coordinates are the same in the envelope's reference and in `target`, only the reference
+    // is replaced.
     HRESULT Project(IEnvelope* envelope, ISpatialReference* target);
     HRESULT GetFilter(int32_t index, IPixelFilter** filter);  // the pixel filter; if it is a collection, its filter at `index`
 

@@ -23,7 +23,7 @@ public:
     // reuse the returned block.
     virtual HRESULT CopyWindow(int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height, int32_t column, int32_t row,
                                int32_t plane, IPixelBlock** result);
-    virtual HRESULT GetPlaneArrays(IPixelBlock* block, int32_t plane, VARIANT* pixels, VARIANT* mask);  // live, by reference
+    virtual HRESULT GetPlaneArrays(IPixelBlock* block, int32_t plane, VARIANT* pixels, VARIANT* mask);  // the block's own arrays
 
 private:
     ComPtr<IPixelBlock> source, window;

@@ -14,7 +14,7 @@ public:
     RasterIO& operator=(const RasterIO&) = delete;
 
     int32_t InitCheck(int32_t magic);  // writes the magic number, or checks it: on failure, the stream keeps its position
-    int32_t End();  // writes the end record, or skips all remaining records including that one
+    int32_t End();  // writes the end record, or skips all remaining records and the end record
     HRESULT GetLastResult() const { return lastResult; }
 
     int32_t Write(int32_t id, double value);

@@ -5,9 +5,9 @@
 
 inline namespace tessarin {
 
-// Between two projected or two geographic systems, only the units are converted, whatever the extent; ProjectCellSize2 with
-// norvCellSizeByArea also takes the position of the extent into account. Between a projected and a geographic system, the scale is that of
-// the extent, or of the equator if the extent is null. S_FALSE, with the cell size unchanged, if no scale can be derived from the extent.
+// Between two projected or two geographic systems, ProjectCellSize converts only the units. ProjectCellSize2 with norvCellSizeByArea or
+// norvCellSizeByCentrePoint also includes the local scale. Between a projected and a geographic system, the scale is that of the extent, or
+// of the equator if the extent is null. S_FALSE, with the cell size unchanged, if no scale can be derived from the extent.
 TESSARIN_API HRESULT ProjectCellSize(double& cellX, double& cellY, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent);
 TESSARIN_API HRESULT ProjectCellSize(IEnvelope* extent, ISpatialReference* to, double& cellX, double& cellY);
 // norvCellSizeByCoordinateSystem: the same as ProjectCellSize.

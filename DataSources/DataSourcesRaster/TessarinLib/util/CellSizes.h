@@ -9,7 +9,7 @@ inline namespace tessarin {
 TESSARIN_API HRESULT SetRasterCellsizeAndDimensions(IRaster* raster, double cellSize, int32_t rows, int32_t columns, IEnvelope** extent);
 // Computes rows and columns from the raster's extent, returns them, and calls SetRasterCellsizeAndDimensions.
 TESSARIN_API HRESULT AdjustRasterDimensionsAndExtent(IRaster* raster, double cellSize, int32_t* rows, int32_t* columns, IEnvelope** extent);
-TESSARIN_API HRESULT RoundCellSize(IPnt* cellSize);  // to eight decimals; below 1, to nine significant digits of the width
+TESSARIN_API HRESULT RoundCellSize(IPnt* cellSize);  // to 8 decimals, or more if the width is below 1: it keeps 9 significant digits
 
 // Makes the raster, created from the band or its dataset, show every stored pixel exactly once. In map coordinates, a rotated image would
 // repeat some pixels and omit others, and square cells would repeat oblong ones.

@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Returns a new shape. If the shape has fewer than 50 edges, they follow their true course.
+// Returns a projected copy. If the geometry has fewer than 50 segments, they follow their projected curves.
 TESSARIN_API HRESULT ShapePreservingProject(IGeometry* geometry, ISpatialReference* target, IGeometry** result);
 TESSARIN_API HRESULT GetHorizon(ISpatialReference* reference, IEnvelope** horizon);  // the usable area inside the XY domain
 

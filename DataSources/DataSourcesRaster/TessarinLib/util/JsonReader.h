@@ -21,7 +21,8 @@ public:
     double getDouble(std::wstring_view key, double fallback) const;
     std::wstring getString(std::wstring_view key, std::wstring fallback);
     String getBString(std::wstring_view key, const String& fallback);
-    void getDoubleList(std::wstring_view key, std::vector<double>& values, size_t position) const;  // from position on; the vector grows
+    // Writes the numbers to `values`, from index `position` on, and enlarges the vector if necessary.
+    void getDoubleList(std::wstring_view key, std::vector<double>& values, size_t position) const;
 private:
     bool valid = false;
     ComPtr<IJSONObject> object;

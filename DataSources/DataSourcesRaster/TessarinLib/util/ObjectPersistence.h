@@ -21,7 +21,7 @@ TESSARIN_API HRESULT UnpackObject(IMemoryBlobStream* stream, IUnknown** object);
 TESSARIN_API HRESULT SerializeXform(const wchar_t* path, const wchar_t* element, IGeodataXform* xform);
 TESSARIN_API HRESULT SerializeXform(IStream* stream, const wchar_t* element, IGeodataXform* xform, int16_t header,
                                     const wchar_t* documentNamespace);
-// S_FALSE for a GDAL side-car file (.aux.xml), which contains no transform. OBJECT_E_FILE: it cannot be opened.
+// S_FALSE for a GDAL side-car file (.aux.xml), which contains no transform. OBJECT_E_FILE: the file cannot be opened.
 TESSARIN_API HRESULT DeserializeXform(const wchar_t* path, IGeodataXform** xform);
 TESSARIN_API HRESULT DeserializeXform(IStream* stream, IGeodataXform** xform);
 TESSARIN_API HRESULT DeserializeObject(const wchar_t* xml, IUnknown** object);  // from the text of a document
@@ -30,7 +30,7 @@ TESSARIN_API HRESULT SaveAsXmlFile(IUnknown* object, const wchar_t* element, con
 TESSARIN_API HRESULT SaveAsXmlString(IUnknown* object, const wchar_t* element, BSTR* xml);
 
 // Saves which dataset and bands a raster shows, its transform and its extent, but no pixels. A temporary dataset becomes a permanent one.
-// flag: the saved objects are no longer dirty.
+// flag: if not 0, the saved objects are then no longer dirty.
 TESSARIN_API HRESULT SaveRaster(IStream* stream, IRaster* raster, int32_t flag);
 // S_FALSE and null if the dataset can no longer be opened.
 TESSARIN_API HRESULT LoadRaster(IStream* stream, IRaster** raster);

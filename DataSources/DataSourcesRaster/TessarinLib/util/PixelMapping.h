@@ -11,7 +11,8 @@ TESSARIN_API HRESULT PixelToMap(IRaster* raster, IImageFeaturePoint* point, IIma
 // Appends one value per band, 0 if the pixel is missing; E_FAIL if it is missing in all bands. x and y: map coordinates.
 TESSARIN_API HRESULT GetPixelValues(IRaster* raster, double x, double y, BaseArray<double>& values);
 TESSARIN_API bool IsEmptyRaster(IRaster* raster);  // checks only the corners and the centre
-// Returns the raster's dataset, switched to image coordinates. A function raster dataset is opened again: that of the raster is unchanged.
+// Returns the raster's dataset, switched to image coordinates. A function raster dataset is opened again for this, so that the dataset of
+// the raster remains unchanged.
 TESSARIN_API HRESULT EnableImageCoordinateSystem(IRaster* raster, IRasterDataset** dataset);
 
 }

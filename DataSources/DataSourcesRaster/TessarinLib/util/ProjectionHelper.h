@@ -8,8 +8,8 @@ inline namespace tessarin {
 namespace RasterUtil {
 
 // Uses the transformations installed in this object, then the defaults of the process, and otherwise searches for one. E_PENDING if the
-// object could not be initialized. Codes for missing transformations: 0x8004806A between geographic systems, 0x8004806B of heights,
-// 0x8004806C both.
+// object could not be initialized. Codes for missing transformations: 0x8004806A between geographic systems, 0x8004806B for heights,
+// 0x8004806C for both.
 class TESSARIN_API ProjectionHelper {
 public:
     ProjectionHelper();

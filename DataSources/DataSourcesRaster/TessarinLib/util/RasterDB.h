@@ -73,7 +73,8 @@ inline constexpr const wchar_t*
 // For packed values of bands and variables: measured value = stored value * scale + offset.
 inline constexpr const wchar_t *c_name_Scale = L"Scale", *c_name_Offset = L"Offset", *c_name_Units = L"units";
 
-// Of a band: 3 red, 4 green, 5 blue, 6 transparency, if the file specifies it explicitly.
+// The colour that a band contains: 3 red, 4 green, 5 blue, 6 alpha. Set if the file specifies it; in 8-bit images that begin with red, only
+// for alpha.
 inline constexpr const wchar_t* c_name_ColorInterpretation = L"ColorInterpretation";
 
 inline constexpr const wchar_t* c_names_WellKnownBandNames[]{L"Red",

@@ -1,5 +1,5 @@
-// Inputs of raster functions that are given as paths. Arguments and variables keep the path, which is also what is stored; callers that
-// look for datasets among them get the name of the dataset at that path.
+// Inputs of raster functions that are given as paths. Arguments and variables keep and store the path itself; the functions here return
+// the name (IName) of the dataset instead.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

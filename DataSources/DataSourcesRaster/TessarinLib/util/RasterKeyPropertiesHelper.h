@@ -8,8 +8,8 @@ inline namespace tessarin {
 class TESSARIN_API RasterKeyPropertiesHelper {
 public:
     // Key properties of a function with these arguments: from the function itself if it supports them, otherwise from its arguments. If
-    // neither does, the inputs are searched in order, and the first one with that property is used (S_FALSE: no input has it); removing
-    // then applies to all inputs.
+    // neither supports key properties, the value is that of the first input with this property (S_FALSE: no input has it), and removing
+    // applies to all inputs.
     static HRESULT GetProperty(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, VARIANT* value);
     static HRESULT RemoveProperty(IRasterFunction* function, IUnknown* arguments, const wchar_t* name);
     static HRESULT GetAllProperties(IRasterFunction* function, IUnknown* arguments, IStringArray** names, IVariantArray** values);

@@ -10,7 +10,7 @@ class SampleGrid {
 public:
     SampleGrid(IRaster* raster, double budget);  // budget: the approximate maximum number of cells
     HRESULT read(ComPtr<IPixelBlock>& block) const;  // S_FALSE for a raster without cells
-    void resize() const;  // after a change that restored the raster's own size
+    void resize() const;  // call it after a change that restored the raster's own size
 
     int32_t columns = 0, rows = 0;
 private:

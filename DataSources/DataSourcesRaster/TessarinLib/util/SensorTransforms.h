@@ -9,7 +9,7 @@ inline namespace tessarin {
 TESSARIN_API HRESULT GetSensorXform(IGeodataXform* xform, int16_t firstItemOnly, IGeodataXform** sensor);
 TESSARIN_API HRESULT GetSensorXform(IGeodataXform* xform, IGeodataXform** sensor);
 TESSARIN_API HRESULT GetCoordinateXform(IGeodataXform* xform, IGeodataXform** coordinate);  // the last one
-TESSARIN_API HRESULT GetSensorAdjustment(IGeodataXform* xform, IGeodataXform** adjustment);  // the one before a rational polynomial model
+TESSARIN_API HRESULT GetSensorAdjustment(IGeodataXform* xform, IGeodataXform** adjustment);  // the adjustment before an RPC model
 // Copies the height settings. `to` may be a transform or a raster. Returns S_OK without effect unless both have a sensor model.
 TESSARIN_API HRESULT CopySensorXformProperties(IGeodataXform* from, IUnknown* to);
 TESSARIN_API bool ContainFrameImages(IMosaicDataset* mosaic);  // whether its first image has a frame camera model

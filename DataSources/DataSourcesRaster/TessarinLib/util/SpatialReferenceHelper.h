@@ -23,7 +23,7 @@ public:
     HRESULT GetVerticalUnitName(BSTR* name);
     HRESULT GetVerticalUnit(BSTR* name, double* metersPerUnit);
     HRESULT GetVerticalDatumName(BSTR* name);
-    HRESULT GetVerticalDatumTransform(BSTR* name);  // no datum specifies one: the string is unchanged
+    HRESULT GetVerticalDatumTransform(BSTR* name);  // `name` is unchanged: no datum specifies a transformation
     HRESULT GetHeightModel(BSTR* model);  // "ellipsoidal" or "gravity_related_height"
     HRESULT GetHeightModelInfo(BSTR* model, BSTR* name, BSTR* unit);
     HRESULT GetHeightModelFullInfo(int32_t* code, BSTR* authority, BSTR* model, BSTR* name, BSTR* datum, BSTR* unit, double* shift,
@@ -32,7 +32,7 @@ public:
     HRESULT GetVerticalDirection(int* direction);  // 1, or -1 if values increase downwards
     HRESULT GetVerticalShift(double* shift);  // in the system's own unit
     bool IsVCSSame(ISpatialReference* other);
-    bool NeedVerticalProj(ISpatialReference* other);  // both have vertical systems, and not the same
+    bool NeedVerticalProj(ISpatialReference* other);  // whether both have a vertical system, and these differ
     // Whether all known transformations between the two references also transform heights.
     bool SupportVerticalTransformation(ISpatialReference* other, IEnvelope* extent);
     HRESULT GeHVCompositeDatumTransformation(IGeoTransformationOperationSet* set, ISpatialReference* other,

@@ -13,8 +13,8 @@ TESSARIN_API String TimeToString(double date);  // "2021-07-04T13:05:06.5"; an e
 TESSARIN_API String TimeToString(FILETIME* time);
 // A literal for the workspace's SQL; null: "date '...'". offset: days to add.
 TESSARIN_API String TimeToSqlString(double date, double offset, IWorkspace* workspace);
-// A recurring range begins with EncodeRecurringTime, whose `day` is a norvTimeUnits, and ends with the number of the period in the year:
-// from EncodeRecurringTime(norvTimeUnitsMonths) to 7 is July of every year.
+// The lower limit of a recurring range is EncodeRecurringTime(day), where `day` is a norvTimeUnits; the upper limit is the number of the
+// period in the year. EncodeRecurringTime(norvTimeUnitsMonths) to 7 is July of every year.
 TESSARIN_API double EncodeRecurringTime(int32_t day);
 TESSARIN_API int32_t DecodeRecurringTime(double date);
 TESSARIN_API bool RECURRING(double date);

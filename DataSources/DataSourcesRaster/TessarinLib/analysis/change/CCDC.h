@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-// Names and values of one band's model: "Slope" (per day), "Intercept", "Harmonic_sin_1", "Harmonic_cos_1" to 3, "RMSE".
+// Names and values of one band's model: "Slope" (per day), "Intercept", "Harmonic_sin_N" and "Harmonic_cos_N" (N: 1 to 3), "RMSE".
 using BandModel = std::vector<std::pair<std::string, double>>;
 using ModelSegment = std::pair<std::pair<int32_t, int32_t>, std::vector<BandModel>>;  // indexes of the first and last date, both included
 

@@ -12,7 +12,8 @@ namespace RasterUtil {
 // spikes; with fitAllBands, those of the other bands follow in ascending order, fitted to the observations. If outputBand is not the
 // segmentation band, segments contain only the values of outputBand. Observations that are NaN or infinite in one of these two bands are
 // ignored. E_FAIL if there are too few years, or if no model meets the criteria of `arguments`. recoveryThreshold: a share of the value
-// range per day. The end of a segment that recovers faster is the first vertex that simplification removes; 0.25 has no effect.
+// range per day, not per year: 0.25 has no effect. The end of a segment that recovers faster is the first vertex that simplification
+// removes.
 TESSARIN_API HRESULT LandTrendrRegression(const Observations& observations, ILandTrendrFunctionArguments* arguments, int32_t startYear,
                                           int32_t endYear, const std::vector<double>& sliceTimes, int32_t segmentationBand,
                                           int32_t outputBand, std::vector<TrendSegment>& segments, int16_t fitAllBands);

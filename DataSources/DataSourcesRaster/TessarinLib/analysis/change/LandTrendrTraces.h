@@ -29,8 +29,8 @@ struct FillVerticesInfo {  // a trace through given vertices
     std::vector<double> fittedValues, segmentSlopes;
 };
 
-// First and last slice, both inclusive: a segment also includes years without an observation after its end. Then, for each band, slope (per
-// day), intercept (at day 0), RMSE and magnitude.
+// First and last slice, both inclusive. The last one precedes the next year with observations, so that a segment includes empty years after
+// its end vertex. Then, for each band, slope (per day), intercept (at day 0), RMSE and magnitude.
 using TrendSegment = std::pair<std::pair<int32_t, int32_t>, std::vector<std::vector<double>>>;
 
 // Fit lines to the points from `first` to `last`, both inclusive, or to all. Slopes are per day, intercepts at day 0.
@@ -40,7 +40,7 @@ TESSARIN_API HRESULT AnchoredRegression(const std::vector<double>& x, const std:
                                         double anchor, double& slope, double& intercept, double& rmse);  // through (x[first], anchor)
 TESSARIN_API HRESULT AnchoredRegression(const std::vector<double>& x, const std::vector<double>& y, double anchor, double& slope,
                                         std::vector<double>& fitted);
-// Evaluates the line between two points at the times in x from one point to the other. x must contain endTimes.
+// Interpolates linearly between two points, at each time in x from endTimes[0] to endTimes[1]. x must contain endTimes.
 TESSARIN_API HRESULT FillLine(const std::vector<double>& x, const std::vector<double>& endTimes, const std::vector<double>& endValues,
                               std::vector<double>& line, double& slope);
 // Chooses the series that is closer to y: 0 for a, 1 for b.
@@ -64,7 +64,7 @@ TESSARIN_API HRESULT FillFromVertices(const std::vector<double>& x, const std::v
 // such model, `chosen` is unchanged.
 TESSARIN_API HRESULT PickBestModel6(const std::vector<RegressionInfo>& models, int32_t& chosen, double bestModelProportion,
                                     double pValueThreshold);
-// Fits a band to its yearly values and adds the result to each of the segments.
+// Fits the segments to the yearly values of a band, and appends the result to each.
 TESSARIN_API HRESULT FittingOneBand(int32_t band, const std::vector<double>& x, const std::vector<std::vector<double>>& yearlyValues,
                                     const std::vector<int32_t>& vertices, std::vector<TrendSegment>& segments);
 }

@@ -21,7 +21,8 @@ TESSARIN_API HRESULT FindVertices(const std::vector<double>& x, const std::vecto
 // The mean squared error of each segment against its own fitted line. `scores` must have an entry for each segment.
 TESSARIN_API HRESULT ScoreSegments(const std::vector<double>& x, const std::vector<double>& y, std::vector<double>& scores,
                                    const std::vector<int32_t>& vertices, int32_t vertexCount);
-// Finds the point at which the series is farthest from its fitted line.
+// Finds the point of a segment that is farthest from its fitted line. A split must not leave one year of recovery at an end of the series
+// or, with preventOneYearRecovery, anywhere. isFirst, isLast: whether the segment is the first or the last of the series.
 TESSARIN_API HRESULT SplitSeries(const std::vector<double>& x, const std::vector<double>& y, bool isFirst, bool isLast, int32_t& split,
                                  bool& found, double recovery, int16_t preventOneYearRecovery);
 TESSARIN_API HRESULT VetVerts3(const std::vector<double>& x, const std::vector<double>& y, std::vector<int32_t>& vertices,

@@ -17,7 +17,7 @@ TESSARIN_API HRESULT GetLandTrendrYearRange(IMultidimensionalInfo* info, int32_t
                                             std::vector<double>& sliceTimes, const wchar_t* dimension);
 
 // Returns the centre (sliceTimes) and the start (dimensionValues) of each slice; for slices with several rasters, both are the composite
-// date ("07-01") of their year. The last slice stays selected in the raster.
+// date ("07-01") of their year. RASTER_E_FEW_POINTS for fewer than minCount slices. The last slice stays selected in the raster.
 TESSARIN_API HRESULT GetLandTrendrYearValues(IRaster* raster, IMultidimensionalInfo* info, const wchar_t* compositeDate, int32_t minCount,
                                              std::vector<double>& sliceTimes, IDoubleArray** dimensionValues, const wchar_t* dimension);
 

@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-// Labels, some of which turn out to be equivalent (union-find). The smallest of a class represents it. Label 0 is the background and always
-// exists.
+// Labels, some of which turn out to be equivalent (union-find). The smallest label of a class represents the class. Label 0 is the
+// background and always exists.
 class LabelTable {
 public:
     int32_t NewLabel() {

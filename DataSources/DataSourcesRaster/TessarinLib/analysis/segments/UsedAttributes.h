@@ -6,9 +6,9 @@
 
 inline namespace tessarin {
 
-// The attributes of segments that are computed, the numbers of bands, and the columns in the table: size, a colour per band of the
-// segmented raster, mean and standard deviation per band of the extra raster, compactness, rectangularity. The size column always exists.
-// If there are columns of standard deviations, those of means exist, too.
+// Selects the attributes of segments to compute, and determines their columns in the table from the numbers of bands: size, a colour per
+// band of the segmented raster, mean and standard deviation per band of the extra raster, compactness, rectangularity. The size column
+// always exists. If there are columns of standard deviations, those of means exist, too.
 class TESSARIN_API UsedAttributes {
 public:
     void Init(bool value) { useSize = useColor = useMean = useSigma = useCompactness = useRectangular = value; }

@@ -73,7 +73,7 @@ protected:
     HRESULT GetValue(const wchar_t* name, int32_t* value, int32_t fallback);
     HRESULT GetValue(const wchar_t* name, int16_t* value, int16_t fallback);
     HRESULT GetValue(const wchar_t* name, BSTR* text, const wchar_t* fallback);
-    HRESULT GetValue(const wchar_t* name, ITable** table);  // E_FAIL: not a location or an object; null: the object is not a table
+    HRESULT GetValue(const wchar_t* name, ITable** table);  // E_FAIL: neither a location nor an object; null: the object is not a table
     HRESULT GetValue(const wchar_t* name, IGeometryArray** geometries);
     HRESULT GetValue(const wchar_t* name, IRasterInfo** info);
     HRESULT GetValue(const wchar_t* name, IMultidimensionalInfo** info);

@@ -135,8 +135,8 @@ protected:
     // slices of the selected variable. count: the number of slices searched. S_FALSE: none matches.
     HRESULT QuerySlices(IRasterInfo* info, IRaster* raster, bool ofOneVariable, std::vector<int32_t>& indexes, int32_t& count);
 
-    // PrepareArguments returns the arguments without those that the process ignores. The others report a failure of Bind and return an
-    // error code.
+    // PrepareArguments returns the arguments without those listed by "_IgnoreFunctionArguments_" in the process-wide object cache. The
+    // other functions report a failure of Bind and return an error code.
     HRESULT PrepareArguments(IUnknown* arguments, IRasterFunctionArguments** prepared);
     HRESULT InvalidRaster(IUnknown* input, const wchar_t* label);
     HRESULT ChainParamBindError(const wchar_t* parameter, HRESULT failure, const wchar_t* detail);

@@ -108,7 +108,7 @@ protected:
     // read once until Bind or the end of the run, unless the argument, the grid, the field or the filter changes.
     HRESULT GetValue(const wchar_t* name, IUnknown** value);
     HRESULT GetValue(const wchar_t* name, ITable** value);
-    HRESULT GetValue(const wchar_t* name, Variant& queryFilter, IRaster** value);  // queryFilter: if empty, receives that of the argument
+    HRESULT GetValue(const wchar_t* name, Variant& queryFilter, IRaster** value);  // queryFilter: if empty, receives "<name>.QueryFilter"
     HRESULT GetValue(const wchar_t* name, IRaster** value);
     HRESULT GetValue(const wchar_t* name, IRasterInfo** value);  // S_FALSE: there is none
     HRESULT GetValue(const wchar_t* name, IRasterStatistics** value);  // of the first band

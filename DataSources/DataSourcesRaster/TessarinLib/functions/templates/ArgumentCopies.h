@@ -8,9 +8,9 @@ inline namespace tessarin {
 // shared, even those that cannot be stored. An object that the tree contains several times is copied once.
 TESSARIN_API HRESULT CopyArgumentTree(IUnknown* root, IUnknown** copy);
 
-// Prepares the arguments of a template (`root`) for its function, which does not receive `given`: in a copy, variables get the values in
-// `given`, paths of datasets become names, and nested templates become function raster datasets that are not bound yet. If `given` is null,
-// `filled` may be `root` itself.
+// Returns the arguments for the function of a template. They are a copy of `root`, the template's own arguments: variables get the values
+// in `given`, paths of datasets become names, and nested templates become function raster datasets that are not bound yet. If `given` is
+// null, `filled` may be `root` itself.
 TESSARIN_API HRESULT FillArgumentTree(IUnknown* root, IUnknown* given, IUnknown** filled);
 
 }

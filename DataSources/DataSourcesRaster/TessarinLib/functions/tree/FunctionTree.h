@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-// An operation that a traversal performs at the nodes. If an operation fails, the traversal ends and returns its code; but after E_ABORT,
-// ForeachDataset still visits the other elements of lists.
+// An operation that a traversal performs at the nodes. If an operation fails, the traversal ends and returns its code. Exception: after
+// E_ABORT for an element of an array, ForeachDataset still visits the array's other elements.
 class TESSARIN_API ForeachOperator {
 public:
     virtual HRESULT BeforeOperate(IUnknown* node);  // before the children, only for datasets and templates

@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-TESSARIN_API HRESULT Repair(FileSystemPath& path);  // replaces the path of moved data; S_FALSE: the new path is unknown
+TESSARIN_API HRESULT Repair(FileSystemPath& path);  // replaces the path of moved data (IPathRepair); S_FALSE: no new path is known
 // Opens a copy of the dataset name with the new path. S_FALSE: the new path is unknown, or `name` is not a dataset name.
 TESSARIN_API HRESULT Repair(IUnknown* name, IUnknown** object);
 TESSARIN_API HRESULT OpenDataset(IName* name, IUnknown** object);  // tries Repair if it cannot be opened
@@ -14,8 +14,8 @@ TESSARIN_API String GetFullPath(IDatasetName* name);
 // The values that are objects, in order.
 TESSARIN_API HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** objects);
 TESSARIN_API HRESULT GetObjects(IPropertySet* properties, IArray** objects);
-ComPtr<IArray> ObjectsIn(IUnknown* node);  // of argument sets and property sets; an array itself; null for anything else
+ComPtr<IArray> ObjectsIn(IUnknown* node);  // the objects in an argument set or property set; an array itself; null for other nodes
 
-TESSARIN_API HRESULT PreComputeStatsHistogram(IUnknown* node, int16_t flag);  // by the first functions that support it; flag is ignored
+TESSARIN_API HRESULT PreComputeStatsHistogram(IUnknown* node, int16_t flag);  // by the topmost functions that support it; flag is ignored
 
 }

@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-// The stored datasets that the tree reads; with expandLeaves, instead of each, the function raster dataset that reads it directly.
-// principalOnly: only the first image if a sensor model's arguments contain several. Dataset names (IName) in the tree are opened.
+// The stored datasets that the tree reads or, with expandLeaves, the function raster datasets that read them directly. principalOnly: only
+// the first image if a sensor model's arguments contain several. Dataset names (IName) in the tree are opened.
 TESSARIN_API HRESULT QueryMemberDatasets(IUnknown* root, int16_t expandLeaves, int16_t principalOnly, ISet* members);
 inline HRESULT QueryMemberDatasets(IUnknown* root, int16_t expandLeaves,
                                    ISet* members) { return QueryMemberDatasets(root, expandLeaves, 0, members); }

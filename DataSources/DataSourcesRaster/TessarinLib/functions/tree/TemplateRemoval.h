@@ -7,8 +7,8 @@ inline namespace tessarin {
 // which can grow exponentially with the depth of nested templates.
 class TemplateRemoval {
 public:
-    // function: in, a template; out, its function. arguments: in, those of the dataset; out, those of the template, with its variables
-    // filled from them. False: `function` is not a template, or cannot be replaced.
+    // function: in, a template; out, its function. arguments: in, those of the dataset; out, those of the template, whose variables get
+    // their values from the dataset's arguments. False: `function` is not a template, or cannot be replaced.
     bool takeOut(ComPtr<IRasterFunction>& function, ComPtr<IUnknown>& arguments);
 
 private:

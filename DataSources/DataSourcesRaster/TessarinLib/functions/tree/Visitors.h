@@ -17,11 +17,11 @@ public:
     HRESULT Operate(IUnknown* node) override;
     bool stale = false;
 };
-class TESSARIN_API RefreshCacheOperator final : public ForeachOperator {  // for dataset names
+class TESSARIN_API RefreshCacheOperator final : public ForeachOperator {  // acts only on names of function raster datasets
 public:
     HRESULT Operate(IUnknown* node) override;
 };
-class TESSARIN_API ClearCacheOperator final : public ForeachOperator {  // for dataset names
+class TESSARIN_API ClearCacheOperator final : public ForeachOperator {  // acts only on names of function raster datasets
 public:
     HRESULT Operate(IUnknown* node) override;
 };

@@ -50,7 +50,7 @@ public:
     int BuildNetworkBlockMode(std::vector<Point3D> positions, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status,
                               bool showProgress);
 
-    // Find wrong matches: the first two before the images are oriented (TiePointFilter.cpp), DetectBlunder afterwards
+    // Find wrong matches: RANSACFilter and FundementalRansac before the images are oriented (TiePointFilter.cpp), DetectBlunder afterwards
     // (BlunderDetection.cpp). RANSACFilter and DetectBlunder append the wrong tie points to the list. RANSACFilter returns S_OK or E_ABORT;
     // if two images share 20 or fewer tie points, it rejects all of these. threshold: distance from the epipolar line in pixels.
     // DetectBlunder needs the centre and the row-major rotation matrix of every image; false if it fails.
@@ -103,7 +103,7 @@ private:
     InteriorOrientation pairCamera(int image) const;
     bool orientPair(int a, int b, PairPose& pose);
     void choosePoseOverPlane(int a, int b, PairPose& pose);
-    bool seedNetwork(int a, int b, int common, PairPose& pose);  // undone unless half of the common tie points give points
+    bool seedNetwork(int a, int b, int common, PairPose& pose);  // undone unless half of the common tie points can be intersected
     int seedWithPartner(int first, int& second, const std::vector<int>* candidates);
     void FindFirstPair(int& first, int& second);  // not used by the builds
     int findFirstPair(int& first, int& second, const std::vector<std::pair<int, int>>& tried);
@@ -150,7 +150,7 @@ private:
     // or their position is wrong.
     std::vector<uint8_t> rejectedImages() const;
     void removeRejectedImages();
-    bool hasFocalLengthMoved() const;  // by more than 1 % from that of the list
+    bool hasFocalLengthMoved() const;  // by more than 1 % from the value in `cameras`
     // Removes points that only two images see. A wrong match along their epipolar line causes no residual, but a wrong depth: over flat
     // ground, a few of them determine the focal length.
     bool screenPairs();  // false, with nothing removed, if an image would keep fewer than 20
@@ -223,7 +223,7 @@ private:
     int maxNetworkImages = 4000;
     int numImages = 0, numTiePoints = 0, numObs = 0;
     std::vector<std::vector<std::pair<int, int>>> imagePairs;  // for each image: another image and the number of shared observations
-    std::vector<uint8_t> tiePointAdjusted;  // its point has been counted into imageMatchCount
+    std::vector<uint8_t> tiePointAdjusted;  // the tie point has been counted in imageMatchCount
     std::vector<uint8_t> imageRejected;
     std::vector<uint8_t> obsUsed;  // belongs to a point; still set after the point is removed
     const Obs* obs = nullptr;  // these three are borrowed

@@ -4,9 +4,9 @@
 inline namespace tessarin {
 
 // Orients large image sets block by block on all cores and merges the blocks: BuildNetworkParallel one after the other,
-// BuildNetworkParallelByOrder the best ones first. Both return the number of oriented images, or E_ABORT. mode: 0: in the coordinate system
-// of the known positions, of which each image needs one; all others: positions are ignored, and BuildNetworkParallelByOrder orients
-// nothing. leftOut: receives the images that are not oriented.
+// BuildNetworkParallelByOrder the best ones first. Both return the number of oriented images, or E_ABORT. With mode 0, the result is in the
+// coordinate system of `positions`, which must have an element for each image. All other modes ignore `positions`, and
+// BuildNetworkParallelByOrder then orients no image. leftOut: receives the indexes of the images that are not oriented.
 class TESSARIN_API FreeNetworkBuilderParallel {
 public:
     FreeNetworkBuilderParallel() = default;

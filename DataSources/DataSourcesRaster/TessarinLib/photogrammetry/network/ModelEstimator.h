@@ -6,8 +6,9 @@
 inline namespace tessarin {
 
 // Finds the model that fits most pairs of an image observation and a T (RANSAC). The random engine is borrowed and advances with every
-// draw. Masks contain 1 for an inlier and 0 for an outlier, models modelSize doubles. Functions that return an integer return the number of
-// inliers, except fitModel and computeModel: 1, or 0 if there is no model. The network builders do not use fitModel and optimizeLocally.
+// draw. Masks contain 1 for an inlier and 0 for an outlier; models have modelSize doubles. Functions that return an integer return the
+// number of inliers, except fitModel and computeModel: 1, or 0 if there is no model. The network builders do not use fitModel and
+// optimizeLocally.
 template <class T> class ModelEstimator {
 public:
     ModelEstimator(std::mt19937_64* randomEngine, int sampleSize, int modelSize, bool checkEachDraw)
@@ -37,7 +38,7 @@ protected:
 extern template class ModelEstimator<Obs>;
 extern template class ModelEstimator<Point3D>;
 
-class FundamentalMatrixEstimator final : public ModelEstimator<Obs> {  // 8 pairs, 9 doubles: F row by row, the last 1
+class FundamentalMatrixEstimator final : public ModelEstimator<Obs> {  // 8 pairs, 9 doubles: F row by row, the last is 1
 public:
     using ModelEstimator::ModelEstimator;
     void computeResiduals(const std::vector<Obs>& first, const std::vector<Obs>& second, const double* model, double* residuals) override;
@@ -61,7 +62,7 @@ public:
     double focalLength = 0;
 };
 
-class DLTEstimator final : public ModelEstimator<Point3D> {  // 6 pairs, 12 doubles: the projection row by row, the last 1
+class DLTEstimator final : public ModelEstimator<Point3D> {  // 6 pairs, 12 doubles: the projection row by row, the last is 1
 public:
     using ModelEstimator::ModelEstimator;
     void computeResiduals(const std::vector<Obs>& first, const std::vector<Point3D>& second, const double* model,

@@ -39,7 +39,7 @@ struct TESSARIN_API ConfigIncrementalBuilder {
     double minDepth = 1.0;  // points closer to a camera are rejected
     double defaultFocalLength = 3000.0;  // of images without a camera in the list
     int coreImageCount = 10;  // so many images must be consistent before others join; at least 3
-    double focalLengthWeight = 0.0;  // holds the focal length near that of the list; 0 means 0.0001
+    double focalLengthWeight = 0.0;  // holds the focal length near its value in the camera list; 0 means 0.0001
     double distortionWeight = 0.0;  // holds the distortion near its initial value, if distortionPrior is not 0
     double reservedWeight = 0.0;
     double distortionPrior = 0.0;  // 0: distortionWeight is ignored

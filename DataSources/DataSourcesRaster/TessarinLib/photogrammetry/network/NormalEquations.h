@@ -1,4 +1,4 @@
-// Symmetric normal equations. The matrix is stored as its upper band, row by row; with a width of n that is the packed upper triangle.
+// Symmetric normal equations. The matrix is stored as its upper band, row by row; if `width` is n, this is the packed upper triangle.
 #pragma once
 
 inline namespace tessarin {

@@ -8,8 +8,9 @@
 
 inline namespace tessarin {
 
-// Adjusts cameras, poses and points together: Levenberg-Marquardt, each step solved by preconditioned conjugate gradients. The arrays that
-// its pointers refer to are borrowed, and adjusted in place.
+// Adjusts cameras, poses and points together: Levenberg-Marquardt, each step solved by preconditioned conjugate gradients. The pointer
+// members refer to borrowed arrays; `interior`, `exterior` and `objectPoints` are adjusted in place. During `run`, `observations` and
+// `priorInterior` are scaled, too.
 class TESSARIN_API PCGBundleAdjustment {
 public:
     // Initially zeros, aligned to 64 bytes, with padding at the end: points are read four lanes at a time.

@@ -31,7 +31,7 @@ TESSARIN_API int16_t pmlibReverse3Symmetry(double matrix[9]);  // the same for a
 // direction.
 TESSARIN_API int16_t pmlibGeneralSimilarity(int n, const double* source, double* target, double out[4], int mirror);
 // Fits X = c0 + c1 x + c2 y, Y = c3 + c4 x + c5 y from source to target. Returns the root mean square error; -1 for fewer than two points,
-// -2 for two identical points and for more on one line. Two points give a similarity that mirrors y.
+// -2 for two identical points, or for three or more on one line. Two points give a similarity that mirrors y.
 TESSARIN_API double pmlibAffineFunction(int n, const double* source, double* target, double coefficients[6]);
 TESSARIN_API int16_t pmlibReverseAffine(double coefficients[6]);  // in place
 // Sets the weights of up to three outliers of a similarity to 0, and returns their number; 1 also for fewer than three points.
@@ -69,7 +69,7 @@ TESSARIN_API double ApplyRPC(const double coefficients[20], const double* latitu
 // The 20 terms of each polynomial, for normalised coordinates.
 TESSARIN_API void getErrorEquation(const double* latitude, const double* longitude, const double* height, double terms[20]);
 
-TESSARIN_API bool getEqualInterLagrangeCoef(double t, double t0, double dt, int n, double* weight);  // nodes t0, t0 + 1, ... for any dt
+TESSARIN_API bool getEqualInterLagrangeCoef(double t, double t0, double dt, int n, double* weight);  // nodes t0, t0 + 1, ... for any dt > 0
 TESSARIN_API void QuaternionToRotationMatrix(const double quaternion[4], double matrix[9]);  // x, y, z, w
 TESSARIN_API double getDotProduct(const double* a, const double* b, int n);
 TESSARIN_API void getUnitVector(const double* in, double* out, int n);

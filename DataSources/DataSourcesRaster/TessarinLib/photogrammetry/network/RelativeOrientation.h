@@ -11,7 +11,8 @@ TESSARIN_API bool computeFivePointNullSpace(const float a[10], const float b[10]
 // For 5 by 9 matrices. Returns 5, or -1 if it fails.
 int singularValueDecomposition(double* matrix, int rows, int columns, double* left, double* right, double epsilon);
 void multiplyPolynomials(double product[20], const double quadratic[10], const double linear[4]);
-// Ten cubic equations with the coefficients of 20 monomials each, and what remains of them after elimination.
+// Ten cubic equations with 20 coefficients each. reduceConstraintMatrix eliminates ten of the monomials; `reduced` receives the
+// coefficients of the others.
 void buildFivePointConstraints(const double basis[36], double constraints[200]);
 void reduceConstraintMatrix(const double constraints[200], double reduced[100]);
 void buildActionMatrix(const double reduced[100], double action[100]);  // its eigenvectors contain the solutions

@@ -34,16 +34,16 @@ struct RadarProduct {
 struct Block {
     double column = 0, row = 0;
     int32_t columns = 1, rows = 1;
-    std::vector<double> values = {};  // also the parts of complex pixels
+    std::vector<double> values = {};  // for complex pixels: real, imaginary, real, …
     rstPixelType type = rstPixelU16, output = rstPixelF64;
-    int mask = 0xFF;  // of every eight pixels
+    int mask = 0xFF;  // the mask byte for every eight pixels
 };
 
 inline void fillPlane(const PixelPlane& plane, const std::vector<double>& values) {
     visitElementType(ComplexPartType(plane.type), [&](auto zero) { std::copy(values.begin(), values.end(), plane.as<decltype(zero)>()); });
 }
 
-// The result code, and all pixels of the output, valid or not. They are 77 before the call.
+// The result code, and all pixels of the output, valid or not. Pixels that the calibrator does not write are 77.
 struct Calibrated {
     HRESULT result = S_OK;
     std::vector<double> values = {};

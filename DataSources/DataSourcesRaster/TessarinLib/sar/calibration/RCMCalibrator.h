@@ -7,12 +7,12 @@ inline namespace tessarin {
 class TESSARIN_API RCMCalibrator : public RadarCalibrator {
 public:
     RCMCalibrator() = default;
-    explicit RCMCalibrator(ComPtr<IRaster> raster);  // ignores errors, which PutRaster returns
+    explicit RCMCalibrator(ComPtr<IRaster> raster);  // calls PutRaster and ignores its errors
     RCMCalibrator(ComPtr<IRaster> raster, CalibrationType type);
 
     virtual HRESULT PutRaster(ComPtr<IRaster> raster);
     // `input`: a block read at `topLeft` from `raster`, a view of the product, in the pixel type of the calibrator's raster. The results
-    // have the pixel type of `output`. `type` also applies to later calls.
+    // have the pixel type of `output`. `type` also applies to later calls without this argument.
     virtual HRESULT Calibrate(IPnt* topLeft, IRaster* raster, IPixelBlock* input, IPixelBlock* output, CalibrationType type);
     virtual HRESULT Calibrate(IPnt* topLeft, IRaster* raster, IPixelBlock* input, IPixelBlock* output);
 

@@ -8,7 +8,7 @@ inline namespace tessarin {
 class TESSARIN_API Sentinel1Calibrator : public RadarCalibrator {
 public:
     Sentinel1Calibrator() = default;
-    explicit Sentinel1Calibrator(ComPtr<IRaster> raster);  // ignores errors, which PutRaster returns
+    explicit Sentinel1Calibrator(ComPtr<IRaster> raster);  // calls PutRaster and ignores its errors
     Sentinel1Calibrator(ComPtr<IRaster> raster, CalibrationType type);
 
 private:
@@ -19,13 +19,15 @@ private:
     struct Window;
 
     // Other modules depend on the order of the virtual methods. Times are in days in the first group, and in seconds in the second.
+    // GetCalibrationVectorIndex leaves `index` unchanged for fewer than two lines. The GetThermal functions set it to -1 before the first
+    // line or pixel, also to -1 if there is only one, and to -2 if there are none.
     virtual HRESULT GetTimePoint(const BString& text, double* time);
     virtual HRESULT GetTimeDiff(double a, double b, double* difference);
     virtual HRESULT GetAzTime(double start, double stop, int32_t rowCount, int64_t row, double* time);
-    virtual HRESULT GetCalibrationVectorIndex(std::span<const int32_t> lines, int64_t row, int32_t* index);  // unchanged below two lines
-    virtual HRESULT GetThermalVectorIndex(std::span<const int32_t> lines, int64_t row, int32_t* index);  // -1: before all, -2: no lines
+    virtual HRESULT GetCalibrationVectorIndex(std::span<const int32_t> lines, int64_t row, int32_t* index);
+    virtual HRESULT GetThermalVectorIndex(std::span<const int32_t> lines, int64_t row, int32_t* index);
     virtual HRESULT GetCurrentCalibrationPixel(int32_t column, int32_t step, int32_t* index);
-    virtual HRESULT GetThermalPixelIndex(int64_t column, std::span<const int32_t> pixels, int32_t* index);  // -1: before all, -2: no pixels
+    virtual HRESULT GetThermalPixelIndex(int64_t column, std::span<const int32_t> pixels, int32_t* index);
     virtual HRESULT GetMuY(double time, double first, double second, double* muY);
 
     virtual HRESULT GetSwathStartEndTime(const NoiseMatrix& matrix, const BString& swath, double* start, double* end);
@@ -38,7 +40,7 @@ private:
 
 public:
     // `input`: a block read at `topLeft` from `raster`, a view of the product, in the pixel type of the calibrator's raster. The results
-    // have the pixel type of `output`. `type` also applies to later calls.
+    // have the pixel type of `output`. `type` also applies to later calls without this argument.
     virtual HRESULT Calibrate(IPnt* topLeft, IRaster* raster, IPixelBlock* input, IPixelBlock* output, CalibrationType type);
     virtual HRESULT Calibrate(IPnt* topLeft, IRaster* raster, IPixelBlock* input, IPixelBlock* output);
     virtual HRESULT PutRaster(ComPtr<IRaster> raster);

@@ -26,7 +26,7 @@ struct Sentinel1Calibrator::NoisePatch {
 struct Sentinel1Calibrator::NoiseMatrix {
     Window block;
     double firstLineTime = 0, lineInterval = 0;
-    std::vector<NoiseVector> vectors = {};  // only those that can be interpolated
+    std::vector<NoiseVector> vectors = {};  // only those with a line, a time and at least two pixels
     ComPtr<IPropertySetArray> swaths = {};
     std::vector<NoisePatch> patches = {};
 

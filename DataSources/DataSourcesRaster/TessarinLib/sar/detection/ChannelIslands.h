@@ -28,7 +28,7 @@ struct ChannelIslands {
     std::vector<int32_t> compact();  // renumbers the remaining islands; returns the new label of each old one, -1 for removed ones
 };
 
-// Keeps only islands that are outliers against the clutter around them, and marks the strongest.
+// Keeps only islands that are outliers against the clutter around them, and flags the strongest (`bbox::strong`).
 void keepLocalOutliers(ChannelIslands& channel, const TwoDimCharArray& mask, signed char validValue, const ShipDetector& settings);
 
 }

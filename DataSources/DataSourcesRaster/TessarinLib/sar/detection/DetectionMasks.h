@@ -37,7 +37,7 @@ struct TESSARIN_API DataUtilities {
     static bool computeMaskCoveredByLatLonCellsWithValidRangeAzim(TwoDimCharArray& mask, signed char value, const TwoDimDoubleArray& range,
                                                                   const TwoDimDoubleArray& azimuth);
     // Splits the mask along closed polygons. With j drawn upward, a clockwise polygon has `cwValue` inside and `ccwValue` outside. If
-    // `fixBorder` > 0, the three outermost rows and columns on each side repeat those next to them. `unflaggedValue` is only for the log.
+    // `fixBorder` > 0, the three outermost rows and columns on each side become copies of the fourth. `unflaggedValue` is only for the log.
     static void applyPolyMask(TwoDimCharArray& mask, const std::vector<Polygon>& polygons, signed char cwValue, signed char ccwValue,
                               signed char boundaryValue, signed char unflaggedValue, int32_t fixBorder);
 };
@@ -53,7 +53,8 @@ TESSARIN_API Boxes computeIslandBoxes(const TwoDimIntArray& labels);
 // Labels islands of valid pixels above the threshold, joined across gaps of one pixel and numbered from the brightest down.
 TESSARIN_API void growIslandsAboveThreshold(TwoDimIntArray& labels, Boxes& boxes, const TwoDimDoubleArray& values,
                                             const TwoDimCharArray& mask, signed char validValue, double threshold);
-// Removes a border from the valid area: fills the pixels up to `halfWidth` rows and columns from a valid pixel with an invalid neighbour.
+// Removes a border from the valid area: fills all pixels within `halfWidth` rows and columns of each valid pixel that has an invalid
+// neighbour. 0: no border.
 TESSARIN_API void shrinkValidArea(TwoDimCharArray& mask, int32_t halfWidth, signed char validValue, signed char fillValue);
 // Copies the flags of the first channel, but clears them where another channel has an island without a flag. False if sizes differ.
 TESSARIN_API bool intersectChannelMasks(TwoDimCharArray& result, const std::vector<TwoDimCharArray>& flags,

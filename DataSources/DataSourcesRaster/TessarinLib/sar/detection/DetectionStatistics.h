@@ -15,7 +15,7 @@ TESSARIN_API double computeVariance(const std::vector<double>& sample, double me
 // Reorders the sample. For an even count, the mean of the two central values.
 TESSARIN_API double computeMedian(std::vector<double>& sample);
 
-// The K-distribution of sea clutter: speckle of a number of looks, on a sea whose backscatter varies the more, the smaller the shape is.
+// The K-distribution of sea clutter. The smaller the shape parameter, the more the backscatter of the sea varies, in addition to speckle.
 struct KDistribution {
     double mean, shape;
 };
@@ -27,7 +27,7 @@ TESSARIN_API double kDistributionPdf(double x, double mean, double shape, double
 TESSARIN_API double integrateKDistributionPdfStep(double a, double b, double mean, double shape, double looks);
 // Integrates in steps from the smaller bound up, until a step adds less than relativeTolerance of the sum. Throws if the density is NaN.
 TESSARIN_API double integrateKDistributionPdf(double a, double b, double mean, double shape, double looks, double relativeTolerance);
-// The intensity that clutter exceeds with a probability of 10^-exponent; the largest double when the distribution is unknown.
+// The intensity that clutter exceeds with a probability of 10^-exponent; the largest double if `mean` or `shape` is unknown.
 TESSARIN_API double computeKDistributionThreshold(double exponent, double mean, double shape, double looks);
 
 // Logarithm of the probability that clutter exceeds an intensity. For a bright ship, the probability is far below the smallest double.
@@ -56,7 +56,7 @@ TESSARIN_API int32_t findHistogramValley(const std::vector<int32_t>& counts, dou
 class SampleCollector {
 public:
     explicit SampleCollector(uint64_t candidates) : SampleCollector(candidates, candidates) {}
-    // For one of several collectors that share the candidates. here: how many of them this collector receives.
+    // For one of several collectors that share the candidates. `here`: the number of candidates that this collector receives.
     SampleCollector(uint64_t candidates, uint64_t here) : stride(1 + candidates / (1 << 22)) { values.reserve(here / stride + 1); }
     void add(double value) {
         if (left == 0) values.push_back(value), left = stride;

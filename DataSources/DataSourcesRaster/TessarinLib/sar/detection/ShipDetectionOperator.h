@@ -22,8 +22,9 @@ public:
 
     ~ShipDetectionOperator() override;
 
-    // Null if the parameters belong to another operator or their product can't be used. Deleting sets the pointer to null. For images in
-    // map coordinates, the parameters must include the input rasters, from which positions are computed.
+    // Null if the parameters belong to another operator or their product can't be used. For images in map coordinates, the parameters must
+    // include the input rasters, from which positions are computed. `owned` may be null; *owned identifies the sensor if `parameters` do
+    // not. The operator takes ownership of *owned and sets it to null, possibly even on failure. Deleting sets the pointer to null.
     static ShipDetectionOperator* NewShipDetectionOperator(RSDParameters& parameters, RSDParameters** owned);
     static bool DeleteShipDetectionOperator(ShipDetectionOperator** shipDetection);
     static bool SetShipDetectionGenericParameters(Parameters& parameters);

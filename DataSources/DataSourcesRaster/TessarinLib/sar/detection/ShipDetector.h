@@ -9,7 +9,7 @@ namespace ShipDetectionUtil {
 class TESSARIN_API ShipDetector {
 public:
     int32_t borderWidth = 15;  // pixels; width of the border next to invalid pixels that is not searched
-    int32_t minSizeI = 3, minSizeJ = 3;  // last pixel minus first; minimum in i or j if several channels show a ship as one island each
+    int32_t minSizeI = 3, minSizeJ = 3;  // last pixel minus first; ships shown as one island in several channels must reach one of the two
     int32_t maxSizeI = 100, maxSizeJ = 100;  // last pixel minus first; islands that exceed one of the two are not ships
     double numLooks = 5;
     double localFalseAlarmProb = 3.162277568708599e-13;  // islands that clutter produces with a higher probability are not ships

@@ -8,7 +8,8 @@ inline namespace tessarin {
 
 namespace RadarUtil {
 
-// Convert values of support data, which are numbers or strings. Times are Modified Julian Dates or UTC strings. An empty string gives 0.
+// Convert values of support data, which are numbers or strings. Times are Modified Julian Dates or UTC strings, and are converted to
+// seconds since Modified Julian Date 0. An empty string gives 0.
 TESSARIN_API HRESULT VariantToTime(const Variant& value, double* seconds);
 TESSARIN_API HRESULT VariantToValue(const Variant& value, double* number);
 

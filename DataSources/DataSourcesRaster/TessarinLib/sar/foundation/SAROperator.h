@@ -19,7 +19,7 @@ public:
 
     virtual bool Execute(std::vector<std::string>&) { return Execute(); }  // the strings are ignored
     virtual bool Execute() = 0;
-    // The support data of one image, by polarisation, swath and role; operators on a single image ignore these. Null if there are none.
+    // The support data of one image, by polarisation, swath and role; operators on a single image ignore the names. Null if there are none.
     virtual CplxRSD* GetCplxRSD(const char*, const char*, const char*) const { return nullptr; }
     virtual RSD* GetRSD(const char*, const char*, const char*) const = 0;
     virtual bool ValidateSensorSpecificParameters() { return true; }

@@ -63,8 +63,8 @@ public:
                                               const char* kind, const Trees* existing);
     static ISARSupportData* NewSARSupportData(const IRasterDataset* dataset, const std::string& name, const char* kind,
                                               const Trees* existing);
-    // Creates a tree for each band. The active one is that of the band `activeName` (null: "VV"), or the first if there is no such band.
-    // The last two arguments are ignored.
+    // Creates a tree for each band. The active tree is that of the band `activeName` (null: "VV"), or the first if there is no such band.
+    // `kind` and `existing` are ignored.
     static ISARSupportData* NewSARSupportData(const IRasterDataset* dataset, const char* activeName, const char* kind,
                                               const Trees* existing);
     static bool DeleteSARSupportData(ISARSupportData** data) { return SARSupportData::DeleteSARSupportData(data); }

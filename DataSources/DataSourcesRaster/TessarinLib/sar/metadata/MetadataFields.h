@@ -65,7 +65,7 @@ enum Reading { FromText, Typed };
 // Required values that cannot be read are recorded in the status.
 enum Need { Required, Optional };
 
-// Base is AbstractMetadataNode or AbstractMetadata. In the status, the group precedes the keys of plain values.
+// Base is AbstractMetadataNode or AbstractMetadata. In the status, the group precedes all keys except those of JSON objects and arrays.
 template <class Base, Reading reading> class TESSARIN_API MetadataFields : public Base {
 protected:
     using Fields = MetadataFields;
@@ -138,7 +138,7 @@ protected:
         return nodes;
     }
 
-    // A node that reads from the same source.
+    // Creates a child node that reads from the same JSON object or properties as this node.
     template <class Node> const Node* readPart() {
         if (source.kind == Source::None) return nullptr;
         if constexpr (std::is_constructible_v<Node, IRadarSupportData*>) return new Node(source.properties);

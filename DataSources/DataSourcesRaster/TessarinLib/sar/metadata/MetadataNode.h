@@ -16,8 +16,9 @@ using MetadataStatus = std::map<std::string, std::pair<bool, int>>;
 class TESSARIN_API AbstractMetadata {
 public:
     virtual ~AbstractMetadata() = default;
-    // Creates a tree for each name that has none in `trees` yet: for a computed dataset, from the source whose name contains this one. The
-    // caller owns the trees. Returns whether there are then as many trees as names. Without radar data, the trees are empty.
+    // Adds a tree to `trees` for each of the `names` that has none there yet. The tree of a computed dataset is read from its first stored
+    // source whose name contains the tree's name. The caller owns the trees. Returns whether there are then as many trees as names. Without
+    // radar data, the trees are empty.
     virtual bool GetAbstractMetadata(IRasterDataset* dataset, std::map<std::string, AbstractMetadata*>& trees,
                                      std::vector<std::string> names, std::vector<std::string>* reserved) const = 0;
     virtual std::string GetSensorName() const { return "UNKNOWN"; }

@@ -14,7 +14,7 @@ bool makeShiftFactors(double shift, double* factors, uint64_t count, uint64_t le
 // Multiplies the spectrum by the factors in place. Both hold complex values as pairs of reals.
 bool multiplySpectrum(double* spectrum, const double* factors, uint64_t reals);
 
-// Threads may share an object.
+// Thread-safe.
 class BurstPixels {
 public:
     // Throws std::invalid_argument if the raster's size does not fit the sub-swath. Its georeferencing is ignored.

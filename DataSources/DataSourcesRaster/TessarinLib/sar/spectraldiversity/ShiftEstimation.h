@@ -18,7 +18,7 @@ std::optional<CorrelationPeak> findCorrelationPeak(const ComplexPixels& referenc
 std::vector<CorrelationPeak> correlateBursts(const BurstPixels& reference, const BurstPixels& secondary,
                                              const SpectralDiversitySettings& settings);
 
-// Result of a window in the overlap of two bursts. The interferograms of the two bursts differ by this phase. It grows with the remaining
+// Result of a window in the overlap of two bursts. The interferograms of the two bursts differ by a phase that grows with the remaining
 // azimuth shift, by a full turn every 1 / turnsPerLine lines.
 struct OverlapPhase {
     std::complex<double> direction;  // the phase, as a complex number of length 1

@@ -45,15 +45,15 @@ public:
         static double GetWeight(CplxRSD::WeightFunction kind, double coherence, double threshold, bool* ok);
     };
 
-    // Null if the images do not belong together, or something is missing. The parameters are not changed, except that the support data take
-    // ownership of each set's auxiliary object.
+    // Null if the images do not belong together, or something is missing. The parameters are not changed, except that the operator takes
+    // ownership of each auxiliaryObject.
     static SpectralDiversityOperator* NewSpectralDiversityOperator(const ParameterSets& parameters);
     static bool DeleteSpectralDiversityOperator(SpectralDiversityOperator** made);  // sets the pointer to null
     static bool SetESDGenericParameters(Parameters& parameters);
 
     using SAROperator::Execute;
     bool Execute() override;  // succeeds only once
-    bool MeasureShifts();  // keeps supplied shifts. False if the images do not show the same area.
+    bool MeasureShifts();  // keeps shifts supplied in the settings. False if the images do not show the same area.
     virtual bool ComputeTileStack(const ImageTile::Rectangle& area, const std::vector<ImageTile*>& tiles);
     double GetOverallAzimuthShift() const { return settings.azimuthShift; }
     double GetOverallRangeShift() const { return settings.rangeShift; }

@@ -9,9 +9,9 @@ class TESSARIN_API AntennaPatternS1 : public RSDRecords::AntennaPattern {
 public:
     struct Values {
         std::string swath, azimuthTime;  // a UTC string
-        double roll = NAN, terrainHeight = NAN;  // degrees (NaN: 0) and metres
+        double roll = NAN, terrainHeight = NAN;  // degrees (NaN is treated as 0), metres
         RSDRecords::Numbers elevationAngles, incidenceAngles, slantRangeTimes;
-        RSDRecords::Numbers elevationPattern;  // a real and an imaginary value for each angle, or its magnitude
+        RSDRecords::Numbers elevationPattern;  // for each angle, a real and an imaginary part, or only the magnitude
     };
     static AntennaPatternS1* NewAntennaPatternS1(const Values& values);  // null for invalid values
 

@@ -10,7 +10,7 @@ class Band;
 // One polarisation of one sub-swath. The bands are owned by their support data and must outlive this object.
 class TESSARIN_API CplxData {
 public:
-    struct Window {  // lines and samples, the last ones first
+    struct Window {  // inclusive ranges of lines and samples; note the order: last, then first
         int64_t lastLine = -1, firstLine = -1, lastSample = -1, firstSample = -1;
 
         void Set(int64_t newLastLine, int64_t newFirstLine, int64_t newLastSample, int64_t newFirstSample) {
@@ -22,7 +22,7 @@ public:
         int64_t SampleLength() const { return lastSample - firstSample + 1; }
     };
 
-    struct SecondaryWindow {  // the position of the other image, in coordinates of the reference image
+    struct SecondaryWindow {  // the position of the secondary image, in coordinates of the reference image
         std::array<double, 8> values{NAN, NAN, NAN, NAN, NAN, NAN, NAN, NAN};
 
         void Set(const std::array<double, 8>& newValues) { values = newValues; }
@@ -46,10 +46,10 @@ public:
         bool AreCoefficientsValid() const { return !std::isnan(a0) && !std::isnan(a1) && !std::isnan(a2); }
         bool IsValid() const { return isConstant ? !std::isnan(frequency) : AreCoefficientsValid(); }
 
-        // In hertz; NaN if unknown. The first pixel is 1. Here and elsewhere, twice the range sampling rate is in hertz, too.
+        // In hertz; NaN if unknown. `pixel` is numbered from 1. `twiceSamplingRate`: twice the range sampling rate, in hertz.
         static double PixelToDopplerCentroidFrequency(double twiceSamplingRate, double a0, double a1, double a2, double pixel);
         static double ActualDopplerChange(const Window& window, double twiceSamplingRate, double a0, double a1, double a2);
-        static double MaximumDopplerChange(double azimuthBandwidth, double prf);  // up to which a constant frequency is sufficient
+        static double MaximumDopplerChange(double azimuthBandwidth, double prf);  // for smaller changes, a constant frequency is sufficient
         // Determines whether a constant frequency is sufficient for the window. False if that cannot be determined.
         static bool CheckConstantDopperFrequency(const Window& window, Doppler& doppler, double twiceSamplingRate, double azimuthBandwidth,
                                                  double a0, double a1, double a2, double prf);
@@ -81,9 +81,9 @@ public:
         double GetAverageHeight() const { return NAN; }
         double GetAzimuthBandWidth() const { return azimuthBandwidth; }  // Hz
         double GetAzimuthLineTimeInterval() const { return lineTimeInterval; }
-        double GetPRF() const { return prf; }                        // Hz
-        double GetRangeBandWidth() const { return rangeBandwidth; }  // Hz
-        double Get2xRangeSamplingRate() const { return twiceRangeSamplingRate; }
+        double GetPRF() const { return prf; }                                     // Hz
+        double GetRangeBandWidth() const { return rangeBandwidth; }               // Hz
+        double Get2xRangeSamplingRate() const { return twiceRangeSamplingRate; }  // Hz
         double GetSceneCenterAzimuthTime() const { return sceneCenterTime; }
         double GetAzimuthZeroDopplerTimeTo1stPixel() const { return firstLineTime; }
         double GetOnewayTimeTo1stRangePixel() const { return timeToFirstPixel; }
@@ -139,7 +139,7 @@ public:
     const SLCImageMetadata* GetSLCImageMetadata() const { return &metadata; }
     const Orbit* GetOrbit() const { return orbit.get(); }
     std::string GetDate() const { return date; }
-    std::string GetName() const { return name; }  // of the band, from the sub-swath on
+    std::string GetName() const { return name; }  // of the real band, from the sub-swath on, without the operator's suffix
     const std::string& GetOperatorName() const { return operatorName; }
     std::string GetPolarization() const { return polarization; }
     std::string GetSubswath() const { return subswath; }

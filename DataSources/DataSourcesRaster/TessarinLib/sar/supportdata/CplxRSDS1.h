@@ -100,7 +100,8 @@ public:
     size_t GetNumberOfBursts(size_t subswath) const override;
     const SubswathInfo* GetSubswathInfo(const std::string& name) const override;
     using CplxRSD::GetSubswathInfo;
-    virtual double GetSlantRangeTime(size_t sample, size_t subswathNumber) const;  // one-way, in seconds; sub-swaths from 1, -1 for others
+    // One-way, in seconds; -1 if there is no such sub-swath. Sub-swaths are numbered from 1.
+    virtual double GetSlantRangeTime(size_t sample, size_t subswathNumber) const;
 
 protected:
     // Throws std::invalid_argument if the product is unusable.

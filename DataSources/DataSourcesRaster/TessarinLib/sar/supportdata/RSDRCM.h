@@ -234,7 +234,7 @@ public:
 
     class TESSARIN_API CoordinateConversionRCM : public CoordinateConversion {
     public:
-        bool IsValid() const override;  // also without the conversion from slant to ground range
+        bool IsValid() const override;  // the coefficients from slant to ground range may be missing
     };
 
     const std::vector<std::string>& GetProductApplication() const { return productApplications; }

@@ -612,7 +612,7 @@ public:
             virtual bool SetZeroDopplerTimeLastLine(const std::string& utc) { return lastLine.Set(utc); }
 
         protected:
-            virtual bool ValidateZeroDopplerTimeFirstAndLastLines() const;  // the first line is the latest
+            virtual bool ValidateZeroDopplerTimeFirstAndLastLines() const;  // the first line must be later than the last
 
             UTCTime firstLine, lastLine;
             std::map<std::string, size_t> linesProcessed;

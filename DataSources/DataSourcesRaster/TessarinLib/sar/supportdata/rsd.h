@@ -241,8 +241,8 @@ public:
     bool SlantRangeToGroundRangeCoeffsExist() const { return slantRangeToGroundRangeCoeffsExist; }
     virtual CoordinateConversion* NewCoordinateConversion() const { return nullptr; }  // empty, of the type that the satellite family uses
 
-    // Bands. Operators read those of GetSourceBands; GetAllSourceBands has all of them by the names of their measurement files. Names are
-    // "Band_001_HH", except those of GetSourceBandNames, which also describe the pixels: "Band_001_HH_Amplitude_Beta0".
+    // Bands. GetSourceBands: those that operators read, by names such as "Band_001_HH". GetAllSourceBands: all bands, by measurement file,
+    // or by the keys of CplxRSD for complex images. GetSourceBandNames: names that also describe the pixels: "Band_001_HH_Amplitude_Beta0".
     const std::map<std::string, Band*>& GetSourceBands() const { return sourceBands; }
     const std::map<std::string, SourceBand>& GetAllSourceBands() const { return allSourceBands; }
     const std::vector<std::string>& GetSourceBandNames() const { return sourceBandNames; }
@@ -348,7 +348,7 @@ protected:
     // The measurement file of a polarisation, null if there is none.
     virtual const std::string* FindMeasurementFile(const std::string& polarization, const std::string& separator) const;
     bool AddOrbitStateVector(const MetadataUtil::StateVectorNode* vector);  // adds a copy; false if it is incomplete
-    bool SetSideOfOrbit(const std::string& lookSide, const std::string& passDirection);  // sides of orbit and near range, with north up
+    bool SetSideOfOrbit(const std::string& lookSide, const std::string& passDirection);  // sets orbitOnWest and nearRangeOnLeft (north up)
     virtual bool SetStartAndEndTimeMJDs();
     virtual bool SetValidSourceBandInformation() { return true; }
     // Moves the rasters out of the parameters: one for each polarisation, and those of the terrain model. All others are released.
@@ -487,7 +487,8 @@ public:
     static RSD* NewRSD(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters);
     static bool DeleteRSD(RSD** rsd);  // sets the pointer to null
 
-    // static const RSDFactory::Family family{SARSysCnst::FamilyRCM, &RSDFactory::Load<RSDRCM>}; its class has RSDFactory as a friend.
+    // Registers a satellite family. A class whose constructor is not public declares RSDFactory as a friend:
+    //     static const RSDFactory::Family family{SARSysCnst::FamilyRCM, &RSDFactory::Load<RSDRCM>};
     struct TESSARIN_API Family {
         Family(SARSysCnst::SensorFamily family, Creator create);
     };

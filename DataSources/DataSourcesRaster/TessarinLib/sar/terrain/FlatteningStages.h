@@ -42,7 +42,8 @@ private:
     std::vector<Value> values;
 };
 
-// Geometric distortion of a pixel. If several classes meet in a pixel, its areas and slopes decide.
+// Geometric distortion of a pixel. If several classes meet in a pixel, shadow and layover take precedence, then its slopes decide. A pixel
+// with too small an area is in shadow. In IntegrateDEM, the lowest class applies instead.
 enum MaskClass : int8_t { NoGeometry, Foreshortened, NotDistorted, Shadow, Layover, LayoverAndShadow };
 // Flags of a node of the oversampled heights; they can be combined.
 enum NodeFlag : int8_t { ShadowNode = 1, LayoverNode = 2, FacingNode = 4, ComputedNode = 8 };

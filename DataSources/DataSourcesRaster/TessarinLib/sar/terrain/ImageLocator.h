@@ -17,7 +17,7 @@ public:
 
     struct Position {
         double line = NAN, column = NAN;
-        double seconds = 0, groundRange = NAN;  // since the first line; metres from near range. The next search begins there
+        double seconds = 0, groundRange = NAN;  // since the first line; in metres. The next search starts from both
         PosVector satellite;
     };
     bool find(const PosVector& ground, Position& position) const;  // position: in, that of a nearby point, or a new one

@@ -19,7 +19,7 @@ struct Node {
     bool isPlaced;  // the image shows the point
 };
 
-// A tile is oblique in the grid of heights and covers only a band of it, so memory is used only for nodes that are written.
+// A tile is rotated relative to the elevation grid and covers only a diagonal strip of it. Only nodes that are written use memory.
 class NodeGrid {
 public:
     struct Span {
@@ -49,15 +49,15 @@ private:
     std::vector<Span> spans;
 };
 
-// Sums over the cells in a pixel, each weighted by the part of the pixel that it covers. Cells whose only flag is ShadowNode are included
-// in `covered`, but have no weight.
+// Sums over the cells in a pixel. Angles are weighted by the part of the pixel that a cell covers, areas by the part of the cell inside the
+// pixel. Cells whose only flag is ShadowNode are included in `covered`, but have no weight.
 struct PixelSum {
     double covered = 0, weight = 0, gamma0Area = 0, sigma0Area = 0;
     float localIncidenceAngle = 0, referenceIncidenceAngle = 0, terrainSlope = 0, foreshortening = 0, depressionAngle = 0;
     int8_t flags = 0;
 
     bool reached() const { return weight > 0; }
-    MaskClass maskClass() const {  // regardless of areas
+    MaskClass maskClass() const {  // from the flags alone
         const bool shadow = flags & ShadowNode, layover = flags & LayoverNode;
         return shadow && layover    ? LayoverAndShadow
                : shadow             ? Shadow
@@ -67,8 +67,9 @@ struct PixelSum {
     }
 };
 
-// Pixel (column, row) of the window covers the square from there to the next column and row. Cells whose only flag is ShadowNode add no
-// area. Several threads call `finish` with the sums of some rows of the window, from `firstRow` on. False if the operation is cancelled.
+// Sums the cells in each pixel of the window. Pixel (column, row) covers the square from there to the next column and row. Cells whose only
+// flag is ShadowNode add no area. Several threads call `finish` with the sums of some rows of the window, from `firstRow` on. False if the
+// operation is cancelled.
 using FinishSums = std::function<void(int32_t firstRow, int32_t rows, const Grid<PixelSum>& sums)>;
 TESSARIN_API bool shareOut(const NodeGrid& nodes, const TileWindow& window, const FinishSums& finish);
 

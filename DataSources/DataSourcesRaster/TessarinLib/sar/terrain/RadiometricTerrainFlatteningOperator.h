@@ -46,8 +46,9 @@ public:
 
     // Fills new parameters with the defaults.
     static bool SetRTFGenericParameters(Parameters& parameters);
-    // Null if the product, its bands or its terrain can't be used; the thread's error information then says what is needed. `sensor` is
-    // passed to RSDFactory::NewRSD.
+    // Null if the product, its bands or its terrain can't be used; the thread's error information then says what is needed. `sensor` may be
+    // null; *sensor identifies the sensor if `parameters` do not. The operator takes ownership of *sensor and sets it to null, possibly
+    // even on failure.
     static RadiometricTerrainFlatteningOperator* NewRadiometricTerrainFlatteningOperator(RSDParameters& parameters, RSDParameters** sensor);
     ~RadiometricTerrainFlatteningOperator() override;
 

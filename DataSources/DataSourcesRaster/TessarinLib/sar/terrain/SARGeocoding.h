@@ -35,7 +35,7 @@ public:
                                      size_t* iterations = nullptr);
     static double GetEarthPointZeroDopplerTimeSecant(const OrbitStateVectors& orbit, const PosVector& point, double step,
                                                      double waveLength);
-    // The same time, but computed from one position and one velocity of the satellite per line.
+    // Also the time at which the satellite passes the point, but computed from its position and velocity at each line.
     static double GetEarthPointZeroDopplerTimeBinary(const PosVector& point, const std::vector<PosVector*>& positions,
                                                      const std::vector<VelVector*>& velocities, double firstLineTime,
                                                      double lineTimeInterval, double waveLength);

@@ -29,13 +29,13 @@ struct Mesh {
 // The mesh of a grid of heights, with `factor` by `factor` cells for each height.
 Mesh meshOf(const HeightGrid& heights, int32_t factor);
 
-// Finds the image position of a ground point. Returns 0 if it has one, otherwise the number of nodes along the row, including this one,
-// that certainly have none. position: in, that of the previous point.
+// Finds the image position of a ground point. Returns 0 if the point is in or near the tile, otherwise the number of nodes to skip along
+// the row, including this one. `position`: in, that of the previous point.
 using Placement = std::function<int64_t(const PosVector& ground, ImageLocator::Position& position, double& line, double& column)>;
 // Computes the nodes that have an image position, and the view of their cells. False if the operation is cancelled.
 bool viewTerrain(const Mesh& mesh, const Placement& placement, double nearRange, NodeGrid& nodes);
-// Extends the flags ShadowNode and LayoverNode from the cells that face away or lean over to the ground in their shadow, and to the ground
-// that shares their position in the image.
+// Extends shadow and layover from the cells that cause them: sets ShadowNode for the ground in the shadow of cells that face away, and
+// LayoverNode for the ground that has the same position in the image as cells that lean over.
 TESSARIN_API bool extendLayoverAndShadowGeometry(NodeGrid& nodes);
 
 // The return value of a Placement: 0 if a cell of this size in pixels can reach into a window. Terrain displaces points along their line by

@@ -18,7 +18,7 @@ public:
     HRESULT UpdateTile(int32_t, int32_t, IStream*) override { return E_NOTIMPL; }
     HRESULT Delete(int32_t, int32_t) override { return E_NOTIMPL; }
     void DeleteOnDisk() override {}
-    HRESULT Flush() override;  // compacts the local copy, but returns E_FAIL if the bundle itself is read-only, as in the cloud
+    HRESULT Flush() override;  // compacts the local copy; returns E_FAIL nevertheless, since the bundle in the cloud is read-only
 
     // Opens or creates the local copy in the folder; a damaged copy is recreated. E_PENDING if the bundle is not open.
     HRESULT CacheOpen(const FileSystemPath& folder);

@@ -49,7 +49,7 @@ public:
     HRESULT ReleaseUpdateLock();
 
 protected:
-    HRESULT open(const String& path, bool readOnly, int32_t& error);  // error: the reason, as in VFileNGInline
+    HRESULT open(const String& path, bool readOnly, int32_t& error);  // error: the reason, a code of VFileNGInline::lastError
 
 private:
     int32_t recordOf(int32_t row, int32_t column) const;  // 0 outside the block

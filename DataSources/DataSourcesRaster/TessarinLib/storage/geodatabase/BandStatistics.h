@@ -18,7 +18,7 @@ private:
     static void* ThreadMainHistogram(void* self);
     void statsThreaded();
     void histogramThreaded();
-    template <class Work> void forTiles(Work&& work);  // on the thread: the work gets each decoded tile
+    template <class Work> void forTiles(Work&& work);  // runs on the decoding thread; `work` gets each decoded tile
     void fail(HRESULT code);
     void allocateHistogram(QvStatistics& statistics, QV_BIN_FUNCTION_TYPE function, int32_t bins);
 

@@ -21,8 +21,8 @@ class TileWriters;
 // other processes cannot write to the geodatabase: they wait 5 seconds, then get TABLE_E_LOCKED. Readers see the last committed state.
 //
 // Not thread-safe, except for the functions from fetchTile to deleteTile: any number of threads may call these concurrently, each with a
-// RasterTile of its own. During `change`, only its own thread, threads of runWorkers and threads with a RasterChangeHelper may write;
-// others wait, and can fail. Functions without an HRESULT throw a ComError if they fail.
+// RasterTile of its own. During `change`, only the thread that called it, threads of runWorkers and threads with a RasterChangeHelper may
+// write; others wait, and can fail. Functions without an HRESULT throw a ComError if they fail.
 class TESSARIN_API PloxRasterAttr {
 public:
     PloxRasterAttr();
@@ -67,7 +67,7 @@ public:
     void getImageSize(int32_t& width, int32_t& height, int32_t& bands) const;
     void getTileSize(int32_t& width, int32_t& height) const;
     void getExtent(QvEnvelope& extent) const;  // between the centres of the outer cells
-    void getCellSize(double& cellWidth, double& cellHeight) const;  // also of a single column or row
+    void getCellSize(double& cellWidth, double& cellHeight) const;  // always above 0, also for a single column or row
     void getCompressionType(QV_COMPRESSION_TYPE& type) const;
     void getPixelType(rstPixelType& type) const;
     void getPyramidInfo(int32_t& levels, bool& skipsFirst, QV_INTERPOLATION_TYPE& interpolation) const;
@@ -82,7 +82,7 @@ public:
 
     // The raster to be written
     operator _QV_RasterAttrRecord*() const { return record; }
-    void releaseRasterAttribute() { record = nullptr; }  // the caller has taken ownership of it
+    void releaseRasterAttribute() { record = nullptr; }  // the caller has taken ownership of the record
     QvPixelBlock* GetPixelBlock() const { return record ? record->pixelBlock : nullptr; }
     bool isEmpty() const;  // the record refers to no pixels
     // The dataset from which band statistics are copied. Set it only if its bands are written completely and in order.
@@ -104,8 +104,8 @@ public:
     // Writes a new raster or, if the record's update indicator is set, pixels for a region of the stored one, which grows as needed. Builds
     // the levels.
     void writeRaster();
-    // levels: in, their number, or -1 for as many as are useful; out, their number. Up to this number, existing levels are kept if they
-    // have the same interpolation and none was skipped.
+    // levels: in, the number of levels, or -1 for as many as are useful; out, the number of levels. Existing levels up to this number are
+    // kept if they have the same interpolation and level 1 was not skipped.
     void buildPyramid(int32_t& levels, QV_INTERPOLATION_TYPE interpolation, int32_t quality);
     void rebuildLevels(int32_t band);  // after its NoData value has changed
     void buildPartialPyramid(const QvEnvelope& region);  // after insertTile changed pixels; region: between the centres of its outer cells
@@ -119,7 +119,7 @@ public:
     void change(const std::function<void()>& work);
 
     // Rows and columns of tiles are the stored numbers, ranges are inclusive.
-    int32_t fetchTile(const RasterBand& band, const IntEnvelope& tiles, int32_t level) const;  // 0 if a tile is stored there, otherwise -4
+    int32_t fetchTile(const RasterBand& band, const IntEnvelope& tiles, int32_t level) const;  // 0 if the range has a tile, otherwise -4
     // Decodes the first stored tile of the range into data.pixels, which has room for pixelAndMaskBytes. data.length: 0 if there is none.
     void fetchTile(int32_t bandId, RasterTile& codec, const IntEnvelope& tiles, int32_t level, RasterTileData& data) const;
     void fetchTile(const RasterBand& band, RasterTile& codec, const IntEnvelope& tiles, int32_t level, RasterTileData& data) const;
@@ -135,13 +135,13 @@ public:
     void insertTileThreaded(RasterTile& codec, const RasterTileData& data, const RasterBand& band, int32_t row, int32_t column,
                             int32_t level, int32_t bandId);
     void insertTileRaw(const RasterBand& band, const QvRasterTile& tile);  // already encoded
-    void tileInsertRun(const QvRasterTile& tile);  // like insertTileRaw, but stores every tile
+    void tileInsertRun(const QvRasterTile& tile);  // like insertTileRaw, but also stores empty tiles and skipped levels
     void deleteTile(const QvRasterTile& tile);  // at level 0, whatever the tile's level
 
     // Starts an iteration over the tiles that the constraint selects.
     void queryRasterTile(const PloxRasterConstraint* constraint);
     const PloxRasterTile* nextRasterTile();  // decoded; null at the end. Valid until the next call
-    // Returns the next encoded tile of the table, whose bandId is the index of its band. count: 1, or 0 at the end.
+    // Returns the next encoded tile of the table, with the index of its band as bandId. count: 1, or 0 at the end.
     HRESULT CallbackQuvRawImpl(const QvRasterTile** tile, int32_t* count);
     // Invalidates pixels of an edge tile that are outside the raster. Tile numbers are relative to the tile grid.
     void clipTile(int32_t row, int32_t column, const RasterTile& codec, RasterBitmap& mask, RasterTileData& data) const;

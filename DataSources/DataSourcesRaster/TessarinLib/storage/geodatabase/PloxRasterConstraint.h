@@ -26,7 +26,7 @@ public:
     int32_t extra = 0;  // for the caller's use, copied with the rest
 
 private:
-    char tag[4] = {'F', 't', 'R', 0};  // "rTf" after the end
+    char tag[4] = {'F', 't', 'R', 0};  // the destructor changes it to "rTf"
     std::vector<int32_t> bands;
     bool limited = false;
     IntEnvelope envelope{0, 0, 0, 0};

@@ -30,7 +30,7 @@ protected:
     };
     int32_t prepareTiles();  // reads the next block and returns its number of entries; 0 at the end
     void checkContinue();  // throws RASTER_E_CANCELLED
-    virtual void combine(QvRasterTile&) {}  // PloxRasterUpdate merges the stored tile into it; length 0: store nothing
+    virtual void combine(QvRasterTile&) {}  // PloxRasterUpdate merges the stored tile into the new one; length 0: store nothing
 
     PloxRasterAttr& attribute;
     const QvRasterBand* const bands;

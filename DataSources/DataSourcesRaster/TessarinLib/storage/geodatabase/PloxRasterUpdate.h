@@ -3,8 +3,8 @@
 
 inline namespace tessarin {
 
-// Writes a source into a raster that already has pixels. Invalid pixels of the source have no effect, except in merge mode 2, which only
-// erases: it keeps stored pixels where the source is valid, and copies nothing from it.
+// Writes a source into a raster that already has pixels. Invalid pixels of the source have no effect, except in merge mode 2: this copies
+// nothing, but erases the stored pixels where the source is invalid.
 class TESSARIN_API PloxRasterUpdate : public PloxRasterInsert {
 public:
     // previousBands: the bands before the raster grew.

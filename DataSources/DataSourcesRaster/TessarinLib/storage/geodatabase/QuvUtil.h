@@ -13,7 +13,8 @@ public:
     static String GetErrorText(quv::Connection* connection, int32_t engineCode, bool* isDatabaseError = nullptr);
     // Formats the engine's message for a code with given details. extra: appended in brackets; may be null.
     static BString FormatErrorMessage(int32_t engineCode, const quv::QV_EXT_ERROR& extended, const wchar_t* extra);
-    // Adds the failure to the thread's error information and to both logs; returns its HRESULT. iid: interface of the failed operation.
+    // Adds the failure to the thread's error information, to the server log and to the event log; returns its HRESULT. iid: interface of
+    // the failed operation.
     static HRESULT ChainQuvError(quv::Connection* connection, int32_t engineCode, const GUID& iid);
 
     // Convert names of database systems to IDs, and back. Some systems are only known if their driver is installed. The IDs are not the

@@ -16,7 +16,7 @@ public:
     // Makes PostgreSQL and SQL Server store the pixels of a table outside its rows. Does nothing for other database systems, and if rasters
     // are not stored as RasterBlob with this keyword.
     static HRESULT SetBlobStorageOutOfRow(IWorkspace* workspace, wchar_t* table, wchar_t* keyword);
-    // connection: "NAME=value;NAME=value"; only the workspace factory can read an encrypted password.
+    // connection: "NAME=value;NAME=value"; may contain ENCRYPTED_PASSWORD, which only the workspace factory can read.
     static HRESULT OpenRasterDataset(wchar_t* connection, wchar_t* name, IDataset** dataset);
     // Prefixes fields that are named like a column of the engine with the name of the table; returns their number.
     static int32_t QualifyFieldsUsedByQUV(IObjectClass* objectClass, IFields* fields);

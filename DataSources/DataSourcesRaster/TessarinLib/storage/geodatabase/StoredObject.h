@@ -14,8 +14,8 @@ public:
     virtual bool serializable() const { return bool(object); }
     // Appends to the stream. data: all bytes of the stream, including earlier ones.
     HRESULT serialize(IMemoryBlobStream* out, void** data, int32_t* length) const;
-    // Creates the object from a blob, with a reference. Only classes that implement the interface of this kind of object are loaded: the
-    // blob names the class, and may be untrusted.
+    // Creates the object from a blob; the caller must release it. Only classes that implement the interface of this kind of object are
+    // loaded: the blob names the class, and may be untrusted.
     HRESULT deserialize(IPersistStream** out, const uint8_t* data, uint32_t length) const;
 
 protected:

@@ -9,10 +9,11 @@ inline namespace tessarin {
 namespace CameraUtil {
 
 // Registers the bands of the dataset's first member to the reference band and removes their older alignments. `alignment` receives
-// "FlightID", "MinCC", "MaxCC" and, by the name of each other band, a property set with "Xform" (to the reference band) and "CC"
-// (correlation). If all bands are already aligned, they are unchanged, and it receives "FlightID", "Existing" and the transforms
-// themselves. referenceBandName: null or empty: the dataset specifies the reference band; unknown: the first band. S_FALSE if alignment is
-// disabled or there is only one band. E_FAIL if two bands to align have the same name. After a failure the bands have their old alignments.
+// "FlightID", the lowest and the highest correlation ("MinCC", "MaxCC") and, under the name of each other band, a property set with
+// "Xform" (the transform to the reference band) and "CC" (the correlation). If all bands are already aligned, they are unchanged, and
+// `alignment` receives "FlightID", "Existing" and, under the name of each other band, its transform. referenceBandName: null or empty: the
+// dataset specifies the reference band; unknown: the first band. S_FALSE if alignment is disabled or there is only one band. E_FAIL if two
+// bands to align have the same name. After a failure the bands have their old alignments.
 TESSARIN_API HRESULT ComputeBandAlignment(IRasterDataset* dataset, const wchar_t* referenceBandName, IPropertySet** alignment);
 
 // Applies the result of ComputeBandAlignment to the bands. Bands without a property set in `alignment` are unchanged.

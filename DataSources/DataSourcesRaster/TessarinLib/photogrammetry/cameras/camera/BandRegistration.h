@@ -1,6 +1,6 @@
 // Registers the image of a band to that of the reference band of the same camera. Both functions define `transform` (projective, or
-// first-order polynomial) from the band to the reference band. Points are pixels (column, -row). E_INVALIDARG if a raster is null, and for
-// other transforms.
+// first-order polynomial) from the band to the reference band. Points are pixels (column, -row). E_INVALIDARG if a raster is null, or if
+// `transform` is of another kind.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

@@ -14,13 +14,13 @@ TESSARIN_API String ReadTrimmedLine(std::istream& text);
 bool isCommentMark(const String& field);  // "#", "!", "//", or a slash and an asterisk
 
 // The index of the first header field that begins with one of the comma-separated aliases; -1 if there is none. Fields that begin with a
-// comment mark are not counted.
+// comment mark are skipped, and the index does not count them.
 TESSARIN_API int32_t FindFieldIndex(const DelimitedList& header, const wchar_t* aliases);
 
 // Converts degrees, minutes and seconds like "(47) (30) (36)" to degrees, negative if `reference` is "W" or "S". E_INVALIDARG, with `angle`
 // unchanged, for an empty string.
 TESSARIN_API HRESULT ParseDMSAngle(const wchar_t* text, const wchar_t* reference, double& angle);
-TESSARIN_API HRESULT VariantToDouble(const VARIANT& value, double& number);  // numbers and strings like "(12.5)"; S_FALSE for others
+TESSARIN_API HRESULT VariantToDouble(const VARIANT& value, double& number);  // numbers and strings like "(12.5)"; S_FALSE for other types
 
 bool readItem(IRasterKeyProperties* properties, const wchar_t* name, Variant& value);  // false, with `value` empty, if the item is missing
 String readText(IRasterKeyProperties* properties, const wchar_t* name);  // an empty string unless the item is a string

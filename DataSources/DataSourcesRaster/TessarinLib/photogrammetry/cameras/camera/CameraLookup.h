@@ -8,8 +8,8 @@ inline namespace tessarin {
 namespace CameraUtil {
 
 // Finds a camera in the result of LoadCameraInfo. From several cameras, returns the one with the identifier `id`; E_INVALIDARG if `id` is
-// empty. Returns a single camera unless its identifier differs or, if either identifier is unknown, its make or model; these are only
-// compared if all are known. S_FALSE if no camera matches.
+// empty. A single camera is returned unless its identifier differs from `id`. If either identifier is unknown, make and model must match
+// instead, but they are only compared if all four values are known. S_FALSE if no camera matches.
 TESSARIN_API HRESULT GetCameraProperties(IPropertySet* cameras, const wchar_t* id, const wchar_t* make, const wchar_t* model,
                                          IPropertySet** camera);
 

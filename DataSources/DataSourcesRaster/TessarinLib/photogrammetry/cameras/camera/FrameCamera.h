@@ -11,12 +11,12 @@ namespace CameraUtil {
 using CameraWarning = std::function<void(const wchar_t* text)>;  // the text is valid only during the call
 
 // Creates the transform from the camera's description in `cameras` (see LoadCameraInfo), the image's orientation (see GetOrientation), the
-// built-in camera database and the image's metadata, in this order. Heights are in metres. Yaw is measured from true north; omega, phi and
-// kappa are measured from grid north. centre: the horizontal position of the camera; its Z is the height of the ground, and is replaced by
-// that of the camera. If `centre` is null, the camera is placed above the centre of the dataset. flightHeight: height above the ground,
-// used if no altitude is known.
+// built-in camera database and the image's metadata; earlier sources take precedence, except for the image's size. Heights are in metres.
+// Yaw is measured from true north; omega, phi and kappa are measured from grid north. centre: the horizontal position of the camera; its Z
+// is the height of the ground (in) and of the camera (out). If `centre` is null, the camera is placed above the centre of the dataset.
+// flightHeight: height of the camera above the ground, used if no altitude is known.
 //
-// Altitudes and ground heights have the same datum, usually mean sea level. If only the altitudes are ellipsoidal heights, call
+// Altitudes and ground heights must have the same datum, usually mean sea level. If only the altitudes are ellipsoidal heights, call
 // put_CorrectGeoid on the transform. If "IsAltitudeFlightHeight" is true in `orientation`, altitudes are measured from the ground. E_FAIL
 // if the camera is less than the orientation's "MinimumFlightHeight" above the ground.
 TESSARIN_API HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHeight, IPropertySet* cameras,

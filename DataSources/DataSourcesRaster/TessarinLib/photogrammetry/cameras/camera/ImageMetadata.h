@@ -7,12 +7,12 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-// Also returns the dataset's "width", "height" and "planes". Lengths and directions are numbers. For a function raster dataset, the tags
-// are read from the first file in its function tree.
+// Also returns the dataset's "width", "height" and "planes" (bands). Focal lengths and directions are numbers. For a function raster
+// dataset, the tags are read from the first file in its function tree.
 TESSARIN_API HRESULT QueryEXIFMetadata(IRasterDataset* dataset, IPropertySet** metadata);
 
-// Also return the calibration constants of thermal images ("FLIR:"). All values are as stored. E_INVALIDARG for datasets that are not
-// files.
+// Return all values as stored, without "width", "height" and "planes", but with the calibration constants of thermal images ("FLIR:").
+// E_INVALIDARG for datasets that are not files.
 TESSARIN_API HRESULT QueryMetadata(IRasterDataset* dataset, IPropertySet** metadata);
 TESSARIN_API HRESULT QueryMetadata(const wchar_t* path, IPropertySet** metadata);
 

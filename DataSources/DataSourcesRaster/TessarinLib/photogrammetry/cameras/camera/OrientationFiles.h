@@ -11,9 +11,9 @@ namespace CameraUtil {
 // fields are empty, and, if the table has them, "roll", "pitch", "yaw", "omega", "phi", "kappa" and "cameraid".
 //
 // Angles are in degrees and used as triples: "roll", "pitch" and "yaw" (clockwise from true north), or "omega", "phi" and "kappa" (from
-// grid north). At pitch 0 the camera points to the nadir; drones write -90 for that. If a table has neither "roll" nor "omega", no angles
-// are read: CreateFrameXform then assumes a camera that points to the nadir, with the top of the image towards grid north. It assumes this,
-// too, if a table has "roll" without "pitch" or "yaw", and none of "omega", "phi" and "kappa".
+// grid north). At pitch 0 the camera points to the nadir; drones write -90 for that, which is not converted. If a table has neither "roll"
+// nor "omega", no angles are read: CreateFrameXform then assumes a camera that points to the nadir, with the top of the image towards grid
+// north. It assumes this, too, if a table has "roll" without "pitch" or "yaw", and none of "omega", "phi" and "kappa".
 //
 // header: comma-separated column names, of which "cameraid" is ignored; null: the header in the file is used. E_INVALIDARG if no header
 // names the columns of image, latitude and longitude. In space-separated tables, lines that seem to lack a value are skipped, since the

@@ -23,7 +23,7 @@ struct PixelBuffer {  // an image of one band
 TESSARIN_API PixelBuffer firstBand(IPixelBlock* block);  // empty for a null block and for non-numeric pixel types
 TESSARIN_API PixelBuffer ReduceByHalf(const PixelBuffer& source);  // smoothed, half the size; (0, 0) is centred on (1, 1) of `source`
 
-// The score of the pattern at a position: that of its upper left pixel (column, row), or that of its centre (x, y).
+// The score with the pattern's upper left pixel at (column, row), or with its centre at (x, y).
 TESSARIN_API int32_t WholePixelCorrelationScore(const PixelBuffer& pattern, const PixelBuffer& image, int32_t column, int32_t row);
 TESSARIN_API int32_t SubpixelCorrelationScore(const PixelBuffer& pattern, const PixelBuffer& image, double x, double y);
 

@@ -17,7 +17,8 @@ TESSARIN_API HRESULT ComputeFCS(IPointCollection* imagePoints, IPointCollection*
 TESSARIN_API HRESULT ComputeFCS(IRasterDataset* dataset, int32_t* system);  // from the points of GetFiducials
 TESSARIN_API HRESULT EstimateFCS(IPolynomialXform* xform, int32_t* system);  // S_OK, with `system` unchanged, if no direction fits
 
-// Rotates the film points, at least 4, to the axis direction `system`. S_FALSE if they already have this direction, or it is not 1 to 4.
+// Rotates the film points, at least 4, to the axis direction `system`. S_FALSE if they already have this direction, or if `system` is not
+// 1 to 4.
 TESSARIN_API HRESULT ChangeFCS(IPointCollection* imagePoints, IPointCollection* filmPoints, int32_t system);
 
 // Returns the pairs of points that the interior orientation was fitted to, as live collections. If there are none, returns the image's four

@@ -57,7 +57,8 @@ public:
     }
 };
 
-// An image chip: the part of a scanned photograph around one mark. Positions are columns and rows of the photograph. Prepared on first use.
+// An image chip: the part of a scanned photograph around one mark. Positions are columns and rows of the photograph. TemplatePreparation
+// reads the pixels; GetRefinePixelBlock, GetCoarsePixelBlock and GetFiducialBias call it.
 class TESSARIN_API FiducialTemplate {
 public:
     FiducialTemplate() = default;

@@ -26,10 +26,10 @@ public:
     std::vector<FilmMark> marks;
 
     int32_t keepConsistent();  // rejects marks that contradict the two that agree best; returns how many are left
-    bool fits(size_t mark) const;  // whether the mark is consistent with these two
+    bool fits(size_t mark) const;  // whether the mark is consistent with the two that agree best
     bool predictMissing();  // computes the image positions of missing marks from the others
-    // Fits the transform from image to film to the marks with a quality above 58, without outliers, and moves the others to the positions
-    // that it gives them. sigma: in pixels.
+    // Fits the transform from image to film to the marks with a quality above 58, without outliers, and computes the image positions of the
+    // other marks from it. sigma: in pixels.
     bool solve(FilmAffine& orientation, double& sigma);
 
 private:

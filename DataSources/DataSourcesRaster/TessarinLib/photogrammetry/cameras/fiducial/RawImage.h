@@ -25,7 +25,8 @@ TESSARIN_API HRESULT LinearScalingToBYTE(const void* source, uint8_t* target, rs
 // centres have integer coordinates.
 TESSARIN_API bool WriteRawBlock2RasterFile(BString path, const void* values, int32_t columns, int32_t rows, rstPixelType type);
 
-// Leaves a second file, "<name>_Fidu.tif", next to the requested one. An existing file is replaced only by a complete new one.
+// Saves the block as a TIFF file, and leaves a second file with its pixels, "<name>_Fidu.tif", next to it. An existing file is replaced
+// only by a complete new one.
 TESSARIN_API bool SaveToRasterTiffFile(IPixelBlock* block, IEnvelope* extent, BString path);
 
 }

@@ -58,7 +58,7 @@ struct TESSARIN_API NORVFeaturePoint {  // a distinctive point in an image
     int32_t m_id = 0;
     double m_x = 0, m_y = 0;
     float m_scale = 0, m_angle = 0;
-    std::vector<uint8_t> m_data;  // begins with the strength
+    std::vector<uint8_t> m_data;  // the first byte is the strength
 
     bool operator<(const NORVFeaturePoint& other) const;  // the strongest first; std::out_of_range for a point without data
 };

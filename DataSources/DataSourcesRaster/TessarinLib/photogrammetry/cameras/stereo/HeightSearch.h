@@ -28,7 +28,7 @@ struct WindowSettings {  // which windows are compared, and what is accepted as 
 struct TESSARIN_API SearchPlan {
     SearchPlan(const WindowSettings& settings, int32_t steps, int32_t scale);  // steps above and below z; -n: wide search, 2 n steps
     int32_t steps, halfWidth, halfHeight;
-    int32_t lateralRadius = 0, lateralSteps = 0;  // shifted windows are only tried up to lateralSteps from the centre
+    int32_t lateralRadius = 0, lateralSteps = 0;  // windows are only shifted within lateralSteps height steps of z
     int32_t columns() const { return 2 * halfWidth + 1; }
     int32_t rows() const { return 2 * halfHeight + 1; }
 };

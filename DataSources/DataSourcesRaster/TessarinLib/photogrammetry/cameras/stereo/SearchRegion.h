@@ -19,8 +19,8 @@ struct SearchRegion {  // at full resolution
 };
 
 // The region that a search along a vertical line can reach, in whole pixels of the top level. An affine transform of the window enlarges
-// the region. If it exceeds largestRegion, only its centre is used, or, with fromCorner, the part at its upper left corner; the start of
-// the search and its first steps are always inside.
+// the region. If the region exceeds largestRegion, only its centre is used, or, with fromCorner, the part at its upper left corner; the
+// start of the search and its first steps are always inside.
 struct LinePicture { WKSPoint lowest, start, highest; };
 TESSARIN_API SearchRegion regionAbout(const LinePicture& line, int32_t imageWidth, int32_t imageHeight, int32_t topLevel, int32_t steps,
                                       const WindowSettings& settings, bool fromCorner);

@@ -71,8 +71,8 @@ public:
 
     HRESULT SetStereoCorrelationReady(bool ready);  // reads the images now, not at the first snapping; `ready` is ignored
 
-    // order: where the first camera should be, seen from the second (0: west or south, 1: west or north, 2: east or south, 3: east or
-    // north); the larger of both distances decides. Returns -1 if the rasters must be swapped for that, otherwise 0.
+    // order: the side of the second camera on which the first should be (0: west or south, 1: west or north, 2: east or south, 3: east or
+    // north). The direction in which the cameras are farther apart decides. Returns -1 if the rasters must be swapped, otherwise 0.
     int16_t Swap(IRaster* first, IRaster* second, int32_t order);
 
     // Sets z to the height of the elevation raster at the point. E_FAIL, with the point unchanged, if there is no height.
