@@ -57,7 +57,7 @@ struct IRasterXform2 : IRasterXform {
     virtual HRESULT get_Rigorious(VARIANT_BOOL* rigorous) = 0;  // always true
     virtual HRESULT put_Rigorious(VARIANT_BOOL rigorous) = 0;  // has no effect
 };
-// The longitudes for which a transform is valid. Not implemented in this library.
+// The longitudes for which a transform is valid. The transforms of this library do not know them.
 struct IRasterXform3 : IRasterXform2 {
     static constexpr GUID iid = "{6E000022-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     using Extends = IRasterXform2;
