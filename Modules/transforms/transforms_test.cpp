@@ -397,10 +397,12 @@ TEST(EpipolarXform, PutsPointsOnOneRow) {
     const auto left = makeCamera(500000, 5000000, 1200), right = makeCamera(500300, 5000100, 1230);
     left->SetOmegaPhiKappa(1, -2, 20, VARIANT_TRUE);
     right->SetOmegaPhiKappa(-1.5, 1, 23, VARIANT_TRUE);
-    struct Pair { const char* what; ComPtr<IGeodataXform> left, right; ComPtr<ISpatialReference> ground; double tolerance; };
+    struct Pair { const char* what; ComPtr<IGeodataXform> left, right; ComPtr<ISpatialReference> ground; double tolerance, metre = 1; };
     const Pair pairs[] = {{"frame cameras", query<IGeodataXform>(left), query<IGeodataXform>(right), nullptr, 1e-5},
                           {"satellite scenes", query<IGeodataXform>(makeSatellite()), query<IGeodataXform>(makeSatellite(0.1)),
-                           spatialReference(32632), 3}};
+                           spatialReference(32632), 3},
+                          {"in degrees", query<IGeodataXform>(makeSatellite()), query<IGeodataXform>(makeSatellite(0.1)),
+                           spatialReference(4326), 3e-5, 1e-5}};
     for (const Pair& pair : pairs) {
         SCOPED_TRACE(pair.what);
         ComPtr<IEpipolarXform> sides[] = {create<IEpipolarXform>(CLSID_EpipolarXform), create<IEpipolarXform>(CLSID_EpipolarXform)};
@@ -423,7 +425,7 @@ TEST(EpipolarXform, PutsPointsOnOneRow) {
             ASSERT_EQ(centre.size(), 3u);
         }
         for (const auto& [dx, dy, dz] : {std::tuple{0, 0, 0}, std::tuple{100, 50, 20}, std::tuple{-120, 80, -30}}) {
-            const std::vector<double> place{centre[0] + dx, centre[1] + dy, centre[2] + dz};
+            const std::vector<double> place{centre[0] + dx * pair.metre, centre[1] + dy * pair.metre, centre[2] + dz};
             EXPECT_NEAR(inPlane(matrices[0], place).y, inPlane(matrices[1], place).y, 1e-6);
         }
         const auto parallax = [&](double z) {
@@ -434,8 +436,8 @@ TEST(EpipolarXform, PutsPointsOnOneRow) {
 
         // sizes are those on the ground, and nothing is mirrored
         const auto corner = [&](double dx, double dy) { return inPlane(matrices[0], {centre[0] + dx, centre[1] + dy, centre[2]}); };
-        const WKSPoint a = corner(0, 0), b = corner(10, 0), c = corner(0, 10);
-        EXPECT_NEAR((b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y), 100, 12);
+        const WKSPoint a = corner(0, 0), b = corner(10 * pair.metre, 0), c = corner(0, 10 * pair.metre);
+        EXPECT_NEAR((b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y), 100 * pair.metre * pair.metre, 12 * pair.metre * pair.metre);
 
         // the image goes there directly as well as over the ground
         ComPtr<IGeodataXform> direct;

@@ -55,7 +55,7 @@ TEST(Geoid, AgreesWithProj) {
     ASSERT_TRUE(smooth);
     heights[0] = 100;
     rq_vert2_to_vert1(smooth, 1, places, heights);
-    EXPECT_NEAR(heights[0], 146.508681, 0.1);
+    EXPECT_NEAR(heights[0], 146.487884, 1e-5);  // a natural spline through the nodes around it
     const double node[] = {10, 47.5};
     double atNode[] = {0, 0};
     rq_vert2_to_vert1(geoid, 1, node, &atNode[0]);

@@ -158,7 +158,9 @@ TEST(FileLevels, BelongToTheirBandsWhateverTheseAreCalled) {
 
 TEST(FileLevels, LeaveAMaskThatIsYoungerThanThey) {
     constexpr int32_t size = 64;
-    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}}) {
+    for (const auto& [name, format, byteOrder] :
+         {std::tuple("a.tif", L"TIFF", "NATIVE"), {"big.tif", L"TIFF", "BIG"}, {"a.img", L"IMAGINE Image", "NATIVE"}}) {
+        const CPLConfigOptionSetter endianness("GDAL_TIFF_ENDIANNESS", byteOrder, false);
         const TemporaryFolder folder;
         const auto seven = [](int32_t, int32_t, int32_t) { return 7; };
         const auto dataset = makeFile(folder / name, {.columns = size, .rows = size, .value = seven}, format);

@@ -232,7 +232,9 @@ TEST(SpatialReference, MapsShowAllThatTheyReach) {
         {L"+proj=robin +datum=WGS84", {0, 10, 360, 60}, -16927606, 16927606},  // continues at the other edge of the map
         {L"EPSG:3832", world, -20037508, 20037508},  // Mercator round 150 degrees, meant for the Pacific
         {L"EPSG:4527", {116, 39, 117, 40}, 39413373, 39500000},  // Beijing
-        {L"EPSG:4647", {8, 50, 9, 51}, 32428333, 32500000}};
+        {L"EPSG:4647", {8, 50, 9, 51}, 32428333, 32500000},
+        {L"+proj=tmerc +lon_0=9 +x_0=3500000 +ellps=bessel +towgs84=598.1,73.7,418.2,0.202,0.045,-2.455,6.7",  // with its own datum shift
+         {8, 50, 9, 51}, 3428379, 3500075}};
     for (const auto& [map, area, left, right] : cases) {
         const auto box = makeEnvelope(area.xmin, area.ymin, area.xmax, area.ymax, fromCode(4326).get());
         ASSERT_EQ(box->Project(fromText(map).get()), S_OK);

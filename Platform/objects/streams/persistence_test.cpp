@@ -3,9 +3,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <random>
-#include "com/factory.h"
-#include "objects/property/propertySet.h"
-#include "objects/streams/streams.h"
+#include "Modules/testing/testing.h"
+#include "objects/property/base64.h"
+#include "objects/property/fields.h"
 
 inline namespace tessarin {
 
@@ -92,6 +92,85 @@ TEST(Persistence, DamagedRecordsDoNoHarm) {
         }
         ++seed;
     } while (std::chrono::steady_clock::now() < end);
+}
+
+// Each row contains an object, and the bytes that people have stored for it. Never change these bytes. For a new row, leave the string
+// empty, and insert the one that the test prints.
+TEST(Persistence, StoredObjectsCanStillBeRead) {
+    using namespace testing_support;
+    const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
+    statistics->put_Minimum(1);
+    statistics->put_Maximum(2);
+    statistics->put_Mean(3);
+    statistics->put_StandardDeviation(4);
+    statistics->put_IgnoredValues(Variant(5));
+    statistics->put_IsValid(VARIANT_TRUE);
+    statistics->put_SkipFactorX(6);
+    statistics->put_SkipFactorY(7);
+    const auto histogram = create<IRasterHistogram2>(CLSID_RasterHistogram);
+    histogram->SetBins(3, 1, 2, arrayValue(std::vector<double>{3, 4, 5}));
+    const auto colormap = redMap();
+    colormap->put_Values(arrayValue(std::vector<int32_t>{6, 7, 8}));
+    ComPtr<ISpatialReference> reference;
+    create<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment)
+        ->CreateFromText(LR"(GEOGCS["a",DATUM["b",SPHEROID["c",6378137,298]],UNIT["degree",0.0174532925199433]])"_bstr, &reference);
+    reference->PutXYDomain(-1, 2, -3, 4);
+    const auto folder = create<IWorkspaceName>(CLSID_WorkspaceName);
+    folder->put_PathName(L"rasters"_bstr);
+    const auto name = create<IDatasetName>(CLSID_RasterDatasetName);
+    name->put_Name(L"a.tif"_bstr);
+    name->put_Category(L"b"_bstr);
+    name->putref_WorkspaceName(folder.get());
+    const auto function = makeTemplate(CLSID_StretchFunction, makeArguments({{L"Gamma", Variant(1.5)}}).get());
+    const auto camera = create<IFrameXform>(CLSID_FrameXform);
+    camera->putref_CameraPosition(makePoint(1, 2).get());
+    camera->putref_PrincipalPoint(makePoint(3, 4).get());
+    camera->put_FocalLength(5);
+    camera->put_GroundHeight(6);
+    const auto slices = create<IMultidimensionalInfo>(CLSID_MultidimensionalInfo);
+    slices->AddVariable(L"Salinity"_bstr, nullptr);
+    slices->AddDimensionValue(L"Depth"_bstr, L"Salinity"_bstr, 1, 2);
+
+    const std::pair<IUnknown*, const wchar_t*> rows[] = {
+        {statistics.get(), L"AYPrRoRRMiBPi3kdVCHjnUoBAAAAAAAAAPA/AAAAAAAAAEAAAAAAAAAIQAAAAAAAABBAAwAFAAAAAQAAAAYAAAAHAAAA"},
+        {histogram.get(), L"AWuzn/yt9ppPkf5cOL9OhFsBAAAAAAAAAPA/AAAAAAAAAEADAAAAAAAAAAAACEAAAAAAAAAQQAAAAAAAABRAAAAAAAIAAAA="},
+        {colormap.get(), L"ASJXGZIyV9IRqq0AwE+jdfsBAAMAAAAAAAAA/wAA/wAAAAADIAEAAAADAAAAAAAAAAYAAAAHAAAACAAAAAA="},
+        {reference.get(),
+         L"ARABAG6wHy5JurFBUbbIiowBRQEAAEcARQBPAEcAQwBSAFMAWwAiAGEAIgAsAEQAQQBUAFUATQBbACIAYgAiACwARQBMAEwASQBQAFMATwBJAEQAWwAiAGMAIgAsADYA"
+         L"MwA3ADgAMQAzADcALAAyADkAOAAsAEwARQBOAEcAVABIAFUATgBJAFQAWwAiAG0AZQB0AHIAZQAiACwAMQAsAEkARABbACIARQBQAFMARwAiACwAOQAwADAAMQBdAF0A"
+         L"XQBdACwAUABSAEkATQBFAE0AWwAiAEcAcgBlAGUAbgB3AGkAYwBoACIALAAwACwAQQBOAEcATABFAFUATgBJAFQAWwAiAGQAZQBnAHIAZQBlACIALAAwAC4AMAAxADcA"
+         L"NAA1ADMAMgA5ADIANQAxADkAOQA0ADMAMwBdACwASQBEAFsAIgBFAFAAUwBHACIALAA4ADkAMAAxAF0AXQAsAEMAUwBbAGUAbABsAGkAcABzAG8AaQBkAGEAbAAsADIA"
+         L"XQAsAEEAWABJAFMAWwAiAGwAbwBuAGcAaQB0AHUAZABlACIALABlAGEAcwB0ACwATwBSAEQARQBSAFsAMQBdACwAQQBOAEcATABFAFUATgBJAFQAWwAiAGQAZQBnAHIA"
+         L"ZQBlACIALAAwAC4AMAAxADcANAA1ADMAMgA5ADIANQAxADkAOQA0ADMAMwBdAF0ALABBAFgASQBTAFsAIgBsAGEAdABpAHQAdQBkAGUAIgAsAG4AbwByAHQAaAAsAE8A"
+         L"UgBEAEUAUgBbADIAXQAsAEEATgBHAEwARQBVAE4ASQBUAFsAIgBkAGUAZwByAGUAZQAiACwAMAAuADAAMQA3ADQANQAzADIAOQAyADUAMQA5ADkANAAzADMAXQBdAF0A"
+         L"AAAAAACAZsAAAAAAAADwvwAAAAAAAAjAAAAAAAAAAEAAAAAAAAAQQAAAAAAAAPh/AAA="},
+        {name.get(),
+         L"ATWtFhAdLS5HvW7bcFFhB5QBAAUAAABhAC4AdABpAGYA/////wEAAABiAA0AAAByAGEAcwB0AGUAcgBzAFwAYQAuAHQAaQBmAAwAAAABEQA1WnHj0RGqggDAT6M6FQEA"
+         L"BwAAAHIAYQBzAHQAZQByAHMA/////ywAAABuAG8AcgB2AEQAYQB0AGEAUwBvAHUAcgBjAGUAcwBSAGEAcwB0AGUAcgAuAFIAYQBzAHQAZQByAFcAbwByAGsAcwBwAGEA"
+         L"YwBlAEYAYQBjAHQAbwByAHkA//////////8A"},
+        {function.get(),
+         L"AYm9ZwuDR29KvlIUPbNmDBEEAP///////////////wEAAejX2WW7LehPhAjXm1CwNl0EAA8AAABTAHQAcgBlAHQAYwBoAEYAdQBuAGMAdABpAG8AbgD//////////wHY"
+         L"yaM/7NUZRrwnnGf3a0vjAQABEVqOWJvQ0RGqfADAT6M6FQEAAQAAAAUAAABHAGEAbQBtAGEABQAAAAAAAAD4Pw=="},
+        {camera.get(),
+         L"AUEBAG6wHy5JurFBUbbIiowB/////wFrwIayeQjSEarKAMBPozwgAAAAAAAA+H8AAAAAAAD4fwAAAAAAAPh/AAAAAAAA+H8AAAAAAAD4fwAAAAAAAAAYQAAAAAAAAPA/"
+         L"AAAAAAAAAAAAAAAAgIfDwAAAAACAh8PAAAAAAAAAAAAAAAAA////////IAAAAAAAAAAAAADwPwAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAPA/AAAAAAAAAAAA"
+         L"AAAAAAAAAAAAAAAAAAAAAAAAAAAA8D8AAAAAAADwPwAAAAAAAABAAAAAAAAA+H8AAAAAAAAIQAAAAAAAABBAAAAAAAAAFEAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA"
+         L"AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAB/////wAA"},
+        {slices.get(),
+         L"AXfM/Ww6N5lKjlsUrJnXFpIBAAEAAAABEVqOWJvQ0RGqfADAT6M6FQEAAAAAAAEAAAAIAAAAUwBhAGwAaQBuAGkAdAB5AAERWo5Ym9DREap8AMBPozoVAQAAAAAAAQAA"
+         L"AAUAAABEAGUAcAB0AGgAARFajlib0NERqnwAwE+jOhUBAAAAAAABAQAAAAAAAAAAAPA/AQEAAAAAAAAAAAAAQA=="}};
+    for (const auto& [object, bytes] : rows) {
+        const auto stream = create<IMemoryBlobStream>(CLSID_MemoryBlobStream);
+        check(StrmUtil::DecodeStreamFromBase64(bytes, stream.get()));
+        check(stream->Seek(0, 0, nullptr));
+        ComPtr<IUnknown> loaded;
+        std::string expected, result;
+        EXPECT_EQ(LoadObject(stream.get(), loaded), S_OK);
+        EXPECT_EQ(HxStreamLeft(stream.get()), 0u);
+        EXPECT_EQ(objectToBase64(object, expected), S_OK);
+        objectToBase64(loaded.get(), result);
+        EXPECT_EQ(result, expected);
+    }
 }
 
 }

@@ -202,6 +202,26 @@ TEST_F(GeodatabaseTables, TakeNothingOverFromALayerOfAnotherProgram) {
     }
 }
 
+// Never change these three tables: people's geodatabases contain them.
+TEST_F(GeodatabaseTables, CanBeAddedToStoredGeodatabases) {
+    GDALAllRegister();
+    GDALClose(GDALCreate(GDALGetDriverByName("GPKG"), (folder / "old.gpkg").c_str(), 0, 0, 0, GDT_Unknown, nullptr));
+    sqlite3* connection = nullptr;
+    sqlite3_open((folder / "old.gpkg").c_str(), &connection);
+    constexpr const char* ownTables = R"(
+        CREATE TABLE norv_fields (table_name TEXT NOT NULL, column_name TEXT NOT NULL, alias TEXT, type INTEGER, length INTEGER,
+          precision INTEGER, scale INTEGER, required INTEGER, editable INTEGER, default_value,
+          PRIMARY KEY (table_name, column_name)) WITHOUT ROWID;
+        CREATE TABLE norv_ids (table_name TEXT NOT NULL PRIMARY KEY, last_id INTEGER NOT NULL) WITHOUT ROWID;
+        CREATE TABLE norv_references (srs_id INTEGER NOT NULL PRIMARY KEY, reference BLOB NOT NULL))";
+    EXPECT_EQ(sqlite3_exec(connection, ownTables, nullptr, nullptr, nullptr), SQLITE_OK);
+    sqlite3_close(connection);
+    workspace = openWorkspace(CLSID_SqlWorkspaceFactory, folder / "old.gpkg");
+    table = makeTable(workspace.get(), L"Places", {{L"Name", norvFieldText}, {L"Shape", norvFieldGeometry}}, {{L"a"}, {L"b"}}, 32632);
+    EXPECT_EQ(table->DeleteSearchedRows(where(L"Name = 'b'").get()), S_OK);
+    EXPECT_EQ(insert(table.get()), 3);
+}
+
 TEST_F(GeodatabaseTables, NeverGiveAnObjectIdTwice) {
     for (int i = 0; i < 3; ++i) add(L"x", i);
     ComPtr<IRow> row;

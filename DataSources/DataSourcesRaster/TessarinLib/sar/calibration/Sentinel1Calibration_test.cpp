@@ -7,7 +7,7 @@ namespace {
 constexpr char product[] = R"({"SAR_Product_Version": "2.90", "SAR_Product_Rows:VV": "11",
     "SAR_Calibration_StartTime:VV": "2020-01-01T00:00:00", "SAR_Calibration_StopTime:VV": "2020-01-11T00:00:00",
     "SAR_Calibration_CalibrationVectors:VV": [
-    {"line": "0", "azimuthTime": "2020-01-01T00:00:00", "pixel": "0 40 80 120", "sigmaNought": "2 4 6 8", "gamma": "5 5 5 5"},
+    {"line": "0", "azimuthTime": "2020-01-01T00:00:00", "pixel": "0 40 80 120", "sigmaNought": "2 4 6 10", "gamma": "5 5 5 5"},
     {"line": "4", "azimuthTime": "2020-01-05T00:00:00", "pixel": "0 40 80 120", "sigmaNought": "10 12 14 16", "gamma": "5 5 5 5"},
     {"line": "8", "azimuthTime": "2020-01-09T00:00:00", "pixel": "0 40 80 120", "sigmaNought": "20 20 20 20", "gamma": "5 5 5 5"}]})";
 constexpr const wchar_t* vectors = L"SAR_Calibration_CalibrationVectors:VV";
@@ -25,8 +25,8 @@ TEST(Sentinel1Calibration, InterpolatesBetweenVectorsAndColumns) {
         {{50, 2, 1, 1, {17}}, 4},
         {{50, 10, 1, 1, {95}}, 16},  // after the last vector
         {{0, 0, 1, 1, {4}}, 4},
-        {{120, 0, 1, 1, {16}}, 4},  // on the last sample
-        {{160, 0, 1, 1, {20}}, 4},  // and after it
+        {{120, 0, 1, 1, {20}}, 4},  // on the last sample
+        {{160, 0, 1, 1, {28}}, 4},  // and after it
     };
     for (const auto& [block, expected] : cases)
         EXPECT_THAT(sigma(made, block), Gives(S_OK, std::vector{expected})) << block.column << ", " << block.row;

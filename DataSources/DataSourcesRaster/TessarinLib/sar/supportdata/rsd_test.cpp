@@ -432,6 +432,8 @@ TEST(RSDTiePoints, SpreadEvenlyOverTheImage) {
     ASSERT_TRUE(grid->GetTiePointGeocoding()->GetPixelPosition(latitude, longitude, pixel, line));
     EXPECT_NEAR(pixel, 120.5, 1e-4);
     EXPECT_NEAR(line, 40.5, 1e-4);
+    EXPECT_TRUE(grid->GetTiePointGeocoding()->GetPixelPosition(49.02, longitude, pixel, line));
+    EXPECT_NEAR(line, 98, 2);  // the last node stands for the last line
     EXPECT_TRUE(grid->GetTiePointGeocoding()->IsCrossingMeridian());
 
     auto wrong = points;

@@ -66,6 +66,7 @@ TEST(Flattening, OverlapOfQuadrilateralsAndPixels) {
     EXPECT_DOUBLE_EQ(ComputeQuadPixelOverlap(0, 0, reversed), 0.5);
     EXPECT_DOUBLE_EQ(ComputeAreaUnderSegment(0.5, 2, 1.5, 2), 0.5);
     EXPECT_DOUBLE_EQ(ComputeAreaUnderSegment(0, 0, 1, 1), 0.5);
+    EXPECT_DOUBLE_EQ(ComputeAreaUnderSegment(0, 0.5, 1, 1.5), 0.875);  // leaves the pixel half-way
     EXPECT_THROW(ComputeAreaUnderSegment(1, 0, 0, 0), std::runtime_error);
 }
 
