@@ -4,6 +4,8 @@
 #include <chrono>
 #include <cmath>
 #include <cstring>
+#include <unistd.h>
+#include "os/filePermissions.h"
 #include "os/gdalDrivers.h"
 
 inline namespace tessarin {
@@ -87,7 +89,16 @@ HRESULT LasFile::Create(const wchar_t* path, const wchar_t* text, double xOffset
     std::fill_n(highest, 3, INT32_MIN);
     recordLength = 20;
 
-    file = std::make_unique<File>(path);
+    String name = path;
+    std::error_code none;
+    replaced.clear();
+    if (std::filesystem::is_regular_file(ExactHostPath(path), none)) {
+        replaced = std::filesystem::canonical(ExactHostPath(path), none);  // a link stays one
+        if (access(replaced.c_str(), W_OK) != 0) return diskFailure();
+        name = GenerateFileName(String(replaced.parent_path().c_str()), L"new_", L".tmp");
+        CreateWithPermissionsOf(ExactHostPath(name), replaced);
+    }
+    file = std::make_unique<File>(name);
     if (!file->Open(0, 0, 0, 0, 0)) {
         file.reset();
         return diskFailure();
@@ -137,7 +148,8 @@ HRESULT LasFile::Append(std::span<const WKSPointZ> points) {
 HRESULT LasFile::Finish() {
     if (state != Creating) return E_UNEXPECTED;
     if (failure >= 0) failure = writeHeader();
-    if (failure >= 0 && !file->Close()) failure = diskFailure();
+    if (failure >= 0 && !(file->Close() && (replaced.empty() || RenameOver(ExactHostPath(file->GetPath()), replaced))))
+        failure = diskFailure();
     const HRESULT result = failure;
     if (result >= 0) state = Closed;  // the file stays
     Close();

@@ -151,6 +151,25 @@ TEST_F(PointCloud, LeavesNothingHalfWritten) {
     EXPECT_GT(fs::file_size(file), 227u);
 }
 
+TEST_F(PointCloud, ReplacesTheOldOneWhenItIsComplete) {
+    ASSERT_EQ(writeCloud(folder / "real.las", {{1, 2, 3}}), S_OK);
+    fs::create_symlink("real.las", file);
+    const std::string before = bytesOf(file);
+    const auto cloud = create<IPointCloud>(CLSID_PointCloud);
+    const auto options = create<IPropertySet>(CLSID_PropertySet);
+    options->SetProperty(L"Overwrite"_bstr, Variant(true));
+    for (const auto& [northing, result] : {std::pair(5e6, E_INVALIDARG), {5.0, S_OK}}) {  // the first one lacks a "YOffset"
+        const double point[] = {4, northing, 6};
+        ASSERT_EQ(cloud->Open(text(file), 1, options.get()), S_OK);
+        EXPECT_EQ(cloud->Write(1, point, nullptr, nullptr, nullptr), result);
+        EXPECT_EQ(bytesOf(file), before);
+        EXPECT_EQ(cloud->Close(VARIANT_TRUE), result);
+        EXPECT_EQ(bytesOf(file) == before, result != S_OK);
+    }
+    EXPECT_TRUE(fs::is_symlink(file));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
+}
+
 TEST_F(PointCloud, RefusesDamagedFiles) {
     ASSERT_EQ(writeCloud(file, {{1, 2, 3}, {4, 5, 6}}), S_OK);
     const std::string whole = bytesOf(file);
