@@ -44,20 +44,22 @@ bool removeEntry(const std::string& path) {
     return !failure;
 }
 
+int64_t sizeOf(const std::string& path) {  // -1: missing
+    VSIStatBufL status;
+    return VSIStatL(path.c_str(), &status) == 0 ? int64_t(status.st_size) : -1;
+}
+
 HRESULT copyEntry(const std::string& from, const std::string& to) {
     if (!isFolder(from)) {
+        const int64_t size = sizeOf(from);  // the source may grow meanwhile
         VSIUnlink(to.c_str());  // a link there would be followed
         CreateWithPermissionsOf(to, from);
-        return CPLCopyFile(to.c_str(), from.c_str()) == 0 ? S_OK : STG_E_WRITEFAULT;
+        // GDAL treats a failed read as the end of the file
+        return CPLCopyFile(to.c_str(), from.c_str()) == 0 && sizeOf(to) >= size ? S_OK : STG_E_WRITEFAULT;
     }
     std::error_code failure;
     std::filesystem::copy(from, to, std::filesystem::copy_options::recursive, failure);
     return failure ? STG_E_WRITEFAULT : S_OK;
-}
-
-bool isEmpty(const std::string& path) {  // or missing
-    VSIStatBufL status;
-    return VSIStatL(path.c_str(), &status) != 0 || status.st_size == 0;
 }
 
 bool isLink(const std::string& path) {
@@ -390,6 +392,7 @@ HRESULT RasterFiles::moveOver(const RasterFiles& old, const Moves& moves) const 
 }
 
 HRESULT RasterFiles::CopyTo(const std::string& target) const {
+    if (driver.empty()) return RASTER_E_OPEN;  // without GDAL's list, files would be missing
     Moves copies = namesUnder(target);
     const bool goesOverItself = std::any_of(copies.begin(), copies.end(), [this](const auto& copy) {  // a.dat as a: both need a.hdr
         return std::find(names.begin(), names.end(), copy.second) != names.end();
@@ -410,9 +413,10 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
         const bool isVirtual = from == main && EQUAL(CPLGetExtension(from.c_str()), "vrt");
         if (FAILED(result)) continue;
         if (areOldLevels(from) && letHfa(&GDALDriver::CopyFiles, from, to)) isCopied = true;  // with those that it names
-        else if (!isCopied || isEmpty(to)) result = isVirtual ? copyVirtual(from, to) : copyEntry(from, to);
+        if (!isCopied || sizeOf(to) < sizeOf(from)) result = isVirtual ? copyVirtual(from, to) : copyEntry(from, to);
     }
-    if (SUCCEEDED(result) && !keepPlace(target, driver, placeByWorldFile(main, driver))) result = STG_E_WRITEFAULT;
+    const GeoTransform place = placeByWorldFile(main, driver);  // read twice: GDAL ignores a world file that it cannot read
+    if (SUCCEEDED(result) && !(placeByWorldFile(main, driver) == place && keepPlace(target, driver, place))) result = STG_E_WRITEFAULT;
     if (SUCCEEDED(result)) result = keepCamera(target);
     if (SUCCEEDED(result) && !isWholeAs(target)) result = refuseName(main);
     if (FAILED(result))

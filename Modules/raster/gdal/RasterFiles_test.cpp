@@ -458,6 +458,16 @@ TEST(RasterFiles, ShowNoZerosFarFromTheirPixels) {
     EXPECT_TRUE(fs::is_empty(folder / "far"));
 }
 
+// Less can be read of this system file than its size says, as from a failing disk.
+TEST(RasterFiles, AreNotCopiedInPart) {
+    const TemporaryFolder folder;
+    make(folder / "a.tif", "GTiff");
+    fs::create_symlink("/sys/devices/system/cpu/online", folder / "a.tif.xml");
+    const Contents before = contentsOf(folder.path());
+    EXPECT_EQ(copy(folder.path(), "a.tif", L"b.tif"), STG_E_WRITEFAULT);
+    EXPECT_EQ(contentsOf(folder.path()), before);
+}
+
 TEST(RasterFiles, HaveNewNamesOnlyWhenTheyFindEachOther) {
     const struct {
         const char *name, *driver, *option;

@@ -186,8 +186,7 @@ HRESULT DbaseFile::create(const std::string& path, const FieldInfos& fields) {
 HRESULT DbaseFile::addField(const std::string& path, const FieldInfo& field) {
     std::shared_ptr<DbaseFile> old;
     RETURN_IF_FAILED(open(path, old));
-    if (!old->flush()) return failed(path);
-    old->refresh();
+    if (!old->flush() || !old->refresh()) return failed(path);
     FieldInfos fields = old->fields();
     fields.push_back(field);
     std::error_code none;
@@ -266,8 +265,7 @@ HRESULT DbaseFile::load() {
     }
     description.assign(header.begin() + 8, header.end());
     textCoding = codingOf(path);
-    refresh();
-    return S_OK;
+    return refresh() ? S_OK : failed(path);
 }
 
 DbaseFile::~DbaseFile() {
@@ -304,19 +302,19 @@ FieldInfos DbaseFile::fields() const {
     return infos;
 }
 
-void DbaseFile::refresh() {
+bool DbaseFile::refresh() {
     const std::lock_guard guard(mutex);
     window.clear();
-    if (appended.empty()) takeCount();
+    return !appended.empty() || takeCount();
 }
 
-void DbaseFile::takeCount() {
-    if (written > counted) return;
-    uint8_t count[4] = {};
-    struct stat info{};
-    readWhole(descriptor, count, 4, 4);
-    fstat(descriptor, &info);
+bool DbaseFile::takeCount() {
+    if (written > counted) return true;
+    uint8_t count[4];
+    struct stat info;
+    if (readWhole(descriptor, count, 4, 4) != 4 || fstat(descriptor, &info) != 0) return false;
     counted = written = std::clamp<int64_t>((info.st_size - headerLength) / recordLength, 0, little(count, 4));
+    return true;
 }
 
 int64_t DbaseFile::count() {
@@ -324,24 +322,24 @@ int64_t DbaseFile::count() {
     return written + int64_t(appended.size()) / recordLength;
 }
 
-bool DbaseFile::read(int64_t record, std::string& bytes) {
+HRESULT DbaseFile::read(int64_t record, std::string& bytes) {
     constexpr int64_t windowBytes = 1 << 16;
     const std::lock_guard guard(mutex);
-    if (record < 0) return false;
+    if (record < 0) return S_FALSE;
     if (record >= written) {
         const size_t at = size_t((record - written) * recordLength);
-        if (at >= appended.size()) return false;
+        if (at >= appended.size()) return S_FALSE;
         bytes.assign(appended, at, size_t(recordLength));
-        return bytes[0] != '*';
+        return bytes[0] != '*' ? S_OK : S_FALSE;
     }
     if (record < windowStart || (record - windowStart + 1) * recordLength > int64_t(window.size())) {
         windowStart = record;
         window.resize(size_t(std::min(std::max<int64_t>(windowBytes / recordLength, 1), written - record) * recordLength));
         window.resize(readWhole(descriptor, window.data(), window.size(), positionOf(record)));
-        if (window.size() < size_t(recordLength)) return false;
+        if (window.size() < size_t(recordLength)) return E_FAIL;
     }
     bytes.assign(window, size_t((record - windowStart) * recordLength), size_t(recordLength));
-    return bytes[0] != '*';
+    return bytes[0] != '*' ? S_OK : S_FALSE;
 }
 
 bool DbaseFile::write(int64_t record, const std::string& bytes) {
@@ -358,7 +356,7 @@ bool DbaseFile::write(int64_t record, const std::string& bytes) {
 
 bool DbaseFile::erase(int64_t record) {
     std::string bytes;
-    if (!read(record, bytes)) return true;
+    if (const HRESULT status = read(record, bytes); status != S_OK) return status == S_FALSE;
     bytes[0] = '*';
     return write(record, bytes);
 }
@@ -371,8 +369,8 @@ bool DbaseFile::append(const std::string& bytes) {
 
 bool DbaseFile::writeAppended() {
     if (!hasSameColumns()) return errno = ESTALE, false;
-    takeCount();  // others may have added records since ours were appended
-    if (!writeWhole(descriptor, appended.data(), appended.size(), positionOf(written))) return false;
+    // others may have added records since ours were appended
+    if (!takeCount() || !writeWhole(descriptor, appended.data(), appended.size(), positionOf(written))) return false;
     written += int64_t(appended.size()) / recordLength;
     appended.clear();
     return true;

@@ -38,9 +38,9 @@ public:
     bool hasSameColumns() const;
 
     // These functions lock the mutex themselves.
-    void refresh();  // reads what other processes have written
+    bool refresh();  // reads what other processes have written
     int64_t count();  // number of records, including deleted ones
-    bool read(int64_t record, std::string& bytes);  // false: the record is deleted or does not exist
+    HRESULT read(int64_t record, std::string& bytes);  // S_FALSE: the record is deleted or does not exist
     bool write(int64_t record, const std::string& bytes);  // false: see errno
     bool append(const std::string& bytes);
     bool erase(int64_t record);
@@ -54,7 +54,7 @@ public:
 private:
     explicit DbaseFile(const std::string& path) : path(path) {}
     HRESULT load();
-    void takeCount();  // sets `counted` and `written` from the header, unless that lacks records written here
+    bool takeCount();  // sets `counted` and `written` from the header, unless that lacks records written here
     bool writeAppended();
     int64_t positionOf(int64_t record) const { return headerLength + record * recordLength; }
 

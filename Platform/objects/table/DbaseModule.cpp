@@ -26,7 +26,11 @@ struct DbaseCursor : sqlite3_vtab_cursor {
     std::string bytes;
     DbaseTable& table() const { return *static_cast<DbaseTable*>(pVtab); }
     bool isOver() const { return record < first || record > last; }
-    void settle() { while (!isOver() && !table().source.file->read(record, bytes)) record += backwards ? -1 : 1; }
+    int settle() {  // skips deleted records
+        HRESULT status = S_OK;
+        while (!isOver() && (status = table().source.file->read(record, bytes)) == S_FALSE) record += backwards ? -1 : 1;
+        return FAILED(status) ? SQLITE_IOERR_READ : SQLITE_OK;
+    }
 };
 
 enum Bound { Equal = 1, Above = 2, AtLeast = 4, Below = 8, AtMost = 16, Backwards = 32 };
@@ -88,7 +92,7 @@ int columnsChanged(sqlite3_vtab* table) {
 int filter(sqlite3_vtab_cursor* base, int bounds, const char*, int, sqlite3_value** values) {
     auto& cursor = *static_cast<DbaseCursor*>(base);
     if (!cursor.table().source.file->hasSameColumns()) return columnsChanged(base->pVtab);  // a replaced file can still be read
-    cursor.table().source.file->refresh();
+    if (!cursor.table().source.file->refresh()) return SQLITE_IOERR_READ;
     cursor.first = 0;
     cursor.last = cursor.table().source.file->count() - 1;
     auto& shapes = cursor.table().source.shapes;  // GDAL only finds shapes that others added or removed when it opens the file again
@@ -107,14 +111,12 @@ int filter(sqlite3_vtab_cursor* base, int bounds, const char*, int, sqlite3_valu
     }
     cursor.backwards = bounds & Backwards;
     cursor.record = cursor.backwards ? cursor.last : cursor.first;
-    cursor.settle();
-    return SQLITE_OK;
+    return cursor.settle();
 }
 int next(sqlite3_vtab_cursor* base) {
     auto& cursor = *static_cast<DbaseCursor*>(base);
     cursor.record += cursor.backwards ? -1 : 1;
-    cursor.settle();
-    return SQLITE_OK;
+    return cursor.settle();
 }
 int atEnd(sqlite3_vtab_cursor* cursor) { return static_cast<DbaseCursor*>(cursor)->isOver(); }
 int rowId(sqlite3_vtab_cursor* cursor, sqlite3_int64* id) { *id = static_cast<DbaseCursor*>(cursor)->record; return SQLITE_OK; }
@@ -161,7 +163,8 @@ int update(sqlite3_vtab* base, int count, sqlite3_value** values, sqlite3_int64*
     // the record's position determines its id
     if (sqlite3_value_type(values[1]) != SQLITE_NULL && sqlite3_value_int64(values[1]) != record) return SQLITE_MISMATCH;
     std::string bytes = file.emptyRecord();
-    if (!isInsert && !file.read(record, bytes)) return SQLITE_OK;
+    if (const HRESULT status = isInsert ? S_OK : file.read(record, bytes); status != S_OK)
+        return FAILED(status) ? SQLITE_IOERR_READ : SQLITE_OK;
     for (size_t i = 0; i < file.columns().size(); ++i) {
         sqlite3_value* value = values[2 + size_t(table.extra) + i];
         if (isInsert || !sqlite3_value_nochange(value)) file.takeValue(bytes, i, value);
@@ -172,7 +175,7 @@ int update(sqlite3_vtab* base, int count, sqlite3_value** values, sqlite3_int64*
 
 int beginWriting(sqlite3_vtab* table) {
     DbaseFile& file = *static_cast<DbaseTable*>(table)->source.file;
-    file.refresh();
+    if (!file.refresh()) return SQLITE_IOERR_READ;
     return file.isOutdated() ? columnsChanged(table) : SQLITE_OK;
 }
 int sync(sqlite3_vtab* table) { return static_cast<DbaseTable*>(table)->source.file->flush() ? SQLITE_OK : failure(); }

@@ -6,11 +6,20 @@
 #include <thread>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/uio.h>
 #include <unistd.h>
 #include <gdal.h>
 #include <gtest/gtest.h>
 #include <ogrsf_frmts.h>
 #include "Modules/testing/testing.h"
+
+static std::atomic<int32_t> readsLeft = 0;  // 1: the next one fails
+
+// Replaces the program's pread(), which reads dBase tables.
+extern "C" ssize_t pread(int file, void* bytes, size_t size, off_t position) {
+    const iovec part{bytes, size};
+    return readsLeft > 0 && --readsLeft == 0 ? errno = EIO, -1 : preadv(file, &part, 1, position);
+}
 
 inline namespace tessarin {
 
@@ -160,6 +169,33 @@ TEST_F(DbaseTables, KeepTheRowsThatOthersAdd) {
     ASSERT_EQ(table->Search(nullptr, VARIANT_TRUE, &reader), S_OK);
     addByGdal(file, "Class", longText + longText);
     EXPECT_TRUE(FAILED(reader->NextRow(&row)));
+}
+
+TEST_F(DbaseTables, LoseNoRowsWhenAReadFails) {
+    std::string values = "-5 / 6";
+    int32_t count = 2;
+    for (int32_t read = 1; read < 12; ++read) {
+        ComPtr<ICursor> reader, inserter, next;
+        ComPtr<IRowBuffer> buffer;
+        int32_t found = 0;
+        readsLeft = read;
+        HRESULT status = table->Search(nullptr, VARIANT_TRUE, &reader);
+        for (ComPtr<IRow> row; SUCCEEDED(status) && (status = reader->NextRow(&row)) == S_OK;) ++found;
+        EXPECT_TRUE(FAILED(status) || found == count) << read;
+
+        readsLeft = 0;
+        table->CreateRowBuffer(&buffer);
+        buffer->put_Value(1, Variant(read));
+        readsLeft = read;
+        status = table->Insert(VARIANT_FALSE, &inserter);
+        if (SUCCEEDED(status)) status = inserter->InsertRow(buffer.get(), nullptr);
+        inserter.reset();
+        readsLeft = 0;
+        const HRESULT late = table->Search(nullptr, VARIANT_TRUE, &next);  // returns failures of the last step
+        if (SUCCEEDED(status)) status = late;
+        if (SUCCEEDED(status)) values += " / " + std::to_string(read), ++count;
+        EXPECT_EQ(rows(table.get(), {L"Value"}), values) << read;
+    }
 }
 
 TEST(DbaseColumns, KeepNumbersAndDatesForOtherPrograms) {

@@ -169,7 +169,9 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
     }
 
     const auto stored = query<IStoredValues>(row);
-    for (ComPtr<IRow> from; source->NextRow(&from) == S_OK && from;) {
+    for (ComPtr<IRow> from;;) {
+        RETURN_IF_FAILED(source->NextRow(&from));
+        if (!from) return S_OK;
         VARIANT_BOOL goOn = VARIANT_TRUE;
         status.FireContinue(&goOn);
         if (!goOn) return RASTER_E_CANCELLED;
@@ -194,7 +196,6 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
         }
         RETURN_IF_FAILED(target->InsertRow(row, nullptr));
     }
-    return S_OK;
 }
 
 HRESULT ConstructRecordSetFromJSON(const wchar_t* text, IRecordSet** records) {

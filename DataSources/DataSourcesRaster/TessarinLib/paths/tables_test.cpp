@@ -190,6 +190,16 @@ TEST(RowCopy, MissingValuesStayMissing) {
     EXPECT_EQ(rows(target.get(), {L"Name"}, L"Note IS NULL"), "B");
 }
 
+TEST(RowCopy, FailsIfARowCannotBeRead) {
+    const TemporaryFolder folder;
+    const auto source = makeTable(openTableFolder(folder.path()).get(), L"a", {{L"Name", norvFieldText}}, {{L"A"}});
+    const auto target = makeTable(makeGeodatabase(folder.path()).get(), L"target", {{L"Name", norvFieldText}});
+    ComPtr<ICursor> cursor;
+    ASSERT_EQ(source->Search(nullptr, VARIANT_FALSE, &cursor), S_OK);
+    std::filesystem::resize_file(folder / "a.dbf", 10);
+    EXPECT_LT(RasterUtil::CopyRows(cursor.get(), target.get()), 0);
+}
+
 TEST(RowCopy, PixelPositionsAreThoseOfTheRow) {
     const TemporaryFolder folder;
     const auto workspace = makeGeodatabase(folder.path());
