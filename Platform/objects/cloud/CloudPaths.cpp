@@ -4,6 +4,8 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <cpl_http.h>
+#include <cpl_string.h>
 #include <cpl_vsi.h>
 #include "com/errorInfo.h"
 #include "com/factory.h"
@@ -23,6 +25,17 @@ bool isSeparator(wchar_t character) { return character == L'/' || character == L
 std::string textOf(IJSONObject* json, const wchar_t* name) {
     BString text;
     return json && json->GetString(BString(name), &text, nullptr) == S_OK ? String(text).ToUtf8() : std::string();
+}
+
+// Whether a failed copy may have left an incomplete target. S3, Google and OSS keep the old object until the new one is complete. GDAL
+// writes large Azure objects in steps of whole megabytes, but the old object is unchanged if Azure refuses the first step.
+bool isIncomplete(const std::string& target, uint64_t bytesSent) {
+    for (const char* store : {"/vsis3/", "/vsigs/", "/vsioss/"})
+        if (target.starts_with(store)) return false;
+    if (!target.starts_with("/vsiaz/")) return true;
+    const CPLStringList headers(VSIGetFileMetadata(target.c_str(), "HEADERS", nullptr));
+    const auto size = uint64_t(CPLAtoGIntBig(headers.FetchNameValueDef("Content-Length", "")));
+    return EQUAL(headers.FetchNameValueDef("x-ms-blob-type", ""), "AppendBlob") && size < bytesSent && size % (1 << 20) == 0;
 }
 
 }
@@ -159,17 +172,25 @@ HRESULT copyFile(const ObjectPath& from, const ObjectPath& to) {
         done = at(to, [&] { return VSIFWriteL(buffer.data(), 1, count, out) == count; });
         total += count;
     }
-    const bool isWhole = at(from, [&] {
+    bool isWhole = at(from, [&] {
         const bool atEnd = VSIFSeekL(source, 0, SEEK_END) == 0 && VSIFTellL(source) == total;
         VSIFCloseL(source);
         return atEnd;
     });
     if (!out) return result;
+    // GDAL also reports a size of 0 if a web server refuses the file or doesn't state its size: request the whole file.
+    if (isWhole && total == 0 && from.path.starts_with("/vsicurl/")) {
+        const std::unique_ptr<CPLHTTPResult, decltype(&CPLHTTPDestroyResult)> response(
+            at(from, [&] { return CPLHTTPFetch(from.path.c_str() + 9, nullptr); }), CPLHTTPDestroyResult);
+        total = size_t(response->nDataLen);
+        isWhole = !response->pszErrBuf && at(to, [&] { return VSIFWriteL(response->pabyData, 1, total, out) == total; });
+    }
     return at(to, [&] {
+        if (!isWhole) VSIFReadL(buffer.data(), 1, 1, out);  // this fails, and GDAL then doesn't complete the upload
         done &= VSIFCloseL(out) == 0;
         if (done && isWhole && (direct || VSIRename(target.c_str(), to.path.c_str()) == 0)) return S_OK;
         result = failed(L"Writing", to.path);
-        VSIUnlink(target.c_str());
+        if (isIncomplete(target, total)) VSIUnlink(target.c_str());
         return result;
     });
 }

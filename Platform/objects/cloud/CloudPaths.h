@@ -28,7 +28,8 @@ int32_t connectionFileLength(const wchar_t* path);
 HRESULT objectPath(const wchar_t* path, ObjectPath& object);
 bool isObjectStore(const wchar_t* path);
 
-// Replaces the target. If copying fails, an existing file is unchanged, but an existing object in a store may be deleted.
+// Replaces the target. If copying fails, an existing file or object is unchanged, except that objects in Azure Data Lake, Swift and Hadoop,
+// and in Azure if the new one is larger than 4 MB, may be deleted.
 HRESULT copyFile(const ObjectPath& from, const ObjectPath& to);
 // Reports an error. Returns `result` if that is a failure, otherwise the code for errno. The message omits the query of the path, which may
 // contain keys.

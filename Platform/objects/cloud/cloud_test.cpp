@@ -46,6 +46,10 @@ TEST_F(CloudStore, IsReachedThroughItsConnectionFile) {
     EXPECT_TRUE(exists("/vsimem/moved.txt") && !exists(folder / "bucket/deep/a.txt"));
     EXPECT_EQ(storage->DeleteFile(L"/vsimem/moved.txt"_bstr), S_OK);
     EXPECT_LT(storage->DeleteFile(L"/vsimem/moved.txt"_bstr), 0);
+    ComPtr<IWorkspaceFactory> factory;
+    ComPtr<IWorkspace> workspace;
+    HxCreateInstance(CLSID_RasterWorkspaceFactory, factory);
+    EXPECT_EQ(factory->OpenFromFile(text(folder / "store.ywq"), 0, &workspace), DATASET_E_MISSING);  // not the folder of the file
 }
 
 TEST_F(CloudStore, ConnectorTakesPathsApart) {

@@ -14,6 +14,7 @@ using testing::Each;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
+using testing::StartsWith;
 
 namespace {
 
@@ -63,6 +64,34 @@ TEST_F(ForeignStores, CopiesStayInTheirTarget) {
     std::ifstream(folder / "b.txt") >> content;
     EXPECT_EQ(content, "old");
     EXPECT_EQ(copied, std::filesystem::exists(folder / "1") ? S_OK : E_INVALIDARG);  // newer releases of GDAL leave such a name out
+}
+
+TEST_F(ForeignStores, KeepTheirObjectsIfTheyRefuseNewOnes) {
+    const WebServer server([](const std::string& request) { return std::string(request.starts_with("PUT") ? "" : "old"); });
+    std::ofstream(folder / "a.txt") << "new";
+    for (const auto& [name, root, options] :
+         {std::tuple("s3.ywq", "/vsis3/photos", plainS3(server)),
+          {"azure.ywq", "/vsiaz/photos",
+           "\"AZURE_STORAGE_CONNECTION_STRING\": \"AccountName=a;AccountKey=a2V5;BlobEndpoint=" + server.Address() + "\""}}) {
+        const BString object(String(connection(name, root, options)) + L"/a.txt");
+        EXPECT_LT(create<IRasterCloudStorage>(CLSID_RasterCloudStorage)->UploadFile(text(folder / "a.txt"), object, 0), 0) << name;
+    }
+    EXPECT_THAT(server.Requests(), testing::AllOf(Contains(StartsWith("PUT /photos/")).Times(2), Each(Not(StartsWith("DELETE")))));
+}
+
+TEST_F(ForeignStores, ReplaceNothingByAFileThatTheyOnlyList) {
+    const WebServer server([](const std::string& request) {
+        return std::string(request.starts_with("GET /data/ ") ? "<title>Index of /data</title>\n<a href=\"a.txt\">a.txt</a>\n" : "");
+    });
+    std::ofstream(folder / "a.txt") << "old";
+    const String store(connection("a.ywq", "/vsis3/photos", plainS3(server)));
+    const auto storage = create<IRasterCloudStorage>(CLSID_RasterCloudStorage);
+    for (const BString& target : {text(folder / "a.txt"), BString(store + L"/a.txt")})
+        EXPECT_LT(storage->DownloadFile(text(server.Address() + "/data/a.txt"), target, 0), 0);
+    std::string content;
+    std::ifstream(folder / "a.txt") >> content;
+    EXPECT_EQ(content, "old");
+    EXPECT_THAT(server.Requests(), Each(Not(StartsWith("PUT"))));
 }
 
 // The user's own keys for a store, and what a connection file may do with them.

@@ -64,7 +64,7 @@ HRESULT openPath(const WorkspaceKind& kind, const wchar_t* path, IWorkspace** wo
         return openGeodatabase(place, kind.factory, kind.factory == CLSID_SqlWorkspaceFactory, workspace);
     }
     const FileSystemPath given(place);
-    if (given.IsFile()) place = withoutSeparator(given.GetPath(false));
+    if (given.IsFile() && given.GetExtension().CompareNoCase(L".ywq") != 0) place = withoutSeparator(given.GetPath(false));
     if (place.IsEmpty()) place = L".";  // of a bare file name
     if (!FileSystemPath(place).IsDirectory()) return tables::reportFailure(DATASET_E_MISSING, L"There is no folder \"" + place + L"\".");
     return kind.factory == CLSID_RasterWorkspaceFactory ? openRasterFolder(place, workspace)
