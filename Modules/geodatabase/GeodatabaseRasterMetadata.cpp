@@ -268,9 +268,10 @@ HRESULT GeodatabaseRasterDataset::openTable(ComPtr<ITable>& table) const {
 
 void GeodatabaseRasterDataset::lookForTable() {
     ComPtr<ITable> table;
-    const bool isThere = CanVAT() && SUCCEEDED(openTable(table));
-    if (!isThere) forgetTable();
-    hasTable = isThere;
+    const HRESULT status = CanVAT() ? openTable(table) : DATASET_E_MISSING;
+    if (status != DATASET_E_MISSING) check(status);
+    if (!table) forgetTable();
+    hasTable = bool(table);
 }
 
 bool GeodatabaseRasterDataset::HasAttributeTable() const { return hasTable; }

@@ -21,6 +21,11 @@ struct Handle {
         const StoreScope scope(settings);
         if (file) VSIFCloseL(file);
     }
+    HRESULT expectEnd() const {  // after a short read: VSIFEofL also returns true if the server refused it
+        const vsi_l_offset position = VSIFTellL(file);
+        const bool isAtEnd = VSIFSeekL(file, 0, SEEK_END) == 0 && VSIFTellL(file) <= position;
+        return VSIFSeekL(file, position, SEEK_SET) == 0 && isAtEnd ? S_OK : E_FAIL;
+    }
 };
 
 HRESULT seek(VSILFILE* file, int64_t offset, int32_t origin) {
@@ -56,7 +61,7 @@ public:
         if (!file) return E_UNEXPECTED;
         const size_t done = VSIFReadL(buffer, size_t(size), size_t(count), file);
         if (read) *read = int32_t(done);
-        return S_OK;
+        return done == size_t(count) ? S_OK : expectEnd();
     }
     HRESULT Write(const void* buffer, int32_t size, int32_t count, int32_t* written) override {
         const StoreScope scope(settings);
@@ -81,7 +86,7 @@ public:
         const StoreScope scope(settings);
         const size_t done = VSIFReadL(buffer, 1, count, file);
         if (read) *read = uint32_t(done);
-        return S_OK;
+        return done == count ? S_OK : expectEnd();
     }
     HRESULT Write(const void* buffer, uint32_t count, uint32_t* written) override {
         const StoreScope scope(settings);

@@ -94,6 +94,19 @@ TEST_F(ForeignStores, ReplaceNothingByAFileThatTheyOnlyList) {
     EXPECT_THAT(server.Requests(), Each(Not(StartsWith("PUT"))));
 }
 
+TEST_F(ForeignStores, StreamsReportWhatTheServerRefuses) {
+    const WebServer server([](const std::string& request) {
+        const bool isLater = request.find("Range: bytes=") != request.npos && request.find("Range: bytes=0-") == request.npos;
+        return std::string(isLater ? 0 : 100000, 'x');
+    });
+    ComPtr<IStream> stream;
+    std::string bytes(50000, ' ');
+    ASSERT_EQ(create<IRasterCloudStorage>(CLSID_RasterCloudStorage)
+                  ->OpenStream(text("/vsicurl/" + server.Address() + "/a.txt"), L"r"_bstr, &stream), S_OK);
+    EXPECT_EQ(stream->Read(bytes.data(), 1000, nullptr), S_OK);
+    EXPECT_LT(stream->Read(bytes.data(), 50000, nullptr), 0);
+}
+
 // The user's own keys for a store, and what a connection file may do with them.
 TEST_F(ForeignStores, KeysStayWithServersThatTheUserNames) {
     const struct {

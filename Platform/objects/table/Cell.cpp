@@ -109,10 +109,8 @@ HRESULT wholeStream(IStream* stream, std::string& bytes) {
     RETURN_IF_FAILED(stream->Seek(0, 0, nullptr));
     if (size > INT32_MAX) return STG_E_MEDIUMFULL;
     bytes.resize(size);
-    uint32_t read = 0;
-    const HRESULT result = HxStreamRead(stream, bytes.data(), uint32_t(size), &read);
+    const HRESULT result = HxStreamRead(stream, bytes.data(), uint32_t(size), nullptr);
     stream->Seek(int64_t(position), 0, nullptr);
-    bytes.resize(read);
     return result;
 }
 

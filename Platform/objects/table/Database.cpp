@@ -125,6 +125,12 @@ HRESULT Database::run(const std::string& sql) {
     return code == SQLITE_OK ? S_OK : failure(code);
 }
 
+bool Database::nextRow(sqlite3_stmt* statement) {
+    const int code = sqlite3_step(statement);
+    if (code != SQLITE_ROW && code != SQLITE_DONE) throw ComError(failure(code));
+    return code == SQLITE_ROW;
+}
+
 HRESULT Database::queryNumber(const std::string& sql, int64_t& number) {
     Statement statement;
     number = 0;

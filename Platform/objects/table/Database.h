@@ -67,6 +67,7 @@ public:
     HRESULT prepare(const std::string& sql, Statement& statement);
     HRESULT run(sqlite3_stmt* statement);  // steps to the end and ignores the rows
     HRESULT run(const std::string& sql);  // any number of statements
+    bool nextRow(sqlite3_stmt* statement);  // throws ComError if SQLite fails: that is not the end of the rows
     HRESULT queryNumber(const std::string& sql, int64_t& number);  // the first column of the first row; 0 without rows
     // Keeps a read transaction open until `reading` is destroyed. All other statements then read the same state, and need not lock the file
     // themselves, which takes as long as reading a row. Writers may have to wait meanwhile.

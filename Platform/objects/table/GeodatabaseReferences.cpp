@@ -57,7 +57,7 @@ HRESULT GeodatabaseTables::findReference(int32_t srid, ISpatialReference** resul
         Statement find;
         RETURN_IF_FAILED(prepare("SELECT reference FROM norv_references WHERE srs_id = ?1", find));
         sqlite3_bind_int(find, 1, srid);
-        if (sqlite3_step(find) == SQLITE_ROW) reference = loaded(sqlite3_column_blob(find, 0), sqlite3_column_bytes(find, 0));
+        if (nextRow(find)) reference = loaded(sqlite3_column_blob(find, 0), sqlite3_column_bytes(find, 0));
     }
     if (!reference) {  // registered by another program
         String text;
@@ -67,7 +67,7 @@ HRESULT GeodatabaseTables::findReference(int32_t srid, ISpatialReference** resul
             Statement find;
             if (text.IsEmpty() && SUCCEEDED(prepare("SELECT " + column + " FROM gpkg_spatial_ref_sys WHERE srs_id = ?1", find))) {
                 sqlite3_bind_int(find, 1, srid);
-                if (sqlite3_step(find) == SQLITE_ROW) text = String816(reinterpret_cast<const char*>(sqlite3_column_text(find, 0)));
+                if (nextRow(find)) text = String816(reinterpret_cast<const char*>(sqlite3_column_text(find, 0)));
                 if (text == L"undefined") text = L"";
             }
         }
@@ -92,7 +92,7 @@ HRESULT GeodatabaseTables::registerReference(ISpatialReference* given, int32_t* 
     {
         Statement list;
         RETURN_IF_FAILED(prepare("SELECT srs_id FROM norv_references", list));
-        while (sqlite3_step(list) == SQLITE_ROW) known.push_back(sqlite3_column_int(list, 0));
+        while (nextRow(list)) known.push_back(sqlite3_column_int(list, 0));
     }
     for (const int32_t id : known) {
         ComPtr<ISpatialReference> other;

@@ -236,7 +236,7 @@ HRESULT GeodatabaseTables::discard() {
     if (file.empty() || hasMoved()) return DATASET_E_MISSING;
     const bool isChanging = hasOpenChange();
     if (!isChanging) RETURN_IF_FAILED(keepWritersOut(false));  // until the file is deleted
-    if (const HRESULT removed = removeFile(); FAILED(removed)) {
+    if (const HRESULT removed = guarded([&] { return removeFile(); }); FAILED(removed)) {
         if (!isChanging) run("ROLLBACK");
         return removed;
     }
@@ -359,7 +359,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
                                  + "SELECT name FROM pragma_table_list(?1) WHERE schema = 'main' AND type <> 'view'",
                              find));
     bindText(find, 1, wanted);
-    if (sqlite3_step(find) != SQLITE_ROW) return DATASET_E_MISSING;
+    if (!nextRow(find)) return DATASET_E_MISSING;
     schema->name = columnText(find, 0);
     const std::string name = schema->name.ToUtf8();
     schema->source = quotedName(name);
@@ -370,7 +370,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
     RETURN_IF_FAILED(prepare("SELECT name, type, \"notnull\", pk FROM pragma_table_info(?1)", columns));
     bindText(columns, 1, name);
     int32_t keys = 0;
-    while (sqlite3_step(columns) == SQLITE_ROW) {
+    while (nextRow(columns)) {
         FieldInfo field;
         const std::string declared = columnText(columns, 1).ToUtf8();
         field.name = columnText(columns, 0);
@@ -392,7 +392,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
             details));
         bindText(details, 1, name);
         size_t described = 0;
-        while (sqlite3_step(details) == SQLITE_ROW) {
+        while (nextRow(details)) {
             const int32_t index = findField(schema->fields, columnText(details, 0));
             if (index < 0) continue;
             ++described;
@@ -419,7 +419,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
             prepare("SELECT column_name, geometry_type_name, srs_id, z FROM gpkg_geometry_columns WHERE table_name = ?1 COLLATE NOCASE",
                     shapes));
         bindText(shapes, 1, name);
-        if (sqlite3_step(shapes) == SQLITE_ROW) {
+        if (nextRow(shapes)) {
             const int32_t index = findField(schema->fields, columnText(shapes, 0));
             if (index >= 0) {
                 ComPtr<ISpatialReference> reference;
@@ -642,7 +642,7 @@ bool GeodatabaseTables::isTaken(const std::string& name) {  // by a table, a vie
     Statement find;
     if (FAILED(prepare("SELECT 1 FROM pragma_table_info(?1) UNION ALL SELECT 1 FROM pragma_index_info(?1)", find))) return false;
     bindText(find, 1, name);
-    return sqlite3_step(find) == SQLITE_ROW;
+    return nextRow(find);
 }
 
 bool GeodatabaseTables::hasTable(const String& name) {
@@ -651,14 +651,14 @@ bool GeodatabaseTables::hasTable(const String& name) {
     if (FAILED(shown->prepare("SELECT 1 FROM pragma_table_info(?1)", find)))
         return false;
     bindText(find, 1, name.ToUtf8());
-    return sqlite3_step(find) == SQLITE_ROW;
+    return shown->nextRow(find);
 }
 
 HRESULT GeodatabaseTables::tableNames(std::vector<String>& names) {
     const Reading shown(*this);
     Statement list;
     RETURN_IF_FAILED(shown->prepare("SELECT name FROM sqlite_master WHERE type = 'table' ORDER BY name", list));
-    while (sqlite3_step(list) == SQLITE_ROW)
+    while (shown->nextRow(list))
         if (String name = columnText(list, 0); !isSystemTable(name.ToUtf8())) names.push_back(name);
     return S_OK;
 }

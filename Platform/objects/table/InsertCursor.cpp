@@ -96,6 +96,7 @@ private:
         if (batches && isNext && isLight(row)) return addToBatch(row);
         RETURN_IF_FAILED(database.flush());
         const HRESULT result = insertNow(row, id);
+        if (FAILED(result)) database.objectIdsChanged();
         if (id == 0) id = sqlite3_last_insert_rowid(database.connection());
         return result;
     }
@@ -120,7 +121,6 @@ private:
         const int code = sqlite3_step(insert);
         const HRESULT result = code == SQLITE_DONE ? S_OK : database.failure(code);
         sqlite3_reset(insert);
-        if (FAILED(result)) database.objectIdsChanged();
         return result;
     }
 

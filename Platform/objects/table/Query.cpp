@@ -98,7 +98,7 @@ HRESULT Query::findRows(Database& database, const TableSchema& schema, std::vect
         RETURN_IF_FAILED(database.prepare("SELECT 1 FROM " + schema.source + " WHERE _rowid_ = ?1", probe));
         for (const int64_t id : ids) {
             sqlite3_bind_int64(probe, 1, id);
-            if (sqlite3_step(probe) == SQLITE_ROW) found.push_back(id);
+            if (database.nextRow(probe)) found.push_back(id);
             sqlite3_reset(probe);
         }
         return S_OK;

@@ -249,6 +249,61 @@ TEST_F(GeodatabaseTables, NeverGiveAnObjectIdTwice) {
     EXPECT_EQ(table->GetRow(5000000003, &row), S_OK);  // with the returned id
 }
 
+TEST_F(GeodatabaseTables, RefuseBlobsThatCannotBeRead) {
+    struct ShortStream final : ComObject<ShortStream, IStream> {  // ends before its stated size, as if a server failed
+        HRESULT Read(void*, uint32_t, uint32_t* read) override { return *read = 0, S_OK; }
+        HRESULT Write(const void*, uint32_t, uint32_t*) override { return E_NOTIMPL; }
+        HRESULT Seek(int64_t, uint32_t origin, uint64_t* position) override {
+            if (position) *position = origin == 2 ? 10 : 0;
+            return S_OK;
+        }
+    };
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> buffer;
+    ComPtr<IRow> row;
+    Variant id;
+    add(L"x", 1);
+    table->Insert(VARIANT_FALSE, &cursor);
+    table->CreateRowBuffer(&buffer);
+    EXPECT_EQ(buffer->put_Value(4, Variant(makeObject<ShortStream>())), S_OK);
+    EXPECT_LT(cursor->InsertRow(buffer.get(), nullptr), 0);
+    EXPECT_EQ(buffer->put_Value(4, Variant()), S_OK);
+    EXPECT_EQ(cursor->InsertRow(buffer.get(), id.Out()), S_OK);
+    EXPECT_EQ(table->GetRow(int32_t(id), &row), S_OK);  // with the returned id
+}
+
+TEST_F(GeodatabaseTables, ReportDamagedPages) {
+    constexpr size_t pageSize = 4096;
+    const auto selection = testing_support::create<IQueryFilter>(CLSID_QueryFilter);
+    const auto ids = testing_support::create<IFIDSet>(CLSID_FIDSet);
+    query<IQueryFilterIds>(selection)->putref_FIDSet(ids.get());
+    const std::wstring name(3000, L'x');  // a page per row
+    for (int32_t id = 1; id <= 5; ++id) ids->Add(id);
+    makeTable(workspace.get(), L"Places", {{L"Name", norvFieldText}, {L"Shape", norvFieldGeometry}},
+              std::vector<std::vector<Variant>>(5, {Variant(name.c_str())}), 25832);
+    table.reset();
+    workspace.reset();
+
+    int32_t readable = 0;  // the damage may be elsewhere
+    for (size_t page = 1; page < std::filesystem::file_size(folder / "data.gpkg") / pageSize; ++page) {
+        std::filesystem::copy_file(folder / "data.gpkg", folder / "damaged.gpkg", std::filesystem::copy_options::overwrite_existing);
+        std::fstream(folder / "damaged.gpkg", std::ios::in | std::ios::out).seekp(page * pageSize) << std::string(pageSize, '\0');
+        try {
+            const auto damaged = openWorkspace(CLSID_SqlWorkspaceFactory, folder / "damaged.gpkg");
+            ComPtr<ITable> places;
+            ComPtr<ISpatialReference> reference;
+            int64_t count = 0;
+            testing_support::check(query<ITableWorkspace>(damaged)->OpenTable(L"Places"_bstr, &places));
+            testing_support::check(places->RowCount(selection.get(), &count));
+            query<IGeoDataset>(places)->get_SpatialReference(&reference);
+            EXPECT_EQ(count, 5) << page;
+            EXPECT_TRUE(reference) << page;
+            ++readable;
+        } catch (const ComError&) {}  // reported
+    }
+    EXPECT_GT(readable, 0);
+}
+
 TEST_F(GeodatabaseTables, ReadAsTheyWereAtTheCursorsOpening) {
     for (int32_t i = 0; i < 3000; ++i) add(L"x", i);
     ComPtr<ICursor> source, target, update;
