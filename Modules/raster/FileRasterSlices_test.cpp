@@ -952,6 +952,8 @@ TEST(FileRasterSlices, TurnsTimesIntoDates) {
                             {"seconds since 1970-01-01T00:00:00Z", "gregorian", 86400, 25570},
                             {"days since 2000-02-28", "noleap", 1, 36586},
                             {"days since 2000-01-30", "360_day", 1, 36557},
+                            {"days since 2001-02-28", "all_leap", 2, 36951},
+                            {"days since 2001-12-31", "366_day", -366, 36891},
                             {"months since 2000-11-15", "", 3, 36937},
                             {"hours since 1-1-1 00:00:0.0", "", 17067072, 17533},  // 1948, counted through the old calendar
                             {"days since 850-01-01", "gregorian", 0, -383502},

@@ -10,10 +10,10 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int monthStart[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334, 365};
+constexpr int monthStart[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334};
 constexpr int firstJulianDay = -719164, reform = -141427;  // 1 January 1 and 15 October 1582, in days since 1970
 
-int startOf(int month, int julianYear) { return monthStart[month - 1] + (month > 2 && julianYear % 4 == 0); }
+int startOf(int month, bool isLeapYear) { return monthStart[month - 1] + (month > 2 && isLeapYear); }
 
 // The fraction is the time of day in negative dates (before 1900), too.
 double dateOf(int year, int month, int day, double time) {
@@ -22,6 +22,12 @@ double dateOf(int year, int month, int day, double time) {
                    start = std::chrono::year(1899) / December / 30;
     const double number = double((date - start).count());
     return number < 0 ? number - time : number + time;
+}
+
+double dateInYear(int year, int dayOfYear, bool isLeapYear, double time) {
+    int month = 12;
+    while (startOf(month, isLeapYear) > dayOfYear) --month;
+    return dateOf(year, month, dayOfYear - startOf(month, isLeapYear) + 1, time);
 }
 
 // The time after a date ("T12:30:00", " 0:0:0.0 -6:00", " 12:30 +0530"), in days, converted to UTC.
@@ -73,15 +79,16 @@ std::optional<TimeAxis> TimeAxis::Parse(const std::string& unit, const std::stri
     const bool isUsual = calendar.empty() || EQUAL(calendar.c_str(), "standard") || EQUAL(calendar.c_str(), "gregorian");
     if (isUsual && axis.year > 0) axis.calendar = Reformed;  // year 0 stands for any year
     if (EQUAL(calendar.c_str(), "noleap") || EQUAL(calendar.c_str(), "365_day")) axis.calendar = WithoutLeapDays;
+    if (EQUAL(calendar.c_str(), "all_leap") || EQUAL(calendar.c_str(), "366_day")) axis.calendar = OnlyLeapYears;
     if (EQUAL(calendar.c_str(), "360_day")) axis.calendar = Months30;
     return axis.days > 0 || axis.months > 0 ? std::optional(axis) : std::nullopt;
 }
 
 double TimeAxis::dayNumber(int y, int m, int d) const {
     if (calendar == Months30) return 360.0 * y + 30 * (m - 1) + d - 1;
-    if (calendar == WithoutLeapDays) return 365.0 * y + monthStart[m - 1] + d - 1;
+    if (calendar >= WithoutLeapDays) return double(calendar) * y + startOf(m, calendar == OnlyLeapYears) + d - 1;
     if (calendar == Reformed && y > 0 && std::tuple(y, m, d) < std::tuple(1582, 10, 15))
-        return firstJulianDay + (y - 1) * 1461 / 4 + startOf(m, y) + d - 1;
+        return firstJulianDay + (y - 1) * 1461 / 4 + startOf(m, y % 4 == 0) + d - 1;
     using namespace std::chrono;
     return double((sys_days(std::chrono::year(y) / m / 1) + std::chrono::days(d - 1)).time_since_epoch().count());
 }
@@ -101,18 +108,13 @@ double TimeAxis::ToDate(double value) const {
     if (!(std::fabs(number) < 4e6)) return NAN;
     const int julian = int(number) - firstJulianDay;
     if (calendar == Reformed && julian >= 0 && number < reform) {  // keeps its Julian calendar date
-        const int ownYear = (4 * julian + 3) / 1461 + 1, dayOfYear = julian - (ownYear - 1) * 1461 / 4;
-        int ownMonth = 12;
-        while (startOf(ownMonth, ownYear) > dayOfYear) --ownMonth;
-        return dateOf(ownYear, ownMonth, dayOfYear - startOf(ownMonth, ownYear) + 1, fraction);
+        const int ownYear = (4 * julian + 3) / 1461 + 1;
+        return dateInYear(ownYear, julian - (ownYear - 1) * 1461 / 4, ownYear % 4 == 0, fraction);
     }
     if (calendar == Gregorian || calendar == Reformed) return dateOf(1970, 1, int(number) + 1, fraction);
-    const double inYear = calendar == Months30 ? 360 : 365;
-    const int ownYear = int(std::floor(number / inYear)), dayOfYear = int(number - ownYear * inYear);
-    int ownMonth = calendar == Months30 ? dayOfYear / 30 + 1 : 1;
-    if (calendar == Months30) return dateOf(ownYear, ownMonth, dayOfYear % 30 + 1, fraction);
-    while (monthStart[ownMonth] <= dayOfYear) ++ownMonth;
-    return dateOf(ownYear, ownMonth, dayOfYear - monthStart[ownMonth - 1] + 1, fraction);
+    const int ownYear = int(std::floor(number / int(calendar))), dayOfYear = int(number) - ownYear * calendar;
+    if (calendar == Months30) return dateOf(ownYear, dayOfYear / 30 + 1, dayOfYear % 30 + 1, fraction);
+    return dateInYear(ownYear, dayOfYear, calendar == OnlyLeapYears, fraction);
 }
 
 }

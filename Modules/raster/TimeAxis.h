@@ -12,7 +12,8 @@ public:
     double ToDate(double value) const;
 
 private:
-    enum Calendar { Gregorian, Reformed, WithoutLeapDays, Months30 };  // Reformed: Julian before 15 October 1582
+    // Reformed: Julian before 15 October 1582. Calendars with years of equal length are numbered by their days.
+    enum Calendar { Gregorian, Reformed, Months30 = 360, WithoutLeapDays = 365, OnlyLeapYears = 366 };
     double dayNumber(int year, int month, int day) const;  // counted in the axis's own calendar
     Calendar calendar = Gregorian;
     double days = 0, months = 0;  // length of one unit, in days or in months; the other is 0
