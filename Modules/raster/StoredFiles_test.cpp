@@ -1132,7 +1132,7 @@ TEST(StoredFiles, LeaveNothingUnfinishedOnAFullDisk) {
             setrlimit(RLIMIT_FSIZE, &full);
             const HRESULT result = save(raster.get(), folder, name, format);
             setrlimit(RLIMIT_FSIZE, &old);
-            EXPECT_LT(result, 0) << name << ' ' << room;
+            EXPECT_THAT([&] { check(result); }, testing::ThrowsMessage<CallFailed>(testing::HasSubstr(folder / name))) << room;
             EXPECT_TRUE(std::filesystem::is_empty(folder.path())) << name << ' ' << room;
         }
     std::signal(SIGXFSZ, previous);

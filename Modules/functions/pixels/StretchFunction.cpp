@@ -111,7 +111,7 @@ HRESULT StretchFunction::define(RasterFunctionArguments& values, IRasterInfo* in
     RETURN_IF_FAILED(m_helper->get_InputRaster(&input));
     if (const auto data = query<IMultidimensionalRaster2>(input)) data->get_IsMultidimensional(&hasSlices);
     if (hasSlices) RETURN_IF_FAILED(CloneAs(input.get(), &cube));
-    if (FAILED(findLines(query<IRaster>(input).get(), info, selectionOf(input.get()).get(), lines))) return invalid(L"Raster");
+    RETURN_IF_FAILED(findLines(query<IRaster>(input).get(), info, selectionOf(input.get()).get(), lines));
     return makeNumeric(info);
 }
 

@@ -22,7 +22,9 @@ void GDALMessageDispatcher::Unregister(GDALMessageReceiver* receiver) {
 
 void GDALMessageDispatcher::Dispatch(const String& text, int severity) {
     const std::lock_guard lock(mutex);
-    for (GDALMessageReceiver* receiver : receivers) receiver->HandleMessage(text, severity);
+    const std::vector<GDALMessageReceiver*> copy = receivers;  // they may unregister themselves and others
+    for (GDALMessageReceiver* receiver : copy)
+        if (std::find(receivers.begin(), receivers.end(), receiver) != receivers.end()) receiver->HandleMessage(text, severity);
 }
 
 void GPGDALMessageReceiver::HandleMessage(const String& text, int severity) {

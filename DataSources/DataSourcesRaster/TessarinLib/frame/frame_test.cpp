@@ -298,9 +298,15 @@ TEST(Messages, MayComeWhileOneIsHandled) {
     EXPECT_THAT(echo.severities, ElementsAre(1, 2));
 }
 
+struct Leaving final : Tessarin::GDALMessageReceiver {
+    void HandleMessage(const String&, int) override { Tessarin::GDALMessageDispatcher::GetInstance().Unregister(this); }
+};
+
 TEST(Messages, GoToEveryReceiverInOrder) {
     const auto outer = makeObject<GPMessages>(), inner = makeObject<GPMessages>();
     auto& dispatcher = Tessarin::GDALMessageDispatcher::GetInstance();
+    Leaving leaving;
+    dispatcher.Register(&leaving);
     {
         const Tessarin::GPGDALHookHelper first(outer.get());
         {

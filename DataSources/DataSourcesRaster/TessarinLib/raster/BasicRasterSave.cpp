@@ -287,7 +287,7 @@ HRESULT addTarget(HRESULT hr, IWorkspace* workspace, BSTR name) {
     if (entry.hrError == hr) query<IErrorMessages>(errors)->get_Message(index, &reason);
     if (workspace) workspace->get_PathName(&folder);
     const String path = folder.IsEmpty() || !PathIsRelativeW(name) ? String(name) : AppendFile(folder, name);
-    return String(reason).Find(path) >= 0 ? hr : RasterUtil::ChainError(hr, IRaster::iid, L"BasicRaster", reason, path);
+    return RasterUtil::ChainError(hr, IRaster::iid, L"BasicRaster", reason, String(reason).Find(path) >= 0 ? String() : path);
 }
 
 ComPtr<IGenerateRasterHelper> takeHelper() {  // one that a caller prepared, otherwise a new one; null if there is no such class
