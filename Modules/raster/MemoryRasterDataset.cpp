@@ -62,12 +62,15 @@ HRESULT MemoryRasterDataset::put_Metadata(IPropertySet* document) {
     return CloneAs(document, &metadata);
 }
 
-std::vector<rstResamplingTypes> MemoryRasterDataset::pyramidMethods() {
-    rstResamplingTypes method = rstResampleNearest;
-    get_PyramidResamplingMethod(&method);
-    std::vector<rstResamplingTypes> methods;
-    for (StoredRasterBand* band : storedBands) methods.push_back(methodFor(method, band->IsThematic()));
-    return methods;
+HRESULT MemoryRasterDataset::buildLevels(int32_t count) {
+    return guarded([&] {
+        levelState = PixelChanges();
+        rstResamplingTypes method = rstResampleNearest;
+        get_PyramidResamplingMethod(&method);
+        std::vector<BandSampling> samplings;
+        for (StoredRasterBand* band : storedBands) samplings.push_back({methodFor(method, band->IsThematic()), band->StoredNoData()});
+        return memory->BuildLevels(count, samplings);
+    });
 }
 
 HRESULT MemoryRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes method) {
@@ -76,14 +79,16 @@ HRESULT MemoryRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes meth
         for (level = 0; levelSize(width, level) > 256 || levelSize(height, level) > 256;) ++level;
     if (level > 30) return E_INVALIDARG;
     pyramidResamplingMethod = method == rstResampleUnknown ? rstResampleNearest : method;
-    RETURN_IF_FAILED(memory->BuildLevels(level, pyramidMethods()));
+    std::lock_guard guard(levelLock);
+    RETURN_IF_FAILED(buildLevels(level));
     pyramidLevel = level;
     return S_OK;
 }
 
 HRESULT MemoryRasterDataset::RefreshRasterBlocks() {
     const FilteredRaster::PixelChange change;
-    if (memory && memory->LevelCount()) memory->RefreshLevels(pyramidMethods());
+    std::lock_guard guard(levelLock);
+    if (memory && memory->LevelCount() && levelState != PixelChanges()) buildLevels(memory->LevelCount());
     return S_OK;
 }
 

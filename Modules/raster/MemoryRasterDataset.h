@@ -27,8 +27,10 @@ protected:
 
 private:
     HRESULT makeStore(int32_t columns, int32_t rows);
-    std::vector<rstResamplingTypes> pyramidMethods();
+    HRESULT buildLevels(int32_t count);
     std::shared_ptr<MemoryStore> memory;
+    std::mutex levelLock;  // while levels are built
+    int64_t levelState = 0;  // PixelChanges() before they were built
 };
 
 }

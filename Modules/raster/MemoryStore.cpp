@@ -3,6 +3,8 @@
 #include <cstring>
 #include <mutex>
 #include "Modules/raster/Resampling.h"
+#include "pixelops/MaskBits.h"
+#include "pixelops/noData.h"
 #include "raster/BitMask.h"
 
 inline namespace tessarin {
@@ -20,6 +22,40 @@ void copyWindow(const PixelPlane& from, int32_t fromX, int32_t fromY, const Pixe
     if (from.mask) target.Copy(BitMask(from.width, from.height, from.mask, false), toX, toY, fromX, fromY, width, height);
     else target.SetValid(toX, toY, width, height);
 }
+
+// Fills a pyramid level from the valid pixels of the finer one. Where the method yields none, the nearest pixel is copied: one with
+// the NoData value returns when that changes.
+void fillLevel(PixelPlane finer, const BandSampling& sampling, const PixelPlane& level) {
+    constexpr double tie = 2 * samplingShift;  // between two pixels, the first one is the nearest, as in files
+    const double cellWidth = double(finer.width) / level.width, cellHeight = double(finer.height) / level.height;
+    std::vector<double> xs(size_t(level.width)), ys(xs.size());
+    for (size_t i = 0; i < xs.size(); ++i) xs[i] = (double(i) + 0.5) * cellWidth - tie;
+    const auto sample = [&](const PixelPlane& source, rstResamplingTypes method, const PixelPlane& target) {
+        for (int32_t row = 0; row < level.height; ++row) {
+            std::fill(ys.begin(), ys.end(), (row + 0.5) * cellHeight - tie);
+            samplePixels(source, method, {xs.data(), ys.data(), level.width, cellWidth, cellHeight}, target, size_t(row) * xs.size());
+        }
+    };
+
+    std::vector<uint8_t> sourceMask(finer.mask, finer.mask + finer.maskBytes()), targetMask(level.maskBytes());
+    PixelPlane source = finer, target = level;
+    source.mask = sourceMask.data();
+    target.mask = targetMask.data();
+    bool isMissing = false;
+    if (finer.values == 1 && sampling.method != rstResampleNearest)
+        visitElementType(finer.type, [&](auto value) {
+            const bool hasValue = NoDataAs(sampling.noData, finer.type, &value);
+            const auto* const pixels = finer.as<decltype(value)>();
+            for (size_t i = 0; i < finer.count(); ++i)
+                if ((hasValue && pixels[i] == value) || pixels[i] != pixels[i]) source.setValid(i, false), isMissing = true;
+        });
+    if (MaskBits::isFull(finer.mask, 0, finer.count())) finer.mask = nullptr;  // interpolates much faster
+    sample(finer, isMissing ? rstResampleNearest : sampling.method, level);
+    if (!isMissing) return;
+    sample(source, sampling.method, target);
+    MaskBits::combine<MaskBits::United>(level.mask, 0, target.mask, 0, level.count());
+}
+
 }
 
 HRESULT MemoryStore::makeLevel(int32_t width, int32_t height, size_t bands, Level& level) const {
@@ -54,7 +90,7 @@ PixelPlane MemoryStore::view(const Level& level, size_t band) const {
 
 HRESULT MemoryStore::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     std::shared_lock lock(mutex);
-    if (size_t(window.level) >= levels.size()) return E_INVALIDARG;
+    if (size_t(window.level) >= levels.size()) return E_PENDING;
     const Level& level = levels[size_t(window.level)];
     for (const BandPlane& band : bands)
         copyWindow(view(level, size_t(band.band)), window.x, window.y, band.plane, x, y, window.width, window.height);
@@ -66,7 +102,6 @@ HRESULT MemoryStore::Write(const PixelWindow& window, std::span<const BandPlane>
     if (window.level != 0 || levels.empty()) return E_INVALIDARG;
     for (const BandPlane& band : bands)
         copyWindow(band.plane, x, y, view(levels[0], size_t(band.band)), window.x, window.y, window.width, window.height);
-    stale = levels.size() > 1;
     return S_OK;
 }
 
@@ -77,36 +112,15 @@ int32_t MemoryStore::LevelCount() const {
 
 int32_t MemoryStore::FindLevel(int32_t level) const { return std::min(level, LevelCount()); }
 
-HRESULT MemoryStore::BuildLevels(int32_t count, std::span<const rstResamplingTypes> methods) {
+HRESULT MemoryStore::BuildLevels(int32_t count, std::span<const BandSampling> samplings) {
     std::unique_lock lock(mutex);
-    return fillLevels(size_t(count), methods);
-}
-
-bool MemoryStore::RefreshLevels(std::span<const rstResamplingTypes> methods) {
-    std::unique_lock lock(mutex);
-    if (!stale) return false;
-    fillLevels(levels.size() - 1, methods);
-    return true;
-}
-
-HRESULT MemoryStore::fillLevels(size_t count, std::span<const rstResamplingTypes> methods) {
     if (levels.empty()) return E_PENDING;
     levels.resize(1);
-    stale = false;
-    std::vector<double> xs, ys;
-    for (size_t l = 1; l <= count; ++l) {
+    for (int32_t l = 1; l <= count; ++l) {
         const Level& finer = levels.back();
         Level level;
         RETURN_IF_FAILED(makeLevel(levelSize(finer.width, 1), levelSize(finer.height, 1), finer.bands.size(), level));
-        xs.resize(size_t(level.width));
-        ys.resize(size_t(level.width));
-        for (size_t i = 0; i < xs.size(); ++i) xs[i] = std::min(2.0 * double(i) + 1, finer.width - 0.5);
-        for (int32_t row = 0; row < level.height; ++row) {
-            std::fill(ys.begin(), ys.end(), std::min(2.0 * row + 1, finer.height - 0.5));
-            for (size_t band = 0; band < level.bands.size(); ++band)
-                samplePixels(view(finer, band), methods[band], {xs.data(), ys.data(), level.width, 2, 2}, view(level, band),
-                             size_t(row) * size_t(level.width));
-        }
+        for (size_t band = 0; band < level.bands.size(); ++band) fillLevel(view(finer, band), samplings[band], view(level, band));
         levels.push_back(std::move(level));
     }
     return S_OK;

@@ -8,6 +8,8 @@
 
 inline namespace tessarin {
 
+struct BandSampling { rstResamplingTypes method = rstResampleNearest; Variant noData; };  // of a band's pyramid levels
+
 class MemoryStore final : public PixelStore {
 public:
     // Initially, all pixels are invalid. Pixels that were never written take no memory. E_OUTOFMEMORY if the allocation fails.
@@ -18,9 +20,8 @@ public:
     StorageBlock Block() const override { return {1, 1}; }
     int32_t FindLevel(int32_t level) const override;
 
-    HRESULT BuildLevels(int32_t levels, std::span<const rstResamplingTypes> methods);  // one method for each band; 0 levels: deletes them
+    HRESULT BuildLevels(int32_t count, std::span<const BandSampling> samplings);  // one for each band; 0 levels: deletes them
     int32_t LevelCount() const;
-    bool RefreshLevels(std::span<const rstResamplingTypes> methods);  // rebuilds outdated levels; false: there are none
 
 private:
     struct Free { void operator()(uint8_t* memory) const { std::free(memory); } };
@@ -28,12 +29,10 @@ private:
     struct Level { int32_t width = 0, height = 0; std::vector<Plane> bands; };
     HRESULT makeLevel(int32_t width, int32_t height, size_t bands, Level& level) const;
     PixelPlane view(const Level& level, size_t band) const;
-    HRESULT fillLevels(size_t levels, std::span<const rstResamplingTypes> methods);
 
     mutable std::shared_mutex mutex;
     std::vector<Level> levels;
     rstPixelType type = rstPixelUnknown;
-    bool stale = false;  // the levels are older than the pixels
 };
 
 }

@@ -92,6 +92,21 @@ TEST(StoredRasterDataset, AveragesAlikeHalfAPixelAside) {
     EXPECT_EQ(readPixels(raster.get()), expected);
 }
 
+TEST(StoredRasterDataset, PyramidsInMemoryMixOnlyValidPixels) {
+    const auto dataset = makeDataset({.columns = 9, .rows = 1, .type = rstPixelF32, .values = {9, 9, 9, 9, 4, 5, 6, 7, 9}, .noData = 9});
+    const auto farView = [&] {
+        const auto block = makeBlock(1, 3, 1, rstPixelF32);
+        check(query<IRasterDataset3>(dataset)->ReadPyramidBlock(makePnt(0, 0).get(), 2, fullRaster(dataset.get()).get(), block.get()));
+        return pixelsOfBlock(block.get());
+    };
+    ASSERT_EQ(query<IRasterPyramid3>(dataset)->BuildPyramid(2, rstResampleAverage), S_OK);
+    EXPECT_EQ(farView(), ". 4 6.25");
+    ASSERT_EQ(query<IRasterProps>(bandOf(dataset))->put_NoDataValue(Variant()), S_OK);
+    EXPECT_EQ(farView(), "9 4 6.25");
+    ASSERT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
+    EXPECT_EQ(farView(), "9 4 6.75");
+}
+
 TEST(StoredRasterDataset, NoDataNeverBleedsIntoInterpolatedPixels) {
     const auto raster = makeRaster({.columns = 4, .rows = 1, .type = rstPixelF32, .values = {10, NAN, 20, 30}, .noData = -9999});
     raster->put_ResampleMethod(rstResampleBilinear);
