@@ -223,8 +223,11 @@ HRESULT MultidimensionalInfo::AddDimensionValue(BSTR dimension, BSTR variable, d
             if (!own) return S_OK;
             const double *lowers = nullptr, *uppers = nullptr;
             int32_t count = 0;
+            if (lower != upper && (!own->maximum || sameObject(own->maximum.get(), own->minimum.get()))) {
+                own->minimum = cloneOf(own->minimum);  // other variables may use the same list
+                own->maximum = cloneOf(own->minimum);
+            }
             RETURN_IF_FAILED(own->minimum->GetData(&lowers, &count));
-            if (!own->maximum && lower != upper) RETURN_IF_FAILED(makeList(std::vector<double>(lowers, lowers + count), own->maximum));
             if (own->maximum) RETURN_IF_FAILED(own->maximum->GetData(&uppers, &count));
             int32_t place = int32_t(std::lower_bound(lowers, lowers + count, lower) - lowers);
             if (uppers) while (place < count && lowers[place] == lower && uppers[place] < upper) ++place;

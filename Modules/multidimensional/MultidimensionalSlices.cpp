@@ -41,7 +41,7 @@ int64_t MultidimensionalInfo::sliceCount(const Variable& variable) const {
     for (const auto& dimension : variable.dimensions) {
         int32_t count = 0;
         if (dimension.value.minimum) dimension.value.minimum->get_Count(&count);
-        if (__builtin_mul_overflow(slices, int64_t(count), &slices)) return INT32_MAX;
+        slices = std::min(slices * count, int64_t(INT32_MAX) + 1);  // more cannot be listed
     }
     return slices;
 }

@@ -135,6 +135,14 @@ TEST(MultidimensionalInfo, ListsSlicesWithTheLastDimensionFastest) {
     }
 }
 
+TEST(MultidimensionalInfo, RefusesToListTooManySlices) {
+    const Values values(250);
+    std::vector<DimensionSpec> dimensions;
+    for (const wchar_t* name : {L"a", L"b", L"c", L"d", L"e", L"f", L"g", L"h"}) dimensions.push_back({name, values, {}});
+    ComPtr<IArray> slices;
+    EXPECT_EQ(information({{L"v", dimensions}})->GetAllSlices(&slices), E_OUTOFMEMORY);
+}
+
 TEST(MultidimensionalInfo, NarrowsToWhatIsSelected) {
     struct Case { std::vector<Item> items; const char* left; };
     for (const Case& test : {Case{{}, "temp(StdTime 40000 40031 40059, Depth 0 10) wind(StdTime 40000) land()"},
@@ -162,6 +170,13 @@ TEST(MultidimensionalInfo, KeepsAddedValuesAscendingAndOnce) {
     info->AddDimensionValue(L"Depth"_bstr, L"v"_bstr, 3, 4);
     EXPECT_EQ(describe(info.get()), "v(Depth 1-1 3-3 3-4 5-5)");
     EXPECT_EQ(info->AddDimensionValue(L"Depth"_bstr, L"none"_bstr, 3, 4), E_INVALIDARG);
+
+    const auto depths = list({1, 9});  // as minimum and maximum of both variables
+    info->AddVariable(L"w"_bstr, nullptr);
+    info->AddVariableDimension(L"Depth"_bstr, L"w"_bstr, nullptr);
+    info->SetDimensionValues(L"Depth"_bstr, nullptr, depths.get(), depths.get());
+    info->AddDimensionValue(L"Depth"_bstr, nullptr, 5, 7);
+    EXPECT_EQ(describe(info.get()), "v(Depth 1-1 5-7 9-9) w(Depth 1-1 5-7 9-9)");
 }
 
 TEST(MultidimensionalInfo, MergesByNames) {
