@@ -364,8 +364,9 @@ HRESULT FileRasterDataset::Close() {
     return guarded([&]() -> HRESULT {
         HRESULT stored = S_OK;
         if (file) {
-            StoreChanges();
+            const HRESULT status = guarded([this] { return storeAll(); });
             stored = file->Leave(this);
+            if (status == STG_E_MEDIUMFULL && SUCCEEDED(stored)) stored = status;
         }
         Forget();
         file.reset();

@@ -173,7 +173,7 @@ TEST(FileRasterFaults, LostPixelsAreToldAlthoughAnotherHasOpenedTheFile) {
     makeFile(folder / "a.tif", {.columns = 300, .rows = 300});
     rlimit old;
     getrlimit(RLIMIT_FSIZE, &old);
-    const rlimit full{1000, old.rlim_max};
+    const rlimit full{10, old.rlim_max};
     const auto previous = std::signal(SIGXFSZ, SIG_IGN);
     for (const bool closes : {false, true}) {
         const auto dataset = openDataset(folder / "a.tif");
@@ -183,6 +183,11 @@ TEST(FileRasterFaults, LostPixelsAreToldAlthoughAnotherHasOpenedTheFile) {
         setrlimit(RLIMIT_FSIZE, &old);
         EXPECT_EQ(closes ? query<IRasterDatasetPrivate>(dataset)->Close() : refresh(dataset.get()), STG_E_MEDIUMFULL);
     }
+    const auto dataset = openDataset(folder / "a.tif");  // closing it reports lost metadata, too
+    check(query<IRasterProps>(bandOf(dataset))->put_NoDataValue(Variant(7)));
+    setrlimit(RLIMIT_FSIZE, &full);
+    EXPECT_EQ(query<IRasterDatasetPrivate>(dataset)->Close(), STG_E_MEDIUMFULL);
+    setrlimit(RLIMIT_FSIZE, &old);
     std::signal(SIGXFSZ, previous);
 }
 
