@@ -112,7 +112,7 @@ HRESULT writeWholeFile(const wchar_t* path, const std::string& bytes) {
     std::error_code error;
     const std::filesystem::path target = std::filesystem::weakly_canonical(HostPath(path), error);   // a link stays one
     if (error || target.empty()) return STG_E_FILENOTFOUND;
-    const std::filesystem::path fresh = target.string() + "." + std::to_string(getpid()) + ".new";
+    const std::filesystem::path fresh = target.string() + "." + std::to_string(gettid()) + ".new";
     FILE* file = std::fopen(fresh.c_str(), "wb");
     if (!file) return failure(errno);
     HRESULT result = std::fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size() ? S_OK : failure(errno);

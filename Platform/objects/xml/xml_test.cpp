@@ -165,6 +165,14 @@ TEST(XMLStream, KeepsTextsAndFiles) {
     EXPECT_EQ(text, L"<?xml version=\"1.0\" encoding=\"UTF-8\"?><a>ä</a>");
 }
 
+TEST(XMLStream, SavesTheSameFileOnManyThreads) {
+    const testing_support::TemporaryFolder folder;
+    const BString path(String((folder / "a.xml").c_str()));
+    const auto stream = create<IXMLStream>(CLSID_XMLStream);
+    stream->LoadText(BString(L"<a>" + String(std::wstring(100000, L'a')) + L"</a>"));
+    EXPECT_EQ(runWorkers(400, 4, [&](int64_t, int32_t) { return stream->SaveFile(path); }), S_OK);
+}
+
 TEST(XMLStream, ReadsTheCodingsOfOtherPrograms) {
     const testing_support::TemporaryFolder folder;
     const BString path(String((folder / "a.xml").c_str()));
