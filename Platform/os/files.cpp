@@ -208,8 +208,10 @@ bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists) {
     error.clear();
     fs::copy_file(source, temporary, error);
     if (!error) fs::last_write_time(temporary, fs::last_write_time(source, error), error);
-    if (!error && failIfExists) fs::create_hard_link(temporary, target, error);  // fails if the target was created in the meantime
-    else if (!error) fs::rename(temporary, target, error);
+    if (!error && failIfExists) {
+        fs::create_hard_link(temporary, target, error);  // fails if the target was created in the meantime, and on disks without links
+        if (error && MoveFileW(String816(temporary), to)) error.clear();
+    } else if (!error) fs::rename(temporary, target, error);
     std::error_code ignored;
     fs::remove(temporary, ignored);
     return !error;

@@ -28,6 +28,12 @@ extern "C" int flock(int file, int operation) noexcept {
     return lockFailure && isRefused ? (errno = lockFailure, -1) : int(syscall(SYS_flock, file, operation));
 }
 
+static bool hasHardLinks = true;  // false: as on exFAT disks
+
+extern "C" int link(const char* from, const char* to) noexcept {
+    return hasHardLinks ? int(syscall(SYS_link, from, to)) : (errno = EPERM, -1);
+}
+
 inline namespace tessarin {
 
 namespace {
@@ -128,7 +134,9 @@ TEST(Files, ReadWriteCopyAndMove) {
         EXPECT_TRUE(file.Close());
         EXPECT_FALSE(file.Create(1, 0));
     }
+    hasHardLinks = false;
     EXPECT_TRUE(CopyFileW(path, copy, true));
+    hasHardLinks = true;
     EXPECT_FALSE(CopyFileW(path, copy, true));
     EXPECT_TRUE(CopyFileW(path, copy, false));
     EXPECT_EQ(FileSystemPath(copy).GetLastWriteTime(), FileSystemPath(path).GetLastWriteTime());
