@@ -29,14 +29,19 @@ void densifyAlong(Part& part, bool isRing, const Projection& projection, double 
         deviation = std::hypot(box.xmax - box.xmin, box.ymax - box.ymin) / 10000;
         if (!(deviation > 0)) return;
     }
+    const WKSEnvelope source = boxOf(part);
+    const double extent = std::hypot(source.xmax - source.xmin, source.ymax - source.ymin);
     Part dense;
     dense.isHole = part.isHole;
     dense.append(part.points[0], part.height(0));
     for (size_t i = 0; i + 1 < part.size(); ++i) {
         const WKSPoint &start = halves[2 * i], &middle = halves[2 * i + 1], &end = halves[2 * i + 2];
         const double strayed = std::hypot(middle.x - std::midpoint(start.x, end.x), middle.y - std::midpoint(start.y, end.y));
-        const double pieces = std::isnan(strayed) ? 64 : std::min(std::ceil(std::sqrt(strayed / deviation)), mostPieces);
         const WKSPoint &from = part.points[i], &to = part.points[i + 1];
+        // Many maps show some places at infinity: near there, even the short edges of a coast seem to need hundreds of pieces.
+        const double shortest = extent / (std::isnan(start.x) && std::isnan(end.x) ? 100 : 10000);
+        const double pieces = std::min({std::isnan(strayed) ? 64 : std::ceil(std::sqrt(strayed / deviation)), mostPieces,
+                                        std::ceil(from.Distance(to) / shortest)});
         for (double piece = 1; piece < pieces; ++piece) {
             const double share = piece / pieces;
             dense.append({std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)},

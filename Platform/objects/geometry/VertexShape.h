@@ -69,8 +69,13 @@ public:
             const int32_t size = int32_t(part.size()), from = std::max(index - start, 0), to = std::min(index + count - start, size);
             start += size;
             if (from >= to) continue;
+            const bool closes = this->self().isClosed && from == 0 && to < size && part.isClosed();
             part.points.erase(part.points.begin() + from, part.points.begin() + to);
             if (!part.heights.empty()) part.heights.erase(part.heights.begin() + from, part.heights.begin() + to);
+            if (closes) {
+                part.points.back() = part.points.front();
+                part.putHeight(part.size() - 1, part.height(0));
+            }
             part.isSimple = false;
         }
         this->self().dropEmptyParts();

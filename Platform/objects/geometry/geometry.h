@@ -103,11 +103,13 @@ struct IPointCollection : IUnknown {
     virtual HRESULT get_PointCount(int32_t* count) = 0;
     // A copy, with Z and the collection's reference; E_INVALIDARG past the end.
     virtual HRESULT get_Point(int32_t index, IPoint** point) = 0;
-    virtual HRESULT UpdatePoint(int32_t index, IPoint* point) = 0;            // replaces the point, Z included
+    // Replaces the point, Z included. The closing point of a ring follows its first one: to move all points, use SetPoints.
+    virtual HRESULT UpdatePoint(int32_t index, IPoint* point) = 0;
     virtual HRESULT AddPoint(IPoint* point) = 0;                              // appends a copy without projecting it
     virtual HRESULT RemovePoints(int32_t index, int32_t count) = 0;
     virtual HRESULT QueryPoints(int32_t first, int32_t count, WKSPoint* points) = 0;     // E_INVALIDARG past the end
-    // If count is the current number of points, parts and Zs are unchanged; otherwise all points form one part, and their Zs are undefined.
+    // Replaces all points, including closing points. If count is the current number of points, parts and Zs are unchanged; otherwise all
+    // points form one part, and their Zs are undefined.
     virtual HRESULT SetPoints(int32_t count, const WKSPoint* points) = 0;
 };
 struct IPointCollectionZ : IUnknown {  // the points of an IPointCollection with their heights

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <cmath>
+#include <ctime>
 #include <vector>
 #include "Modules/testing/testing.h"
 #include "objects/geometry/wkb.h"
@@ -286,6 +287,22 @@ TEST(Projecting, OutlinesAreCutWhereTheMapIsCut) {
     }
 }
 
+// The maps don't reach these coasts.
+TEST(Projecting, DividesNoShortEdges) {
+    const std::clock_t start = std::clock();
+    for (const auto& [code, longitude] : {std::pair(25832, -78), {2056, 100}}) {
+        std::vector<WKSPoint> coast;
+        for (int i = 0; i < 3000; ++i) {
+            const double angle = i * M_PI / 1500, radius = 2 + 0.2 * std::sin(1000 * angle);
+            coast.push_back({longitude + radius * std::cos(angle), radius * std::sin(angle)});
+        }
+        const auto land = polygonOf({coast}, referenceOf(4326).get());
+        EXPECT_EQ(query<IDatumProjection>(land)->ProjectWith(referenceOf(code).get(), norvTransformForward, nullptr, VARIANT_FALSE, 0, 100),
+                  S_OK);
+    }
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
+}
+
 TEST(Polygon, PartsAreLive) {
     const auto polygon = polygonOf({square(0, 0, 10), square(2, 2, 2)});
     ComPtr<IGeometry> ring;
@@ -305,6 +322,12 @@ TEST(Polygon, PartsAreLive) {
     EXPECT_EQ(parts, 2);
     EXPECT_EQ(segments, 8);
     EXPECT_EQ(pointsOf(ring)[0].x, 95);
+
+    query<IZOperations>(polygon)->FillZsBetween(0, 9);
+    EXPECT_EQ(query<IPointCollection>(polygon)->RemovePoints(0, 1), S_OK);
+    WKSPointZ closing;
+    EXPECT_EQ(query<IPointCollectionZ>(polygon)->QueryPointsZ(3, 1, &closing), S_OK);
+    EXPECT_TRUE(closing.x == 100 && closing.y == 10 && closing.z == 1) << "the closing point follows the new first one";
 }
 
 TEST(Polygon, MeasuresAndMends) {

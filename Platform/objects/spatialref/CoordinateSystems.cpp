@@ -57,8 +57,10 @@ HRESULT compare(ISpatialReference* a, ISpatialReference* b, bool names, VARIANT_
 
 }
 
+constexpr double steps = 2147483647, fineSteps = 9007199254740991;  // of a domain
+
 void CoordinateDomain::putOriginAndUnits(double falseX, double falseY, double units) {
-    const double width = (highPrecision ? 9007199254740991.0 : 2147483647.0) / units;
+    const double width = (highPrecision ? fineSteps : steps) / units;
     xy = {falseX, falseY, falseX + width, falseY + width};
 }
 
@@ -129,6 +131,8 @@ template <class Self, class Kind, class... Others> HRESULT EarthSystem<Self, Kin
     }
     this->self().putLeftLongitude(left);
     RETURN_IF_FAILED(this->domain.load(stream));
+    // Geodatabases store this domain where none is defined: nothing may be clipped to it.
+    if (WKSEnvelope& xy = this->domain.xy; xy.xmin == 0 && xy.ymin == 0 && (xy.xmax == steps || xy.xmax == fineSteps)) xy = {};
     return LoadObject(stream, vertical);
 }
 

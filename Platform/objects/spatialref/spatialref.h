@@ -25,7 +25,7 @@ struct ISpatialReference : IUnknown {
     virtual HRESULT get_XYTolerance(double* tolerance) = 0;  // NaN: unset
     virtual HRESULT put_XYTolerance(double tolerance) = 0;
     virtual HRESULT SetDefaultXYTolerance() = 0;  // 0.001 m, in the system's unit
-    virtual HRESULT SetDefaultXYResolution() = 0;  // a tenth of the default tolerance
+    virtual HRESULT SetDefaultXYResolution() = 0;  // a tenth of the default tolerance; turns on high precision
 };
 
 // A marker interface of planes whose position on the Earth is unknown.

@@ -220,6 +220,12 @@ TEST(SpatialReference, HorizonHoldsTheAreaOfUse) {
     EXPECT_LT(horizon.ymin, -900000);  // southern Mexico lies beyond the area of use
     query<IProjectedHorizon>(fromCode(2169))->QueryHorizon(&horizon);
     EXPECT_TRUE(horizon.xmin < -150000 && horizon.xmax > 310000 && horizon.ymin < -230000 && horizon.ymax > 430000);
+
+    const auto reference = fromCode(2169);
+    WKSEnvelope domain;
+    reference->SetDefaultXYResolution();
+    reference->QueryXYDomain(&domain.xmin, &domain.xmax, &domain.ymin, &domain.ymax);
+    EXPECT_TRUE(domain.xmin < horizon.xmin && domain.xmax > horizon.xmax && domain.ymin < horizon.ymin && domain.ymax > horizon.ymax);
 }
 
 // Expected positions: cs2cs. Eastings of national maps are prefixed with the zone number.

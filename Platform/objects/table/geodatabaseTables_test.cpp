@@ -542,6 +542,9 @@ TEST_F(GeodatabaseTables, RegisterSpatialReferencesOnce) {
     ASSERT_EQ(store->Get(first, &read), S_OK);
     query<IClone>(read)->IsEqual(query<IClone>(testing_support::spatialReference(32632)).get(), &equal);
     EXPECT_EQ(equal, VARIANT_TRUE);
+    VARIANT_BOOL hasDomain = VARIANT_TRUE;
+    read->get_HasXYDomain(&hasDomain);
+    EXPECT_EQ(hasDomain, VARIANT_FALSE) << "rasters would be clipped to it";
     EXPECT_EQ(store->Get(77, &read), DATASET_E_MISSING);
 }
 
