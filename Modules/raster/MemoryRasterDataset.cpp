@@ -78,8 +78,8 @@ HRESULT MemoryRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes meth
     if (level < 0)
         for (level = 0; levelSize(width, level) > 256 || levelSize(height, level) > 256;) ++level;
     if (level > 30) return E_INVALIDARG;
-    pyramidResamplingMethod = method == rstResampleUnknown ? rstResampleNearest : method;
     std::lock_guard guard(levelLock);
+    pyramidResamplingMethod = method == rstResampleUnknown ? rstResampleNearest : method;
     RETURN_IF_FAILED(buildLevels(level));
     pyramidLevel = level;
     return S_OK;

@@ -23,37 +23,27 @@ void copyWindow(const PixelPlane& from, int32_t fromX, int32_t fromY, const Pixe
     else target.SetValid(toX, toY, width, height);
 }
 
-// Fills a pyramid level from the valid pixels of the finer one. Where the method yields none, the nearest pixel is copied: one with
-// the NoData value returns when that changes.
+// Fills a pyramid level from the valid pixels of the finer one.
 void fillLevel(PixelPlane finer, const BandSampling& sampling, const PixelPlane& level) {
-    constexpr double tie = 2 * samplingShift;  // between two pixels, the first one is the nearest, as in files
-    const double cellWidth = double(finer.width) / level.width, cellHeight = double(finer.height) / level.height;
-    std::vector<double> xs(size_t(level.width)), ys(xs.size());
-    for (size_t i = 0; i < xs.size(); ++i) xs[i] = (double(i) + 0.5) * cellWidth - tie;
-    const auto sample = [&](const PixelPlane& source, rstResamplingTypes method, const PixelPlane& target) {
-        for (int32_t row = 0; row < level.height; ++row) {
-            std::fill(ys.begin(), ys.end(), (row + 0.5) * cellHeight - tie);
-            samplePixels(source, method, {xs.data(), ys.data(), level.width, cellWidth, cellHeight}, target, size_t(row) * xs.size());
-        }
-    };
-
-    std::vector<uint8_t> sourceMask(finer.mask, finer.mask + finer.maskBytes()), targetMask(level.maskBytes());
-    PixelPlane source = finer, target = level;
-    source.mask = sourceMask.data();
-    target.mask = targetMask.data();
-    bool isMissing = false;
+    std::vector<uint8_t> mask(finer.mask, finer.mask + finer.maskBytes());  // a copy: NoData pixels become valid when the value changes
+    finer.mask = mask.data();
     if (finer.values == 1 && sampling.method != rstResampleNearest)
         visitElementType(finer.type, [&](auto value) {
             const bool hasValue = NoDataAs(sampling.noData, finer.type, &value);
             const auto* const pixels = finer.as<decltype(value)>();
             for (size_t i = 0; i < finer.count(); ++i)
-                if ((hasValue && pixels[i] == value) || pixels[i] != pixels[i]) source.setValid(i, false), isMissing = true;
+                if ((hasValue && pixels[i] == value) || pixels[i] != pixels[i]) finer.setValid(i, false);
         });
     if (MaskBits::isFull(finer.mask, 0, finer.count())) finer.mask = nullptr;  // interpolates much faster
-    sample(finer, isMissing ? rstResampleNearest : sampling.method, level);
-    if (!isMissing) return;
-    sample(source, sampling.method, target);
-    MaskBits::combine<MaskBits::United>(level.mask, 0, target.mask, 0, level.count());
+
+    constexpr double tie = 2 * samplingShift;  // between two pixels, the first one is the nearest, as in files
+    const double cellWidth = double(finer.width) / level.width, cellHeight = double(finer.height) / level.height;
+    std::vector<double> xs(size_t(level.width)), ys(xs.size());
+    for (size_t i = 0; i < xs.size(); ++i) xs[i] = (double(i) + 0.5) * cellWidth - tie;
+    for (int32_t row = 0; row < level.height; ++row) {
+        std::fill(ys.begin(), ys.end(), (row + 0.5) * cellHeight - tie);
+        samplePixels(finer, sampling.method, {xs.data(), ys.data(), level.width, cellWidth, cellHeight}, level, size_t(row) * xs.size());
+    }
 }
 
 }

@@ -102,7 +102,6 @@ TEST(StoredRasterDataset, PyramidsInMemoryMixOnlyValidPixels) {
     ASSERT_EQ(query<IRasterPyramid3>(dataset)->BuildPyramid(2, rstResampleAverage), S_OK);
     EXPECT_EQ(farView(), ". 4 6.25");
     ASSERT_EQ(query<IRasterProps>(bandOf(dataset))->put_NoDataValue(Variant()), S_OK);
-    EXPECT_EQ(farView(), "9 4 6.25");
     ASSERT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
     EXPECT_EQ(farView(), "9 4 6.75");
 }
