@@ -240,6 +240,7 @@ private:
     }
     static HRESULT createCopy(const char* from, const char* to, const GdalFormat& known, IRasterStorageDef* definition) {
         const GuardedFile guarded(from);
+        const FailedReads failedReads;
         GDALDataset* opened = GDALDataset::Open(from, GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR);
         const DatasetHandle source(GDALDataset::ToHandle(GdalSideCar::ShowIn(opened, from)), GDALClose);
         const GDALDriverH driver = GDALGetDriverByName(known.driver);
@@ -252,6 +253,7 @@ private:
         const GDALDatasetUniquePtr masked = maskNoData(*GDALDataset::FromHandle(source.get()), known, options);
         std::optional<GdalOption> inside;
         if (masked) inside.emplace("GDAL_TIFF_INTERNAL_MASK", "YES");
+        if (failedReads) return reportFailure(E_FAIL, String(from));
         const GdalErrors errors;
         const GDALDatasetH copied = masked ? masked.get() : source.get();
         // A TIFF and its levels have one NoData value. GDAL would use the first band's, even if that belongs in the side-car file.

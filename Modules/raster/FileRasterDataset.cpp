@@ -95,9 +95,10 @@ HRESULT FileRasterDataset::Open(IWorkspace* place, BSTR datasetName) {
         // Web addresses and names of subdatasets are used unchanged. A file in the current folder is neither.
         if (place && String(datasetName).Find(L':') > 2 && !FileExists(path) && !FileExists(datasetName)) path = datasetName;
         std::string reason;
-        if (const HRESULT result = openFile(path, reason); FAILED(result)) {
+        const FailedReads failedReads;
+        if (const HRESULT result = openFile(path, reason); FAILED(result) || failedReads) {
             Close();
-            return reportFailure(result, path, reason);
+            return reportFailure(FAILED(result) ? result : RASTER_E_OPEN, path, reason);
         }
         return S_OK;
     });

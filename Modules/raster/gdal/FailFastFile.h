@@ -1,16 +1,17 @@
 #pragma once
 #include <cerrno>
 #include <memory>
+#include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalVersions.h"
 
 inline namespace tessarin {
 
-// A file that GDAL writes. After the first failed write, all further writes and reads fail. So an edited TIFF keeps its old directory, and
-// GDAL does not mistake pixels for the offset of a directory that was never written, which would cause an endless loop. Retrying the write
-// would not help: GDAL has discarded other data that it had buffered.
+// A file that GDAL reads or writes. FailedReads counts its failed reads. If GDAL writes the file, all further writes and reads fail after
+// the first failure. So an edited TIFF keeps its old directory, and GDAL does not mistake pixels for the offset of a directory that was
+// never written, which would cause an endless loop. Retrying the write would not help: GDAL has discarded other data that it had buffered.
 class FailFastFile final : public VSIVirtualHandle {
 public:
-    explicit FailFastFile(VSIVirtualHandle* own) : own(own) {}
+    FailFastFile(VSIVirtualHandle* own, bool isWritten) : own(own), isWritten(isWritten) {}
 
     size_t Write(const void* bytes, size_t size, size_t count) {
         const size_t written = isCut() ? 0 : own->Write(bytes, size, count);
@@ -23,7 +24,12 @@ public:
     int Seek(vsi_l_offset offset, int from) override { return heed(own->Seek(offset, from)); }  // also writes buffered data
     int Close() override { return own->Close() != 0 || isCut() ? -1 : 0; }
 
-    size_t Read(void* bytes, size_t size, size_t count) { return isCut() ? 0 : own->Read(bytes, size, count); }
+    size_t Read(void* bytes, size_t size, size_t count) {
+        if (isCut()) return 0;
+        const size_t read = own->Read(bytes, size, count);
+        if (size && read != count && !own->Eof()) FailedReads::Add(), heed(true);
+        return read;
+    }
     size_t Read(void* bytes, size_t size) { return Read(bytes, 1, size); }
     size_t PRead(void* bytes, size_t size, vsi_l_offset offset) const override { return isCut() ? 0 : own->PRead(bytes, size, offset); }
     bool HasPRead() const override { return own->HasPRead(); }
@@ -36,13 +42,14 @@ public:
 
 private:
     int heed(int failure) {
-        const bool isRefused = failure && errno != EINVAL;  // reported for invalid offsets, which damaged files may contain
+        const bool isRefused = failure && isWritten && errno != EINVAL;  // reported for invalid offsets, which damaged files may contain
         if (isRefused && !reason) reason = errno ? errno : EIO;
         return failure;
     }
     bool isCut() const { return reason && (errno = reason); }  // GdalErrors classifies failures by errno
 
     const std::unique_ptr<VSIVirtualHandle> own;
+    const bool isWritten;
     int reason = 0;  // errno of the first failure; 0: none
 };
 

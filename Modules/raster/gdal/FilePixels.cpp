@@ -176,7 +176,8 @@ void showFlags(const std::vector<uint8_t>& valid, const PixelWindow& window, con
                        size_t(window.width));
 }
 
-void FilePixels::Describe(GDALDataset& dataset) {
+bool FilePixels::Describe(GDALDataset& dataset) {
+    const FailedReads failedReads;
     width = dataset.GetRasterXSize();
     height = dataset.GetRasterYSize();
     bandCount = dataset.GetRasterCount();
@@ -186,7 +187,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
     overviews.clear();
     waiting = {};
     hasMask = ownMasks = levelsLackMask = areLevelsRoundedDown = losesNoData = false;
-    if (!bandCount) return;
+    if (!bandCount) return !failedReads;
     GDALRasterBand* band = dataset.GetRasterBand(1);
     type = pixelTypeOf(band);
     for (int32_t i = 2; i <= bandCount; ++i) type = MaxPixelType(type, pixelTypeOf(dataset.GetRasterBand(i)));
@@ -212,7 +213,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
     band->GetBlockSize(&blockWidth, &blockHeight);
     if (blockWidth > 0 && blockHeight > 0)  // otherwise there are no pixels
         lineBytes = DIV_ROUND_UP(width, blockWidth) * (int64_t(blockWidth) * bytesPerPixel(type) + bytesBeside / blockHeight) * bandCount;
-    for (int32_t i = 0; i < band->GetOverviewCount(); ++i) {
+    for (int32_t i = 0; i < band->GetOverviewCount() && !failedReads; ++i) {  // GDAL crashes on levels that it failed to read
         GDALRasterBand* overview = band->GetOverview(i);
         if (!overview || overview->GetXSize() < 1 || isEmptyLevel(dataset, *overview)) continue;
         const Level found{i, overview->GetXSize(), overview->GetYSize()};
@@ -228,6 +229,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
         overviews[size_t(level) - 1] = found;
         levelsLackMask = levelsLackMask || lacksMask(dataset, i);
     }
+    return !failedReads;
 }
 
 int32_t FilePixels::FindLevel(int32_t level) const {

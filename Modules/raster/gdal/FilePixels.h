@@ -35,7 +35,7 @@ struct FilePixels {
         int32_t top = INT32_MAX, bottom = 0;
     } waiting;
 
-    void Describe(GDALDataset& dataset);  // reads all members from the dataset, except noData
+    bool Describe(GDALDataset& dataset);  // reads all members from the dataset, except noData; false: some reads failed
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const;
     int32_t FindLevel(int32_t level) const;  // the coarsest level that is not coarser than `level`
     int32_t LevelCount() const;

@@ -16,6 +16,18 @@ public:
     LibraryMessages& operator=(const LibraryMessages&) = delete;
 };
 
+// Whether a read from a local file has failed on this thread since the object was created. GDAL ignores some of these failures, and takes
+// others for zeros.
+class FailedReads {
+public:
+    explicit operator bool() const { return count != countAtStart; }
+    void Forget() const { count = countAtStart; }
+    static void Add() { ++count; }
+private:
+    static inline thread_local int64_t count = 0;
+    const int64_t countAtStart = count;
+};
+
 // Collects GDAL's warnings and errors on this thread within a scope. RasterIO succeeds on a full disk: only messages reveal the failure. At
 // the end of the scope they are passed on to the next outer handler of the library.
 class GdalErrors : LibraryMessages {
@@ -25,7 +37,7 @@ public:
     GdalErrors(const GdalErrors&) = delete;
     GdalErrors& operator=(const GdalErrors&) = delete;
 
-    bool Any() const { return !text.empty(); }
+    bool Any() const { return !text.empty() || failedReads; }
     bool Mentions(const char* part) const;  // in a warning too
     const std::string& Text() const { return text; }  // the first failure
     std::string Reason() const;  // Text(), otherwise the message about a feature that the format lacks
@@ -40,6 +52,7 @@ private:
     std::vector<Message> messages;
     std::string text;
     bool full = false, denied = false, broken = false;
+    const FailedReads failedReads;
 };
 
 // Silences GDAL on this thread within a scope, for steps that may fail because there is an alternative.

@@ -90,7 +90,7 @@ HRESULT GdalFile::open(std::string& reason) {
     handles.RememberIdentity();
     GDALDatasetUniquePtr dataset = handles.Open(&reason);
     if (!dataset) return RASTER_E_OPEN;
-    describe(*dataset);
+    RETURN_IF_FAILED(describe(*dataset));
     isUpdatable = isWrittenInPlace(*dataset) && RasterFiles::IsWritable(handles.Name());
     handles.Keep(std::move(dataset));
     return S_OK;
@@ -124,6 +124,10 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     }
     if (RasterFiles::Exists(name)) {
         if (RasterFiles::IsLocal(name) && faccessat(AT_FDCWD, name.c_str(), W_OK, AT_SYMLINK_NOFOLLOW) != 0) return STG_E_ACCESSDENIED;
+        if (!isCopied && !RasterFiles::IsLocal(name) && !VSISupportsRandomWrite(name.c_str(), EQUAL(driver, "GTiff"))) {
+            reason = "GDAL only replaces TIFF files there, and only with CPL_VSIL_USE_TEMP_FILE_FOR_RANDOM_WRITE=YES";
+            return STG_E_ACCESSDENIED;
+        }
         RETURN_IF_FAILED(handles.RefuseWhileWritten());
         if (!isCopied) RETURN_IF_FAILED(removeFiles());
     }
@@ -136,14 +140,14 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     const GdalErrors errors;
     GDALDatasetUniquePtr made = isCopied ? StagedCopy::MakeStage(description.columns, description.rows, description.bands, description.type)
                                          : makeFile(description, name, errors);
-    if (!made) {
+    if (!made || FAILED(describe(*made))) {
+        made.reset();
         reason = errors.Text();
         const HRESULT result = errors.Failure(name);
         if (!isCopied) VSIUnlink(name.c_str());
         for (const char* header : headers) VSIUnlink(CPLResetExtension(name.c_str(), header));
         return result;
     }
-    describe(*made);
     pixels.type = description.type;
     const CPLStringList& options = description.options;
     if (isCopied) staged = std::make_unique<StagedCopy>(*description.format, options);
@@ -194,20 +198,21 @@ void GdalFile::hearFromParent() {
 HRESULT GdalFile::reopen() {
     GDALDatasetUniquePtr fresh = handles.Open();
     if (!fresh) return RASTER_E_OPEN;
-    describe(*fresh);
+    RETURN_IF_FAILED(describe(*fresh));
     handles.Keep(std::move(fresh));
     return S_OK;
 }
 
-void GdalFile::describe(GDALDataset& dataset) {
+HRESULT GdalFile::describe(GDALDataset& dataset) {
     sideCar = GdalSideCar::PlaceOf(dataset, handles.Name());
     FilePixels fresh = pixels;
-    fresh.Describe(dataset);
+    if (!fresh.Describe(dataset)) return RASTER_E_OPEN;
     const bool isOther = fresh.width != pixels.width || fresh.height != pixels.height || fresh.bandCount != pixels.bandCount;
     if (isOther) unfinished.reset();  // another program has replaced it
     isOpen = true;
     std::lock_guard guard(levelsMutex);
     pixels = std::move(fresh);
+    return S_OK;
 }
 
 // Users
@@ -262,7 +267,7 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
                                       : pixels.Read(*reader.Dataset(), window, bands, x, y);
     // Reading makes room in GDAL's cache: pixels of earlier writes are written to disk now, which may fail.
     if (reader.IsWriter() && errors.Any() && SUCCEEDED(pendingFailure)) pendingFailure = errors.WriteResult(handles.Name());
-    return result == E_FAIL ? reportFailure(result, Name(), errors.Text()) : result;
+    return result == E_FAIL || reader.failedReads ? reportFailure(E_FAIL, Name(), errors.Text()) : result;
 }
 
 HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
@@ -297,7 +302,7 @@ HRESULT GdalFile::openWriter() {
     RETURN_IF_FAILED(isUpdatable ? levels.FindHidden(handles.Name()) : STG_E_ACCESSDENIED);
     GDALDatasetUniquePtr writer;
     RETURN_IF_FAILED(handles.OpenWriter(writer));
-    describe(*writer);  // another process may have built levels since, or made a mask
+    RETURN_IF_FAILED(describe(*writer));  // another process may have built levels since, or made a mask
     auto edits = unfinished ? nullptr : std::make_unique<UnfinishedPixels>(pixels, false);
     room.emplace(*writer, handles.Name(), pixels);
     if (edits) unfinished = std::move(edits);
@@ -526,7 +531,8 @@ HRESULT GdalFile::buildInside(const FileLevels::Plan& plan) {
 
 HRESULT GdalFile::Look(const std::function<HRESULT(GDALDataset&)>& work) {
     const GdalHandles::Reader reader(handles);
-    return reader.Dataset() ? work(*reader.Dataset()) : RASTER_E_OPEN;
+    const HRESULT result = reader.Dataset() ? work(*reader.Dataset()) : RASTER_E_OPEN;
+    return reader.failedReads ? reportFailure(E_FAIL, Name()) : result;
 }
 
 HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage keeping) {

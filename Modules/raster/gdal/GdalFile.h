@@ -115,7 +115,7 @@ private:
     // For the thread with exclusive access. Each step calls only those above it.
     Shape ownShape() const { return {pixels.width, pixels.height, pixels.bandCount, pixels.type}; }
     HRESULT alterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);
-    void describe(GDALDataset& dataset);
+    HRESULT describe(GDALDataset& dataset);
     HRESULT reopen();
     HRESULT openWriter();
     HRESULT writeItems(const std::function<CPLErr(GDALDataset&)>& work);  // everything except pixels

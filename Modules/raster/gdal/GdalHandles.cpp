@@ -44,6 +44,7 @@ GdalHandles::ExclusiveAccess::ExclusiveAccess(GdalHandles& handles, std::try_to_
 GdalHandles::ExclusiveAccess::~ExclusiveAccess() {
     if (!guarded) return;
     if (!handles.writer) handles.Unlock();
+    handles.isSpoilt |= bool(failedReads);
     {
         std::lock_guard guard(handles.mutex);
         handles.isTaken = false;
@@ -98,7 +99,11 @@ GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
     isWriter = !own && handles.writer;
 }
 
-GdalHandles::Reader::~Reader() { handles.takeBack(handles.idle, own, isWriter); }
+GdalHandles::Reader::~Reader() {
+    if (isWriter) handles.isSpoilt |= bool(failedReads);
+    else if (failedReads) own.reset();
+    handles.takeBack(handles.idle, own, isWriter);
+}
 
 GdalHandles::ArrayReader::ArrayReader(GdalHandles& handles) : handles(handles) {
     own = handles.lend(handles.idleArrays, guarded, [&] {
@@ -111,7 +116,7 @@ GdalHandles::ArrayReader::ArrayReader(GdalHandles& handles) : handles(handles) {
 }
 
 GdalHandles::ArrayReader::~ArrayReader() {
-    if (!isKept) own.reset();
+    if (!isKept || failedReads) own.reset();
     handles.takeBack(handles.idleArrays, own, false);
 }
 
@@ -206,6 +211,10 @@ bool GdalHandles::isWrittenByOthers() const {
 
 // Opening and closing
 
+struct OpenedDataset : GDALDataset {  // a protected member
+    static constexpr auto access = &OpenedDataset::eAccess;
+};
+
 GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
     if (hasOtherIdentity()) {
         if (reason) *reason = replaced;
@@ -215,6 +224,7 @@ GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
     OpenFiles::Get().EndInherited();
     const UnlistedFolder folder(name);
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
+    const FailedReads failedReads;
     GDALDatasetUniquePtr dataset;
     // While another process stores something in a TIFF, the file has no directory for a moment; other formats have half a header. The
     // process may have finished when GDAL gives up, so that only a second failure is final.
@@ -224,6 +234,11 @@ GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
         const Content before = contentOf(name);
         GdalErrors errors;
         dataset.reset(GDALDataset::Open(name.c_str(), flags, nullptr, const_cast<CPLStringList&>(options).List()));
+        if (failedReads) {  // GDAL may have missed a mask or a side-car, or rewrite a header that it has read in part
+            if (dataset) dataset.get()->*OpenedDataset::access = GA_ReadOnly;
+            dataset.reset();
+            failedReads.Forget();
+        }
         if (reason) *reason = errors.Text();
         if (dataset || std::chrono::steady_clock::now() > end) break;
         OpenFiles::Get().MakeRoom(this);  // the process may have had too many open
@@ -334,6 +349,7 @@ HRESULT GdalHandles::OpenWriter(GDALDatasetUniquePtr& dataset) {
 void GdalHandles::SetWriter(GDALDatasetUniquePtr dataset) {
     std::lock_guard guard(mutex);
     writer = std::move(dataset);
+    isSpoilt = false;
 }
 
 void GdalHandles::CloseWriter() {

@@ -99,6 +99,7 @@ private:
     std::vector<GDALDatasetUniquePtr> idle;
     std::vector<std::unique_ptr<Arrays>> idleArrays;
     GDALDatasetUniquePtr writer;
+    bool isSpoilt = false;  // a read through the writer has failed: GDAL may have cached zeros instead of pixels
     int32_t reading = 0, waiting = 0;
     bool isTaken = false;  // by one thread alone
     mutable int32_t resting = 0;  // threads with a handle that wait in LockOpenFiles: a fork need not wait for them
@@ -126,6 +127,7 @@ public:
 private:
     GdalHandles& handles;
     std::optional<GuardedFile> guarded;
+    const FailedReads failedReads;
 };
 
 // A handle for reading within a scope: one of the pool, or the one for update, exclusively. A thread takes one at a time.
@@ -135,8 +137,10 @@ public:
     ~Reader();
     Reader(const Reader&) = delete;
     Reader& operator=(const Reader&) = delete;
-    GDALDataset* Dataset() const { return isWriter ? handles.writer.get() : own.get(); }  // null: the file cannot be opened any more
+    // Null: the file cannot be opened any more, or a read through its handle for update has failed.
+    GDALDataset* Dataset() const { return !isWriter ? own.get() : handles.isSpoilt ? nullptr : handles.writer.get(); }
     bool IsWriter() const { return isWriter; }
+    const FailedReads failedReads;
 private:
     GdalHandles& handles;
     GDALDatasetUniquePtr own;
@@ -159,6 +163,7 @@ private:
     std::optional<GuardedFile> guarded;
     std::unique_ptr<Arrays> own;
     bool isKept = false;
+    const FailedReads failedReads;
 };
 
 }

@@ -277,22 +277,23 @@ HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
     const std::string &target = place.file, fresh = target + ".new";
     VSIUnlink(fresh.c_str());  // a link there would be followed
     GdalErrors errors;
+    const FailedReads failedReads;  // what could not be read would be missing from the new file
     VSIStatBufL status;
     TryLoadXML();
     const bool isMerged = file && traitsOf(*file).mergesSideCar;
     for (int i = 1; !isMerged && i <= nBands; ++i) static_cast<Band*>(GetRasterBand(i))->TakeOver();
     nPamFlags &= ~GPF_DIRTY;
-    if (work(*this) != CE_None) return E_FAIL;
+    if (work(*this) != CE_None || failedReads) return E_FAIL;
     if (!(nPamFlags & GPF_DIRTY)) return S_OK;
     CreateWithPermissionsOf(fresh, target);
     putPlace(*psPam, fresh);
     const bool hasOthers = !place.part.empty() && VSIStatL(target.c_str(), &status) == 0;  // GDAL adds a part to the others
     CPLErr saved = hasOthers && CPLCopyFile(fresh.c_str(), target.c_str()) != 0 ? CE_Failure : TrySaveXML();
     if (saved == CE_None && place.part.empty()) saved = keepParts(fresh);
-    if (saved != CE_None) {
+    if (saved != CE_None || failedReads) {
         const bool isCut = VSIStatL(fresh.c_str(), &status) == 0;
         VSIUnlink(fresh.c_str());
-        return isCut ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
+        return failedReads ? E_FAIL : isCut ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
     }
     return takePlace(fresh, target);
 }

@@ -492,7 +492,9 @@ GeoTransform placeByWorldFile(const std::string& picture, const std::string& dri
     if (!traitsOf(driver).putsWorldFileFirst) return place;
     const GuardedFile guarded(picture, cloud::StoreScope::Current());
     const QuietGdal quiet;
+    const FailedReads failedReads;
     if (const GDALDatasetUniquePtr file(GDALDataset::Open(picture.c_str(), GDAL_OF_RASTER)); file) file->GetGeoTransform(place.data());
+    if (failedReads) place.fill(NAN);
     return place;
 }
 
@@ -513,7 +515,7 @@ static bool writeWorldFile(const std::string& picture, const GeoTransform& place
 }
 
 bool keepPlace(const std::string& picture, const std::string& driver, const GeoTransform& place) {
-    return placeByWorldFile(picture, driver) == place || writeWorldFile(picture, place);
+    return placeByWorldFile(picture, driver) == place || (!std::isnan(place[0]) && writeWorldFile(picture, place));
 }
 
 }

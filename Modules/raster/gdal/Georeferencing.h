@@ -19,8 +19,8 @@ HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& place);
 // as a geotransform, rational polynomials or control points, if it is one of these. A geotransform that the file itself keeps needs no XML.
 CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope& native);
 
-// The geotransform of an image in a format that reads a world file before all other georeferencing; an identity for other formats. After
-// an image was renamed or copied, GDAL may find another raster's world file: keepPlace then writes one for the image.
+// The geotransform of an image in a format that reads a world file before all other georeferencing; an identity for other formats; NaN if a
+// read fails. After an image was renamed or copied, GDAL may find another raster's world file: keepPlace then writes one for the image.
 using GeoTransform = std::array<double, 6>;
 GeoTransform placeByWorldFile(const std::string& picture, const std::string& driver);
 bool keepPlace(const std::string& picture, const std::string& driver, const GeoTransform& place);

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <string>
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include "Modules/raster/gdal/FailFastFile.h"
 #include "Modules/raster/gdal/GdalGuards.h"
@@ -26,7 +27,10 @@ public:
         if (!opened || !GuardedFile::IsAtWork()) return opened;
         const auto descriptor = int(reinterpret_cast<intptr_t>(opened->GetNativeFileDescriptor()));
         if (descriptor) fcntl(descriptor, F_SETSIG, ownMark);
-        return std::strpbrk(access, "wa+") ? OpenedFile(new FailFastFile(takeOut(opened))) : std::move(opened);
+        struct stat status{};
+        const bool isFile = descriptor && fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode);  // GDAL also reads folders, in vain
+        const bool isWritten = std::strpbrk(access, "wa+");
+        return isFile || isWritten ? OpenedFile(new FailFastFile(takeOut(opened), isWritten)) : std::move(opened);
     }
     int Stat(const char* file, VSIStatBufL* status, int flags) override { return hides(file) ? -1 : own->Stat(file, status, flags); }
     char** ReadDirEx(const char* folder, int most) override { return hides(folder) ? nullptr : own->ReadDirEx(folder, most); }

@@ -230,6 +230,7 @@ HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::str
         result = YorbThreading::IsCanceled() ? RASTER_E_CANCELLED
                  : errors.Any()              ? errors.WriteResult(file)
                                              : reportFailure(E_FAIL, String(file.c_str()), errors.Reason());
+    else if (!RasterFiles::IsLocal(file) && errors.Mentions("Unable to save auxiliary")) result = STG_E_ACCESSDENIED;
     else if (!hasLastRow(work)) result = STG_E_MEDIUMFULL;
     else if (RasterFiles::IsLocal(file) && FAILED(GdalSideCar::CompleteCopy(stage, work))) result = STG_E_WRITEFAULT;
     if (SUCCEEDED(result)) unfinished = work;

@@ -188,4 +188,18 @@ TEST_F(ForeignStores, RastersKeepTheSettingsOfTheirStore) {
     EXPECT_THAT(server.Requests(), Each(Not(HasSubstr("Authorization"))));
 }
 
+TEST_F(ForeignStores, KeepRastersThatGdalCannotReplace) {
+    const WebServer server([](const std::string& request) { return request.find("/photos/a.tif ") == std::string::npos ? "" : "old"; });
+    userHas("AWS_S3_ENDPOINT", server.Host());
+    userHas("AWS_HTTPS", "NO");
+    userHas("AWS_VIRTUAL_HOSTING", "FALSE");
+    userHas("AWS_NO_SIGN_REQUEST", "YES");
+    ComPtr<IRasterDataset> dataset;
+    const HRESULT result = query<IFileRasterWorkspace>(openFolder(folder.path()))
+                               ->CreateRasterDataset(L"/vsis3/photos/a.tif"_bstr, L"TIFF"_bstr, makePoint(0, 0).get(), 4, 3, 1, 1, 1,
+                                                     rstPixelU8, nullptr, VARIANT_TRUE, &dataset);
+    EXPECT_EQ(result, STG_E_ACCESSDENIED);
+    EXPECT_THAT(server.Requests(), Each(Not(testing::StartsWith("DELETE"))));
+}
+
 }

@@ -1,0 +1,75 @@
+// Single reads that fail, as from a dying disk or a share that drops out for a moment.
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+#include <limits>
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+#include "Modules/testing/testing.h"
+
+inline namespace tessarin {
+
+using namespace testing_support;
+
+namespace {
+
+constexpr int64_t plenty = std::numeric_limits<int64_t>::max();
+thread_local int64_t readsLeft = plenty;  // of this thread, until one fails
+
+bool isDue() { return --readsLeft == 0 && (errno = EIO); }
+
+std::string contentOf(const ComPtr<IRasterDataset>& dataset) {
+    ComPtr<IEnvelope> extent;
+    check(need<IGeoDataset>(dataset)->get_Extent(&extent));
+    return extentText(extent.get()) + ": " + pixels(dataset.get());
+}
+
+}
+
+// Each read in turn: what is read and stored is right, or the call fails.
+TEST(FailFastFile, TakesNoFailedReadForZerosOrForTheEndOfAHeader) {
+    const TemporaryFolder folder;
+    const auto block = makeBlock(2, 9, 5, rstPixelS16, std::vector<double>(90, 7));
+    for (const auto& [name, format] : {std::pair("a.dat", L"ENVI"), std::pair("a.bil", L"BIL")}) {
+        const auto original = folder / format;
+        std::filesystem::create_directory(original);
+        makeFile(original / name, {.columns = 40, .rows = 30, .bands = 2, .type = rstPixelS16, .noData = -9, .left = 300}, format).reset();
+        std::string oldContent, newContent;
+        int64_t failures = 0;
+        for (int64_t read = 0, left = 0; left <= 0; ++read) {  // the first time, none fails
+            const auto copy = folder / (name + std::to_string(read));  // files stay open under their names
+            std::filesystem::copy(original, copy);
+            ComPtr<IRasterDataset> dataset;
+            std::string content, laterContent;
+            bool isStored = false;
+            readsLeft = read ? read : plenty;
+            try {
+                dataset = openDataset(copy / name);
+                content = contentOf(dataset);
+                check(need<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(11, 8).get(), block.get()));
+                check(need<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+                isStored = true;
+            }
+            catch (const ComError&) { ++failures; }
+            left = read ? std::exchange(readsLeft, plenty) : 0;
+            try { if (dataset) laterContent = contentOf(dataset); }
+            catch (const ComError&) {}
+            if (!read) oldContent = content, newContent = laterContent;
+            EXPECT_TRUE(content.empty() || content == oldContent) << name << ", read " << read;
+            EXPECT_TRUE(laterContent == newContent || (!isStored && (laterContent.empty() || laterContent == oldContent)))
+                << name << ", read " << read;
+        }
+        EXPECT_GT(failures, 0);
+    }
+}
+
+}
+
+// Replace those of the system in this program, also for GDAL.
+extern "C" size_t fread(void* bytes, size_t size, size_t count, FILE* file) {
+    static const auto own = reinterpret_cast<decltype(&fread)>(dlsym(RTLD_NEXT, "fread"));
+    return tessarin::isDue() ? 0 : own(bytes, size, count, file);
+}
+extern "C" ssize_t read(int file, void* bytes, size_t size) { return tessarin::isDue() ? -1 : syscall(SYS_read, file, bytes, size); }
