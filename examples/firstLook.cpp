@@ -85,7 +85,7 @@ void savePicture(const ComPtr<IRaster>& raster, const fs::path& path) {
 }
 
 int main(int count, char** arguments) {
-    if (count > 1 && arguments[1] == std::string("--help")) return std::puts("firstLook [path]"), 0;
+    if (count > 1 && arguments[1] == std::string("--help")) { std::puts("firstLook [path]"); return 0; }
     try {
         const ResultFolder results("firstLook");
         fs::path path = count > 1 ? arguments[1] : "";

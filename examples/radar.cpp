@@ -39,7 +39,7 @@ void flatten(const ComPtr<IRasterDataset>& product, const std::string& polarisat
 }
 
 int main(int count, char** arguments) {
-    if (count < 3) return std::fprintf(stderr, "radar product heights [polarisation]\n"), 1;
+    if (count < 3) { std::fprintf(stderr, "radar product heights [polarisation]\n"); return 1; }
     try {
         const ResultFolder results("radar");
         const auto terrain = openRaster(arguments[2]);

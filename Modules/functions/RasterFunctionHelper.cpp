@@ -145,7 +145,7 @@ public:
     }
     HRESULT Update() override { return input ? describeInput() : S_OK; }
     HRESULT get_InputRaster(IUnknown** raster) override { return query<IUnknown>(input).copyTo(raster); }
-    HRESULT put_ReadOption(int32_t option) override { return readOption = option, S_OK; }
+    HRESULT put_ReadOption(int32_t option) override { readOption = option; return S_OK; }
     HRESULT put_Resampling(VARIANT_BOOL value) override {
         resampling = value != VARIANT_FALSE;
         const auto settings = query<IRasterPrivate>(input);
@@ -245,7 +245,7 @@ HRESULT RasterFunctionHelper::selectSlice(IRaster* grid) {
         return meansAll(one.variable) || info->multidimensionalInfo->GetVariableInfo(BString(one.variable), &variable) == S_OK;
     });
     RETURN_IF_FAILED(to->putref_MultidimensionalDefinition(wanted && isKnown ? wanted.get() : given.get()));
-    return to->get_MultidimensionalDefinition(&shown), S_OK;  // the raster may have kept an equal selection
+    to->get_MultidimensionalDefinition(&shown); return S_OK;  // the raster may have kept an equal selection
 }
 
 HRESULT RasterFunctionHelper::Read(IPnt* topLeft, IUnknown*, IRaster* grid, IPixelBlock* block) {

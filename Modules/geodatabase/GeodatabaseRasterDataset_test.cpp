@@ -297,7 +297,7 @@ TEST_F(GeodatabaseRasters, GrowWithTheirBandsInterleaved) {
     clntRasterAttr::setExtent(record, {0.5, 0.5, 15.5, 15.5});
     record->pixelType = 64;
     record->options = 1 << 3 | 1 << 5;
-    record->reader = [](void*, int32_t, int32_t, int32_t, int32_t, int32_t, QvPixelBlock& block) { return block.clear(255), 0; };
+    record->reader = [](void*, int32_t, int32_t, int32_t, int32_t, int32_t, QvPixelBlock& block) { block.clear(255); return 0; };
     record->readerContext = record->source = &raster;
     raster.writeRaster();
     const auto source = makeRaster({.columns = 2, .rows = 1, .bands = 3, .values = {7, 1, 8, NAN, 9, 3}, .left = 16, .bottom = 15});

@@ -34,10 +34,10 @@ bool find(pugi::xml_node node, std::string_view path, std::string& text) {
     const size_t slash = path.rfind('/');
     const std::string last(path.substr(slash + 1));
     if (slash != path.npos) node = FindElement(node, path.substr(0, slash));
-    if (last == ".") return text = textOf(node), bool(node);
-    if (const pugi::xml_node child = last[0] == '@' ? pugi::xml_node() : childOf(node, last)) return text = textOf(child), true;
+    if (last == ".") { text = textOf(node); return bool(node); }
+    if (const pugi::xml_node child = last[0] == '@' ? pugi::xml_node() : childOf(node, last)) { text = textOf(child); return true; }
     const pugi::xml_attribute attribute = node.attribute(last.c_str() + (last[0] == '@'));
-    return text = attribute.value(), bool(attribute);
+    text = attribute.value(); return bool(attribute);
 }
 
 double numberOf(std::string_view text) {

@@ -172,7 +172,7 @@ private:
         const std::lock_guard guard(lock);
         if (auto& ready = idle[selection]; !ready.empty()) {
             helper = std::move(ready.back());
-            return ready.pop_back(), S_OK;
+            ready.pop_back(); return S_OK;
         }
         ComPtr<IRaster> own;
         RETURN_IF_FAILED(chooseBands(raster.get(), std::vector<double>(selection.begin(), selection.end()), own));

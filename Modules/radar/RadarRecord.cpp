@@ -53,9 +53,9 @@ std::string& RadarRecord::member(const char* name) {
     return members += ':';
 }
 
-RadarRecord& RadarRecord::Text(const char* name, std::string_view value) { return appendText(member(name), value), *this; }
-RadarRecord& RadarRecord::Integer(const char* name, int64_t value) { return member(name) += std::to_string(value), *this; }
-RadarRecord& RadarRecord::Number(const char* name, double value) { return appendNumber(member(name), value), *this; }
+RadarRecord& RadarRecord::Text(const char* name, std::string_view value) { appendText(member(name), value); return *this; }
+RadarRecord& RadarRecord::Integer(const char* name, int64_t value) { member(name) += std::to_string(value); return *this; }
+RadarRecord& RadarRecord::Number(const char* name, double value) { appendNumber(member(name), value); return *this; }
 RadarRecord& RadarRecord::Numbers(const char* name, std::span<const double> values) {
     std::string& json = member(name);
     appendList(json, values, [&](double value) { appendNumber(json, value); });

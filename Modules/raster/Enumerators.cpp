@@ -25,7 +25,7 @@ public:
         *dataset = query<IDataset>(band).detach();
         return *dataset ? S_OK : E_NOINTERFACE;
     }
-    HRESULT Reset() override { return next = 0, S_OK; }
+    HRESULT Reset() override { next = 0; return S_OK; }
 
 private:
     ComPtr<IRasterBandCollection> bands;
@@ -38,7 +38,7 @@ public:
         raster = query<IMultidimensionalRaster2>(source);
         return raster ? Reset() : E_INVALIDARG;
     }
-    HRESULT Reset() override { return next = 0, S_OK; }
+    HRESULT Reset() override { next = 0; return S_OK; }
     HRESULT get_Count(int32_t* count) override { return raster ? raster->get_RasterCount(count) : E_UNEXPECTED; }
     HRESULT Next(IRaster** result) override {
         RETURN_IF_FAILED(answer(nullptr, result));

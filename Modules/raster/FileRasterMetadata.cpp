@@ -242,7 +242,7 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
         const char* text = dataset.GetMetadataItem("KeyProperties", ownDomain);
         for (GDALRasterBand* band : dataset.GetBands())
             meanings.push_back({band->GetScale(), band->GetOffset(), String(band->GetUnitType()), band->GetColorInterpretation()});
-        return stored = text ? text : "", S_OK;
+        stored = text ? text : ""; return S_OK;
     });
     const auto putMeanings = [&] {
         const bool isUsual = pixelType == rstPixelU8 && !meanings.empty() && meanings[0].color == GCI_RedBand;  // default for 3 bands

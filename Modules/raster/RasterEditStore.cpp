@@ -87,7 +87,7 @@ public:
     HRESULT Store() override;
     HRESULT Settle(bool areStored) override;
     HRESULT Start() override;
-    HRESULT End() override { return open = false, S_OK; }
+    HRESULT End() override { open = false; return S_OK; }
     HRESULT Undo(int32_t count, int32_t* done) override;
     HRESULT get_UndoLevels(int32_t* result) override { return answer(levels, result); }
     HRESULT IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) override;

@@ -21,9 +21,9 @@ Variant valueOf(IUnknown* object, const String& name) {
     const auto props = query<IRasterProps>(raster);
     int32_t number = 0;
     if (!props) return {};
-    if (CompareNoCase(name, L"Columns") == 0) return props->get_Width(&number), Variant(number);
-    if (CompareNoCase(name, L"Rows") == 0) return props->get_Height(&number), Variant(number);
-    if (CompareNoCase(name, L"BandCount") == 0) return query<IRasterBandCollection>(raster)->get_Count(&number), Variant(number);
+    if (CompareNoCase(name, L"Columns") == 0) { props->get_Width(&number); return Variant(number); }
+    if (CompareNoCase(name, L"Rows") == 0) { props->get_Height(&number); return Variant(number); }
+    if (CompareNoCase(name, L"BandCount") == 0) { query<IRasterBandCollection>(raster)->get_Count(&number); return Variant(number); }
     if (CompareNoCase(name, L"PixelType") == 0) {
         rstPixelType type = rstPixelUnknown;
         props->get_PixelType(&type);

@@ -71,7 +71,7 @@ private:
 
 class RasterTypeName final : public ComObject<RasterTypeName, IRasterTypeName, IName> {
 public:
-    HRESULT put_Name(BSTR text) override { return name = text, S_OK; }
+    HRESULT put_Name(BSTR text) override { name = text; return S_OK; }
     HRESULT put_NameString(BSTR text) override { return put_Name(text); }
     HRESULT get_NameString(BSTR* text) override { return answer(name, text); }
     HRESULT Open(IUnknown** object) override {
@@ -79,7 +79,7 @@ public:
         return guarded([&]() -> HRESULT {
             for (const Definition& definition : definitions())
                 if (CompareNoCase(definition.name, name) == 0)
-                    return *object = ComPtr<IRasterType>(makeObject<RasterType>(definition.json.get())).detach(), S_OK;
+                    { *object = ComPtr<IRasterType>(makeObject<RasterType>(definition.json.get())).detach(); return S_OK; }
             return DATASET_E_MISSING;
         });
     }

@@ -19,7 +19,7 @@ public:
     HRESULT get_ApproximationTolerance(double* pixels) override { return answer(tolerance, pixels); }
     HRESULT put_ApproximationTolerance(double pixels) override { return pixels >= 0 ? tolerance = pixels, S_OK : E_INVALIDARG; }
     HRESULT get_PixelResampler(IUnknown** object) override { return resampler.copyTo(object); }
-    HRESULT putref_PixelResampler(IUnknown* object) override { return resampler = object, S_OK; }
+    HRESULT putref_PixelResampler(IUnknown* object) override { resampler = object; return S_OK; }
 
     HRESULT putref_Raster(IRaster* newRaster) override {
         raster = newRaster;

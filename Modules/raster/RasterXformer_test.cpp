@@ -176,7 +176,7 @@ public:
     HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return answer(false, identity); }
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) override {
         for (int32_t i = 0; i < count; ++i) points[i].x += (direction == norvTransformForward ? -1 : 1) * bend(points[i].y);
-        return sought += count, S_OK;
+        sought += count; return S_OK;
     }
     bool sameParameters(const BentXform&) const { return true; }
     HRESULT saveParameters(IStream*) const { return S_OK; }

@@ -123,7 +123,7 @@ static bool findsPlace(GDALDataset& image) {
 HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& part, std::shared_ptr<SliceStore>& store) {
     const GdalErrors quiet;
     bool isPlaced = false;  // by GDAL, which then reads the map itself: slices have no pyramid levels
-    file->Look([&](GDALDataset& image) { return isPlaced = findsPlace(image), S_OK; });
+    file->Look([&](GDALDataset& image) { isPlaced = findsPlace(image); return S_OK; });
     auto visitor = file->Visit();
     auto opened = std::make_shared<SliceStore>();
     opened->file = file;

@@ -209,7 +209,7 @@ struct VFileNGInline::State {
 
     bool store(int32_t number, const void* bytes, uint32_t length) {
         Pair pair;
-        if (!find(number, pair)) return error = writeFailed, false;
+        if (!find(number, pair)) { error = writeFailed; return false; }
         const Slot made{uint64_t(end), length, pair.slots[pair.newest].sequence + 1, length ? checksum(bytes, length) : 0};
         uint8_t encoded[slotBytes];
         encode(made, encoded);
@@ -253,11 +253,11 @@ bool VFileNGInline::Open(int32_t mode, bool) {
     const std::string name = HostPath(file.path);
     if (name.rfind("/vsi", 0) == 0) {
         errno = 0;
-        if (mode != 0) return file.error = accessDenied, false;
+        if (mode != 0) { file.error = accessDenied; return false; }
         file.remote = VSIFOpenL(name.c_str(), "rb");
         if (!file.remote) return file.fail(noFile);
     } else {
-        if (!file.openLocal(name, mode)) return file.close(), false;
+        if (!file.openLocal(name, mode)) { file.close(); return false; }
     }
     file.mode = mode ? 1 : 0;
     const bool opened = file.load();
@@ -269,7 +269,7 @@ bool VFileNGInline::Open(ICloudFile* opened) {
     state->close();
     state->error = 0;
     state->mode = 0;
-    if (!opened) return state->error = notOpen, false;
+    if (!opened) { state->error = notOpen; return false; }
     state->stored = opened;
     if (state->load()) return true;
     state->close();
@@ -292,8 +292,8 @@ bool VFileNGInline::ReadRecord(int32_t number, void* buffer, int32_t length, int
     if (bytesRead) *bytesRead = 0;
     std::vector<uint8_t> bytes;
     state->error = 0;
-    if (!state->isOpen()) return state->error = notOpen, false;
-    if (!buffer || length < 0 || !state->readWhole(number, bytes)) return state->error = readFailed, false;
+    if (!state->isOpen()) { state->error = notOpen; return false; }
+    if (!buffer || length < 0 || !state->readWhole(number, bytes)) { state->error = readFailed; return false; }
     const size_t count = std::min(bytes.size(), size_t(length));
     if (count) memcpy(buffer, bytes.data(), count);
     if (bytesRead) *bytesRead = int32_t(count);
@@ -302,17 +302,17 @@ bool VFileNGInline::ReadRecord(int32_t number, void* buffer, int32_t length, int
 
 bool VFileNGInline::UpdateRecord(int32_t number, const void* bytes, int32_t length) {
     state->error = 0;
-    if (!state->isOpen()) return state->error = notOpen, false;
-    if (state->mode != 1) return state->error = accessDenied, false;
-    if (length < 0 || (length && !bytes)) return state->error = writeFailed, false;
+    if (!state->isOpen()) { state->error = notOpen; return false; }
+    if (state->mode != 1) { state->error = accessDenied; return false; }
+    if (length < 0 || (length && !bytes)) { state->error = writeFailed; return false; }
     return state->store(number, bytes, uint32_t(length));
 }
 
 bool VFileNGInline::CompactFile(bool) {
     State& old = *state;
     old.error = 0;
-    if (!old.isOpen()) return old.error = notOpen, false;
-    if (old.mode != 1) return old.error = accessDenied, false;
+    if (!old.isOpen()) { old.error = notOpen; return false; }
+    if (old.mode != 1) { old.error = accessDenied; return false; }
     const std::string name = HostPath(old.path), beside = name + ".new";
     State compact;
     unlink(beside.c_str());  // a link there would be followed

@@ -310,7 +310,7 @@ bool DirectoryCursor::Open(const wchar_t* path) {
 }
 
 bool DirectoryCursor::Next() {
-    if (next < entries.size()) return ++next, true;
+    if (next < entries.size()) { ++next; return true; }
     next = entries.size() + 1;
     return false;
 }

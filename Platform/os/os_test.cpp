@@ -294,7 +294,7 @@ TEST(Locks, AreLetGoByTheirHolderAlone) {
     const String path = wide(folder / "t.lock");
     const HANDLE lock = CreateLockFile(path);
     testing_support::OtherProcess worker([](auto& parent) { parent.await(); });
-    EXPECT_EQ(inOtherProcess([&] { return CloseHandle(lock), 0; }), 0);
+    EXPECT_EQ(inOtherProcess([&] { CloseHandle(lock); return 0; }), 0);
     EXPECT_FALSE(DeleteFileW(path));
     CloseHandle(lock);
     EXPECT_TRUE(DeleteFileW(path));

@@ -432,7 +432,7 @@ HRESULT FunctionRasterDataset::GetVAT(ITable** table) {  // that of the function
     RETURN_IF_FAILED(answer(nullptr, table));
     ComPtr<IUnknown> told;
     if (const auto details = query<IRasterInfoBands>(Output())) details->get_AttributeTable(&told);
-    return answer(query<ITable>(told), table), *table ? S_OK : S_FALSE;
+    answer(query<ITable>(told), table); return *table ? S_OK : S_FALSE;
 }
 
 HRESULT FunctionRasterDataset::CopyRasterDataset(IRasterDataset* target) {

@@ -113,7 +113,7 @@ HRESULT FunctionRasterDatasetName::LoadContent(IStream* stream, int16_t version)
 HRESULT FunctionRasterDatasetName::get_Function(IRasterFunction** result) { return answer(function, result); }
 HRESULT FunctionRasterDatasetName::get_Arguments(IUnknown** result) { return answer(arguments, result); }
 HRESULT FunctionRasterDatasetName::get_Properties(IPropertySet** result) { return answer(properties, result); }
-HRESULT FunctionRasterDatasetName::put_Properties(IPropertySet* newProperties) { return properties = newProperties, S_OK; }
+HRESULT FunctionRasterDatasetName::put_Properties(IPropertySet* newProperties) { properties = newProperties; return S_OK; }
 HRESULT FunctionRasterDatasetName::MakeProperties() { return properties ? S_OK : HxCreateInstance(CLSID_PropertySet, properties); }
 
 HRESULT FunctionRasterDatasetName::put_Function(IRasterFunction* newFunction) {
@@ -166,7 +166,7 @@ HRESULT FunctionRasterDatasetName::put_Path(BSTR path) {
     return place.IsEmpty() ? S_OK : ConstructWorkspaceName(place, &folder);
 }
 
-HRESULT FunctionRasterDatasetName::put_BrowseName(BSTR text) { return browseName = text, S_OK; }
+HRESULT FunctionRasterDatasetName::put_BrowseName(BSTR text) { browseName = text; return S_OK; }
 
 String FunctionRasterDatasetName::BrowseName() const {
     BString own(browseName.IsEmpty() ? FileSystemPath(file).GetBaseName() : browseName);
@@ -176,7 +176,7 @@ String FunctionRasterDatasetName::BrowseName() const {
 
 // IName, IDatasetName
 
-HRESULT FunctionRasterDatasetName::put_NameString(BSTR text) { return nameString = text, S_OK; }
+HRESULT FunctionRasterDatasetName::put_NameString(BSTR text) { nameString = text; return S_OK; }
 HRESULT FunctionRasterDatasetName::get_NameString(BSTR* text) { return answer(nameString, text); }
 
 HRESULT FunctionRasterDatasetName::Open(IUnknown** object) {
@@ -210,12 +210,12 @@ ComPtr<IUnknown> OpenedInputs::Find(const FunctionRasterDatasetName& name) const
 }
 
 HRESULT FunctionRasterDatasetName::get_Name(BSTR* text) { return answer(file.IsEmpty() ? BrowseName() : file, text); }
-HRESULT FunctionRasterDatasetName::put_Name(BSTR text) { return file = text, S_OK; }
+HRESULT FunctionRasterDatasetName::put_Name(BSTR text) { file = text; return S_OK; }
 HRESULT FunctionRasterDatasetName::get_Type(norvDatasetType* type) { return answer(norvDatasetTypeRaster, type); }
 HRESULT FunctionRasterDatasetName::get_Category(BSTR* text) { return answer(L"Function Raster Dataset", text); }
 HRESULT FunctionRasterDatasetName::put_Category(BSTR) { return E_NOTIMPL; }
 HRESULT FunctionRasterDatasetName::get_WorkspaceName(IWorkspaceName** workspace) { return answer(folder, workspace); }
-HRESULT FunctionRasterDatasetName::putref_WorkspaceName(IWorkspaceName* workspace) { return folder = workspace, S_OK; }
+HRESULT FunctionRasterDatasetName::putref_WorkspaceName(IWorkspaceName* workspace) { folder = workspace; return S_OK; }
 HRESULT FunctionRasterDatasetName::get_SubsetNames(IEnumDatasetName**) { return E_NOTIMPL; }
 
 // IPersistStream. Record: version; file, browse name, name string; the folder's name as an object; the content.

@@ -43,8 +43,8 @@ ComPtr<IRasterFunction> templateAround(const ComPtr<IRasterFunction>& inner, Nam
 class CachingFunction final : public TestFunction<CachingFunction> {
 public:
     CachingFunction(std::vector<std::string>& told, const char* name, HRESULT result) : told(told), name(name), result(result) {}
-    HRESULT RefreshCache() override { return told.push_back("refresh " + name), result; }
-    HRESULT ClearCache(IUnknown* arguments) override { return told.push_back(arguments ? "clear " + name : "nothing"), result; }
+    HRESULT RefreshCache() override { told.push_back("refresh " + name); return result; }
+    HRESULT ClearCache(IUnknown* arguments) override { told.push_back(arguments ? "clear " + name : "nothing"); return result; }
 
 private:
     std::vector<std::string>& told;
@@ -93,8 +93,8 @@ public:
 // Throws in Bind or Read, if the test sets a function that throws.
 class ThrowingFunction final : public TestFunction<ThrowingFunction> {
 public:
-    HRESULT Bind(IUnknown* arguments) override { return onBind(), TestFunction::Bind(arguments); }
-    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override { return onRead(), BasicFunction::Read(topLeft, grid, block); }
+    HRESULT Bind(IUnknown* arguments) override { onBind(); return TestFunction::Bind(arguments); }
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override { onRead(); return BasicFunction::Read(topLeft, grid, block); }
     std::function<void()> onBind = [] {}, onRead = [] {};
 };
 

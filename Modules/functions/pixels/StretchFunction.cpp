@@ -118,7 +118,7 @@ HRESULT StretchFunction::define(RasterFunctionArguments& values, IRasterInfo* in
 HRESULT StretchFunction::findLines(IRaster* source, IRasterInfo* info, IMultidimensionalDefinition* slice, const Lines*& lines) {
     BString digest;
     if (slice) RETURN_IF_FAILED(RasterUtil::GetDigest(slice, &digest));
-    if (const auto found = known.find(String(digest)); found != known.end()) return lines = &found->second, S_OK;
+    if (const auto found = known.find(String(digest)); found != known.end()) { lines = &found->second; return S_OK; }
     if (!source) return E_PENDING;
     if (slice) RETURN_IF_FAILED(query<IMultidimensionalRaster>(source)->putref_MultidimensionalDefinition(slice));
     Lines made;
@@ -128,7 +128,7 @@ HRESULT StretchFunction::findLines(IRaster* source, IRasterInfo* info, IMultidim
         const double scale = maximum > minimum ? (outputMaximum - outputMinimum) / (maximum - minimum) : 0;
         made.push_back({minimum, scale, outputMinimum, std::min(outputMinimum, outputMaximum), std::max(outputMinimum, outputMaximum)});
     }
-    return lines = &(known[String(digest)] = std::move(made)), S_OK;
+    lines = &(known[String(digest)] = std::move(made)); return S_OK;
 }
 
 HRESULT StretchFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {

@@ -67,7 +67,7 @@ std::string computed(const GUID& clsid, NamedValues values) { return computed(bo
 class CountingFunction final : public TestFunction<CountingFunction> {
 public:
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override {
-        return ++reads, BasicFunction::Read(topLeft, grid, block);
+        ++reads; return BasicFunction::Read(topLeft, grid, block);
     }
     int reads = 0;
 };

@@ -28,7 +28,7 @@ class LeafFunction final : public StoredByClass<LeafFunction, PixelFunction, ILe
 public:
     LeafFunction() { m_invalidKeyProperties.clear(); }
     static constexpr GUID classId = CLSID_LeafFunction;
-    HRESULT put_UseStoredRasterInfo(VARIANT_BOOL use) override { return usesStored = use != VARIANT_FALSE, S_OK; }
+    HRESULT put_UseStoredRasterInfo(VARIANT_BOOL use) override { usesStored = use != VARIANT_FALSE; return S_OK; }
 
 protected:
     HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override {

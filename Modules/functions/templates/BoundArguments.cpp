@@ -40,7 +40,7 @@ BoundArguments::~BoundArguments() { --bindings; }
 
 HRESULT BoundArguments::bind(IUnknown* own, ComPtr<IUnknown>& bound) {
     if (bindings > deepestBinding) return RASTER_E_TEMPLATE;
-    if (!own) return bound = given, S_OK;
+    if (!own) { bound = given; return S_OK; }
     Variant value;
     RETURN_IF_FAILED(resolve(own, value));
     return asObject(value, bound);
@@ -55,7 +55,7 @@ HRESULT BoundArguments::resolve(const Variant& value, Variant& bound) {
 HRESULT BoundArguments::resolve(IUnknown* object, Variant& bound) {
     const ComPtr<IUnknown> identity = query<IUnknown>(object);
     const auto [entry, isNew] = made.try_emplace(identity.get());
-    if (!isNew) return bound = entry->second, bound.vt == VT_NULL ? RASTER_E_TEMPLATE : S_OK;
+    if (!isNew) { bound = entry->second; return bound.vt == VT_NULL ? RASTER_E_TEMPLATE : S_OK; }
     entry->second.vt = VT_NULL;  // in progress: if it is found again now, it contains itself
 
     HRESULT result = S_OK;
@@ -129,7 +129,7 @@ HRESULT BoundArguments::copyValues(IPropertySet* own, Variant& bound) {
     if (const auto based = query<IBasePathSupport>(copy)) based->put_BasePath(basePath);
     bound = Variant(copy);
     RETURN_IF_FAILED(own->GetAllProperties(names.Out(), values.Out()));
-    if (names.IsEmpty()) return basePath = around, S_OK;
+    if (names.IsEmpty()) { basePath = around; return S_OK; }
     RETURN_IF_FAILED(takeArray(names, keys));
     size_t index = 0;
     RETURN_IF_FAILED(eachElement(values, [&](const VARIANT& element) -> HRESULT {
@@ -137,7 +137,7 @@ HRESULT BoundArguments::copyValues(IPropertySet* own, Variant& bound) {
         const Variant value = element;
         Variant resolved;
         RETURN_IF_FAILED(resolve(value, resolved));
-        if (resolved.IsEmpty() && !value.IsEmpty()) return copy->RemoveProperty(key), S_OK;
+        if (resolved.IsEmpty() && !value.IsEmpty()) { copy->RemoveProperty(key); return S_OK; }
         RETURN_IF_FAILED(copy->SetProperty(key, resolved));
         return S_OK;
     }));

@@ -27,9 +27,9 @@ public:
 
     // IFunctionTemplate
     HRESULT get_Function(IRasterFunction** result) override { return function.copyTo(result); }
-    HRESULT put_Function(IRasterFunction* value) override { return function = value, S_OK; }
+    HRESULT put_Function(IRasterFunction* value) override { function = value; return S_OK; }
     HRESULT get_Arguments(IUnknown** result) override { return arguments.copyTo(result); }
-    HRESULT put_Arguments(IUnknown* value) override { return arguments = value, S_OK; }
+    HRESULT put_Arguments(IUnknown* value) override { arguments = value; return S_OK; }
 
     // IRasterFunction: forwarded to the bound function
     HRESULT Bind(IUnknown* given) override;

@@ -35,7 +35,7 @@ public:
     }
     HRESULT get_Aliases(IStringArray** names) override { return aliases.copyTo(names); }
     HRESULT get_IsDataset(VARIANT_BOOL* dataset) override { return answer(isDataset, dataset); }
-    HRESULT put_IsDataset(VARIANT_BOOL dataset) override { return isDataset = dataset != VARIANT_FALSE, S_OK; }
+    HRESULT put_IsDataset(VARIANT_BOOL dataset) override { isDataset = dataset != VARIANT_FALSE; return S_OK; }
 
     HRESULT load(IStream* stream) {
         RETURN_IF_FAILED(RecordObject::load(stream));

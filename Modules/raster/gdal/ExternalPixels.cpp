@@ -76,7 +76,7 @@ std::string folderAround(hid_t object) {
 class Search {
 public:
     void Group(hid_t group) {
-        if (depth == mostNested) return files.emplace_back(), void();  // treated as foreign
+        if (depth == mostNested) { files.emplace_back(); return; }  // treated as foreign
         ++depth;
         H5Lvisit(group, H5_INDEX_NAME, H5_ITER_NATIVE, link, this);
         --depth;

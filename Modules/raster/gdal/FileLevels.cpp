@@ -433,7 +433,7 @@ HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file,
     Plan plan = hidden ? *hidden : planOf(dataset, pixels);
     if (plan.factors.empty() && !hidden) return S_OK;
     const bool areInside = BelongInside(dataset, file, false) && FileOf(dataset).empty() && !RasterFiles::Exists(file + ".msk");
-    if (areInside && !canHoldLevels(dataset)) return areUnwanted = true, S_OK;
+    if (areInside && !canHoldLevels(dataset)) { areUnwanted = true; return S_OK; }
     if (areInside && !MustGoFirst(dataset, pixels, plan)) {
         const GdalErrors errors;
         GDALRasterBand* const level = dataset.GetRasterBand(1)->GetOverview(0);

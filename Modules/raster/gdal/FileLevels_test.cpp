@@ -31,7 +31,7 @@ HRESULT buildPyramid(const std::filesystem::path& path, int32_t levels, rstResam
 class Others final : public ComObject<Others, ITrackCancel> {
 public:
     explicit Others(const std::function<void()>& act) : act(act) {}
-    HRESULT Continue(VARIANT_BOOL* goOn) override { return act(), answer(true, goOn); }
+    HRESULT Continue(VARIANT_BOOL* goOn) override { act(); return answer(true, goOn); }
     HRESULT get_Progressor(IUnknown** progressor) override { return answer(ComPtr<IUnknown>(), progressor); }
     HRESULT put_Progressor(IUnknown*) override { return S_OK; }
 private:

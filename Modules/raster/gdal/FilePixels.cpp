@@ -413,7 +413,7 @@ HRESULT FilePixels::storeLines(GDALDataset& dataset, int32_t end) {
                 band->FlushBlock(column, row);
             }
     }
-    if (end >= waiting.bottom) return waiting = {}, S_OK;
+    if (end >= waiting.bottom) { waiting = {}; return S_OK; }
     waiting.top = end;
     waiting.bytes = std::min<int64_t>(waiting.bytes, lineBytes * (waiting.bottom - end));
     return S_OK;

@@ -36,7 +36,7 @@ public:
     DirtyBytes(const DirtyBytes&) {}
     ~DirtyBytes() { *this = 0; }
     DirtyBytes& operator=(const DirtyBytes&) { return *this = 0; }
-    DirtyBytes& operator=(int64_t bytes) { return ofAllFiles += bytes - own, own = bytes, lastChange = bytes ? ++changes : 0, *this; }
+    DirtyBytes& operator=(int64_t bytes) { ofAllFiles += bytes - own; own = bytes; lastChange = bytes ? ++changes : 0; return *this; }
     operator int64_t() const { return own; }
     int64_t LastChange() const { return lastChange; }  // for ordering several files
     static int64_t OfAllFiles() { return ofAllFiles; }

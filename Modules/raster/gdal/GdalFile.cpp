@@ -82,7 +82,10 @@ HRESULT GdalFile::open(std::string& reason) {
     const GdalHandles::ExclusiveAccess alone(handles);
     if (isOpen) {
         const bool isRewritten = handles.IsRewritten() || (handles.IsFolder() && !handles.Writer());
-        if (handles.IsGone()) return reason = GdalHandles::replaced, RASTER_E_OPEN;  // checked last: a new file looks like a rewritten one
+        if (handles.IsGone()) {  // checked last: a new file looks like a rewritten one
+            reason = GdalHandles::replaced;
+            return RASTER_E_OPEN;
+        }
         if (isRewritten) handles.CloseIdle(), reopen();
         return S_OK;
     }
@@ -550,7 +553,7 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, ItemSto
         if (!stage) return RASTER_E_OPEN;
         handles.SetWriter(std::move(stage));
     }
-    if (!handles.Writer()) return others.reset(), alterBeside(ownShape(), work);
+    if (!handles.Writer()) { others.reset(); return alterBeside(ownShape(), work); }
     const HRESULT stored = writeItems(work), closed = makeWhole();
     return FAILED(stored) ? stored : closed;
 }

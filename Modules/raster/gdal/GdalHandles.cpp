@@ -59,7 +59,7 @@ template <class Handle> Handle GdalHandles::lend(std::vector<Handle>& idle, std:
     while (true) {
         changed.wait(guard, [&] { return !isTaken && !waiting && (!idle.empty() || !reading || isThere()); });
         guarded.emplace(name, store);  // may throw, and what follows would not be undone
-        if (std::is_same_v<Handle, GDALDatasetUniquePtr> && writer) return isTaken = true, nullptr;
+        if (std::is_same_v<Handle, GDALDatasetUniquePtr> && writer) { isTaken = true; return nullptr; }
         ++reading;
         Handle own;
         if (!idle.empty()) {

@@ -173,9 +173,9 @@ bool findPacketItem(const std::string& packet, const String& name, String& text)
     if (!document.Load(String(packet.c_str()))) return false;
     for (const XmlNode& description : document.Select(L"/x:xmpmeta/rdf:RDF/rdf:Description")) {
         for (const auto& [attribute, content] : description.Attributes())
-            if (attribute == name) return text = content, true;
+            if (attribute == name) { text = content; return true; }
         for (const XmlNode& child : description.Children())
-            if (child.Name() == name) return text = child.Text(), true;
+            if (child.Name() == name) { text = child.Text(); return true; }
     }
     return false;
 }

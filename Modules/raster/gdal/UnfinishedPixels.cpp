@@ -27,7 +27,7 @@ template <class Operation> void combine(Flags& flags, const Flags& others, Opera
     std::transform(flags.begin(), flags.end(), others.begin(), flags.begin(), operation);
 }
 
-Flags without(Flags flags, const Flags& others) { return combine(flags, others, std::greater()), flags; }
+Flags without(Flags flags, const Flags& others) { combine(flags, others, std::greater()); return flags; }
 
 bool hasAny(const Flags& flags) { return std::memchr(flags.data(), 1, flags.size()); }
 

@@ -199,15 +199,15 @@ HRESULT Value::from(const VARIANT& value, Value& result) {
         case VT_BOOL: result = Value(value.boolVal != 0); return S_OK;
         case VT_BSTR: result = Value(BString(value.bstrVal ? value.bstrVal : L"")); return S_OK;
         case VT_UNKNOWN: {
-            if (!value.punkVal) return result = Value(), S_OK;
+            if (!value.punkVal) { result = Value(); return S_OK; }
             if (const auto object = query<IJSONObject>(value.punkVal)) {
-                if (dynamic_cast<Object*>(object.get())) return result = Value(object), S_OK;
+                if (dynamic_cast<Object*>(object.get())) { result = Value(object); return S_OK; }
                 BString text;   // a third-party object is copied
                 RETURN_IF_FAILED(object->ToText(0, &text));
                 return parse(text, result) ? S_OK : E_INVALIDARG;
             }
             if (const auto array = query<IJSONArray>(value.punkVal)) {
-                if (dynamic_cast<Array*>(array.get())) return result = Value(array), S_OK;
+                if (dynamic_cast<Array*>(array.get())) { result = Value(array); return S_OK; }
                 BString text;
                 RETURN_IF_FAILED(array->ToText(0, &text));
                 return parse(text, result) ? S_OK : E_INVALIDARG;
@@ -241,15 +241,15 @@ bool Value::isText(BString& text) const {
     return true;
 }
 bool Value::isLong(int32_t& value) const {
-    if (const auto* number = std::get_if<int32_t>(&content)) return value = *number, true;
+    if (const auto* number = std::get_if<int32_t>(&content)) { value = *number; return true; }
     const auto* number = std::get_if<Number>(&content);
     if (!number || !(number->value >= INT32_MIN && number->value <= INT32_MAX) || number->value != std::trunc(number->value)) return false;
     value = int32_t(number->value);
     return true;
 }
 bool Value::isDouble(double& value) const {
-    if (const auto* number = std::get_if<int32_t>(&content)) return value = *number, true;
-    if (const auto* number = std::get_if<Number>(&content)) return value = number->value, true;
+    if (const auto* number = std::get_if<int32_t>(&content)) { value = *number; return true; }
+    if (const auto* number = std::get_if<Number>(&content)) { value = number->value; return true; }
     return false;
 }
 

@@ -163,7 +163,7 @@ HRESULT write(IUnknown* object, bool isInside, Variant& value) {
     const Level level;
     value = Variant();
     if (!object) return S_OK;
-    if (query<IJSONObject>(object) || query<IJSONArray>(object)) return value = Variant(object), S_OK;
+    if (query<IJSONObject>(object) || query<IJSONArray>(object)) { value = Variant(object); return S_OK; }
     const bool hasOwnForm = query<IRasterFunctionTemplate>(object) || query<IRasterFunctionVariable>(object)
                             || query<IJSONRasterSerialize>(object) || query<IGeometry>(object);
     if (!hasOwnForm) {
@@ -176,7 +176,7 @@ HRESULT write(IUnknown* object, bool isInside, Variant& value) {
             ComPtr<IJSONArray> list;
             RETURN_IF_FAILED(newObject(list));
             RETURN_IF_FAILED(writeElements(object, list.get()));
-            return value = Variant(list), S_OK;
+            value = Variant(list); return S_OK;
         }
     }
     ComPtr<IJSONObjectEx> json;

@@ -122,7 +122,7 @@ public:
         return guarded([&]() -> HRESULT {
             std::vector<Step> steps;
             if (!split(path, steps)) return E_INVALIDARG;
-            if (steps.empty()) return *count = 1, S_OK;
+            if (steps.empty()) { *count = 1; return S_OK; }
             const Step last = steps.back();
             steps.pop_back();
             int32_t found = 0;

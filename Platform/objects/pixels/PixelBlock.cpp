@@ -192,7 +192,7 @@ public:
         if (__builtin_mul_overflow(newPixelStride + newMaskStride, uint64_t(planes), &size) || size > (uint64_t(1) << 48))
             return E_OUTOFMEMORY;
         const Buffer::Result memory = buffer.reserve(size);
-        if (memory == Buffer::failed) return empty(), E_OUTOFMEMORY;
+        if (memory == Buffer::failed) { empty(); return E_OUTOFMEMORY; }
         count = planes, width = columns, height = rows, type = newType;
         pixelStride = newPixelStride, maskStride = newMaskStride;
         if (memory == Buffer::reused) std::memset(buffer.data(), 0, count * pixelStride);

@@ -8,11 +8,11 @@ namespace {
 // How the slices along one dimension are grouped.
 class AggregationDefinition final : public ComObject<AggregationDefinition, IAggregationDefinition> {
 public:
-    HRESULT put_Dimension(BSTR value) override { return dimension = value, S_OK; }
-    HRESULT put_RecurrenceValue(double value) override { return recurrence = value, S_OK; }
-    HRESULT put_IntervalValue(double value) override { return interval = value, S_OK; }
-    HRESULT put_IntervalUnits(norvTimeUnits value) override { return units = value, S_OK; }
-    HRESULT PutRanges(IDoubleArray* low, IDoubleArray* high) override { return minimum = low, maximum = high, S_OK; }
+    HRESULT put_Dimension(BSTR value) override { dimension = value; return S_OK; }
+    HRESULT put_RecurrenceValue(double value) override { recurrence = value; return S_OK; }
+    HRESULT put_IntervalValue(double value) override { interval = value; return S_OK; }
+    HRESULT put_IntervalUnits(norvTimeUnits value) override { units = value; return S_OK; }
+    HRESULT PutRanges(IDoubleArray* low, IDoubleArray* high) override { minimum = low; maximum = high; return S_OK; }
     HRESULT get_Dimension(BSTR* value) override { return answer(dimension, value); }
     HRESULT get_RecurrenceValue(double* value) override { return answer(recurrence, value); }
     HRESULT get_IntervalValue(double* value) override { return answer(interval, value); }

@@ -22,18 +22,18 @@ public:
     HRESULT get_Extent(IEnvelope** result) override { return extent.copyTo(result); }
     HRESULT put_Extent(IEnvelope* value) override;
     HRESULT get_CellSize(IPnt** result) override { return cellSize.copyTo(result); }
-    HRESULT put_CellSize(IPnt* value) override { return cellSize = value, S_OK; }
+    HRESULT put_CellSize(IPnt* value) override { cellSize = value; return S_OK; }
     HRESULT get_Origin(IPoint** result) override;
     HRESULT get_NativeExtent(IEnvelope** result) override { return nativeExtent.copyTo(result); }
-    HRESULT put_NativeExtent(IEnvelope* value) override { return nativeExtent = value, S_OK; }
+    HRESULT put_NativeExtent(IEnvelope* value) override { nativeExtent = value; return S_OK; }
     HRESULT get_NativeSpatialReference(ISpatialReference** result) override { return nativeReference.copyTo(result); }
-    HRESULT put_NativeSpatialReference(ISpatialReference* value) override { return nativeReference = value, S_OK; }
+    HRESULT put_NativeSpatialReference(ISpatialReference* value) override { nativeReference = value; return S_OK; }
     HRESULT get_GeodataXform(IGeodataXform** result) override { return xform.copyTo(result); }
-    HRESULT put_GeodataXform(IGeodataXform* value) override { return xform = value, S_OK; }
+    HRESULT put_GeodataXform(IGeodataXform* value) override { xform = value; return S_OK; }
     HRESULT get_BandCount(int32_t* value) override { return answer(bandCount, value); }
-    HRESULT put_BandCount(int32_t value) override { return bandCount = value, S_OK; }
+    HRESULT put_BandCount(int32_t value) override { bandCount = value; return S_OK; }
     HRESULT get_PixelType(rstPixelType* value) override { return answer(pixelType, value); }
-    HRESULT put_PixelType(rstPixelType value) override { return pixelType = value, S_OK; }
+    HRESULT put_PixelType(rstPixelType value) override { pixelType = value; return S_OK; }
     HRESULT get_NoData(VARIANT* value) override;
     HRESULT put_NoData(VARIANT value) override;
     HRESULT get_Columns(int32_t* value) override { return count(columns, true, value); }
@@ -41,16 +41,16 @@ public:
     HRESULT get_Rows(int32_t* value) override { return count(rows, false, value); }
     HRESULT put_Rows(int32_t value) override { return putCount(rows, false, value); }
     HRESULT get_BlockWidth(int32_t* value) override { return answer(blockWidth, value); }
-    HRESULT put_BlockWidth(int32_t value) override { return blockWidth = value, S_OK; }
+    HRESULT put_BlockWidth(int32_t value) override { blockWidth = value; return S_OK; }
     HRESULT get_BlockHeight(int32_t* value) override { return answer(blockHeight, value); }
-    HRESULT put_BlockHeight(int32_t value) override { return blockHeight = value, S_OK; }
+    HRESULT put_BlockHeight(int32_t value) override { blockHeight = value; return S_OK; }
     HRESULT get_FirstPyramidLevel(int32_t* value) override { return answer(firstPyramidLevel, value); }
-    HRESULT put_FirstPyramidLevel(int32_t value) override { return firstPyramidLevel = value, S_OK; }
+    HRESULT put_FirstPyramidLevel(int32_t value) override { firstPyramidLevel = value; return S_OK; }
     HRESULT get_MaximumPyramidLevel(int32_t* value) override { return answer(maximumPyramidLevel, value); }
-    HRESULT put_MaximumPyramidLevel(int32_t value) override { return maximumPyramidLevel = value, S_OK; }
+    HRESULT put_MaximumPyramidLevel(int32_t value) override { maximumPyramidLevel = value; return S_OK; }
     HRESULT get_Statistics(int32_t band, IRasterStatistics** result) override;
     HRESULT get_ResamplesItself(VARIANT_BOOL* value) override { return answer(resamplesItself, value); }
-    HRESULT put_Format(BSTR value) override { return format = value, S_OK; }
+    HRESULT put_Format(BSTR value) override { format = value; return S_OK; }
 
     // IRasterInfoBands
     HRESULT ClearStatsHistograms() override;
@@ -58,19 +58,19 @@ public:
     HRESULT get_Histogram(int32_t band, IRasterHistogram** result) override;
     HRESULT put_Histogram(int32_t band, IRasterHistogram* value) override;
     HRESULT get_Colormap(IRasterColormap** result) override { return colormap.copyTo(result); }
-    HRESULT put_Colormap(IRasterColormap* value) override { return colormap = value, S_OK; }
+    HRESULT put_Colormap(IRasterColormap* value) override { colormap = value; return S_OK; }
     HRESULT get_AttributeTable(IUnknown** result) override { return attributeTable.copyTo(result); }
-    HRESULT put_AttributeTable(IUnknown* value) override { return attributeTable = value, S_OK; }
+    HRESULT put_AttributeTable(IUnknown* value) override { attributeTable = value; return S_OK; }
     HRESULT Initialize(IRaster* raster) override;
 
     // IRasterInfoStorage
     HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** result) override { return multidimensionalInfo.copyTo(result); }
-    HRESULT put_MultidimensionalInfo(IMultidimensionalInfo* value) override { return multidimensionalInfo = value, S_OK; }
+    HRESULT put_MultidimensionalInfo(IMultidimensionalInfo* value) override { multidimensionalInfo = value; return S_OK; }
     HRESULT get_Format(BSTR* value) override;
     HRESULT get_PacketSize(int32_t* value) override { return answer(packetSize, value); }
-    HRESULT put_PacketSize(int32_t value) override { return packetSize = value, S_OK; }
+    HRESULT put_PacketSize(int32_t value) override { packetSize = value; return S_OK; }
     HRESULT get_PyramidLevels(int32_t* value) override { return answer(pyramidLevels, value); }
-    HRESULT put_PyramidLevels(int32_t value) override { return pyramidLevels = value, S_OK; }
+    HRESULT put_PyramidLevels(int32_t value) override { pyramidLevels = value; return S_OK; }
 
     // IJSONRasterSerialize
     HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;

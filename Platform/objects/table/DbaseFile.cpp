@@ -346,7 +346,7 @@ bool DbaseFile::write(int64_t record, const std::string& bytes) {
     const std::lock_guard guard(mutex);
     if (record >= written) {
         const size_t at = size_t((record - written) * recordLength);
-        if (at >= appended.size()) return errno = EINVAL, false;
+        if (at >= appended.size()) { errno = EINVAL; return false; }
         appended.replace(at, bytes.size(), bytes);
         return true;
     }
@@ -368,7 +368,7 @@ bool DbaseFile::append(const std::string& bytes) {
 }
 
 bool DbaseFile::writeAppended() {
-    if (!hasSameColumns()) return errno = ESTALE, false;
+    if (!hasSameColumns()) { errno = ESTALE; return false; }
     // others may have added records since ours were appended
     if (!takeCount() || !writeWhole(descriptor, appended.data(), appended.size(), positionOf(written))) return false;
     written += int64_t(appended.size()) / recordLength;

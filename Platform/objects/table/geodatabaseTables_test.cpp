@@ -251,7 +251,7 @@ TEST_F(GeodatabaseTables, NeverGiveAnObjectIdTwice) {
 
 TEST_F(GeodatabaseTables, RefuseBlobsThatCannotBeRead) {
     struct ShortStream final : ComObject<ShortStream, IStream> {  // ends before its stated size, as if a server failed
-        HRESULT Read(void*, uint32_t, uint32_t* read) override { return *read = 0, S_OK; }
+        HRESULT Read(void*, uint32_t, uint32_t* read) override { *read = 0; return S_OK; }
         HRESULT Write(const void*, uint32_t, uint32_t*) override { return E_NOTIMPL; }
         HRESULT Seek(int64_t, uint32_t origin, uint64_t* position) override {
             if (position) *position = origin == 2 ? 10 : 0;

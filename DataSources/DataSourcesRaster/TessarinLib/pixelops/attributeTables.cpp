@@ -142,13 +142,13 @@ HRESULT CopyVAT(ITable* table, IRaster* raster, IRasterDataset* target) {
     const auto edit = query<IRasterDatasetEdit>(target);
     const auto dataset = query<IRasterDatasetImpl>(target);
     const auto storeWhole = [&] { if (edit) edit->AlterAttributeTable(table); };
-    if (!dataset) return storeWhole(), S_OK;
+    if (!dataset) { storeWhole(); return S_OK; }
 
     BString format;
     target->get_Format(&format);
     HRESULT built = S_OK;
     if (format != L"GRID") {
-        if (showsWholeBands(raster)) return storeWhole(), S_OK;
+        if (showsWholeBands(raster)) { storeWhole(); return S_OK; }
         built = dataset->BuildAttributeTable(VARIANT_TRUE);  // with other pixels than the source, the counts differ
     }
     ComPtr<IFields> fields;

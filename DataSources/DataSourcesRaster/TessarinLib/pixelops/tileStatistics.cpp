@@ -221,7 +221,7 @@ int32_t StatCalcInit(IRasterBand* band, StatDescriptor& descriptor, int32_t mode
 }
 
 int32_t StatCalcNextTile(StatDescriptor& descriptor) {
-    if (descriptor.mode == statCalcFinish || !descriptor.block) return StatCalcFinish(descriptor), 0;
+    if (descriptor.mode == statCalcFinish || !descriptor.block) { StatCalcFinish(descriptor); return 0; }
     const auto pixels = query<IRawPixels>(descriptor.band);
     const int32_t x = descriptor.tileWidth * descriptor.tileColumn, y = descriptor.tileHeight * descriptor.tileRow;
     ComPtr<IPnt> topLeft;
@@ -242,11 +242,11 @@ int32_t StatCalcNextTile(StatDescriptor& descriptor) {
             else countTile<uint16_t>(descriptor, plane, width, height);
             descriptor.pixelCount += double(width) * height - (skipped ? *skipped - before : 0);
         } else visitElementType(plane.type, [&](auto zero) { goesOn = addTile<decltype(zero)>(descriptor, plane, width, height); });
-        if (!goesOn) return StatCalcFinish(descriptor), 0;
+        if (!goesOn) { StatCalcFinish(descriptor); return 0; }
     }
     if (++descriptor.tileColumn == descriptor.tileColumns) descriptor.tileColumn = 0, ++descriptor.tileRow;
     if (descriptor.tileRow < descriptor.tileRows) return 1;
-    return StatCalcFinish(descriptor), 0;
+    StatCalcFinish(descriptor); return 0;
 }
 
 void StatCalcFinish(StatDescriptor& descriptor) {

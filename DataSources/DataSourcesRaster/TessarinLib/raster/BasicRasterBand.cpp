@@ -49,7 +49,7 @@ void BasicRasterBand::SetNoData(double value) {
 
 HRESULT BasicRasterBand::get_Name(BSTR* text) { return answer(name, text); }
 HRESULT BasicRasterBand::get_BrowseName(BSTR* text) { return answer(lock.copy(browseName), text); }
-HRESULT BasicRasterBand::put_BrowseName(BSTR text) { return lock.replace(browseName, String(text)), S_OK; }
+HRESULT BasicRasterBand::put_BrowseName(BSTR text) { lock.replace(browseName, String(text)); return S_OK; }
 HRESULT BasicRasterBand::get_Type(norvDatasetType* type) { return answer(norvDatasetTypeRasterBand, type); }
 HRESULT BasicRasterBand::get_Subsets(IEnumDataset** subsets) { return answer(nullptr, subsets); }
 
@@ -83,9 +83,9 @@ HRESULT BasicRasterBand::get_RepresentationType(rstRepresentationType* type) {
     return answer(representationType, type);
 }
 
-HRESULT BasicRasterBand::put_RepresentationType(rstRepresentationType type) { return lock.replace(representationType, type), S_OK; }
+HRESULT BasicRasterBand::put_RepresentationType(rstRepresentationType type) { lock.replace(representationType, type); return S_OK; }
 HRESULT BasicRasterBand::get_Bandname(BSTR* text) { return answer(name, text); }
-HRESULT BasicRasterBand::put_DirectlyOpened(VARIANT_BOOL direct) { return lock.replace(directlyOpened, direct), S_OK; }
+HRESULT BasicRasterBand::put_DirectlyOpened(VARIANT_BOOL direct) { lock.replace(directlyOpened, direct); return S_OK; }
 HRESULT BasicRasterBand::get_DirectlyOpened(VARIANT_BOOL* direct) { return answer(lock.copy(directlyOpened), direct); }
 
 // IRasterProps
@@ -185,14 +185,14 @@ HRESULT BasicRasterBand::get_NativeType(INativeType** type) {
 
 // IRasterMaskPrivate, IRasterPyramid
 
-HRESULT BasicRasterBand::putref_Mask(IPolygon* newMask) { return lock.replace(mask, ComPtr(newMask)), S_OK; }
+HRESULT BasicRasterBand::putref_Mask(IPolygon* newMask) { lock.replace(mask, ComPtr(newMask)); return S_OK; }
 
 HRESULT BasicRasterBand::get_Mask(IPolygon** result) {
     RETURN_IF_FAILED(answer(lock.copy(mask), result));
     return *result ? S_OK : E_FAIL;
 }
 
-HRESULT BasicRasterBand::putref_Domain(IPolygon* newDomain) { return lock.replace(domain, ComPtr(newDomain)), S_OK; }
+HRESULT BasicRasterBand::putref_Domain(IPolygon* newDomain) { lock.replace(domain, ComPtr(newDomain)); return S_OK; }
 
 HRESULT BasicRasterBand::get_Domain(IPolygon** result) {
     RETURN_IF_FAILED(answer(lock.copy(domain), result));
@@ -221,7 +221,7 @@ HRESULT BasicRasterBand::get_DisplayName(BSTR* text) {
     return shown.IsEmpty() ? get_Name(text) : answer(shown, text);
 }
 
-HRESULT BasicRasterBand::put_DisplayName(BSTR text) { return lock.replace(displayName, String(text)), S_OK; }
+HRESULT BasicRasterBand::put_DisplayName(BSTR text) { lock.replace(displayName, String(text)); return S_OK; }
 
 HRESULT BasicRasterBand::get_BandIndex(int32_t* index) {
     RETURN_IF_FAILED(answer(-1, index));

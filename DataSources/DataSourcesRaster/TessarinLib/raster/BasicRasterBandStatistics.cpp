@@ -115,13 +115,13 @@ HRESULT BasicRasterBand::CreateStatistics(IRasterStatistics** result) {
 
 HRESULT BasicRasterBand::get_StatsHistogram(IStatsHistogram** estimate) { return answer(lock.copy(statsHistogram), estimate); }
 HRESULT BasicRasterBand::putref_StatsHistogram(IUnknown* estimate) {
-    return lock.replace(statsHistogram, query<IStatsHistogram>(estimate)), S_OK;
+    lock.replace(statsHistogram, query<IStatsHistogram>(estimate)); return S_OK;
 }
 HRESULT BasicRasterBand::get_AnalysisStatsHistogram(IStatsHistogram** estimate) {
     return answer(lock.copy(analysisStatsHistogram), estimate);
 }
 HRESULT BasicRasterBand::putref_AnalysisStatsHistogram(IUnknown* estimate) {
-    return lock.replace(analysisStatsHistogram, query<IStatsHistogram>(estimate)), S_OK;
+    lock.replace(analysisStatsHistogram, query<IStatsHistogram>(estimate)); return S_OK;
 }
 
 // For a variable

@@ -28,7 +28,7 @@ ComPtr<IRasterBand> BasicRasterDataset::bandAt(int32_t index) const { return ind
 HRESULT BasicRasterDataset::get_Name(BSTR* text) { return answer(name, text); }
 
 HRESULT BasicRasterDataset::get_BrowseName(BSTR* text) { return answer(lock.copy(browseName), text); }
-HRESULT BasicRasterDataset::put_BrowseName(BSTR text) { return lock.replace(browseName, text), S_OK; }
+HRESULT BasicRasterDataset::put_BrowseName(BSTR text) { lock.replace(browseName, text); return S_OK; }
 
 HRESULT BasicRasterDataset::get_Type(norvDatasetType* type) { return answer(norvDatasetTypeRaster, type); }
 
@@ -250,7 +250,7 @@ HRESULT BasicRasterDataset::CanResample() { return S_FALSE; }
 // Descriptions
 
 HRESULT BasicRasterDataset::get_PixelConverter(IPixelConverter** converter) { return answer(lock.copy(pixelConverter), converter); }
-HRESULT BasicRasterDataset::putref_PixelConverter(IPixelConverter* converter) { return lock.replace(pixelConverter, converter), S_OK; }
+HRESULT BasicRasterDataset::putref_PixelConverter(IPixelConverter* converter) { lock.replace(pixelConverter, converter); return S_OK; }
 
 HRESULT BasicRasterDataset::get_StorageDef(IRasterStorageDef** definition) {
     RETURN_IF_FAILED(answer(nullptr, definition));

@@ -30,9 +30,9 @@ HRESULT BasicRasterDataset::GetProperty(BSTR key, VARIANT* value) {
         BString text;
         get_Metadata(&document);
         if (const auto reader = query<IXmlPathReader>(document)) reader->GetText(key, &text);
-        if (!text.IsEmpty()) return *value = Variant(text).Detach(), S_OK;
+        if (!text.IsEmpty()) { *value = Variant(text).Detach(); return S_OK; }
     }
-    if (int32_t bits = 0; isNamed(key, L"ABPP") && EstimateABPP(&bits) == S_OK) return *value = Variant(bits).Detach(), S_OK;
+    if (int32_t bits = 0; isNamed(key, L"ABPP") && EstimateABPP(&bits) == S_OK) { *value = Variant(bits).Detach(); return S_OK; }
     ComPtr<IPropertySet> properties;
     if (FAILED(get_PropertySet(&properties)) || !properties) return E_PENDING;
     return properties->GetProperty(key, value);

@@ -13,7 +13,7 @@ constexpr GUID CLSID_TestRasterName = "{7A0A3A5E-70B4-4E0C-8E2B-3A2C55C6B0D1}"_g
 struct TestRasterName : ComObject<TestRasterName, BasicRasterName> {
     using BasicRasterName::fullPath;
     HRESULT Open(IUnknown**) override { return E_NOTIMPL; }
-    HRESULT GetClassID(GUID* clsid) override { return *clsid = CLSID_TestRasterName, S_OK; }
+    HRESULT GetClassID(GUID* clsid) override { *clsid = CLSID_TestRasterName; return S_OK; }
     HRESULT Load(IStream*) override { return E_NOTIMPL; }
     HRESULT Save(IStream*, BOOL) override { return E_NOTIMPL; }
     using BasicRasterName::Serialize;

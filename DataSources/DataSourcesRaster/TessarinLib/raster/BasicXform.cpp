@@ -63,7 +63,7 @@ HRESULT BasicXform::Simplify(IGeodataXform** simpler) { return answer(ComPtr<IGe
 HRESULT BasicXform::get_FullExtent(IEnvelope**) { return S_OK; }
 HRESULT BasicXform::put_FullExtent(IEnvelope*) { return S_OK; }
 HRESULT BasicXform::get_ApplyDEM(VARIANT_BOOL* apply) { return answer(applyDEM, apply); }
-HRESULT BasicXform::put_ApplyDEM(VARIANT_BOOL apply) { return applyDEM = apply, S_OK; }
+HRESULT BasicXform::put_ApplyDEM(VARIANT_BOOL apply) { applyDEM = apply; return S_OK; }
 HRESULT BasicXform::get_Rigorious(VARIANT_BOOL* rigorous) { return answer(VARIANT_TRUE, rigorous); }
 HRESULT BasicXform::put_Rigorious(VARIANT_BOOL) { return S_FALSE; }
 HRESULT BasicXform::QueryLongitudeExtent(double*, double*) { return E_NOTIMPL; }
@@ -72,11 +72,11 @@ HRESULT BasicXform::PutLongitudeExtent(double, double) { return E_NOTIMPL; }
 // ISensorXform2
 
 HRESULT BasicXform::get_ConstantZ(double* z) { return answer(constantZ, z); }
-HRESULT BasicXform::put_ConstantZ(double z) { return constantZ = z, S_OK; }
+HRESULT BasicXform::put_ConstantZ(double z) { constantZ = z; return S_OK; }
 HRESULT BasicXform::get_ZFactor(double* factor) { return answer(zFactor, factor); }
-HRESULT BasicXform::put_ZFactor(double factor) { return zFactor = factor, S_OK; }
+HRESULT BasicXform::put_ZFactor(double factor) { zFactor = factor; return S_OK; }
 HRESULT BasicXform::get_ZOffset(double* offset) { return answer(zOffset, offset); }
-HRESULT BasicXform::put_ZOffset(double offset) { return zOffset = offset, S_OK; }
+HRESULT BasicXform::put_ZOffset(double offset) { zOffset = offset; return S_OK; }
 HRESULT BasicXform::get_DEM(IRaster** result) { return answer(dem, result); }
 
 HRESULT BasicXform::putref_DEM(IRaster* newDEM) {
@@ -86,30 +86,30 @@ HRESULT BasicXform::putref_DEM(IRaster* newDEM) {
 }
 
 HRESULT BasicXform::get_RequireDEM(VARIANT_BOOL* required) { return answer(requireDEM, required); }
-HRESULT BasicXform::put_RequireDEM(VARIANT_BOOL required) { return requireDEM = required, S_OK; }
+HRESULT BasicXform::put_RequireDEM(VARIANT_BOOL required) { requireDEM = required; return S_OK; }
 HRESULT BasicXform::get_CorrectGeoid(VARIANT_BOOL* correct) { return answer(correctGeoid, correct); }
-HRESULT BasicXform::put_CorrectGeoid(VARIANT_BOOL correct) { return correctGeoid = correct, S_OK; }
+HRESULT BasicXform::put_CorrectGeoid(VARIANT_BOOL correct) { correctGeoid = correct; return S_OK; }
 HRESULT BasicXform::get_MinimumZ(double* z) { return answer(minimumZ, z); }
-HRESULT BasicXform::put_MinimumZ(double z) { return minimumZ = z, S_OK; }
+HRESULT BasicXform::put_MinimumZ(double z) { minimumZ = z; return S_OK; }
 HRESULT BasicXform::get_MaximumZ(double* z) { return answer(maximumZ, z); }
-HRESULT BasicXform::put_MaximumZ(double z) { return maximumZ = z, S_OK; }
+HRESULT BasicXform::put_MaximumZ(double z) { maximumZ = z; return S_OK; }
 HRESULT BasicXform::Resect(IPointCollection*, IPointCollection*) { return E_NOTIMPL; }
 
 // IGeodataXformInfo, IGeodataXformApproximation
 
 HRESULT BasicXform::get_Name(BSTR* text) { return answer(name, text); }
-HRESULT BasicXform::put_Name(BSTR text) { return name = text, S_OK; }
+HRESULT BasicXform::put_Name(BSTR text) { name = text; return S_OK; }
 
 HRESULT BasicXform::put_Tolerance(double newTolerance) {
     if (!(newTolerance > 0)) return E_INVALIDARG;
-    return tolerance = newTolerance, S_OK;
+    tolerance = newTolerance; return S_OK;
 }
 
 HRESULT BasicXform::get_Tolerance(double* result) { return answer(tolerance, result); }
 
 HRESULT BasicXform::put_GridSize(int32_t size) {
     if (size <= 0) return E_INVALIDARG;
-    return gridSize = size, S_OK;
+    gridSize = size; return S_OK;
 }
 
 HRESULT BasicXform::get_GridSize(int32_t* size) { return answer(gridSize, size); }
@@ -119,10 +119,10 @@ static HRESULT tell(VARIANT_BOOL setting, VARIANT_BOOL* result) {
     return setting == VARIANT_TRUE ? S_OK : S_FALSE;
 }
 
-HRESULT BasicXform::put_RecalculateTolerance(VARIANT_BOOL again) { return recalculateTolerance = again, S_OK; }
+HRESULT BasicXform::put_RecalculateTolerance(VARIANT_BOOL again) { recalculateTolerance = again; return S_OK; }
 HRESULT BasicXform::get_RecalculateTolerance(VARIANT_BOOL* again) { return tell(recalculateTolerance, again); }
 HRESULT BasicXform::get_Approximation(VARIANT_BOOL* allowed) { return tell(approximation, allowed); }
-HRESULT BasicXform::put_Approximation(VARIANT_BOOL allowed) { return approximation = allowed, S_OK; }
+HRESULT BasicXform::put_Approximation(VARIANT_BOOL allowed) { approximation = allowed; return S_OK; }
 
 // ITransformation
 

@@ -19,7 +19,7 @@ struct DoublingXform : ComObject<DoublingXform, BasicXform> {
     using BasicXform::grid;
     using BasicXform::InitGeoid;
 
-    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return *identity = IsIdentity(), S_OK; }
+    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { *identity = IsIdentity(); return S_OK; }
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) override {
         for (int32_t i = 0; i < count; ++i)
             if (points[i].x == unreachable) return E_FAIL;

@@ -32,7 +32,7 @@ struct TestBand : ComObject<TestBand, BasicRasterBand, IRasterBandEdit> {
         std::fill_n(plane.mask, plane.maskBytes(), uint8_t(0xFF));
         return S_OK;
     }
-    HRESULT WriteBasic(IPnt*, IPixelBlock* block) override { return written.push_back(testing_support::pixelsOfBlock(block)), S_OK; }
+    HRESULT WriteBasic(IPnt*, IPixelBlock* block) override { written.push_back(testing_support::pixelsOfBlock(block)); return S_OK; }
 
     HRESULT AlterStatistics(IRasterStatistics* statistics) override { return BasicRasterBand::AlterStatistics(statistics); }
     HRESULT AlterHistogram(IRasterHistogram* histogram) override { return BasicRasterBand::AlterHistogram(histogram); }
@@ -61,7 +61,7 @@ struct TestName : ComObject<TestName, IName, IMetadata> {
     HRESULT get_NameString(BSTR*) override { return E_NOTIMPL; }
     HRESULT Open(IUnknown**) override { return E_NOTIMPL; }
     HRESULT get_Metadata(IPropertySet** result) override { return answer(document, result); }
-    HRESULT put_Metadata(IPropertySet* newDocument) override { return document = newDocument, S_OK; }
+    HRESULT put_Metadata(IPropertySet* newDocument) override { document = newDocument; return S_OK; }
     HRESULT Synchronize(norvMetadataSyncAction, int32_t) override { return E_NOTIMPL; }
 };
 
@@ -113,9 +113,9 @@ struct TestDataset : ComObject<TestDataset, BasicRasterDataset, IMultidimensiona
     HRESULT get_Format(BSTR* result) override { return answer(format, result); }
     HRESULT get_CompressionType(BSTR* result) override { return answer(compression, result); }
     HRESULT get_CompleteName(BSTR* result) override { return answer(completeName.IsEmpty() ? name : completeName, result); }
-    HRESULT BuildPyramid(int32_t, rstResamplingTypes method) override { return pyramidMethod = method, S_OK; }
-    HRESULT put_Changed(VARIANT_BOOL value) override { return changed = value, S_OK; }
-    HRESULT RefreshRasterBlocks() override { return ++refreshes, S_OK; }
+    HRESULT BuildPyramid(int32_t, rstResamplingTypes method) override { pyramidMethod = method; return S_OK; }
+    HRESULT put_Changed(VARIANT_BOOL value) override { changed = value; return S_OK; }
+    HRESULT RefreshRasterBlocks() override { ++refreshes; return S_OK; }
     HRESULT get_IsEditable(VARIANT_BOOL* editable) override { return answer(VARIANT_TRUE, editable); }
     HRESULT ReadRasterBlock(IPnt* topLeft, IRaster*, IPixelBlock* block) override { return own[0]->ReadBasic(topLeft, block); }
     HRESULT WriteRasterBlock(IPnt*, IRaster*, int32_t, IPixelBlock*) override { return E_NOTIMPL; }
@@ -129,7 +129,7 @@ struct TestDataset : ComObject<TestDataset, BasicRasterDataset, IMultidimensiona
     HRESULT AlterSpatialReference(ISpatialReference*) override { return E_NOTIMPL; }
     HRESULT AlterGeodataXform(IGeodataXform*) override { return E_NOTIMPL; }
 
-    HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* newInfo) override { return info = newInfo, S_OK; }
+    HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* newInfo) override { info = newInfo; return S_OK; }
     HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** result) override { return answer(info, result); }
     HRESULT get_IsMultidimensional(VARIANT_BOOL* is) override { return answer(asVariantBool(bool(info)), is); }
     HRESULT ConstructQueryExpression(IMultidimensionalDefinition*, BSTR*) override { return E_NOTIMPL; }

@@ -45,7 +45,7 @@ TEST(Refusals, SayWhatIsWrong) {
         {"not enabled", [](IRaster* raster) { return query<ITransactionalRasterEdit>(raster)->Begin(); }},
         {"No edit has begun", [](IRaster* raster) { return query<ITransactionalRasterEdit>(raster)->SetPixelValue(0, 0, Variant(1)); }},
         {"must be a number", [&](IRaster* raster) { return change(raster)->SetPixelValue(0, 0, Variant(L"a")); }},
-        {"without resampling", [&](IRaster* raster) { return shrink(raster), change(raster)->SetPixelValue(0, 0, Variant(1)); }},
+        {"without resampling", [&](IRaster* raster) { shrink(raster); return change(raster)->SetPixelValue(0, 0, Variant(1)); }},
         {"without resampling", [&](IRaster* raster) {
              shrink(raster);
              return query<IRasterEdit>(raster)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8).get());

@@ -57,8 +57,8 @@ class Product final : public ComObject<Product, IFunctionRasterDataset, IDataset
 public:
     explicit Product(const String& path) { check(properties->SetProperty(L"CatalogPath"_bstr, Variant(path))); }
     HRESULT get_Properties(IPropertySet** out) override { return properties.copyTo(out); }
-    HRESULT get_BrowseName(BSTR* out) override { return *out = SysAllocString(name), S_OK; }
-    HRESULT put_BrowseName(BSTR newName) override { return name = newName, S_OK; }
+    HRESULT get_BrowseName(BSTR* out) override { *out = SysAllocString(name); return S_OK; }
+    HRESULT put_BrowseName(BSTR newName) override { name = newName; return S_OK; }
     HRESULT Save(IStream* stream, BOOL) override { return isBroken ? E_FAIL : stream->Write("whole", 5, nullptr); }
 
     HRESULT get_RasterInfo(IRasterInfo**) override { return E_NOTIMPL; }

@@ -53,7 +53,7 @@ HRESULT SegmentAttributes::ComputeSpatialStatsTest(IRaster* index, int32_t segme
     spatialStats.assign(size_t(segments), {});
     const SegmentRows rows(mapper, segments, INT_MIN);
     RETURN_IF_FAILED(
-        grid.forEachIndexTile(index, [&](const PixelPlane& plane, double x, double y) { return GatherMoments(plane, rows, x, y), S_OK; }));
+        grid.forEachIndexTile(index, [&](const PixelPlane& plane, double x, double y) { GatherMoments(plane, rows, x, y); return S_OK; }));
     FinishMoments();
     return S_OK;
 }
@@ -111,7 +111,7 @@ HRESULT SegmentAttributes::ComputeSegmentsOverlapWithRectangles(IEnvelope* envel
     RETURN_IF_FAILED(GetTilingParams(envelope, index, grid.x0, grid.y0, grid.columns, grid.rows));
     const SegmentRows rows(mapper, segments);
     return grid.forEachIndexTile(
-        index, [&](const PixelPlane& plane, double x, double y) { return CountOverlap(plane, rows, x, y, rectangles), S_OK; });
+        index, [&](const PixelPlane& plane, double x, double y) { CountOverlap(plane, rows, x, y, rectangles); return S_OK; });
 }
 
 void SegmentAttributes::ComputeSegmentsRectangular(const std::vector<RectItem>& rectangles) {

@@ -50,7 +50,7 @@ public:
 
     // IBasePathSupport: the base folder of relative paths in the arguments; not stored
     HRESULT get_BasePath(BSTR* folder) override { return answer(m_basePath, folder); }
-    HRESULT put_BasePath(BSTR folder) override { return m_basePath = folder, S_OK; }
+    HRESULT put_BasePath(BSTR folder) override { m_basePath = folder; return S_OK; }
 
 protected:
     IRasterJSONConverter* Converter();

@@ -20,7 +20,7 @@ public:
     using BasicFunctionArguments::UpdateTableValue;
     using BasicFunctionArguments::UpdateValue;
 
-    HRESULT GetClassID(GUID* clsid) override { return *clsid = CLSID_TestArguments, S_OK; }
+    HRESULT GetClassID(GUID* clsid) override { *clsid = CLSID_TestArguments; return S_OK; }
     HRESULT Serialize(IXMLSerializeData* data) override { return BasicFunctionArguments::Serialize(data, L"TestArguments"_bstr); }
     void put(const wchar_t* name, const Variant& value) { testing_support::check(PutValue(BString(name), value)); }
 };

@@ -25,7 +25,7 @@ public:
     HRESULT TakeProperties(IPropertySet* properties) override {
         Variant value;
         if (properties) properties->GetProperty(L"Note"_bstr, &value);
-        return note = value.IsText() ? value.Text() : String(L""), S_OK;
+        note = value.IsText() ? value.Text() : String(L""); return S_OK;
     }
 };
 const RegisterClass<NotedValue> notedRegistration{NotedValue::classId, L"NotedValue"};

@@ -219,7 +219,7 @@ HRESULT BasicFunctionArguments::GetValue(const wchar_t* name, rstMosaicOperatorT
     Variant found;
     GetDereferencedValue(name, &found);
     if (found.IsEmpty()) return S_FALSE;
-    if (found.IsText()) return *type = StringToMosaicOperatorType(found.Text()), S_OK;
+    if (found.IsText()) { *type = StringToMosaicOperatorType(found.Text()); return S_OK; }
     if (!convertTo(VT_I4, found)) return E_INVALIDARG;
     *type = rstMosaicOperatorType(found.lVal);
     return S_OK;

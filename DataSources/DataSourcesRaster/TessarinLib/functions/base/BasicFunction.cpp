@@ -8,12 +8,12 @@ BasicFunction::BasicFunction(norvVeltisVersion oldest) : Implements(oldest) { Hx
 // IRasterFunction
 
 HRESULT BasicFunction::get_Name(BSTR* name) { return answer(m_name, name); }
-HRESULT BasicFunction::put_Name(BSTR name) { return m_name = name, S_OK; }
+HRESULT BasicFunction::put_Name(BSTR name) { m_name = name; return S_OK; }
 HRESULT BasicFunction::get_Description(BSTR* description) { return answer(m_description, description); }
-HRESULT BasicFunction::put_Description(BSTR description) { return m_description = description, S_OK; }
+HRESULT BasicFunction::put_Description(BSTR description) { m_description = description; return S_OK; }
 HRESULT BasicFunction::get_PixelType(rstPixelType* type) { return answer(m_pixelType, type); }
-HRESULT BasicFunction::put_PixelType(rstPixelType type) { return m_pixelType = type, S_OK; }
-HRESULT BasicFunction::Bind(IUnknown* arguments) { return m_arguments = arguments, S_OK; }
+HRESULT BasicFunction::put_PixelType(rstPixelType type) { m_pixelType = type; return S_OK; }
+HRESULT BasicFunction::Bind(IUnknown* arguments) { m_arguments = arguments; return S_OK; }
 HRESULT BasicFunction::get_Valid(VARIANT_BOOL* valid) { return answer(bool(m_arguments), valid); }
 HRESULT BasicFunction::Update() { return m_helper ? m_helper->Update() : E_FAIL; }
 
@@ -67,7 +67,7 @@ HRESULT BasicFunction::get_ProcessingCost(double* cost) { return answer(0.0, cos
 HRESULT BasicFunction::get_IsCacheStale(VARIANT_BOOL*) { return E_NOTIMPL; }
 HRESULT BasicFunction::get_IsActive(VARIANT_BOOL*) { return E_NOTIMPL; }
 HRESULT BasicFunction::get_InvalidDatasetProperties(int32_t* properties) { return answer(m_invalidDatasetProperties, properties); }
-HRESULT BasicFunction::put_InvalidDatasetProperties(int32_t properties) { return m_invalidDatasetProperties = properties, S_OK; }
+HRESULT BasicFunction::put_InvalidDatasetProperties(int32_t properties) { m_invalidDatasetProperties = properties; return S_OK; }
 
 // IRasterFunctionImpl
 

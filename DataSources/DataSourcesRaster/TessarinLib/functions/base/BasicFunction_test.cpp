@@ -41,7 +41,7 @@ public:
         }
         return S_OK;
     }
-    HRESULT GetClassID(GUID* clsid) override { return *clsid = classOfMean, S_OK; }
+    HRESULT GetClassID(GUID* clsid) override { *clsid = classOfMean; return S_OK; }
     HRESULT Serialize(IXMLSerializeData* data) override { return BasicFunction::Serialize(data, L"NeighbourMeanFunction"_bstr); }
 
     using BasicFunction::ComputePixelBlockOffset, BasicFunction::CopyRasterBandInfos, BasicFunction::Define,

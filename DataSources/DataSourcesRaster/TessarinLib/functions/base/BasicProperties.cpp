@@ -20,7 +20,7 @@ BasicProperties::BasicProperties(norvVeltisVersion oldest, const wchar_t* minNam
 HRESULT BasicProperties::GetValue(BSTR name, VARIANT* value) { return m_properties ? m_properties->GetProperty(name, value) : E_FAIL; }
 HRESULT BasicProperties::PutValue(BSTR name, VARIANT value) { return m_properties ? m_properties->SetProperty(name, value) : E_FAIL; }
 HRESULT BasicProperties::Remove(BSTR name) { return m_properties ? m_properties->RemoveProperty(name) : E_FAIL; }
-HRESULT BasicProperties::RemoveAll() { return m_properties = createObject<IPropertySet>(CLSID_PropertySet), S_OK; }
+HRESULT BasicProperties::RemoveAll() { m_properties = createObject<IPropertySet>(CLSID_PropertySet); return S_OK; }
 
 HRESULT BasicProperties::GetValue(BSTR name, IUnknown** object) {
     if (!object) return E_POINTER;

@@ -15,7 +15,7 @@ class Settings : public ComObject<Settings, BasicProperties> {
 public:
     Settings() : ComObject(norvVeltisVersion(4), L"") {}
     using BasicProperties::Save;
-    HRESULT GetClassID(GUID* clsid) override { return *clsid = classOfSettings, S_OK; }
+    HRESULT GetClassID(GUID* clsid) override { *clsid = classOfSettings; return S_OK; }
     HRESULT Serialize(IXMLSerializeData* data) override { return BasicProperties::Serialize(data, L"TestSettings"_bstr); }
 };
 const RegisterClass<Settings> registration{classOfSettings, L"TestSettings"};

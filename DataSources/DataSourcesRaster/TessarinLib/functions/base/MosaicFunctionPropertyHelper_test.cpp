@@ -11,7 +11,7 @@ namespace {
 struct Mosaic : ComObject<Mosaic, IMosaicDataset, IMosaicCatalog> {
     HRESULT get_Catalog(IUnknown** catalog) override { return ComPtr<IUnknown>(asUnknown()).copyTo(catalog); }
     HRESULT get_ItemSelector(IUnknown**) override { return E_NOTIMPL; }
-    HRESULT Close() override { return ++closed, E_FAIL; }
+    HRESULT Close() override { ++closed; return E_FAIL; }
     int32_t closed = 0;
 };
 

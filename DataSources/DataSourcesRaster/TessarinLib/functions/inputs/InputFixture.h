@@ -22,7 +22,7 @@ struct InputFunction : ComObject<InputFunction, BasicFunction> {
 struct EndlessVariable : ComObject<EndlessVariable, IRasterFunctionVariable> {  // its value is itself
     HRESULT get_Name(BSTR*) override { return E_NOTIMPL; }
     HRESULT put_Name(BSTR) override { return E_NOTIMPL; }
-    HRESULT get_Value(VARIANT* value) override { return *value = Variant(asUnknown()).Detach(), S_OK; }
+    HRESULT get_Value(VARIANT* value) override { *value = Variant(asUnknown()).Detach(); return S_OK; }
     HRESULT put_Value(VARIANT) override { return E_NOTIMPL; }
     HRESULT get_Aliases(IStringArray**) override { return E_NOTIMPL; }
     HRESULT get_IsDataset(VARIANT_BOOL*) override { return E_NOTIMPL; }

@@ -61,7 +61,7 @@ struct EndlessName : ComObject<EndlessName, IName> {  // as a file that names it
     HRESULT put_NameString(BSTR) override { return E_NOTIMPL; }
     HRESULT get_NameString(BSTR*) override { return E_NOTIMPL; }
     HRESULT Open(IUnknown** object) override {
-        return *object = makeArray({makeObject<EndlessName>(), makeObject<EndlessName>()}).detach(), S_OK;
+        *object = makeArray({makeObject<EndlessName>(), makeObject<EndlessName>()}).detach(); return S_OK;
     }
 };
 
@@ -70,8 +70,8 @@ struct SensorArguments : ComObject<SensorArguments, BasicFunctionArguments, ISen
     explicit SensorArguments(double z) : ComObject(norvVeltisVersionOldest), z(z) {}
     HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
     HRESULT get_PrincipalMember(IUnknown**) override { return E_NOTIMPL; }
-    HRESULT get_ConstantZ(double* height) override { return *height = z, S_OK; }
-    HRESULT put_ConstantZ(double height) override { return z = height, S_OK; }
+    HRESULT get_ConstantZ(double* height) override { *height = z; return S_OK; }
+    HRESULT put_ConstantZ(double height) override { z = height; return S_OK; }
 };
 
 struct LeafArguments : ComObject<LeafArguments, BasicFunctionArguments, ILeafFunctionArguments> {

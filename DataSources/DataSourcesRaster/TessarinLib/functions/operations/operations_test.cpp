@@ -221,7 +221,7 @@ TEST(BlockParameters, LookUpTextsByTheirRows) {
 TEST(BlockOutput, IsMadeWhereTheArgumentSays) {
     struct WithNoData : SpreadOperation {
         Variant noData;
-        HRESULT get_NoData(VARIANT* value) override { return *value = Variant(noData).Detach(), S_OK; }
+        HRESULT get_NoData(VARIANT* value) override { *value = Variant(noData).Detach(); return S_OK; }
     };
     const TemporaryFolder folder;
     Variant oneForAll;

@@ -296,7 +296,7 @@ HRESULT BasicOperation::LoadLUT(const wchar_t* name, std::map<int32_t, int32_t>*
         else if (type == norvFieldText) {
             int64_t id = 0;
             RETURN_IF_FAILED(row->get_OID(&id));
-            if (id != int32_t(id)) return LogOIDConversionError(id), TABLE_E_OBJECT_ID;
+            if (id != int32_t(id)) { LogOIDConversionError(id); return TABLE_E_OBJECT_ID; }
             number = int32_t(id);
         }
         smallest = std::min(smallest, number);

@@ -69,7 +69,7 @@ HRESULT rasterOfBand(IRaster* output, int32_t band, ComPtr<IRaster>& raster) {  
     ComPtr<IRasterBand> wanted;
     int32_t count = 0;
     if (bands) RETURN_IF_FAILED(bands->get_Count(&count));
-    if (count < 2) return raster = output, S_OK;
+    if (count < 2) { raster = output; return S_OK; }
     RETURN_IF_FAILED(bands->Item(band, &wanted));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Raster, raster));
     return query<IRasterBandCollection>(raster)->AppendBand(wanted.get());

@@ -56,7 +56,7 @@ private:
     static constexpr int32_t deepestField = 32, mostFields = 10000;
     static constexpr size_t deepestGroup = 200;
 
-    double fail() { return isFailed = true, fieldExpressionError; }
+    double fail() { isFailed = true; return fieldExpressionError; }
 
     double evaluate(const String& expression) {
         Tokens tokens;

@@ -22,10 +22,10 @@ HRESULT readNumbers(IRow* row, const wchar_t* reference, const wchar_t* delimite
     Variant value;
     double number = 0;
     const HRESULT result = ReadReferencedField(row, reference, value);
-    if (SUCCEEDED(result) && NumberOf(value, number)) return numbers = {number}, S_OK;
+    if (SUCCEEDED(result) && NumberOf(value, number)) { numbers = {number}; return S_OK; }
     if (FAILED(result) && !IsValueExpression(reference, 1)) return result;
     const String text = SUCCEEDED(result) ? VariantToFieldText(value) : String(reference);
-    if (!delimiters) return numbers = {EvaluateFieldExpression(row, text)}, S_OK;
+    if (!delimiters) { numbers = {EvaluateFieldExpression(row, text)}; return S_OK; }
     for (const String& item : DelimitedList(text, delimiters)) numbers.push_back(EvaluateFieldExpression(row, item));
     return S_OK;
 }

@@ -144,9 +144,9 @@ HRESULT readPlain(IRow* row, const wchar_t* text, Variant& value) {
     double number = 0;
     Variant held;
     const bool isField = SUCCEEDED(ReadReferencedField(row, text, held));
-    if (isField && !held.IsText()) return value = NumberOf(held, number) ? Variant(number) : held, S_OK;
+    if (isField && !held.IsText()) { value = NumberOf(held, number) ? Variant(number) : held; return S_OK; }
     const DelimitedList items(isField ? held.Text() : String(text), L";|");
-    if (isField && (items.Count() == 0 || !areNumbers(items))) return value = held, S_OK;
+    if (isField && (items.Count() == 0 || !areNumbers(items))) { value = held; return S_OK; }
     return items.Count() > 1 ? reader(row, GetDoubleArray)(text, value) : reader(row, GetDouble)(text, value);
 }
 

@@ -238,10 +238,13 @@ TEST(TemplateResolution, TakesWhatTheArgumentHolds) {
         BString path;
         ComPtr<IUnknown> first;
         if (const auto extent = query<IEnvelope>(object)) return extentText(extent.get());
-        if (const auto size = query<IPnt>(object)) return size->QueryCoords(&x, &y), std::to_string(int(x)) + "x" + std::to_string(int(y));
-        if (const auto folder = query<IWorkspaceName>(object)) return folder->get_PathName(&path), String(path).Right(5).ToUtf8();
+        if (const auto size = query<IPnt>(object)) {
+            size->QueryCoords(&x, &y);
+            return std::to_string(int(x)) + "x" + std::to_string(int(y));
+        }
+        if (const auto folder = query<IWorkspaceName>(object)) { folder->get_PathName(&path); return String(path).Right(5).ToUtf8(); }
         if (const auto list = query<IArray>(object)) list->get_Element(0, &first);
-        if (const auto statistics = query<IRasterStatistics>(first)) return statistics->get_Mean(&x), "mean " + std::to_string(int(x));
+        if (const auto statistics = query<IRasterStatistics>(first)) { statistics->get_Mean(&x); return "mean " + std::to_string(int(x)); }
         return first ? pixels(first.get()) : itemsOf(object.get());
     };
     using Resolve = void (*)(IRasterFunctionArguments*, const wchar_t*, IRow*, IPropertySet*);

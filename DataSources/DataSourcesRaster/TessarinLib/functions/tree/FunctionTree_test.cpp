@@ -12,7 +12,7 @@ std::string kindOf(IUnknown* node) {
     BString name;
     if (!node) return "null";
     if (query<IFunctionTemplate>(node)) return "template";
-    if (const auto variable = query<IRasterFunctionVariable>(node)) return variable->get_Name(&name), String(name).ToUtf8();
+    if (const auto variable = query<IRasterFunctionVariable>(node)) { variable->get_Name(&name); return String(name).ToUtf8(); }
     if (query<IFunctionRasterDataset>(node)) return "computed";
     if (query<IFunctionRasterDatasetName>(node)) return "computedName";
     if (query<IDataset>(node)) return "file";

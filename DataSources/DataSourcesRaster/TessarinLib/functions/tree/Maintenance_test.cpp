@@ -19,7 +19,7 @@ struct MovedData : ComObject<MovedData, IPathRepair> {
 struct CountingFunction : ComObject<CountingFunction, BasicFunction> {
     CountingFunction(HRESULT answer, int32_t& count) : ComObject(norvVeltisVersionOldest), answer(answer), count(count) {}
     HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
-    HRESULT ComputeStatsHistogram() override { return ++count, answer; }
+    HRESULT ComputeStatsHistogram() override { ++count; return answer; }
     const HRESULT answer;
     int32_t& count;
 };

@@ -19,15 +19,15 @@ struct MosaicArguments : ComObject<MosaicArguments, BasicFunctionArguments, IAgg
 
 struct StoredReference : ComObject<StoredReference, IFunctionTemplate, IRasterFunctionVariable> {  // a template that names a stored dataset
     explicit StoredReference(IUnknown* name) : name(name) {}
-    HRESULT get_Function(IRasterFunction** result) override { return *result = nullptr, S_OK; }
+    HRESULT get_Function(IRasterFunction** result) override { *result = nullptr; return S_OK; }
     HRESULT put_Function(IRasterFunction*) override { return S_OK; }
-    HRESULT get_Arguments(IUnknown** result) override { return *result = nullptr, S_OK; }
+    HRESULT get_Arguments(IUnknown** result) override { *result = nullptr; return S_OK; }
     HRESULT put_Arguments(IUnknown*) override { return S_OK; }
     HRESULT get_Name(BSTR* text) override { return answer(L"stored", text); }
     HRESULT put_Name(BSTR) override { return E_NOTIMPL; }
-    HRESULT get_Value(VARIANT* value) override { return *value = Variant(name).Detach(), S_OK; }
+    HRESULT get_Value(VARIANT* value) override { *value = Variant(name).Detach(); return S_OK; }
     HRESULT put_Value(VARIANT) override { return E_NOTIMPL; }
-    HRESULT get_Aliases(IStringArray** names) override { return *names = nullptr, S_OK; }
+    HRESULT get_Aliases(IStringArray** names) override { *names = nullptr; return S_OK; }
     HRESULT get_IsDataset(VARIANT_BOOL* dataset) override { return answer(VARIANT_TRUE, dataset); }
     HRESULT put_IsDataset(VARIANT_BOOL) override { return E_NOTIMPL; }
     const ComPtr<IUnknown> name;
@@ -35,7 +35,7 @@ struct StoredReference : ComObject<StoredReference, IFunctionTemplate, IRasterFu
 
 std::string kindOf(IUnknown* node) {
     BString name;
-    if (const auto function = query<IRasterFunction>(node)) return function->get_Name(&name), String(name).ToUtf8();
+    if (const auto function = query<IRasterFunction>(node)) { function->get_Name(&name); return String(name).ToUtf8(); }
     if (query<IFunctionRasterDataset>(node)) return "computed";
     if (query<IFunctionRasterDatasetName>(node)) return "computedName";
     return query<IRasterDataset>(node)             ? "file"

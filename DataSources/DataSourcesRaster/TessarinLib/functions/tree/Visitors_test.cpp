@@ -10,8 +10,8 @@ namespace {
 struct CachingFunction : ComObject<CachingFunction, BasicFunction> {
     explicit CachingFunction(HRESULT answer) : ComObject(norvVeltisVersion(4)), answer(answer) {}
     HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
-    HRESULT get_IsCacheStale(VARIANT_BOOL* stale) override { return ++asked, *stale = VARIANT_TRUE, answer; }
-    HRESULT RefreshCache() override { return ++refreshed, answer; }
+    HRESULT get_IsCacheStale(VARIANT_BOOL* stale) override { ++asked; *stale = VARIANT_TRUE; return answer; }
+    HRESULT RefreshCache() override { ++refreshed; return answer; }
     const HRESULT answer;
     int32_t asked = 0, refreshed = 0;
 };
@@ -29,15 +29,15 @@ struct CachedArguments : ComObject<CachedArguments, BasicFunctionArguments, ICac
 
 struct CachedDataset : ComObject<CachedDataset, ICacheMaintainedDataset> {
     explicit CachedDataset(HRESULT answer) : answer(answer) {}
-    HRESULT RefreshCache() override { return ++refreshed, answer; }
-    HRESULT ClearCache() override { return ++cleared, answer; }
+    HRESULT RefreshCache() override { ++refreshed; return answer; }
+    HRESULT ClearCache() override { ++cleared; return answer; }
     const HRESULT answer;
     int32_t refreshed = 0, cleared = 0;
 };
 
 struct Holder : ComObject<Holder, IPropertiesHolder> {
     HRESULT get_Properties(IPropertySet** result) override { return properties.copyTo(result); }
-    HRESULT put_Properties(IPropertySet* value) override { return properties = value, S_OK; }
+    HRESULT put_Properties(IPropertySet* value) override { properties = value; return S_OK; }
     ComPtr<IPropertySet> properties;
 };
 

@@ -46,7 +46,7 @@ HRESULT RadarCalibrator::TakeUnit() {
     if (IsComplex()) return S_OK;
     const auto text = records::textOf(query<IRasterKeyProperties>(m_raster).get(), L"Unit");
     const int32_t unit = text ? RasterUtil::StringToNorvUnits(*text) : m_unit;
-    if (unit != norvAmplitude && unit != norvIntensity) return m_supportData.reset(), E_FAIL;  // so that Calibrate fails as well
+    if (unit != norvAmplitude && unit != norvIntensity) { m_supportData.reset(); return E_FAIL; }  // so that Calibrate fails as well
     m_unit = unit;
     return S_OK;
 }

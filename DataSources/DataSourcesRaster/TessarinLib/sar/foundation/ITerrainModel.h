@@ -35,7 +35,7 @@ public:
     virtual bool GetDEMCellSize(size_t raster, double& width, double& height) const = 0;
 
     double GetNodataValue() const { return noData; }
-    bool SetNodataValue(double value) { return noData = value, true; }
+    bool SetNodataValue(double value) { noData = value; return true; }
     std::string GetInterpolationMethod() const { return interpolationMethod; }
     const std::string& GetTerrainModelName() const { return name; }
     int32_t GetTerrainModelType() const { return type; }  // 4; -1 for a model without a name

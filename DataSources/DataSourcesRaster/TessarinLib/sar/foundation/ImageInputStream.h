@@ -35,7 +35,7 @@ public:
                   std::vector<ImageTile*>& tiles);
     void CleanImageTileArray(SARSysCnst::RadiometricCalibration calibration);  // discards the tiles that were read
 
-    bool GetDimension(uint64_t& rows, uint64_t& columns) const { return rows = grid.lines, columns = grid.samples, true; }
+    bool GetDimension(uint64_t& rows, uint64_t& columns) const { rows = grid.lines; columns = grid.samples; return true; }
     bool SetTileDimension(uint64_t tileWidth, uint64_t tileHeight) { return grid.Set(tileWidth, tileHeight); }
     bool IsTileDimensionSet() const { return grid.IsSet(); }
     const TileGrid& GetTileGrid() const { return grid; }

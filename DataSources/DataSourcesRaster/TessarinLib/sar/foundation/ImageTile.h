@@ -65,8 +65,8 @@ public:
     uint64_t GetTileHeight() const { return height; }
     uint64_t GetTileColumn() const { return place.tileColumn; }
     uint64_t GetTileRow() const { return place.tileRow; }
-    bool GetMinXY(uint64_t& x, uint64_t& y) const { return x = place.minX, y = place.minY, true; }
-    bool GetMaxXY(uint64_t& x, uint64_t& y) const { return x = place.minX + width - 1, y = place.minY + height - 1, true; }
+    bool GetMinXY(uint64_t& x, uint64_t& y) const { x = place.minX; y = place.minY; return true; }
+    bool GetMaxXY(uint64_t& x, uint64_t& y) const { x = place.minX + width - 1; y = place.minY + height - 1; return true; }
     bool GetFullTileDimension(uint64_t& fullWidth, uint64_t& fullHeight) const {
         return (fullWidth = place.fullTileWidth) >= 2 && (fullHeight = place.fullTileHeight) >= 2;
     }
@@ -80,7 +80,7 @@ public:
 
     // Convert stored to physical values and back; NaN unless both the scale and the offset are set.
     bool SetScaleFactor(double factor);  // false for 0
-    bool SetScalingOffset(double offset) { return scalingOffset = offset, true; }
+    bool SetScalingOffset(double offset) { scalingOffset = offset; return true; }
     void SetLog10Scaled(bool scaled) { log10Scaled = scaled; }
     double Scale(double value) const;
     double ScaleInverse(double value) const;

@@ -87,7 +87,7 @@ public:
     void GetMatrixDimension(size_t& columnCount, size_t& rowCount) const { columnCount = columns, rowCount = rows; }
     const double* const* GetMatrix() const { return elements; }
     const double* const* GetMatrix(size_t& columnCount, size_t& rowCount) const {
-        return GetMatrixDimension(columnCount, rowCount), elements;
+        GetMatrixDimension(columnCount, rowCount); return elements;
     }
     double GetMatrixElementAt(size_t column, size_t row) const { return column < columns && row < rows ? elements[row][column] : NAN; }
     bool SetMatrixElement(double value, size_t column, size_t row);

@@ -46,7 +46,7 @@ public:
     bool GetValues(bool* allValid, const size_t* rowIndices, const size_t* columnIndices, double** out, size_t rowCount,
                    size_t columnCount) const override;
     size_t GetNumberOfColumns() const override { return columns; }
-    bool SetNoDataValue(double value) override { return noData = value, true; }
+    bool SetNoDataValue(double value) override { noData = value; return true; }
 
 private:
     double noData = NAN;

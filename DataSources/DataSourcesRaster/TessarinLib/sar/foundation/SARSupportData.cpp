@@ -115,7 +115,7 @@ bool SARSupportData::SetDefaultActiveAbstractMetadata(const char* name) {
     const bool isSingle = metadataByName.size() == 1;
     if (!isSingle && !name) return false;
     for (const auto& [key, tree] : metadataByName)
-        if (isSingle || SARUtilString::Compare(true, key.c_str(), name) == 0) return activeMetadata = tree.get(), true;
+        if (isSingle || SARUtilString::Compare(true, key.c_str(), name) == 0) { activeMetadata = tree.get(); return true; }
     return false;
 }
 

@@ -121,7 +121,7 @@ public:
     static std::string ModifiedJulianDateToGregorianYMD(int64_t date, int* day, int* month, int* year);
     static std::string ModifiedJulianDateToGregorianYMDHMS(double date, double* seconds, int* day, int* hour, int* minute, int* month,
         int* year);
-    static bool JulianCalendarDateToJDN(const char*, int64_t& dayNumber) { return dayNumber = -1, false; }  // not supported
+    static bool JulianCalendarDateToJDN(const char*, int64_t& dayNumber) { dayNumber = -1; return false; }  // not supported
 };
 
 }

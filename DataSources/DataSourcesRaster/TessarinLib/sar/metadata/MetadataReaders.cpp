@@ -86,9 +86,9 @@ template <class Source, class Integer> HRESULT integerOf(Source* source, const w
     if constexpr (isObject<Source>) {
         int32_t number = 0;
         VARIANT_BOOL there = VARIANT_FALSE;
-        if (source && SUCCEEDED(source->GetLong(memberOf(source, key), &number, &there)) && there) return value = number, S_OK;
+        if (source && SUCCEEDED(source->GetLong(memberOf(source, key), &number, &there)) && there) { value = number; return S_OK; }
     }
-    else if (const Variant number = valueOf(source, key); number.vt == VT_I4) return value = number.lVal, S_OK;
+    else if (const Variant number = valueOf(source, key); number.vt == VT_I4) { value = number.lVal; return S_OK; }
     if (SUCCEEDED(TryGetValueFromString(source, key, value, found))) return S_OK;
     found = missing;
     return E_FAIL;
@@ -133,7 +133,7 @@ HRESULT supportDataOf(IUnknown* object, std::string& path, IRadarSupportData** d
 }
 
 template <class Source> HRESULT TryGetValueFromString(Source* source, const wchar_t* key, std::string& value, int16_t& found) {
-    return convertText(source, key, found, [&](std::string text) { return value = std::move(text), true; });
+    return convertText(source, key, found, [&](std::string text) { value = std::move(text); return true; });
 }
 
 template <class Source> HRESULT TryGetValueFromString(Source* source, const wchar_t* key, bool& value, int16_t& found) {
@@ -146,7 +146,7 @@ template <class Source> HRESULT TryGetValueFromString(Source* source, const wcha
 }
 
 template <class Source> HRESULT TryGetValueFromString(Source* source, const wchar_t* key, double& value, int16_t& found) {
-    return convertText(source, key, found, [&](const std::string& text) { return value = ToDouble(String(text.c_str())), true; });
+    return convertText(source, key, found, [&](const std::string& text) { value = ToDouble(String(text.c_str())); return true; });
 }
 
 template <class Source> HRESULT TryGetValueFromString(Source* source, const wchar_t* key, int64_t& value, int16_t& found) {
@@ -183,7 +183,7 @@ HRESULT TryGetValueFromString(Source* source, const wchar_t* key, std::vector<st
 
 HRESULT TryGetValueAsBoolean(IRadarSupportData* source, const wchar_t* key, bool& value, int16_t& found) {
     found = present;
-    if (const Variant flag = valueOf(source, key); flag.vt == VT_BOOL) return value = flag.boolVal, S_OK;
+    if (const Variant flag = valueOf(source, key); flag.vt == VT_BOOL) { value = flag.boolVal; return S_OK; }
     return TryGetValueFromString(source, key, value, found);
 }
 
@@ -193,7 +193,7 @@ template <class Source> HRESULT TryGetValueAsDouble(Source* source, const wchar_
         VARIANT_BOOL there = VARIANT_FALSE;
         if (source && SUCCEEDED(source->GetDouble(memberOf(source, key), &value, &there)) && there) return S_OK;
     }
-    else if (const Variant number = valueOf(source, key); number.vt == VT_R8) return value = number.dblVal, S_OK;
+    else if (const Variant number = valueOf(source, key); number.vt == VT_R8) { value = number.dblVal; return S_OK; }
     return TryGetValueFromString(source, key, value, found);
 }
 
@@ -211,7 +211,7 @@ HRESULT TryGetValueAsDoubleArray(Source* source, const wchar_t* key, std::vector
     else {
         ComPtr<IJSONArray> array;
         int32_t count = 0;
-        if (FAILED(TryGetJSONArray(source, key, &array, found)) || FAILED(array->get_Count(&count))) return found = missing, E_FAIL;
+        if (FAILED(TryGetJSONArray(source, key, &array, found)) || FAILED(array->get_Count(&count))) { found = missing; return E_FAIL; }
         for (int32_t i = 0; i < count; ++i) {
             Variant element;
             VARIANT_BOOL there = VARIANT_FALSE;

@@ -33,7 +33,7 @@ HRESULT RCMImageAttribute::Init(IJSONObjectEx* object) {
         std::vector<std::string> parts, numbers;
         if (!isFile && !isMean && !name.starts_with("sigma")) return S_OK;
         if (!SARUtilString::Tokenize(":", name.c_str(), parts) || parts.size() != 2) return S_OK;
-        if (isFile) return Ipdf_[parts[1]] = text, S_OK;
+        if (isFile) { Ipdf_[parts[1]] = text; return S_OK; }
 
         if (!SARUtilString::Tokenize(" ", text.c_str(), numbers) && !isMean) return E_INVALIDARG;
         auto& statistics = (isMean ? Mean_ : Sigma_)[parts[1]];

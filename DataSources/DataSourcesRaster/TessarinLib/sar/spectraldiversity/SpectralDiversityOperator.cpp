@@ -142,7 +142,7 @@ uint64_t SpectralDiversityOperator::GetNumberOfBursts(const std::string& role, c
 
 bool SpectralDiversityOperator::SetTileDimension(uint64_t height, uint64_t width) {
     if (height < 5 || width < 5) return false;
-    return tileHeight = height, tileWidth = width, tileSizeSet = true;
+    tileHeight = height; tileWidth = width; return tileSizeSet = true;
 }
 
 }

@@ -111,7 +111,7 @@ bool CplxData::SLCImageMetadata::DeleteSLCImageMetadata(SLCImageMetadata** metad
 
 bool CplxData::SLCImageMetadata::GetApproxGeoCenterOrigin(double& outLatitude, double& outLongitude) const {
     if (std::isnan(latitude) || std::isnan(longitude)) return false;
-    return outLatitude = latitude, outLongitude = longitude, true;
+    outLatitude = latitude; outLongitude = longitude; return true;
 }
 
 CplxData::CplxData(Band& imaginary, Band& real, SLCImageMetadata** from, const std::string& date, const std::string& subswath,
@@ -140,7 +140,7 @@ bool CplxData::DeleteCplxData(CplxData** data) { return destroy(data); }
 bool CplxProductContainer::CplxSubProduct::InitCplxSubProductName(const std::string& newName, const std::string& newInphase,
                                                                   const std::string& newQuadrature) {
     if (newName.empty() || newInphase.empty() || newQuadrature.empty()) return false;
-    return name = newName, inphase = newInphase, quadrature = newQuadrature, true;
+    name = newName; inphase = newInphase; quadrature = newQuadrature; return true;
 }
 
 CplxProductContainer::CplxSubProduct* CplxProductContainer::CplxSubProduct::NewCplxSubProduct(const std::string& name,

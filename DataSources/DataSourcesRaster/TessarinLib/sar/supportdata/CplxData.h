@@ -39,7 +39,7 @@ public:
         double GetCoefDCFreqA1() const { return a1; }
         double GetCoefDCFreqA2() const { return a2; }
         bool GetData(bool& constant, double& outA0, double& outA1, double& outA2, double& outFrequency) const {
-            return constant = isConstant, outA0 = a0, outA1 = a1, outA2 = a2, outFrequency = frequency, true;
+            constant = isConstant; outA0 = a0; outA1 = a1; outA2 = a2; outFrequency = frequency; return true;
         }
         bool IsDCFreqConstant() const { return isConstant; }
         bool IsDCFreqValid() const { return frequency > 0; }
@@ -155,7 +155,7 @@ private:
     public:
         explicit OwnOrbit(const Orbit* from) : orbit(from ? Orbit::NewOrbit(*from) : nullptr) {}
         OwnOrbit(const OwnOrbit& other) : OwnOrbit(other.orbit) {}
-        OwnOrbit& operator=(OwnOrbit other) { return std::swap(orbit, other.orbit), *this; }
+        OwnOrbit& operator=(OwnOrbit other) { std::swap(orbit, other.orbit); return *this; }
         ~OwnOrbit() { Orbit::DeleteOrbit(&orbit); }
         const Orbit* get() const { return orbit; }
 

@@ -22,7 +22,7 @@ public:
         // False, without a change, for times that are not above 0 and for empty strings and lists.
         bool SetAzimuthAnxTime(double seconds) { return seconds > 0 && (anxTime = seconds, true); }
         bool SetAzimuthTime(const std::string& utc) { return !utc.empty() && (azimuthTime = utc, azimuthTimeMJD = NAN, true); }
-        bool SetByteOffset(int64_t bytes) { return byteOffset = bytes, true; }
+        bool SetByteOffset(int64_t bytes) { byteOffset = bytes; return true; }
         bool SetSensingTime(const std::string& utc) { return !utc.empty() && (sensingTime = utc, true); }
         bool SetFirstValidSamples(const std::vector<int>& list) {
             return !list.empty() && (firstValid.assign(list.begin(), list.end()), true);

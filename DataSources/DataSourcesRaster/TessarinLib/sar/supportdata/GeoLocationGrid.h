@@ -30,7 +30,7 @@ public:
 
     virtual TiePointGeocoding* GetTiePointGeocoding() const { return nullptr; }
     virtual TiePointGrid* GetTiePointGridAzimuthTimeMJD() const { return nullptr; }
-    virtual bool GetTiePointGridDimension(size_t& rows, size_t& columns) const { return rows = columns = 0, false; }
+    virtual bool GetTiePointGridDimension(size_t& rows, size_t& columns) const { rows = columns = 0; return false; }
     virtual TiePointGrid* GetTiePointGridElevationAngle() const { return nullptr; }
     virtual TiePointGrid* GetTiePointGridIncidenceAngle() const { return nullptr; }
     virtual TiePointGrid* GetTiePointGridLatitude() const { return nullptr; }
@@ -87,7 +87,7 @@ public:
 
     TiePointGeocoding* GetTiePointGeocoding() const override { return geocoding.get(); }
     TiePointGrid* GetTiePointGridAzimuthTimeMJD() const override { return azimuthTime.get(); }
-    bool GetTiePointGridDimension(size_t& rows, size_t& columns) const override { return rows = gridRows, columns = gridColumns, true; }
+    bool GetTiePointGridDimension(size_t& rows, size_t& columns) const override { rows = gridRows; columns = gridColumns; return true; }
     TiePointGrid* GetTiePointGridElevationAngle() const override { return elevationAngle.get(); }
     TiePointGrid* GetTiePointGridIncidenceAngle() const override { return incidenceAngle.get(); }
     TiePointGrid* GetTiePointGridLatitude() const override { return latitude.get(); }

@@ -237,7 +237,7 @@ TEST(RSDRCM, tiePointsStandInRows) {
         columns.push_back(i % 4 * 10);
     }
     const auto make = [&](const RSD::Numbers& rows) {
-        const auto cut = [&](RSD::Numbers list) { return list.resize(rows.size()), list; };
+        const auto cut = [&](RSD::Numbers list) { list.resize(rows.size()); return list; };
         return RSDRCM::GeographicInformationRCM::GeoLocationGridRCM::NewGeoLocationGridRCM(cut(heights), cut(latitudes), cut(longitudes),
                                                                                            cut(columns), rows);
     };

@@ -60,8 +60,8 @@ public:
     double GetAzimuthSteeringRate() const override { return azimuthSteeringRate; }
     double GetZeroDopplerMinusAcqTime() const { return zeroDopplerMinusAcqTime; }  // seconds
     double GetENL() const override;
-    bool SetAzimuthSteeringRate(double rate) override { return azimuthSteeringRate = rate, true; }
-    bool SetZeroDopplerMinusAcqTime(double seconds) override { return zeroDopplerMinusAcqTime = seconds, true; }
+    bool SetAzimuthSteeringRate(double rate) override { azimuthSteeringRate = rate; return true; }
+    bool SetZeroDopplerMinusAcqTime(double seconds) override { zeroDopplerMinusAcqTime = seconds; return true; }
     bool SetSwath(const std::string& name) override;
     bool SetNearAndFarIncidenceAngle() override;
 

@@ -11,7 +11,7 @@ namespace {
 
 bool isWithin(double value, double limit) { return std::abs(value) <= limit; }
 
-bool unknownBox(double& north, double& east, double& south, double& west) { return north = east = south = west = NAN, false; }
+bool unknownBox(double& north, double& east, double& south, double& west) { north = east = south = west = NAN; return false; }
 
 }
 

@@ -74,7 +74,7 @@ public:
 
         double GetTime0() const { return time0; }  // the origin of the variable
         double GetTime() const { return time; }    // the azimuth time that the polynomial applies to
-        const double* GetDCPolynomialCoefficients(size_t& number) const { return number = count, coefficients.get(); }
+        const double* GetDCPolynomialCoefficients(size_t& number) const { number = count; return coefficients.get(); }
         size_t GetDegree() const { return count; }  // the number of coefficients
 
     private:
@@ -86,7 +86,7 @@ public:
 
     class TESSARIN_API DopplerCentroidCoefficients : public Record {
     public:
-        virtual const double* GetCoefficients(size_t& count) const { return count = coefficients.size(), coefficients.data(); }
+        virtual const double* GetCoefficients(size_t& count) const { count = coefficients.size(); return coefficients.data(); }
         virtual double GetSlantRangeTime() const { return slantRangeTime; }
         virtual double GetZeroDopplerTimeMJD() const { return zeroDopplerTime.mjd; }
         virtual std::string GetZeroDopplerTimeUTC() const { return zeroDopplerTime.text; }
@@ -458,10 +458,10 @@ public:
         virtual bool SetIncidenceAngleNearRange(double degrees) { return degrees < 90 && takeAbove(0, degrees, incidenceAngleNearRange); }
         virtual bool SetSlantRangeFarEdge(double metres) { return takeAbove(0, metres, slantRangeFarEdge); }
         virtual bool SetSlantRangeNearEdge(double metres) { return takeAbove(0, metres, slantRangeNearEdge); }
-        virtual bool SetLineOffset(int64_t lines) { return lineOffset = lines, true; }
+        virtual bool SetLineOffset(int64_t lines) { lineOffset = lines; return true; }
         virtual bool SetNumberOfLines(size_t lines) { return takeCount<size_t>(3, lines, numberOfLines); }
         virtual bool SetNumberOfsamples(size_t samples) { return takeCount<size_t>(3, samples, numberOfSamples); }
-        virtual bool SetSampleOffset(int64_t samples) { return sampleOffset = samples, true; }
+        virtual bool SetSampleOffset(int64_t samples) { sampleOffset = samples; return true; }
 
     protected:
         bool check() override;
@@ -551,7 +551,7 @@ public:
         const RasterAttributes* GetRasterAttributes() const { return raster.get(); }
 
     protected:
-        virtual bool SetProductFormat(const std::string& format) { return productFormat = format, !format.empty(); }
+        virtual bool SetProductFormat(const std::string& format) { productFormat = format; return !format.empty(); }
         virtual bool ValidateProductFormat() const { return !productFormat.empty(); }
 
         std::unique_ptr<GeographicInformation> geography;
@@ -729,7 +729,7 @@ public:
         }
         bool SetNumberOfLooksAzimuth(size_t looks) { return takeCount<size_t>(1, looks, looksAzimuth); }
         bool SetNumberOfLooksRange(size_t looks) { return takeCount<size_t>(1, looks, looksRange); }
-        bool SetSensorCode(SARSysCnst::Sensor code) { return sensor = code, true; }
+        bool SetSensorCode(SARSysCnst::Sensor code) { sensor = code; return true; }
         bool SetBand(const std::string& polarizations) { return takeText(polarizations, band); }  // "HH", or several as "HH_HV"
         bool SetSwath(const std::string& name) { return takeText(name, swath); }
         bool SetWindowType(const std::string& azimuth, const std::string& range);

@@ -225,7 +225,7 @@ public:
     virtual size_t GetNumberOfGeoLocationGridPoints() const { return 0; }
     virtual TiePointGeocoding* GetTiePointGeocoding() const { return nullptr; }
     virtual TiePointGrid* GetTiePointGridAzimuthTimeMJD() const { return nullptr; }
-    virtual bool GetTiePointGridDimension(size_t& rows, size_t& columns) const { return rows = columns = 0, false; }
+    virtual bool GetTiePointGridDimension(size_t& rows, size_t& columns) const { rows = columns = 0; return false; }
     virtual TiePointGrid* GetTiePointGridIncidenceAngle() const { return nullptr; }
     virtual TiePointGrid* GetTiePointGridLatitude() const { return nullptr; }
     virtual TiePointGrid* GetTiePointGridLongitude() const { return nullptr; }
@@ -273,13 +273,13 @@ public:
     bool SetAzimuthFrequency(double frequency) { return takeAbove(0, frequency, azimuthFrequency); }
     virtual bool SetAzimuthSteeringRate(double) { return false; }
     void SetDataRequiredSpecialHandlingTo(bool required) { dataRequiredSpecialHandling = required; }
-    bool SetDataSpecialHandlingInstructions(const std::string& text) { return dataSpecialHandlingInstructions = text, true; }
+    bool SetDataSpecialHandlingInstructions(const std::string& text) { dataSpecialHandlingInstructions = text; return true; }
     bool SetDocumentIdentifier(const std::string& identifier) { return takeText(identifier, documentIdentifier); }
     bool SetIncidenceAngleMidSwath(double degrees) { return takeFrom(0, degrees, incidenceAngleMidSwath); }
     void SetIsNearRangeOnLeft(bool onLeft) { nearRangeOnLeft = onLeft; }
     bool SetLineSampleOffsetValues(double line, double sample);
     bool SetMetadataVerion(const std::string& version);
-    bool SetMissionDataTakeID(int64_t identifier) { return missionDataTakeId = identifier, true; }
+    bool SetMissionDataTakeID(int64_t identifier) { missionDataTakeId = identifier; return true; }
     bool SetMissionID(const std::string& mission) { return takeText(mission, missionId); }
     virtual bool SetNearAndFarIncidenceAngle();  // validates the existing angles
     bool SetNumberOfLines(int64_t lines) { return takeCount<int64_t>(2, lines, numberOfLines); }
@@ -287,8 +287,8 @@ public:
     bool SetNumberOfLinesAndSamples(int64_t lines, int64_t samples) { return setBoth(lines, samples, numberOfLines, numberOfSamples); }
     bool SetOperatorName(const std::string& name) { return takeText(name, operatorName); }
     bool SetOrbitCycle(int64_t cycle) { return takeCount<int64_t>(0, cycle, orbitCycle); }
-    bool SetPixelValue(const std::string& value) { return pixelValue = value, !value.empty(); }
-    bool SetPolarizationDataMode(const std::string& mode) { return polarizationDataMode = mode, !mode.empty(); }
+    bool SetPixelValue(const std::string& value) { pixelValue = value; return !value.empty(); }
+    bool SetPolarizationDataMode(const std::string& mode) { polarizationDataMode = mode; return !mode.empty(); }
     bool SetPreferTileSizeColumn(size_t columns) { return takeCount<size_t>(2, columns, preferTileSizeColumn); }
     bool SetPreferTileSizeRow(size_t rows) { return takeCount<size_t>(2, rows, preferTileSizeRow); }
     bool SetPreferSceneHeightTileSize(size_t height) { return takeCount<size_t>(2, height, preferSceneHeightTileSize); }
@@ -298,11 +298,11 @@ public:
     }
     bool SetProcessingFlag(bool value, const std::string& name) { return !name.empty() && (processingFlags[name] = value, true); }
     virtual bool SetProductID(const std::string& identifier) { return takeText(identifier, productId); }
-    bool SetProductType(const std::string& type) { return productType = type, !type.empty(); }
+    bool SetProductType(const std::string& type) { productType = type; return !type.empty(); }
     bool SetRadarFrequency(double hertz) { return takeAbove(0, hertz, radarFrequency); }
     bool SetRangeSamplingRate(double hertz) { return takeAbove(tiny, hertz, rangeSamplingRate); }
     bool SetReferenceRange(double range) { return takeFrom(tiny, range, referenceRange); }
-    bool SetRelativeOrbitNumber(int64_t orbit) { return relativeOrbit = orbit, true; }
+    bool SetRelativeOrbitNumber(int64_t orbit) { relativeOrbit = orbit; return true; }
     bool SetSatellitePassDirection(const std::string& direction);  // case-insensitive; unknown values clear it
     bool SetSceneDimension(int64_t height, int64_t width) { return setBoth(height, width, sceneHeight, sceneWidth); }
     bool SetSceneHeight(int64_t height) { return takeCount<int64_t>(2, height, sceneHeight); }
@@ -342,7 +342,7 @@ protected:
     virtual bool SetCenterLatLonAndCenterHeading() { return false; }
     virtual bool SetDefaultParameters() { return true; }
     virtual bool SetFirstAndLastLineTimeMJD();
-    virtual bool SetImageIsFlippedLeftRightOrTopBottom() { return imageFlipped = false, true; }
+    virtual bool SetImageIsFlippedLeftRightOrTopBottom() { imageFlipped = false; return true; }
     virtual bool SetOrbitStateVectors();
     virtual bool SetSourceBands(const std::string& separator);  // the separator surrounds polarisations in file names
     // The measurement file of a polarisation, null if there is none.

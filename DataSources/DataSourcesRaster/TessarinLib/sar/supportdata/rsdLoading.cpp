@@ -87,14 +87,14 @@ bool RSD::SetProcessParameters(const AppParameters& from) {
     operatorCode = SARUtil::GetSAROperatorCode(operatorName);
 
     number(SARSysCnst::INPUT_DATA_COORDINATE_INT,
-           [&](int64_t value) { return inputDataCoordinate = SARSysCnst::DataCoordinate(value), true; });
+           [&](int64_t value) { inputDataCoordinate = SARSysCnst::DataCoordinate(value); return true; });
     if (!number(SARSysCnst::INPUT_SCENE_HEIGHT_INT, [&](int64_t value) { return (sceneHeight = value) >= 2; })) return false;
     if (!number(SARSysCnst::INPUT_SCENE_WIDTH_INT, [&](int64_t value) { return (sceneWidth = value) >= 2; })) return false;
     applyGeoid = flag(SARSysCnst::APPLY_GEOID);
-    number(SARSysCnst::PIXEL_DATA_TYPE, [&](int64_t value) { return pixelDataType = SARUtil::GetPixelDataType(int(value)), true; });
+    number(SARSysCnst::PIXEL_DATA_TYPE, [&](int64_t value) { pixelDataType = SARUtil::GetPixelDataType(int(value)); return true; });
     if (pixelDataType == SARSysCnst::DataTypeInvalid) return false;
     number(SARSysCnst::PIXEL_DATA_TYPE_OUTPUT,
-           [&](int64_t value) { return outputPixelDataType = SARUtil::GetPixelDataType(int(value)), true; });
+           [&](int64_t value) { outputPixelDataType = SARUtil::GetPixelDataType(int(value)); return true; });
     if (outputPixelDataType == SARSysCnst::DataTypeInvalid) outputPixelDataType = SARSysCnst::DataTypeFloat32;
     if (const auto* method = text(SARSysCnst::DEM_INTERPOLATION_METHOD);
         method && SARUtilString::Compare(true, *method, SARSysCnst::INTERPOLATION_METHOD_BILINEAR) == 0)

@@ -17,7 +17,7 @@ bool fillsBytes(rstPixelType type) { return type >= rstPixelU8 && type <= rstPix
 // Returns the block itself if it has that type already.
 HRESULT convert(IPixelBlock* source, rstPixelType type, ComPtr<IPixelBlock>& result) {
     const auto shape = shapeOf(source);
-    if (shape.type == type) return result = source, S_OK;
+    if (shape.type == type) { result = source; return S_OK; }
     RETURN_IF_FAILED(makeBlock(shape.planes, shape.width, shape.height, type, result));
     return Convert(query<IPixelBlock3>(source).get(), query<IPixelBlock3>(result).get(), 0);
 }

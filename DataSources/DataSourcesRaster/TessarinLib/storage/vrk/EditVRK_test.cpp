@@ -11,7 +11,7 @@ namespace {
 
 struct TiledDataset : ComObject<TiledDataset, PartialDataset, IDatasetTiling> {
     String name = L"/data/a.VRK";
-    HRESULT GetTilingOrigin(double* x, double* y) override { return *x = *y = 0, S_OK; }
+    HRESULT GetTilingOrigin(double* x, double* y) override { *x = *y = 0; return S_OK; }
     HRESULT get_CompleteName(BSTR* result) override { return answer(name, result); }
 };
 

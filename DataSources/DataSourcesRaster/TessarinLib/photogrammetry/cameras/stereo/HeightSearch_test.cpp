@@ -31,8 +31,8 @@ TEST(HeightSearch, RefinesBetweenTheHeightsThatItSaw) {
                                                                  width, mean, variance));
         }
         const NORV::WindowSettings settings;
-        const auto inLeft = [](double, WKSPoint& pixel) { return pixel = {5, 5}, true; };
-        const auto inRight = [](double z, WKSPoint& pixel) { return pixel = {5 + window * (z - 100 + blocks / 2), 5}, true; };
+        const auto inLeft = [](double, WKSPoint& pixel) { pixel = {5, 5}; return true; };
+        const auto inRight = [](double z, WKSPoint& pixel) { pixel = {5 + window * (z - 100 + blocks / 2), 5}; return true; };
         double z = 100;
         int32_t score = 0;
         ASSERT_EQ(NORV::searchHeight(settings, NORV::SearchPlan(settings, blocks / 2, 1), 1, 1, {left.data(), window, window, window, 0, 0},

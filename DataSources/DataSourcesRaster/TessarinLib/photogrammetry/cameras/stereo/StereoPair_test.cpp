@@ -23,7 +23,7 @@ public:
 
     HRESULT get_SpatialReference(ISpatialReference** reference) override { return spatialReference(0).copyTo(reference); }
     HRESULT putref_SpatialReference(ISpatialReference*) override { return S_OK; }
-    HRESULT get_Domains(IGeometryCollection** domains) override { return *domains = nullptr, S_OK; }
+    HRESULT get_Domains(IGeometryCollection** domains) override { *domains = nullptr; return S_OK; }
     HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return answer(true, identity); }
     HRESULT Transform(norvTransformDirection, int32_t, WKSPoint*) override { return S_OK; }
     HRESULT TransformCellsize(norvTransformDirection, double*, double*, IEnvelope*) override { return S_OK; }
@@ -34,15 +34,15 @@ public:
         side = newSide;
         return rightFails && side == 0 ? E_ABORT : S_OK;
     }
-    HRESULT get_GroundToStereoMatrix(VARIANT* out) override { return *out = arrayValue(matrix).Detach(), S_OK; }
+    HRESULT get_GroundToStereoMatrix(VARIANT* out) override { *out = arrayValue(matrix).Detach(); return S_OK; }
     HRESULT get_InitialPosition(VARIANT* out) override {
         const double height = side ? 10 : 30;
-        return *out = arrayValue(std::vector<double>{1, 2, height}).Detach(), S_OK;
+        *out = arrayValue(std::vector<double>{1, 2, height}).Detach(); return S_OK;
     }
     HRESULT get_XYScale(double* scale) override { return answer(side ? 1 : 2, scale); }
     HRESULT get_ZScale(double* scale) override { return answer(side ? 3 : 5, scale); }
-    HRESULT get_SourceXform(IGeodataXform** xform) override { return *xform = nullptr, S_OK; }
-    HRESULT get_ImageToStereoXform(IGeodataXform** xform) override { return *xform = nullptr, S_OK; }
+    HRESULT get_SourceXform(IGeodataXform** xform) override { *xform = nullptr; return S_OK; }
+    HRESULT get_ImageToStereoXform(IGeodataXform** xform) override { *xform = nullptr; return S_OK; }
     HRESULT get_MatrixStatus(VARIANT_BOOL* valid) override { return answer(side ? leftStatus : rightStatus, valid); }
 
 private:
