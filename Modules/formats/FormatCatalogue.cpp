@@ -38,9 +38,9 @@ struct FormatTable {
 
     FormatTable() {
         prepareGdal();
-        std::set<std::string> known;
+        std::set<std::string> knownDrivers;
         for (const GdalFormat& format : gdalFormats()) {
-            known.insert(format.driver);
+            knownDrivers.insert(format.driver);
             if (!GDALGetDriverByName(format.driver)) continue;
             add({format.name, L"", format.extensions, format.traits.isFolder});
         }
@@ -52,7 +52,7 @@ struct FormatTable {
                 return std::string(text ? text : "");
             };
             const std::string name = GDALGetDriverShortName(driver);
-            if (known.contains(name) || item(GDAL_DCAP_RASTER).empty() || !item(GDAL_DCAP_VECTOR).empty()
+            if (knownDrivers.contains(name) || item(GDAL_DCAP_RASTER).empty() || !item(GDAL_DCAP_VECTOR).empty()
                 || name.find_first_of("\"=") != std::string::npos)
                 continue;
             String extensions = L"";
@@ -63,10 +63,10 @@ struct FormatTable {
                 extensions += L"*." + String(list[e]).MakeLower();
             }
             if (extensions.IsEmpty()) continue;
-            String display(GDALGetDriverLongName(driver));
-            display.Replace(L'"', L'\'');
-            display.Replace(L'=', L' ');
-            add({String(name.c_str()), display, extensions, false});
+            String displayName(GDALGetDriverLongName(driver));
+            displayName.Replace(L'"', L'\'');
+            displayName.Replace(L'=', L' ');
+            add({String(name.c_str()), displayName, extensions, false});
         }
         version = int32_t(hash & 0x7FFFFFFF);
     }
@@ -105,13 +105,13 @@ struct Shared {
         if (!table) table = std::make_shared<FormatTable>();
         return table;
     }
-    const FormatEntry* byExtension(const FormatTable& all, const String& extension) {
+    const FormatEntry* byExtension(const FormatTable& snapshot, const String& extension) {
         const std::wstring key(String(extension).MakeLower());
-        if (const auto found = all.byExtension.find(key); found != all.byExtension.end()) return &all.formats[found->second];
+        if (const auto found = snapshot.byExtension.find(key); found != snapshot.byExtension.end()) return &snapshot.formats[found->second];
         const std::lock_guard guard(lock);
         const auto found = registered.find(key);
         if (found == registered.end()) return nullptr;
-        for (const FormatEntry& format : all.formats)
+        for (const FormatEntry& format : snapshot.formats)
             if (format.title.CompareNoCase(found->second.c_str()) == 0
                 || (!format.displayName.IsEmpty() && format.displayName.CompareNoCase(found->second.c_str()) == 0))
                 return &format;
@@ -128,9 +128,9 @@ public:
     HRESULT get_Format(int32_t index, IRasterFormat** format) override {
         RETURN_IF_FAILED(answer(nullptr, format));
         return guarded([&]() -> HRESULT {
-            const auto all = shared.formats();
-            if (index < 0 || size_t(index) >= all->formats.size()) return E_INVALIDARG;
-            *format = makeObject<RasterFormat>(all->formats[index]).detach();
+            const auto table = shared.formats();
+            if (index < 0 || size_t(index) >= table->formats.size()) return E_INVALIDARG;
+            *format = makeObject<RasterFormat>(table->formats[index]).detach();
             return S_OK;
         });
     }
@@ -164,15 +164,15 @@ public:
                 if (canHold(*format, rstPixelType(code))) *type = rstPixelType(code);
         });
     }
-    HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override {
+    HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* canSave) override {
         return guarded([&] {
             static constexpr const wchar_t* withoutDriver[] = {L"MEM", L"ZIREZ", L"Temporary Image"};
-            const GdalFormat* known = findGdalFormat(format ? format : L"");
+            const GdalFormat* match = findGdalFormat(format ? format : L"");
             const bool isSpecial = std::any_of(std::begin(withoutDriver), std::end(withoutDriver),
                                                [&](const wchar_t* name) { return CompareNoCase(format, name) == 0; });
             prepareGdal();
-            return answer(asVariantBool(isSpecial || (known && known->writing != GdalFormat::Never && GDALGetDriverByName(known->driver))),
-                          can);
+            return answer(asVariantBool(isSpecial || (match && match->writing != GdalFormat::Never && GDALGetDriverByName(match->driver))),
+                          canSave);
         });
     }
     HRESULT RegisterExtension(BSTR displayName, BSTR extension) override {
@@ -185,9 +185,9 @@ public:
     }
     HRESULT Reload() override {
         return guarded([&] {
-            auto fresh = std::make_shared<const FormatTable>();
+            auto newTable = std::make_shared<const FormatTable>();
             const std::lock_guard guard(shared.lock);
-            std::swap(shared.table, fresh);
+            std::swap(shared.table, newTable);
         });
     }
 
@@ -197,20 +197,20 @@ public:
 private:
     // A file is identified by its content; if it is missing, or the control forbids opening it, by its name.
     bool find(const wchar_t* path, FormatEntry& entry) {
-        const auto all = shared.formats();
+        const auto table = shared.formats();
         const std::string host = HostPath(path);
         const GuardedFile guarded(host);
         VSIStatBufL info{};
         const bool exists = shared.control != 1 && VSIStatExL(host.c_str(), &info, VSI_STAT_EXISTS_FLAG | VSI_STAT_NATURE_FLAG) == 0;
         if (!exists) {
-            const FormatEntry* known = shared.byExtension(*all, FileSystemPath(path).GetExtension(false));
-            if (known) entry = *known;
-            return known;
+            const FormatEntry* match = shared.byExtension(*table, FileSystemPath(path).GetExtension(false));
+            if (match) entry = *match;
+            return match;
         }
         const GDALDriverH driver = GDALIdentifyDriverEx(host.c_str(), GDAL_OF_RASTER, nullptr, nullptr);
         if (!driver) return false;
         entry.title = formatOfDriver(GDALGetDriverShortName(driver));
-        for (const FormatEntry& format : all->formats) if (format.title == entry.title) entry = format;
+        for (const FormatEntry& format : table->formats) if (format.title == entry.title) entry = format;
         entry.isFolder = VSI_ISDIR(info.st_mode);
         return true;
     }

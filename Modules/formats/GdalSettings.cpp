@@ -26,21 +26,21 @@ class GdalConfigurationScope final : public ComObject<GdalConfigurationScope, IG
 public:
     ~GdalConfigurationScope() override {
         if (std::this_thread::get_id() != thread) return;   // the settings of another thread cannot be reached
-        for (const auto& [name, value] : before) CPLSetThreadLocalConfigOption(name.c_str(), value ? value->c_str() : nullptr);
+        for (const auto& [name, value] : oldValues) CPLSetThreadLocalConfigOption(name.c_str(), value ? value->c_str() : nullptr);
     }
     HRESULT SetOption(BSTR name, BSTR value) override {
         if (!name || !*name) return E_INVALIDARG;
         if (std::this_thread::get_id() != thread) return E_UNEXPECTED;
         return guarded([&] {
             const std::string key = narrow(name);
-            const char* old = CPLGetThreadLocalConfigOption(key.c_str(), nullptr);
-            before.emplace(key, old ? std::optional<std::string>(old) : std::nullopt);
+            const char* oldValue = CPLGetThreadLocalConfigOption(key.c_str(), nullptr);
+            oldValues.emplace(key, oldValue ? std::optional<std::string>(oldValue) : std::nullopt);
             CPLSetThreadLocalConfigOption(key.c_str(), value ? narrow(value).c_str() : nullptr);
         });
     }
 private:
     const std::thread::id thread = std::this_thread::get_id();
-    std::map<std::string, std::optional<std::string>> before;
+    std::map<std::string, std::optional<std::string>> oldValues;
 };
 
 class GdalIdentification final : public ComObject<GdalIdentification, IGdalIdentification> {

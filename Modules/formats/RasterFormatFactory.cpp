@@ -29,7 +29,7 @@ bool isFolder(IWorkspace* workspace) {
     return workspace && workspace->get_Type(&type) >= 0 && type == norvWorkspaceFolder;
 }
 
-bool hasOwnMasks(const std::string& file) {  // one per band
+bool hasBandMasks(const std::string& file) {  // one per band
     const GuardedFile guarded(file);
     const GDALDatasetUniquePtr dataset(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
     return dataset && dataset->GetRasterCount() > 1 && dataset->GetRasterBand(1)->GetMaskFlags() == 0;
@@ -63,23 +63,23 @@ GDALDatasetUniquePtr maskNoData(GDALDataset& source, const GdalFormat& format, C
         hasValue |= flags & GMF_NODATA;
     }
     if (!hasValue) return nullptr;
-    GDALDatasetUniquePtr masked(GetGDALDriverManager()->GetDriverByName("VRT")->CreateCopy("", &source, FALSE, nullptr, nullptr, nullptr));
-    if (!masked) return nullptr;
-    for (const char* domain : {"COLOR_PROFILE", "xml:XMP"}) masked->SetMetadata(source.GetMetadata(domain), domain);  // otherwise lost
-    masked->SetMetadataItem("NODATA_VALUES", nullptr);  // of all bands together
+    GDALDatasetUniquePtr vrt(GetGDALDriverManager()->GetDriverByName("VRT")->CreateCopy("", &source, FALSE, nullptr, nullptr, nullptr));
+    if (!vrt) return nullptr;
+    for (const char* domain : {"COLOR_PROFILE", "xml:XMP"}) vrt->SetMetadata(source.GetMetadata(domain), domain);  // otherwise lost
+    vrt->SetMetadataItem("NODATA_VALUES", nullptr);  // of all bands together
     const bool needsMask = lacksPixels(source);
-    for (int level = masked->GetRasterBand(1)->GetOverviewCount() - 1; level >= -1; --level) {  // -1: the photo itself
+    for (int level = vrt->GetRasterBand(1)->GetOverviewCount() - 1; level >= -1; --level) {  // -1: the photo itself
         const auto at = [&](GDALRasterBand* band) { return level < 0 ? band : band->GetOverview(level); };
-        GDALDataset* const shown = at(masked->GetRasterBand(1))->GetDataset();
-        if (!isOfDriver(*shown, "VRT")) return nullptr;  // a level may be a file of its own
-        for (GDALRasterBand* band : shown->GetBands()) band->DeleteNoDataValue();
+        GDALDataset* const levelDataset = at(vrt->GetRasterBand(1))->GetDataset();
+        if (!isOfDriver(*levelDataset, "VRT")) return nullptr;  // a level may be a file of its own
+        for (GDALRasterBand* band : levelDataset->GetBands()) band->DeleteNoDataValue();
         if (!needsMask) continue;
-        if (shown->CreateMaskBand(GMF_PER_DATASET) != CE_None) return nullptr;
-        auto* const mask = static_cast<VRTSourcedRasterBand*>(shown->GetRasterBand(1)->GetMaskBand());
+        if (levelDataset->CreateMaskBand(GMF_PER_DATASET) != CE_None) return nullptr;
+        auto* const mask = static_cast<VRTSourcedRasterBand*>(levelDataset->GetRasterBand(1)->GetMaskBand());
         for (GDALRasterBand* band : source.GetBands())
             mask->AddComplexSource(at(band)->GetMaskBand(), -1, -1, -1, -1, -1, -1, -1, -1, 0, 1, 0);  // a 0 does not replace a valid pixel
     }
-    return masked;
+    return vrt;
 }
 
 // Builds the pyramid that the definition specifies. Formats with levels of their own keep these.
@@ -111,11 +111,11 @@ public:
         return guarded([&]() -> HRESULT {
             const bool isTemporary = !name || !*name;
             String output = isTemporary ? L"" : name;
-            String written = format;
-            if (written.IsEmpty()) written = formatFor(output);
-            if (isTemporary) output = temporaryName(written);
-            if (const GdalFormat* known = findGdalFormat(written); savesAllSlices(raster, known, definition))
-                return saveSlices(raster, *known, output, definition, workspace, permanent && !isTemporary, dataset);
+            String outputFormat = format;
+            if (outputFormat.IsEmpty()) outputFormat = formatFor(output);
+            if (isTemporary) output = temporaryName(outputFormat);
+            if (const GdalFormat* gdalFormat = findGdalFormat(outputFormat); savesAllSlices(raster, gdalFormat, definition))
+                return saveSlices(raster, *gdalFormat, output, definition, workspace, permanent && !isTemporary, dataset);
 
             int32_t columns = 0, rows = 0, count = 0;
             rstPixelType type = rstPixelUnknown;
@@ -134,27 +134,27 @@ public:
             RETURN_IF_FAILED(bands->get_Count(&count));
             RETURN_IF_FAILED(extent->get_LowerLeft(&origin));
 
-            ComPtr<IRasterDataset> made;
-            const BString outputName(output), formatName(written);
+            ComPtr<IRasterDataset> newDataset;
+            const BString outputName(output), formatName(outputFormat);
             const VARIANT_BOOL lasting = permanent && !isTemporary ? VARIANT_TRUE : VARIANT_FALSE;
             if (const auto extended = query<IExtendedRasterWorkspace>(workspace))
                 RETURN_IF_FAILED(extended->CreateRasterDataset(outputName, formatName, origin.get(), columns, rows, cellWidth, cellHeight,
-                                                               count, type, reference.get(), lasting, definition, L""_bstr, &made));
+                                                               count, type, reference.get(), lasting, definition, L""_bstr, &newDataset));
             else if (const auto files = query<IFileRasterWorkspace>(workspace))
                 RETURN_IF_FAILED(files->CreateRasterDataset(outputName, formatName, origin.get(), columns, rows, cellWidth, cellHeight,
-                                                            count, type, reference.get(), lasting, &made));
+                                                            count, type, reference.get(), lasting, &newDataset));
             else return E_NOTIMPL;
 
-            HRESULT saved = SaveAs(raster, made.get(), L"", nullptr, 0, String(L""), nullptr, 0, 0, 0, 0);
-            if (saved >= 0) buildPyramid(made.get(), definition);
-            if (const auto stored = saved >= 0 ? query<IRasterDataset3>(made) : nullptr) saved = stored->RefreshRasterBlocks();
-            if (saved < 0) {   // deletes what is incomplete
-                const auto file = query<IGdalDataset>(made) ? query<IRasterDatasetPrivate>(made) : nullptr;
+            HRESULT status = SaveAs(raster, newDataset.get(), L"", nullptr, 0, String(L""), nullptr, 0, 0, 0, 0);
+            if (status >= 0) buildPyramid(newDataset.get(), definition);
+            if (const auto dataset3 = status >= 0 ? query<IRasterDataset3>(newDataset) : nullptr) status = dataset3->RefreshRasterBlocks();
+            if (status < 0) {   // deletes what is incomplete
+                const auto file = query<IGdalDataset>(newDataset) ? query<IRasterDatasetPrivate>(newDataset) : nullptr;
                 if (file) file->put_Permanent(VARIANT_FALSE);   // deleted with the object, and not completed first
-                else if (const auto own = query<IDataset>(made)) own->Delete();
-                return saved;
+                else if (const auto object = query<IDataset>(newDataset)) object->Delete();
+                return status;
             }
-            *dataset = made.detach();
+            *dataset = newDataset.detach();
             return S_OK;
         });
     }
@@ -164,27 +164,27 @@ public:
         RETURN_IF_FAILED(answer(nullptr, dataset));
         if (!source || !workspace) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            if (const auto stored = query<IRasterDataset3>(source)) RETURN_IF_FAILED(stored->RefreshRasterBlocks());
-            const String written = format.IsEmpty() ? formatFor(name ? name : L"") : format;
-            const GdalFormat* known = findGdalFormat(written);
+            if (const auto dataset3 = query<IRasterDataset3>(source)) RETURN_IF_FAILED(dataset3->RefreshRasterBlocks());
+            const String outputFormat = format.IsEmpty() ? formatFor(name ? name : L"") : format;
+            const GdalFormat* gdalFormat = findGdalFormat(outputFormat);
             const auto opener = query<IRasterWorkspace>(workspace);
             BString sourcePath;
-            const auto save = [&](BSTR to, IRasterDataset** saved) -> HRESULT {
+            const auto save = [&](BSTR to, IRasterDataset** result) -> HRESULT {
                 ComPtr<IRaster> raster;
-                const auto full = query<IRasterDataset2>(source);
-                RETURN_IF_FAILED(full ? full->CreateFullRaster(&raster) : source->CreateDefaultRaster(&raster));
-                return Save(to, raster.get(), definition, workspace, saved);
+                const auto dataset2 = query<IRasterDataset2>(source);
+                RETURN_IF_FAILED(dataset2 ? dataset2->CreateFullRaster(&raster) : source->CreateDefaultRaster(&raster));
+                return Save(to, raster.get(), definition, workspace, result);
             };
-            if (!query<IGdalDataset>(source) || !isFolder(workspace) || !known || !opener || source->get_CompleteName(&sourcePath) < 0)
+            if (!query<IGdalDataset>(source) || !isFolder(workspace) || !gdalFormat || !opener || source->get_CompleteName(&sourcePath) < 0)
                 return save(name, dataset);   // without a file there is nothing for GDAL to copy
-            String output = name && *name ? String(name) : temporaryName(written);
-            if (FileSystemPath(output).GetExtension().IsEmpty()) output += extensionOf(written);
+            String output = name && *name ? String(name) : temporaryName(outputFormat);
+            if (FileSystemPath(output).GetExtension().IsEmpty()) output += extensionOf(outputFormat);
             ComPtr<IRasterDataset> copy;
-            if (hasOwnMasks(HostPath(sourcePath))) {   // GDAL's copies have one mask for all bands
+            if (hasBandMasks(HostPath(sourcePath))) {   // GDAL's copies have one mask for all bands
                 RETURN_IF_FAILED(save(BString(output), &copy));
                 CopyKeyProperties(query<IRasterKeyProperties>(source).get(), copy.get());
             } else {
-                RETURN_IF_FAILED(copyFile(sourcePath, output, workspace, *known, definition));
+                RETURN_IF_FAILED(copyFile(sourcePath, output, workspace, *gdalFormat, definition));
                 RETURN_IF_FAILED(opener->OpenRasterDataset(BString(output), &copy));
             }
             copyDocument(source, copy.get());
@@ -196,12 +196,12 @@ public:
 private:
     // The format of datasets without a file is determined by the name.
     static String formatFor(const wchar_t* name) {
-        const GdalFormat* const known = formatOfName(name);
-        return known ? known->name : L"TIFF";
+        const GdalFormat* const gdalFormat = formatOfName(name);
+        return gdalFormat ? gdalFormat->name : L"TIFF";
     }
     static String extensionOf(const wchar_t* formatName) {
-        const GdalFormat* known = findGdalFormat(formatName);
-        const DelimitedList extensions(known ? known->extensions : L"", L"*.;");
+        const GdalFormat* gdalFormat = findGdalFormat(formatName);
+        const DelimitedList extensions(gdalFormat ? gdalFormat->extensions : L"", L"*.;");
         return L"." + (extensions.Count() > 0 ? extensions.Item(0) : String(L"tif"));
     }
     static String temporaryName(const wchar_t* formatName) {
@@ -209,7 +209,7 @@ private:
     }
 
     // The copy is created under another name, and replaces an older dataset once it is complete.
-    HRESULT copyFile(const wchar_t* sourcePath, const wchar_t* output, IWorkspace* workspace, const GdalFormat& known,
+    HRESULT copyFile(const wchar_t* sourcePath, const wchar_t* output, IWorkspace* workspace, const GdalFormat& gdalFormat,
                      IRasterStorageDef* definition) {
         prepareGdal();
         BString folder;
@@ -223,13 +223,13 @@ private:
         const std::filesystem::path parts(path);  // GDAL treats long file extensions as part of the name
         const std::string directory = parts.parent_path(), stem = parts.stem();
         const std::string workStem = stem + "_" + std::to_string(getpid()) + "_" + std::to_string(GetTickCount());
-        const std::string work = parts.parent_path() / (workStem + parts.extension().string());
+        const std::string workPath = parts.parent_path() / (workStem + parts.extension().string());
 
-        HRESULT result = createCopy(HostPath(sourcePath).c_str(), work.c_str(), known, definition);
+        HRESULT result = createCopy(HostPath(sourcePath).c_str(), workPath.c_str(), gdalFormat, definition);
         if (result >= 0) {
             ComPtr<IGdalDataset> copy;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_GdalRasterDataset, copy));
-            result = copy->Open(BString(String(work.c_str())), 0);
+            result = copy->Open(BString(String(workPath.c_str())), 0);
             if (result >= 0) result = query<IDatasetReplacement>(copy)->Replace(BString(String(parts.filename().c_str())));
         }
         if (result >= 0) return result;
@@ -238,45 +238,45 @@ private:
             if (STARTS_WITH(entries[i], workStem.c_str())) VSIUnlink(CPLFormFilename(directory.c_str(), entries[i], nullptr));
         return result;
     }
-    static HRESULT createCopy(const char* from, const char* to, const GdalFormat& known, IRasterStorageDef* definition) {
+    static HRESULT createCopy(const char* from, const char* to, const GdalFormat& gdalFormat, IRasterStorageDef* definition) {
         const GuardedFile guarded(from);
         const FailedReads failedReads;
-        GDALDataset* opened = GDALDataset::Open(from, GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR);
-        const DatasetHandle source(GDALDataset::ToHandle(GdalSideCar::ShowIn(opened, from)), GDALClose);
-        const GDALDriverH driver = GDALGetDriverByName(known.driver);
+        GDALDataset* fileDataset = GDALDataset::Open(from, GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR);
+        const DatasetHandle source(GDALDataset::ToHandle(GdalSideCar::ShowIn(fileDataset, from)), GDALClose);
+        const GDALDriverH driver = GDALGetDriverByName(gdalFormat.driver);
         if (!source || !driver || GDALGetRasterCount(source.get()) < 1) return E_FAIL;
-        if (const char* reason = whyNotBands(known, GDALGetRasterCount(source.get())))
+        if (const char* reason = whyNotBands(gdalFormat, GDALGetRasterCount(source.get())))
             return reportFailure(E_INVALIDARG, String(to), reason);
         const rstPixelType type = pixelTypeOf(GDALRasterBand::FromHandle(GDALGetRasterBand(source.get(), 1)));
-        CPLStringList options = creationOptions(known, type, GDALGetRasterCount(source.get()), definition);
-        prepareCopy(known, *GDALDataset::FromHandle(source.get()), to, options);
-        const GDALDatasetUniquePtr masked = maskNoData(*GDALDataset::FromHandle(source.get()), known, options);
+        CPLStringList options = creationOptions(gdalFormat, type, GDALGetRasterCount(source.get()), definition);
+        prepareCopy(gdalFormat, *GDALDataset::FromHandle(source.get()), to, options);
+        const GDALDatasetUniquePtr maskedPhoto = maskNoData(*GDALDataset::FromHandle(source.get()), gdalFormat, options);
         std::optional<GdalOption> inside;
-        if (masked) inside.emplace("GDAL_TIFF_INTERNAL_MASK", "YES");
+        if (maskedPhoto) inside.emplace("GDAL_TIFF_INTERNAL_MASK", "YES");
         if (failedReads) return reportFailure(E_FAIL, String(from));
         const GdalErrors errors;
-        const GDALDatasetH copied = masked ? masked.get() : source.get();
+        const GDALDatasetH input = maskedPhoto ? maskedPhoto.get() : source.get();
         // A TIFF and its levels have one NoData value. GDAL would use the first band's, even if that belongs in the side-car file.
-        const bool isTiff = formatOfDriver(known.driver) == L"TIFF" && !masked;
-        std::vector<std::optional<double>> noData, beside;
+        const bool isTiff = formatOfDriver(gdalFormat.driver) == L"TIFF" && !maskedPhoto;
+        std::vector<std::optional<double>> noData, sidecarNoData;
         for (GDALRasterBand* band : GDALDataset::FromHandle(source.get())->GetBands()) {
             noData.push_back(readNoData(band));
-            beside.push_back(isTiff ? takeNoDataBeside(band) : std::nullopt);
+            sidecarNoData.push_back(isTiff ? takeNoDataBeside(band) : std::nullopt);
         }
-        if (auto* const own = dynamic_cast<GDALPamDataset*>(opened)) own->SetPamFlags(own->GetPamFlags() & ~GPF_DIRTY);
+        if (auto* const pam = dynamic_cast<GDALPamDataset*>(fileDataset)) pam->SetPamFlags(pam->GetPamFlags() & ~GPF_DIRTY);
         RasterStatusHelper status;
         status.FireStart(0, 100);
-        DatasetHandle copy(GDALCreateCopy(driver, to, copied, FALSE, options.List(), showProgress, &status), GDALClose);
+        DatasetHandle copy(GDALCreateCopy(driver, to, input, FALSE, options.List(), showProgress, &status), GDALClose);
         if (!copy) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Failure(to);
-        for (size_t i = 0; i < beside.size(); ++i)
-            if (beside[i])
+        for (size_t i = 0; i < sidecarNoData.size(); ++i)
+            if (sidecarNoData[i])
                 static_cast<GDALPamRasterBand*>(GDALDataset::FromHandle(copy.get())->GetRasterBand(int(i) + 1))
-                    ->GDALPamRasterBand::SetNoDataValue(*beside[i]);
+                    ->GDALPamRasterBand::SetNoDataValue(*sidecarNoData[i]);
         copy.reset();   // the last bytes are written here
-        keepZeros(known, type, to);
+        keepZeros(gdalFormat, type, to);
         if (errors.Any()) return errors.WriteResult(to);
-        if (EQUAL(known.driver, "EHdr") && !completeBilHeader(to, sharedNoData(noData, type))) return STG_E_WRITEFAULT;
-        return GdalSideCar::CompleteCopy(*GDALDataset::FromHandle(source.get()), to, masked != nullptr);
+        if (EQUAL(gdalFormat.driver, "EHdr") && !completeBilHeader(to, sharedNoData(noData, type))) return STG_E_WRITEFAULT;
+        return GdalSideCar::CompleteCopy(*GDALDataset::FromHandle(source.get()), to, maskedPhoto != nullptr);
     }
     static void copyDocument(IRasterDataset* source, IRasterDataset* copy) {
         const auto from = query<IMetadata>(source), to = query<IMetadata>(copy);
@@ -298,17 +298,17 @@ public:
         RETURN_IF_FAILED(answer(nullptr, writer));
         return guarded([&]() -> HRESULT {
             const String name = format ? format : L"";
-            const auto make = [&](const wchar_t* written, bool permanent) {
-                *writer = makeObject<RasterFormatWriter>(written, permanent).detach();
+            const auto make = [&](const wchar_t* formatName, bool permanent) {
+                *writer = makeObject<RasterFormatWriter>(formatName, permanent).detach();
                 return S_OK;
             };
             if (name.CompareNoCase(L"Temporary Image") == 0) return make(L"IMAGINE Image", false);
             if (name.CompareNoCase(L"MEM") == 0 || name.CompareNoCase(L"ZIREZ") == 0) return make(L"", true);
             if (name.CompareNoCase(L"CACHE") == 0 || name.CompareNoCase(L"VRK") == 0) return E_NOTIMPL;
-            const GdalFormat* known = findGdalFormat(name);
-            if (!known) return refuseFormat(name);
+            const GdalFormat* match = findGdalFormat(name);
+            if (!match) return refuseFormat(name);
             prepareGdal();
-            return known->writing == GdalFormat::Never || !GDALGetDriverByName(known->driver) ? E_NOTIMPL : make(known->name, true);
+            return match->writing == GdalFormat::Never || !GDALGetDriverByName(match->driver) ? E_NOTIMPL : make(match->name, true);
         });
     }
 };

@@ -8,15 +8,15 @@
 
 inline namespace tessarin {
 
-std::string textOf(const GDALIHasAttribute& on, const char* name) {
-    const auto attribute = on.GetAttribute(name);
+std::string textOf(const GDALIHasAttribute& object, const char* name) {
+    const auto attribute = object.GetAttribute(name);
     const char* const text = attribute ? attribute->ReadAsString() : nullptr;
     return String(text ? text : "").ToUtf8();  // old files have other encodings
 }
 
-void putText(GDALIHasAttribute& on, const char* name, const std::string& text) {
+void putText(GDALIHasAttribute& object, const char* name, const std::string& text) {
     if (text.empty()) return;
-    if (const auto attribute = on.CreateAttribute(name, {}, GDALExtendedDataType::CreateString(), nullptr)) attribute->Write(text.c_str());
+    if (const auto entry = object.CreateAttribute(name, {}, GDALExtendedDataType::CreateString(), nullptr)) entry->Write(text.c_str());
 }
 
 void putNoData(GDALMDArray& array, double value, bool isZarr) {
@@ -51,9 +51,9 @@ SliceAxes::Array SliceAxes::MakeArray(const std::string& path, const Dimensions&
     if (!array || !isZarr) return array;
     // GDAL omits blocks of zeros, and other programs then return uninitialised memory.
     if (isFloating(type)) putNoData(*array, NAN, isZarr);
-    CPLStringList own;  // GDAL only writes these names if all dimensions have values
-    for (const Dimension& dimension : dimensions) own.AddString(dimension->GetName().c_str());
-    array->CreateAttribute("_ARRAY_DIMENSIONS", {dimensions.size()}, GDALExtendedDataType::CreateString(), nullptr)->Write(own.List());
+    CPLStringList list;  // GDAL only writes these names if all dimensions have values
+    for (const Dimension& dimension : dimensions) list.AddString(dimension->GetName().c_str());
+    array->CreateAttribute("_ARRAY_DIMENSIONS", {dimensions.size()}, GDALExtendedDataType::CreateString(), nullptr)->Write(list.List());
     return array;
 }
 
@@ -102,24 +102,24 @@ SliceAxes::Array positionsOf(GDALDataset& file, const SliceStore::Variable& vari
 
 // The dimension as stored in the file, with its own unit and calendar. False: the file lacks some of the values, or has them in another
 // order.
-bool findTold(SliceStore& source, const BString& variable, const BString& name, const std::vector<double>& values, SourceDimension& told) {
-    const auto* const shown = source.FindVariable(variable);
-    const auto* const known = shown ? shown->FindDimension(name) : nullptr;
+bool readAxis(SliceStore& source, const BString& variable, const BString& name, const std::vector<double>& values, SourceDimension& info) {
+    const auto* const sourceVariable = source.FindVariable(variable);
+    const auto* const dimension = sourceVariable ? sourceVariable->FindDimension(name) : nullptr;
     std::vector<double> stored;
-    for (size_t i = 0; known && i < known->values.size() && stored.size() < values.size(); ++i)
-        if (known->values[i] == values[stored.size()]) stored.push_back(known->stored[i]);
-    if (!known || stored.size() < values.size()) return false;
+    for (size_t i = 0; dimension && i < dimension->values.size() && stored.size() < values.size(); ++i)
+        if (dimension->values[i] == values[stored.size()]) stored.push_back(dimension->stored[i]);
+    if (!dimension || stored.size() < values.size()) return false;
     auto visitor = source.Visit();
     visitor.Keep();
-    const GDALMDArray* const pixels = visitor.Dataset() ? visitor.Array(shown->path) : nullptr;
-    if (!pixels || known->index >= pixels->GetDimensionCount()) return false;
-    const auto& from = pixels->GetDimensions()[known->index];
-    const auto array = positionsOf(*visitor.Dataset(), *shown, known->index);
+    const GDALMDArray* const pixels = visitor.Dataset() ? visitor.Array(sourceVariable->path) : nullptr;
+    if (!pixels || dimension->index >= pixels->GetDimensionCount()) return false;
+    const auto& from = pixels->GetDimensions()[dimension->index];
+    const auto array = positionsOf(*visitor.Dataset(), *sourceVariable, dimension->index);
     const std::string kind = positionsAlong(*from) ? from->GetType() : "";
-    told = {from->GetName(), kind, array ? String(array->GetUnit().c_str()).ToUtf8() : "", stored, {}, {}};
-    if (array && array->GetDataType().GetClass() == GEDTC_STRING) told.members = membersAt(*array, stored);
+    info = {from->GetName(), kind, array ? String(array->GetUnit().c_str()).ToUtf8() : "", stored, {}, {}};
+    if (array && array->GetDataType().GetClass() == GEDTC_STRING) info.members = membersAt(*array, stored);
     for (const char* const item : {"calendar", "standard_name", "long_name", "positive"})
-        if (array) told.texts.emplace_back(item, textOf(*array, item));
+        if (array) info.texts.emplace_back(item, textOf(*array, item));
     return true;
 }
 
@@ -137,59 +137,59 @@ SliceAxes::Array SliceAxes::makeNames(const std::string& name, const Dimension& 
 }
 
 SliceAxes::Dimension SliceAxes::MakeDimension(const BString& variable, const BString& name, const std::vector<double>& values) {
-    Dimension& dimension = made[{String(name).ToUtf8(), values}];
+    Dimension& dimension = axes[{String(name).ToUtf8(), values}];
     if (dimension) return dimension;
-    SourceDimension told = describeComputed(name, values);
-    std::ranges::any_of(sources, [&](const auto& source) { return findTold(*source, variable, name, values, told); });
-    const std::string own = freeName(told.name);
-    const Dimension axis = root->CreateDimension(own, told.kind, "", values.size(), nullptr);
-    const Array array = told.members.empty() ? makeNumbers(own, {axis}, told.values) : makeNames(own, axis, told.members);
+    SourceDimension info = describeComputed(name, values);
+    std::ranges::any_of(sources, [&](const auto& source) { return readAxis(*source, variable, name, values, info); });
+    const std::string axisName = freeName(info.name);
+    const Dimension axis = root->CreateDimension(axisName, info.kind, "", values.size(), nullptr);
+    const Array array = info.members.empty() ? makeNumbers(axisName, {axis}, info.values) : makeNames(axisName, axis, info.members);
     if (!array) return nullptr;
     const bool isTime = name == L"StdTime";
-    array->SetUnit(told.unit);
-    putText(*array, "axis", isTime ? "T" : told.kind == GDAL_DIM_TYPE_VERTICAL ? "Z" : "");
-    for (const auto& [item, text] : told.texts) putText(*array, item, text);
+    array->SetUnit(info.unit);
+    putText(*array, "axis", isTime ? "T" : info.kind == GDAL_DIM_TYPE_VERTICAL ? "Z" : "");
+    for (const auto& [item, text] : info.texts) putText(*array, item, text);
     if (isTime && textOf(*array, "standard_name").empty()) putText(*array, "standard_name", "time");
     return dimension = axis;
 }
 
 // Replaces the evenly spaced cell centres of a raster by the positions in its file, which are only nearly even. False if these are
 // missing, too uneven, or those of other cells.
-static bool takeOwn(const std::vector<double>& own, double first, double step, std::vector<double>& centres) {
-    if (own.empty() || !(std::fabs(first - std::round(first)) < 1e-3)) return false;
-    std::vector<double> taken = centres;
-    for (size_t i = 0; i < taken.size(); ++i) {
+static bool adoptPositions(const std::vector<double>& positions, double first, double step, std::vector<double>& centres) {
+    if (positions.empty() || !(std::fabs(first - std::round(first)) < 1e-3)) return false;
+    std::vector<double> newCentres = centres;
+    for (size_t i = 0; i < newCentres.size(); ++i) {
         const double index = std::round(first) + double(i);
-        if (index < 0 || index >= double(own.size())) continue;
-        taken[i] = own[size_t(index)];
-        if (std::fabs(taken[i] - centres[i]) > 0.05 * std::fabs(step)) return false;
+        if (index < 0 || index >= double(positions.size())) continue;
+        newCentres[i] = positions[size_t(index)];
+        if (std::fabs(newCentres[i] - centres[i]) > 0.05 * std::fabs(step)) return false;
     }
-    double start = 0, even = 0;
-    if (taken.size() > 1 && !findSteps(taken, start, even)) return false;
-    centres = std::move(taken);
+    double start = 0, evenStep = 0;
+    if (newCentres.size() > 1 && !findSteps(newCentres, start, evenStep)) return false;
+    centres = std::move(newCentres);
     return true;
 }
 
 SliceAxes::Dimension SliceAxes::makeAxis(bool isRows) {
-    const bool isTurned = grid.reference && grid.reference->IsDerivedGeographic(),  // its latitudes are not those of the Earth
-               isGlobe = grid.reference && grid.reference->IsGeographic() && !isTurned,
+    const bool isRotated = grid.reference && grid.reference->IsDerivedGeographic(),  // its latitudes are not those of the Earth
+               isGlobe = grid.reference && grid.reference->IsGeographic() && !isRotated,
                isMap = grid.reference && grid.reference->IsProjected();
     const int32_t size = isRows ? grid.rows : grid.columns;
     const double start = isRows ? grid.extent.ymax : grid.extent.xmin, end = isRows ? grid.extent.ymin : grid.extent.xmax;
-    const std::string name = freeName(isTurned ? (isRows ? "rlat" : "rlon") : isGlobe ? (isRows ? "lat" : "lon") : isRows ? "y" : "x");
+    const std::string name = freeName(isRotated ? (isRows ? "rlat" : "rlon") : isGlobe ? (isRows ? "lat" : "lon") : isRows ? "y" : "x");
     const Dimension axis = root->CreateDimension(name, isRows ? GDAL_DIM_TYPE_HORIZONTAL_Y : GDAL_DIM_TYPE_HORIZONTAL_X, "", size, nullptr);
     const double step = (end - start) / size;
     std::vector<double> centres;
     for (int32_t i = 0; i < size; ++i) centres.push_back(start + (end - start) * (i + 0.5) / size);
     std::ranges::any_of(sources, [&](const auto& source) {
-        const WKSEnvelope& whole = source->place.native;
-        return isRows ? takeOwn(source->centres.y, (start - whole.ymax) / step, step, centres)
-                      : takeOwn(source->centres.x, (start - whole.xmin) / step, step, centres);
+        const WKSEnvelope& sourceExtent = source->place.native;
+        return isRows ? adoptPositions(source->centres.y, (start - sourceExtent.ymax) / step, step, centres)
+                      : adoptPositions(source->centres.x, (start - sourceExtent.xmin) / step, step, centres);
     });
     const Array array = makeNumbers(name, {axis}, centres);
     if (!array) return nullptr;
     putText(*array, "axis", isRows ? "Y" : "X");
-    if (isTurned) {
+    if (isRotated) {
         putText(*array, "standard_name", isRows ? "grid_latitude" : "grid_longitude");
         putText(*array, "long_name", isRows ? "latitude in rotated pole grid" : "longitude in rotated pole grid");
         array->SetUnit("degrees");
@@ -219,9 +219,9 @@ static bool takesReference(GDALMDArray& pixels, const OGRSpatialReference& refer
 bool SliceAxes::PutReference(GDALMDArray& pixels) {
     if (!grid.reference || takesReference(pixels, *grid.reference)) return true;
     if (mapping.empty()) {
-        const Array told = MakeArray(mapping = freeName("spatial_ref"), {}, GDALExtendedDataType::Create(GDT_Int32));
-        if (!told) return false;
-        for (const char* const name : {"crs_wkt", "spatial_ref"}) putText(*told, name, textOf(referenceOf(&*grid.reference).get()));
+        const Array mappingArray = MakeArray(mapping = freeName("spatial_ref"), {}, GDALExtendedDataType::Create(GDT_Int32));
+        if (!mappingArray) return false;
+        for (const char* const name : {"crs_wkt", "spatial_ref"}) putText(*mappingArray, name, textOf(referenceOf(&*grid.reference).get()));
     }
     for (const char* const role : {"grid_mapping", "coordinates"}) putText(pixels, role, mapping);
     return true;
@@ -229,44 +229,44 @@ bool SliceAxes::PutReference(GDALMDArray& pixels) {
 
 HRESULT SliceAxes::MakePlace(const BString& variable, Place& place) {
     for (const auto& source : sources)
-        if (const auto* const own = source->FindVariable(variable))
-            if (const HRESULT copied = copyPlace(*source, *own, place); copied != S_FALSE) return copied;
-    Place& shown = places[""];
-    if (!shown.rows) shown = {makeAxis(true), makeAxis(false), "", ""};
-    place = shown;
+        if (const auto* const sourceVariable = source->FindVariable(variable))
+            if (const HRESULT status = copyPlace(*source, *sourceVariable, place); status != S_FALSE) return status;
+    Place& rasterPlace = places[""];
+    if (!rasterPlace.rows) rasterPlace = {makeAxis(true), makeAxis(false), "", ""};
+    place = rasterPlace;
     return S_OK;
 }
 
 namespace {
 
 // Many files repeat the same positions for each time: returns those of the first time. Null if the positions change.
-SliceAxes::Array firstOfSame(const GDALMDArray& repeated) {
-    std::vector<double> known, next;
-    for (GUInt64 i = 0; i < repeated.GetDimensions()[0]->GetSize(); ++i, known.swap(next)) {
-        const SliceAxes::Array one = repeated.GetView(CPLSPrintf("[%d,...]", int(i)));
-        const std::vector<GUInt64> start(one->GetDimensionCount());
+SliceAxes::Array firstOfSame(const GDALMDArray& array) {
+    std::vector<double> previous, next;
+    for (GUInt64 i = 0; i < array.GetDimensions()[0]->GetSize(); ++i, previous.swap(next)) {
+        const SliceAxes::Array slice = array.GetView(CPLSPrintf("[%d,...]", int(i)));
+        const std::vector<GUInt64> start(slice->GetDimensionCount());
         std::vector<size_t> count;
-        for (const auto& dimension : one->GetDimensions()) count.push_back(size_t(dimension->GetSize()));
-        next.resize(size_t(one->GetTotalElementsCount()));
+        for (const auto& dimension : slice->GetDimensions()) count.push_back(size_t(dimension->GetSize()));
+        next.resize(size_t(slice->GetTotalElementsCount()));
         const auto type = GDALExtendedDataType::Create(GDT_Float64);
-        if (!one->Read(start.data(), count.data(), nullptr, nullptr, type, next.data())) return nullptr;
-        if (i > 0 && std::memcmp(known.data(), next.data(), next.size() * sizeof(double)) != 0) return nullptr;
+        if (!slice->Read(start.data(), count.data(), nullptr, nullptr, type, next.data())) return nullptr;
+        if (i > 0 && std::memcmp(previous.data(), next.data(), next.size() * sizeof(double)) != 0) return nullptr;
     }
-    return repeated.GetView("[0,...]");
+    return array.GetView("[0,...]");
 }
 
 // Arrays with the position of each pixel of a grid. An array is null if its positions change from slice to slice.
 SliceAxes::Coordinates coordinatesOf(GDALGroup& root, const GDALMDArray& pixels, const std::set<std::string>& grid) {
     SliceAxes::Coordinates coordinates;
-    std::istringstream listed(textOf(pixels, "coordinates"));
-    for (std::string name; listed >> name;) {
-        const SliceAxes::Array one = root.ResolveMDArray(name, pixels.GetFullName());
+    std::istringstream names(textOf(pixels, "coordinates"));
+    for (std::string name; names >> name;) {
+        const SliceAxes::Array array = root.ResolveMDArray(name, pixels.GetFullName());
         const auto isOfGrid = [&](const SliceAxes::Dimension& dimension) { return grid.contains(dimension->GetFullName()); };
-        const SliceAxes::Dimensions dimensions = one ? one->GetDimensions() : SliceAxes::Dimensions();
+        const SliceAxes::Dimensions dimensions = array ? array->GetDimensions() : SliceAxes::Dimensions();
         const size_t others = !dimensions.empty() && !isOfGrid(dimensions[0]);
         if (dimensions.size() == others || !std::all_of(dimensions.begin() + others, dimensions.end(), isOfGrid)) continue;
-        const SliceAxes::Array own = others ? firstOfSame(*one) : one;
-        if (own || STARTS_WITH_CI(one->GetUnit().c_str(), "degree")) coordinates.emplace_back(one->GetName(), own);
+        const SliceAxes::Array positions = others ? firstOfSame(*array) : array;
+        if (positions || STARTS_WITH_CI(array->GetUnit().c_str(), "degree")) coordinates.emplace_back(array->GetName(), positions);
     }
     return coordinates;
 }
@@ -282,9 +282,9 @@ HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& var
     if (!pixels || std::max(variable.x, variable.y) >= pixels->GetDimensionCount() || (variable.isPlaced && grid.reference)) return S_FALSE;
     const auto group = visitor.Dataset()->GetRootGroup();
     const Dimension rows = pixels->GetDimensions()[variable.y], columns = pixels->GetDimensions()[variable.x];
-    Place& known = places[rows->GetFullName() + columns->GetFullName()];
-    if (known.rows) {
-        place = known;
+    Place& entry = places[rows->GetFullName() + columns->GetFullName()];
+    if (entry.rows) {
+        place = entry;
         return S_OK;
     }
     const auto coordinates = coordinatesOf(*group, *pixels, {rows->GetFullName(), columns->GetFullName()});
@@ -295,16 +295,16 @@ HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& var
     if (coordinates.empty() && mapping.empty() && !isUneven) return S_FALSE;
     if (std::ranges::find(coordinates, nullptr, &std::pair<std::string, Array>::second) != coordinates.end())
         return reportFailure(E_INVALIDARG, source.Name(), "the positions of its pixels differ between slices: save each slice separately");
-    const WKSEnvelope &own = source.place.native, &shown = grid.extent;
-    if (grid.columns != source.columns || grid.rows != source.rows || own.xmin != shown.xmin || own.ymin != shown.ymin
-        || own.xmax != shown.xmax || own.ymax != shown.ymax)
+    const WKSEnvelope &sourceBox = source.place.native, &outputBox = grid.extent;
+    if (grid.columns != source.columns || grid.rows != source.rows || sourceBox.xmin != outputBox.xmin || sourceBox.ymin != outputBox.ymin
+        || sourceBox.xmax != outputBox.xmax || sourceBox.ymax != outputBox.ymax)
         return reportFailure(E_INVALIDARG, source.Name(),
                              "its georeferencing only applies to the complete image: save it without clipping or resampling");
     // A known spatial reference is written by PutReference. In Zarr, other programs do not open files with arrays that have no dimension.
-    const Array told = grid.reference || isZarr || mapping.empty() ? nullptr : group->ResolveMDArray(mapping, variable.path);
-    known = copyArrays(*visitor.Dataset(), {{rows, alongRows}, {columns, alongColumns}}, coordinates, told);
-    known.isBottomUp = variable.isBottomUp && (!coordinates.empty() || alongRows);  // otherwise nothing defines the order of rows
-    place = known;
+    const Array mappingArray = grid.reference || isZarr || mapping.empty() ? nullptr : group->ResolveMDArray(mapping, variable.path);
+    entry = copyArrays(*visitor.Dataset(), {{rows, alongRows}, {columns, alongColumns}}, coordinates, mappingArray);
+    entry.isBottomUp = variable.isBottomUp && (!coordinates.empty() || alongRows);  // otherwise nothing defines the order of rows
+    place = entry;
     return S_OK;
 }
 
@@ -321,18 +321,18 @@ SliceAxes::Place SliceAxes::copyArrays(GDALDataset& file, const std::pair<Dimens
         for (const Dimension& dimension : from->GetDimensions()) dimensions.push_back(copyOf(dimension));
         GUInt64 done = 0;
         const auto& type = from->GetDataType();
-        const bool isWhole = type.GetClass() == GEDTC_NUMERIC && !isFloating(type), lacksMissing = isZarr && !from->GetRawNoDataValue();
-        const Array to = MakeArray(name, dimensions, isWhole && lacksMissing ? GDALExtendedDataType::Create(GDT_Float64) : type);
+        const bool isInteger = type.GetClass() == GEDTC_NUMERIC && !isFloating(type), lacksMissing = isZarr && !from->GetRawNoDataValue();
+        const Array to = MakeArray(name, dimensions, isInteger && lacksMissing ? GDALExtendedDataType::Create(GDT_Float64) : type);
         return to && to->CopyFrom(&file, from.get(), false, done, from->GetTotalCopyCost(), cancellableProgress, nullptr);
     };
     for (const auto& [from, positions] : ofGrid) {
-        const Dimension own = copyOf(from);
-        if (!own || (positions && !copy(positions, own->GetName()))) return {};
+        const Dimension dimension = copyOf(from);
+        if (!dimension || (positions && !copy(positions, dimension->GetName()))) return {};
     }
     Place place{copyOf(ofGrid[0].first), copyOf(ofGrid[1].first), "", ""};
-    for (const auto& [known, one] : coordinates) {
-        const std::string name = freeName(known);
-        if (!copy(one, name)) return {};
+    for (const auto& [sourceName, array] : coordinates) {
+        const std::string name = freeName(sourceName);
+        if (!copy(array, name)) return {};
         if (!place.coordinates.empty()) place.coordinates += ' ';
         place.coordinates += name;
     }

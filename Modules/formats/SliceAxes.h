@@ -10,10 +10,10 @@
 
 inline namespace tessarin {
 
-std::string textOf(const GDALIHasAttribute& on, const char* name);  // empty: there is no such attribute
+std::string textOf(const GDALIHasAttribute& object, const char* name);  // empty: there is no such attribute
 // Opens or creates the groups in `path`, returns the innermost one, and leaves only the last name in `path`. Null: GDAL failed.
 std::shared_ptr<GDALGroup> makeGroups(std::shared_ptr<GDALGroup> group, std::string& path, bool isZarr);
-void putText(GDALIHasAttribute& on, const char* name, const std::string& text);  // unless `text` is empty
+void putText(GDALIHasAttribute& object, const char* name, const std::string& text);  // unless `text` is empty
 void putNoData(GDALMDArray& array, double value, bool isZarr);  // not for complex pixels in Zarr: GDAL could not read the value back
 
 // Creates the dimensions and georeferencing of a new file with slices. It copies from the source files what rasters do not have: names,
@@ -60,7 +60,7 @@ private:
     const Grid& grid;
     const std::vector<std::shared_ptr<SliceStore>>& sources;
     std::set<std::string> names;  // of arrays and dimensions
-    std::map<std::pair<std::string, std::vector<double>>, Dimension> made;
+    std::map<std::pair<std::string, std::vector<double>>, Dimension> axes;
     std::string mapping;  // the array with the spatial reference as text; empty: there is none
     std::map<std::string, Place> places;  // by the names of the source file's row and column dimensions; "": georeferencing of the raster
 };

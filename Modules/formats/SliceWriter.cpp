@@ -29,17 +29,17 @@ using Stores = std::vector<std::shared_ptr<SliceStore>>;
 
 Stores storesBelow(IRaster* raster) {  // also through functions
     ComPtr<IRasterDataset> dataset;
-    ComPtr<IArray> below;
+    ComPtr<IArray> sources;
     Stores stores;
     const auto add = [&](IUnknown* source) {
-        const auto stored = query<IRasterDataset3>(source);
-        const auto* const file = dynamic_cast<FileRasterDataset*>(stored.get());
+        const auto dataset3 = query<IRasterDataset3>(source);
+        const auto* const file = dynamic_cast<FileRasterDataset*>(dataset3.get());
         if (file && file->Slices()) stores.push_back(file->Slices());
     };
-    if (const auto shown = query<IRaster2>(raster)) shown->get_RasterDataset(&dataset);
+    if (const auto raster2 = query<IRaster2>(raster)) raster2->get_RasterDataset(&dataset);
     add(dataset.get());
-    if (const auto computed = query<IFunctionRasterDataset>(dataset)) computed->get_SourceDatasets(&below);
-    if (below) eachElement(below.get(), [&](int32_t, IUnknown* source) { add(source); });
+    if (const auto functionDataset = query<IFunctionRasterDataset>(dataset)) functionDataset->get_SourceDatasets(&sources);
+    if (sources) eachElement(sources.get(), [&](int32_t, IUnknown* source) { add(source); });
     return stores;
 }
 
@@ -53,7 +53,7 @@ void copyTexts(SliceStore& source, GDALGroup& root) {  // of the file as a whole
 class SliceWriter {
 public:
     SliceWriter(const GdalFormat& format, const std::string& path) : format(format), path(path) {}
-    HRESULT Look(IRaster* shown, IRasterStorageDef* definition);  // collects what is to be written
+    HRESULT Look(IRaster* source, IRasterStorageDef* definition);  // collects what is to be written
     HRESULT Write();
 
 private:
@@ -74,7 +74,7 @@ private:
     template <class Use> HRESULT eachPart(const Variable& variable, Use&& use);  // use(plane, column, row, slice)
     HRESULT findNoData();
     GDALDatasetUniquePtr create() const;
-    bool takeRoom(size_t bytes) const;
+    bool reserveDiskSpace(size_t bytes) const;
     HRESULT tryName() const;
     std::string sharedGroup() const;  // "a/b/"; empty: the root
     HRESULT createArrays(GDALDatasetUniquePtr& file);
@@ -96,16 +96,16 @@ private:
     int32_t blockColumns = 1, blockRows = 1;
     RasterStatusHelper status;
     int32_t position = 0;
-    size_t given = 0;  // bytes of pixels that were written
+    size_t bytesWritten = 0;  // bytes of pixels that were written
 };
 
-HRESULT SliceWriter::Look(IRaster* shown, IRasterStorageDef* definition) {
-    RETURN_IF_FAILED(CloneAs(shown, &raster));
+HRESULT SliceWriter::Look(IRaster* source, IRasterStorageDef* definition) {
+    RETURN_IF_FAILED(CloneAs(source, &raster));
     const auto properties = query<IRasterProps>(raster);
     ComPtr<IEnvelope> box;
-    ComPtr<ISpatialReference> map;
+    ComPtr<ISpatialReference> spatialReference;
     ComPtr<IStringArray> names;
-    Variant missing;
+    Variant rasterNoData;
     int32_t bands = 0, count = 0;
     query<IRasterBandCollection>(raster)->get_Count(&bands);
     if (bands != 1) return refuse("a slice can only have one band: save each band separately");
@@ -113,16 +113,16 @@ HRESULT SliceWriter::Look(IRaster* shown, IRasterStorageDef* definition) {
     RETURN_IF_FAILED(properties->get_Height(&grid.rows));
     RETURN_IF_FAILED(properties->get_PixelType(&type));
     RETURN_IF_FAILED(properties->get_Extent(&box));
-    RETURN_IF_FAILED(properties->get_SpatialReference(&map));
-    RETURN_IF_FAILED(properties->get_NoDataValue(missing.Out()));
-    RETURN_IF_FAILED(GetNoDataElement(missing, 0, noData));
+    RETURN_IF_FAILED(properties->get_SpatialReference(&spatialReference));
+    RETURN_IF_FAILED(properties->get_NoDataValue(rasterNoData.Out()));
+    RETURN_IF_FAILED(GetNoDataElement(rasterNoData, 0, noData));
     if (!canHold(format, type)) return RASTER_E_PIXELTYPE;
     uint8_t element[16];
     if (!noData.IsNumeric() || !NoDataAs(noData, type, element)) noData = type < rstPixelF32 ? Variant() : Variant(NAN);
     grid.extent = rasterobject::cornersOf(box.get());
     OGRSpatialReference reference;
     reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
-    if (const std::string text = textOf(map.get()); !text.empty() && reference.importFromWkt(text.c_str()) == OGRERR_NONE)
+    if (const std::string text = textOf(spatialReference.get()); !text.empty() && reference.importFromWkt(text.c_str()) == OGRERR_NONE)
         grid.reference = reference;
     sources = storesBelow(raster.get());
     chooseBlocks(definition);
@@ -168,45 +168,45 @@ HRESULT SliceWriter::lookAtVariable(const BString& name) {
 void SliceWriter::chooseBlocks(IRasterStorageDef* definition) {
     VARIANT_BOOL isTiled = VARIANT_FALSE;
     int32_t width = 0, height = 0;
-    BString own;
+    BString definitionOptions;
     options = creationOptions(format, type, 1, definition);
     definition->get_Tiled(&isTiled);
-    definition->get_CreationOptions(&own);
+    definition->get_CreationOptions(&definitionOptions);
     if (isTiled) definition->get_TileWidth(&width), definition->get_TileHeight(&height);
     bool isSize = false;
-    for (const String& item : DelimitedList(own, L";,")) {  // "BLOCKSIZE=1,256,512": rows and columns are the last ones
+    for (const String& item : DelimitedList(definitionOptions, L";,")) {  // "BLOCKSIZE=1,256,512": rows and columns are the last ones
         const int32_t equals = item.Find(L'=');
         if (equals >= 0) isSize = item.Left(equals).CompareNoCase(L"BLOCKSIZE") == 0;
         if (isSize) height = equals < 0 ? width : 0, width = item.Mid(equals + 1).AsLong();
     }
     hasBlocks = width > 0 || format.traits.isFolder || !EQUAL(options.FetchNameValueDef("COMPRESS", "NONE"), "NONE");
     if (!hasBlocks) return;
-    const auto cut = [](int32_t size, int32_t tile) {
+    const auto chooseSize = [](int32_t size, int32_t tile) {
         return tile > 0 ? std::min(size, tile) : int32_t(std::ceil(size / std::ceil(size / 256.0)));
     };
-    blockColumns = cut(grid.columns, width);
-    blockRows = cut(grid.rows, height);
+    blockColumns = chooseSize(grid.columns, width);
+    blockRows = chooseSize(grid.rows, height);
 }
 
 // Parts consist of whole storage blocks of both files, if all slices that share a block of the source fit into memory: each block is then
 // unpacked and packed once.
 void SliceWriter::chooseParts(Variable& variable) const {
     int32_t sourceColumns = 1, sourceRows = 1;
-    size_t together = 1;
+    size_t slicesTogether = 1;
     for (const auto& source : sources)
-        if (const auto* const own = source->FindVariable(variable.name)) {
+        if (const auto* const sourceVariable = source->FindVariable(variable.name)) {
             sourceColumns = source->blockColumns, sourceRows = source->blockRows;
-            together = std::min(source->SlicesTogether(*own), variable.slices.size());
+            slicesTogether = std::min(source->SlicesTogether(*sourceVariable), variable.slices.size());
             break;
         }
-    const int64_t room = int64_t(SliceStore::mostRead / size_t(bytesPerPixel(type)) / together);  // in pixels
-    if (int64_t(sourceColumns) * sourceRows > room) sourceColumns = sourceRows = 1;
-    const auto whole = [](int64_t most, int32_t source, int32_t own, int32_t size) {
-        const int32_t unit = (source + own - 1) / own * own;
-        return int32_t(std::min<int64_t>(size, std::max<int64_t>(most / unit, 1) * unit));
+    const int64_t maxPixels = int64_t(SliceStore::mostRead / size_t(bytesPerPixel(type)) / slicesTogether);  // in pixels
+    if (int64_t(sourceColumns) * sourceRows > maxPixels) sourceColumns = sourceRows = 1;
+    const auto wholeBlocks = [](int64_t limit, int32_t sourceBlock, int32_t outputBlock, int32_t size) {
+        const int32_t unit = (sourceBlock + outputBlock - 1) / outputBlock * outputBlock;
+        return int32_t(std::min<int64_t>(size, std::max<int64_t>(limit / unit, 1) * unit));
     };
-    variable.columns = whole(room / std::max(sourceRows, blockRows), sourceColumns, blockColumns, grid.columns);
-    variable.rows = whole(room / variable.columns, sourceRows, blockRows, grid.rows);
+    variable.columns = wholeBlocks(maxPixels / std::max(sourceRows, blockRows), sourceColumns, blockColumns, grid.columns);
+    variable.rows = wholeBlocks(maxPixels / variable.columns, sourceRows, blockRows, grid.rows);
 }
 
 template <class Use> HRESULT SliceWriter::eachPart(const Variable& variable, Use&& use) {
@@ -238,17 +238,17 @@ HRESULT SliceWriter::findNoData() {
         if constexpr (std::is_integral_v<Pixel>) {
             constexpr int64_t first = std::is_signed_v<Pixel> ? std::numeric_limits<Pixel>::min() : std::numeric_limits<Pixel>::max();
             constexpr int shift = sizeof(Pixel) > 2 ? 16 : 0;
-            std::vector<bool> taken(size_t(1) << std::min<size_t>(16, 8 * sizeof(Pixel)));
+            std::vector<bool> used(size_t(1) << std::min<size_t>(16, 8 * sizeof(Pixel)));
             bool isAnyMissing = false;
-            const auto take = [&](const PixelPlane& plane, int32_t, int32_t, size_t) {
+            const auto collect = [&](const PixelPlane& plane, int32_t, int32_t, size_t) {
                 for (size_t i = 0; i < plane.count(); ++i)
-                    if (plane.isValid(i)) taken[size_t(std::abs(plane.as<Pixel>()[i] - first) >> shift)] = true;
+                    if (plane.isValid(i)) used[size_t(std::abs(plane.as<Pixel>()[i] - first) >> shift)] = true;
                     else isAnyMissing = true;
                 return S_OK;
             };
-            for (size_t i = 0; i < variables.size() && SUCCEEDED(result); ++i) result = eachPart(variables[i], take);
-            const int64_t free = (std::ranges::find(taken, false) - taken.begin()) << shift;
-            if (std::ranges::find(taken, false) != taken.end()) noData = Variant(double(first < 0 ? first + free : first - free));
+            for (size_t i = 0; i < variables.size() && SUCCEEDED(result); ++i) result = eachPart(variables[i], collect);
+            const int64_t freeOffset = (std::ranges::find(used, false) - used.begin()) << shift;
+            if (std::ranges::find(used, false) != used.end()) noData = Variant(double(first < 0 ? first + freeOffset : first - freeOffset));
             else if (isAnyMissing || format.traits.isFolder) {
                 type = sizeof(Pixel) == 1 ? rstPixelS16 : sizeof(Pixel) == 2 ? rstPixelS32 : rstPixelF64;
                 noData = Variant(sizeof(Pixel) == 1 ? -32768.0 : sizeof(Pixel) == 2 ? -2147483648.0 : double(NAN));
@@ -260,37 +260,37 @@ HRESULT SliceWriter::findNoData() {
 
 GDALDatasetUniquePtr SliceWriter::create() const {
     std::filesystem::remove_all(path);
-    CPLStringList own;
-    for (const char* const name : {"FORMAT", "CONVENTIONS", "CREATE_ZMETADATA"}) own.SetNameValue(name, options.FetchNameValue(name));
+    CPLStringList subset;
+    for (const char* const name : {"FORMAT", "CONVENTIONS", "CREATE_ZMETADATA"}) subset.SetNameValue(name, options.FetchNameValue(name));
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(format.driver);
-    return GDALDatasetUniquePtr(driver->CreateMultiDimensional(path.c_str(), nullptr, own.List()));
+    return GDALDatasetUniquePtr(driver->CreateMultiDimensional(path.c_str(), nullptr, subset.List()));
 }
 
 // HDF5 terminates the program if it cannot close a file, and buffers some of the data: it must never meet a full disk or a quota. False:
 // there is no space for `bytes` more.
-bool SliceWriter::takeRoom(size_t bytes) const {
+bool SliceWriter::reserveDiskSpace(size_t bytes) const {
     if (format.traits.isFolder) return true;
     constexpr off_t heldBack = 32 << 20, ahead = 32 << 20;
     const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
     if (file < 0) return errno != ENOSPC && errno != EDQUOT;  // otherwise GDAL will report the reason
-    struct stat now{};
-    fstat(file, &now);
-    const off_t wanted = now.st_size + std::min(now.st_size, heldBack) + off_t(bytes) + 65536;
-    rlimit most;
-    const auto isAllowed = [&](off_t end) { return getrlimit(RLIMIT_FSIZE, &most) != 0 || rlim_t(end) < most.rlim_cur; };
-    const auto take = [&](off_t end) {  // fallocate checks all blocks of the file: it reserves space in advance, and is called rarely
+    struct stat fileInfo{};
+    fstat(file, &fileInfo);
+    const off_t newSize = fileInfo.st_size + std::min(fileInfo.st_size, heldBack) + off_t(bytes) + 65536;
+    rlimit sizeLimit;
+    const auto isAllowed = [&](off_t end) { return getrlimit(RLIMIT_FSIZE, &sizeLimit) != 0 || rlim_t(end) < sizeLimit.rlim_cur; };
+    const auto reserve = [&](off_t end) {  // fallocate checks all blocks of the file: it reserves space in advance, and is called rarely
         return isAllowed(end) && (fallocate(file, FALLOC_FL_KEEP_SIZE, 0, end) == 0 || (errno != ENOSPC && errno != EDQUOT));
     };
-    const bool isTaken = off_t(now.st_blocks) * 512 >= wanted ? isAllowed(wanted) : take(wanted + ahead) || take(wanted);
+    const bool isReserved = off_t(fileInfo.st_blocks) * 512 >= newSize ? isAllowed(newSize) : reserve(newSize + ahead) || reserve(newSize);
     close(file);
-    return isTaken;
+    return isReserved;
 }
 
 // The group in which other programs look for the positions and times of pixels.
 std::string SliceWriter::sharedGroup() const {
-    std::string shared = variables.empty() ? "" : variables[0].path;
-    for (const Variable& variable : variables) shared.erase(std::ranges::mismatch(shared, variable.path).in1, shared.end());
-    return shared.substr(0, shared.rfind('/') + 1);
+    std::string prefix = variables.empty() ? "" : variables[0].path;
+    for (const Variable& variable : variables) prefix.erase(std::ranges::mismatch(prefix, variable.path).in1, prefix.end());
+    return prefix.substr(0, prefix.rfind('/') + 1);
 }
 
 HRESULT SliceWriter::createArrays(GDALDatasetUniquePtr& file) {
@@ -308,10 +308,10 @@ HRESULT SliceWriter::createArrays(GDALDatasetUniquePtr& file) {
     SliceAxes axes(group, format.traits.isFolder, grid, sources, names);
     for (const Variable& variable : variables) {  // first those with coordinates for each pixel, which others may share
         SliceAxes::Place place;
-        ComPtr<IPropertySet> told;
+        ComPtr<IPropertySet> variableInfo;
         Variant coordinates;
-        RETURN_IF_FAILED(info->GetVariableInfo(variable.name, &told));
-        told->GetProperty(L"coordinates"_bstr, coordinates.Out());
+        RETURN_IF_FAILED(info->GetVariableInfo(variable.name, &variableInfo));
+        variableInfo->GetProperty(L"coordinates"_bstr, coordinates.Out());
         if (coordinates.IsText()) RETURN_IF_FAILED(axes.MakePlace(variable.name, place));
     }
     for (Variable& variable : variables) {
@@ -336,11 +336,11 @@ HRESULT SliceWriter::createArrays(GDALDatasetUniquePtr& file) {
 }
 
 HRESULT SliceWriter::describe(const Variable& variable) const {
-    ComPtr<IPropertySet> told;
-    RETURN_IF_FAILED(info->GetVariableInfo(variable.name, &told));
+    ComPtr<IPropertySet> variableInfo;
+    RETURN_IF_FAILED(info->GetVariableInfo(variable.name, &variableInfo));
     const auto get = [&](const wchar_t* name) {
         Variant value;
-        told->GetProperty(BString(name), value.Out());
+        variableInfo->GetProperty(BString(name), value.Out());
         return value;
     };
     for (const char* const name : {"units", "long_name", "standard_name", "cell_methods"})
@@ -353,8 +353,8 @@ HRESULT SliceWriter::describe(const Variable& variable) const {
 
 HRESULT SliceWriter::writePixels(const Variable& variable) {
     const size_t pixel = size_t(bytesPerPixel(type));
-    if (!hasBlocks && !takeRoom(size_t(variable.array->GetTotalElementsCount()) * pixel)) return STG_E_MEDIUMFULL;
-    const size_t mostHeld = variables.size() * (64 << 20);  // bytes of storage blocks that are not compressed yet
+    if (!hasBlocks && !reserveDiskSpace(size_t(variable.array->GetTotalElementsCount()) * pixel)) return STG_E_MEDIUMFULL;
+    const size_t maxBuffered = variables.size() * (64 << 20);  // bytes of storage blocks that are not compressed yet
     return eachPart(variable, [&](const PixelPlane& plane, int32_t column, int32_t row, size_t slice) -> HRESULT {
         std::vector<GUInt64> start{GUInt64(variable.isBottomUp ? grid.rows - row - plane.height : row), GUInt64(column)};
         std::vector<size_t> count(variable.dimensions.size(), 1);
@@ -366,8 +366,8 @@ HRESULT SliceWriter::writePixels(const Variable& variable) {
         uint8_t* const pixels = plane.as<uint8_t>();
         for (size_t top = 0, bottom = size_t(plane.height) - 1; variable.isBottomUp && top < bottom; ++top, --bottom)
             std::swap_ranges(pixels + top * line, pixels + (top + 1) * line, pixels + bottom * line);
-        given += line * size_t(plane.height);
-        if (hasBlocks && !takeRoom(std::min(given, mostHeld))) return STG_E_MEDIUMFULL;
+        bytesWritten += line * size_t(plane.height);
+        if (hasBlocks && !reserveDiskSpace(std::min(bytesWritten, maxBuffered))) return STG_E_MEDIUMFULL;
         const GdalErrors errors;
         const bool isWritten = variable.array->Write(start.data(), count.data(), nullptr, nullptr, variable.array->GetDataType(), pixels);
         return isWritten ? errors.WriteResult(path) : errors.Failure(path);
@@ -377,7 +377,7 @@ HRESULT SliceWriter::writePixels(const Variable& variable) {
 // Detects names that GDAL would identify as another format, before any pixels are written.
 HRESULT SliceWriter::tryName() const {
     const int64_t positions = grid.reference ? grid.columns + grid.rows : 2 * int64_t(grid.columns) * grid.rows;  // maybe of each pixel
-    if (!takeRoom(size_t(positions) * sizeof(double))) return STG_E_MEDIUMFULL;
+    if (!reserveDiskSpace(size_t(positions) * sizeof(double))) return STG_E_MEDIUMFULL;
     const GdalErrors errors;
     create().reset();
     const GDALDriverH found = GDALIdentifyDriverEx(path.c_str(), GDAL_OF_MULTIDIM_RASTER, nullptr, nullptr);
@@ -391,11 +391,11 @@ HRESULT SliceWriter::tryName() const {
 HRESULT SliceWriter::finishTexts() const {
     for (const auto& entry : std::filesystem::recursive_directory_iterator(path)) {
         if (!entry.path().filename().native().starts_with(".z")) continue;
-        std::stringstream written;
-        written << std::ifstream(entry.path()).rdbuf();
-        if (!CPLJSONDocument().LoadMemory(written.str())) return STG_E_MEDIUMFULL;
+        std::stringstream json;
+        json << std::ifstream(entry.path()).rdbuf();
+        if (!CPLJSONDocument().LoadMemory(json.str())) return STG_E_MEDIUMFULL;
         std::ofstream file(entry.path());
-        for (const char16_t unit : ToUtf16(String(written.str().c_str())))
+        for (const char16_t unit : ToUtf16(String(json.str().c_str())))
             if (unit < 128) file << char(unit);
             else file << CPLSPrintf("\\u%04x", unsigned(unit));
         if (!file.flush()) return STG_E_MEDIUMFULL;
@@ -453,8 +453,8 @@ HRESULT saveSlices(IRaster* raster, const GdalFormat& format, const String& name
     if (SUCCEEDED(result)) result = opener->OpenRasterDataset(BString(name), dataset);
     const auto file = SUCCEEDED(result) && !isPermanent ? query<IRasterDatasetPrivate>(*dataset) : nullptr;
     if (file) file->put_Permanent(VARIANT_FALSE);
-    std::error_code none;
-    if (FAILED(result)) std::filesystem::remove_all(path, none);
+    std::error_code ignored;
+    if (FAILED(result)) std::filesystem::remove_all(path, ignored);
     return result;
 }
 

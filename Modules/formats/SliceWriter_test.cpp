@@ -22,8 +22,8 @@ namespace {
 using Axes = std::vector<std::shared_ptr<GDALDimension>>;
 using Group = std::shared_ptr<GDALGroup>;
 
-void putText(GDALIHasAttribute& on, const char* name, const char* text) {
-    on.CreateAttribute(name, {}, GDALExtendedDataType::CreateString(), nullptr)->Write(text);
+void putText(GDALIHasAttribute& object, const char* name, const char* text) {
+    object.CreateAttribute(name, {}, GDALExtendedDataType::CreateString(), nullptr)->Write(text);
 }
 
 std::shared_ptr<GDALMDArray> makeArray(const Group& root, const char* name, const Axes& axes, GDALDataType type,
@@ -76,15 +76,15 @@ void makeCube(const std::filesystem::path& path, const std::vector<double>& lati
 
 ComPtr<IRaster> computed(const GUID& function, const ComPtr<IRaster>& raster, const wchar_t* name = L"OutputMaximum",
                          const Variant& value = Variant(200.0)) {
-    const auto made = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
-    check(made->Init(create<IRasterFunction>(function).get(), makeArguments({{L"Raster", Variant(raster)}, {name, value}}).get()));
-    return fullRaster(made.get());
+    const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    check(dataset->Init(create<IRasterFunction>(function).get(), makeArguments({{L"Raster", Variant(raster)}, {name, value}}).get()));
+    return fullRaster(dataset.get());
 }
 
 ComPtr<IRaster> clipped(const ComPtr<IRaster>& raster, double left, double bottom, double right, double top) {
-    ComPtr<ISpatialReference> map;
-    check(need<IRasterProps>(raster)->get_SpatialReference(&map));
-    return computed(CLSID_ClipFunction, raster, L"Extent", Variant(makeEnvelope(left, bottom, right, top, map.get())));
+    ComPtr<ISpatialReference> reference;
+    check(need<IRasterProps>(raster)->get_SpatialReference(&reference));
+    return computed(CLSID_ClipFunction, raster, L"Extent", Variant(makeEnvelope(left, bottom, right, top, reference.get())));
 }
 
 ComPtr<IRaster> projected(const ComPtr<IRaster>& raster) {
@@ -94,12 +94,12 @@ ComPtr<IRaster> projected(const ComPtr<IRaster>& raster) {
 
 ComPtr<IRaster> selected(const ComPtr<IRaster>& raster, const wchar_t* variable, double from, double to) {
     const auto selection = create<IMultidimensionalDefinition>(CLSID_MultidimensionalDefinition);
-    const auto wanted = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
-    check(wanted->put_VariableName(BString(variable)));
-    check(wanted->put_DimensionName(L"StdTime"_bstr));
-    check(wanted->put_MinimumValues(query<IDoubleArray>(doubles({from}).Object()).get()));
-    check(wanted->put_MaximumValues(query<IDoubleArray>(doubles({to}).Object()).get()));
-    check(selection->Add(wanted.get()));
+    const auto item = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
+    check(item->put_VariableName(BString(variable)));
+    check(item->put_DimensionName(L"StdTime"_bstr));
+    check(item->put_MinimumValues(query<IDoubleArray>(doubles({from}).Object()).get()));
+    check(item->put_MaximumValues(query<IDoubleArray>(doubles({to}).Object()).get()));
+    check(selection->Add(item.get()));
     check(need<IMultidimensionalRaster>(raster)->putref_MultidimensionalDefinition(selection.get()));
     return raster;
 }
@@ -115,8 +115,8 @@ std::set<std::string> factsOf(const ComPtr<IRaster>& raster) {
     check(need<IMultidimensionalInfo2>(info)->GetAllSlices(&slices));
     check(slices->get_Count(&count));
     std::set<std::string> facts{extentText(extent.get())};
-    ComPtr<IRaster> shown;
-    check(CloneAs(raster.get(), &shown));
+    ComPtr<IRaster> copy;
+    check(CloneAs(raster.get(), &copy));
     for (int32_t i = 0; i < count; ++i) {
         std::ostringstream fact;
         ComPtr<IUnknown> slice;
@@ -142,17 +142,17 @@ std::set<std::string> factsOf(const ComPtr<IRaster>& raster) {
             fact << String(name).ToUtf8() << " " << String(dimensionName).ToUtf8() << " " << std::setprecision(12) << value << " "
                  << (scale.IsNumeric() ? double(scale) : 1) << " " << String(unit.IsText() ? unit.Text() : L"").ToUtf8() << ", ";
         }
-        check(need<IMultidimensionalRaster>(shown)->putref_MultidimensionalDefinition(definition.get()));
-        facts.insert(fact.str() + pixels(shown.get()));
+        check(need<IMultidimensionalRaster>(copy)->putref_MultidimensionalDefinition(definition.get()));
+        facts.insert(fact.str() + pixels(copy.get()));
     }
     return facts;
 }
 
 HRESULT saveAll(const ComPtr<IRaster>& raster, const std::filesystem::path& path, const wchar_t* format,
                 const ComPtr<IRasterStorageDef>& definition = create<IRasterStorageDef>(CLSID_RasterStorageDef),
-                const Variant& isWanted = Variant(true)) {
+                const Variant& allSlices = Variant(true)) {
     const auto options = create<IPropertySet>(CLSID_PropertySet);
-    check(options->SetProperty(L"ProcessAsMultidimensional"_bstr, isWanted));
+    check(options->SetProperty(L"ProcessAsMultidimensional"_bstr, allSlices));
     ComPtr<IRasterDataset> saved;
     return need<ISaveAsImpl>(raster)->SaveAsRasterDatasetEx(BString(String(path.filename().c_str())), openFolder(path.parent_path()).get(),
                                                             BString(format), definition.get(), options.get(), &saved);
@@ -298,16 +298,16 @@ TEST(SavedSlices, LieOnTheSameTurnedGlobe) {
             GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "cube.nc").c_str(), nullptr, nullptr));
         const Group root = file->GetRootGroup();
         const Axes axes{makeAxis(root, "time", "", {1, 2}), makeAxis(root, "y", "degrees", {2, 1}), makeAxis(root, "x", "degrees", {1, 2})};
-        OGRSpatialReference turned(SRS_WKT_WGS84_LAT_LONG);
-        turned.SetDerivedGeogCRSWithPoleRotationNetCDFCFConvention("turned", 39.25, -162, 0);
-        makeArray(root, "v", axes, GDT_Byte, countUp(8))->SetSpatialRef(&turned);
+        OGRSpatialReference rotatedPole(SRS_WKT_WGS84_LAT_LONG);
+        rotatedPole.SetDerivedGeogCRSWithPoleRotationNetCDFCFConvention("turned", 39.25, -162, 0);
+        makeArray(root, "v", axes, GDT_Byte, countUp(8))->SetSpatialRef(&rotatedPole);
     }
     for (const auto& [format, name] : {std::pair(L"NetCDF", "a.nc"), {L"Zarr", "a.zarr"}}) {
         ASSERT_EQ(saveAll(fullRaster(openDataset(folder / "cube.nc").get()), folder / name, format), S_OK) << message();
         const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str(), GDAL_OF_MULTIDIM_RASTER));
-        const auto saved = file->GetRootGroup()->OpenMDArray("v");
-        const auto latitudes = saved->GetDimensions()[1]->GetIndexingVariable();
-        EXPECT_TRUE(saved->GetSpatialRef()->IsDerivedGeographic()) << name;
+        const auto array = file->GetRootGroup()->OpenMDArray("v");
+        const auto latitudes = array->GetDimensions()[1]->GetIndexingVariable();
+        EXPECT_TRUE(array->GetSpatialRef()->IsDerivedGeographic()) << name;
         EXPECT_EQ(latitudes->GetName(), "rlat") << name;
         EXPECT_EQ(latitudes->GetUnit(), "degrees") << name;
         EXPECT_STREQ(latitudes->GetAttribute("standard_name")->ReadAsString(), "grid_latitude") << name;
@@ -438,7 +438,7 @@ TEST(SavedSlices, AreRefusedWhereSomeWouldBeLost) {
 // If bytes use all values, none is left for missing pixels. Zarr needs one even without any: it omits blocks of zeros.
 TEST(SavedSlices, KeepGapsAmongBytesOfAllValues) {
     GDALAllRegister();
-    for (const double most : {254, 255}) {
+    for (const double maximum : {254, 255}) {
         const TemporaryFolder folder;
         {
             const GDALDatasetUniquePtr file(
@@ -447,7 +447,7 @@ TEST(SavedSlices, KeepGapsAmongBytesOfAllValues) {
             const Axes axes{makeAxis(root, "time", "", {1, 2}), makeAxis(root, "y", "m", countUp(16)),
                             makeAxis(root, "x", "m", countUp(16))};
             makeArray(root, "v", axes, GDT_Byte, countUp(512));
-            root->OpenMDArray("v")->CreateAttribute("valid_max", {}, GDALExtendedDataType::Create(GDT_Byte), nullptr)->Write(most);
+            root->OpenMDArray("v")->CreateAttribute("valid_max", {}, GDALExtendedDataType::Create(GDT_Byte), nullptr)->Write(maximum);
         }
         const auto raster = fullRaster(openDataset(folder / "cube.nc").get());
         for (const auto& [format, name] : {std::pair(L"NetCDF", "a.nc"), {L"Zarr", "a.zarr"}}) {
@@ -455,7 +455,7 @@ TEST(SavedSlices, KeepGapsAmongBytesOfAllValues) {
             EXPECT_EQ(factsOf(fullRaster(openDataset(folder / name).get())), factsOf(raster)) << name;
         }
         const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.zarr").c_str(), GDAL_OF_MULTIDIM_RASTER));
-        EXPECT_TRUE(file->GetRootGroup()->OpenMDArray("v")->GetRawNoDataValue()) << most;
+        EXPECT_TRUE(file->GetRootGroup()->OpenMDArray("v")->GetRawNoDataValue()) << maximum;
     }
 }
 
@@ -516,21 +516,21 @@ TEST(SavedSlices, LeaveTheOldFileOnAFullDisk) {
     const auto packed = create<IRasterStorageDef>(CLSID_RasterStorageDef);
     check(packed->put_CreationOptions(L"COMPRESS=DEFLATE"_bstr));
     ASSERT_EQ(saveAll(raster, folder / "a.nc", L"NetCDF"), S_OK);
-    const auto old = std::filesystem::last_write_time(folder / "a.nc");
-    const auto previous = std::signal(SIGXFSZ, SIG_IGN);
-    rlimit none;
-    getrlimit(RLIMIT_FSIZE, &none);
+    const auto oldTime = std::filesystem::last_write_time(folder / "a.nc");
+    const auto oldHandler = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
     for (const rlim_t bytes : {0, 10000, 66000, 600000}) {
-        const rlimit small{bytes, none.rlim_max};
+        const rlimit small{bytes, limit.rlim_max};
         setrlimit(RLIMIT_FSIZE, &small);
         const HRESULT result = saveAll(raster, folder / "a.nc", L"NetCDF");
         EXPECT_EXIT(std::exit(saveAll(raster, folder / "a.nc", L"NetCDF", packed) == STG_E_MEDIUMFULL ? 0 : 1), testing::ExitedWithCode(0),
                     "") << bytes;
-        setrlimit(RLIMIT_FSIZE, &none);
+        setrlimit(RLIMIT_FSIZE, &limit);
         EXPECT_EQ(result, STG_E_MEDIUMFULL) << bytes;
-        EXPECT_EQ(std::filesystem::last_write_time(folder / "a.nc"), old);
+        EXPECT_EQ(std::filesystem::last_write_time(folder / "a.nc"), oldTime);
     }
-    std::signal(SIGXFSZ, previous);
+    std::signal(SIGXFSZ, oldHandler);
 }
 
 }

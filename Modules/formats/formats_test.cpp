@@ -43,22 +43,22 @@ TEST(FormatCatalogue, LooksIntoFilesUnlessForbidden) {
     const auto titleOf = [&](const std::filesystem::path& path) {
         ComPtr<IRasterFormat> format;
         BString title;
-        const HRESULT found = catalogue->FindFormat(text(path), &format);
-        EXPECT_EQ(found, format ? S_OK : S_FALSE);
+        const HRESULT status = catalogue->FindFormat(text(path), &format);
+        EXPECT_EQ(status, format ? S_OK : S_FALSE);
         if (format) format->get_Title(&title);
         return std::wstring(title.IsNull() ? L"" : static_cast<const wchar_t*>(title));
     };
     EXPECT_EQ(titleOf(folder / "no.tif"), L"");
     EXPECT_EQ(titleOf(folder / "raster.xyzq"), L"TIFF");
     EXPECT_EQ(titleOf(folder / "missing.PNG"), L"PNG");
-    int32_t before = -1;
-    control->get_Control(&before);
+    int32_t oldControl = -1;
+    control->get_Control(&oldControl);
     control->put_Control(1);
     EXPECT_EQ(titleOf(folder / "no.tif"), L"TIFF");
     EXPECT_EQ(titleOf(folder / "raster.xyzq"), L"");
     catalogue->RegisterExtension(L"TIFF"_bstr, L"XYZQ"_bstr);
     EXPECT_EQ(titleOf(folder / "raster.xyzq"), L"TIFF");
-    control->put_Control(before);
+    control->put_Control(oldControl);
 }
 
 TEST(FormatCatalogue, KnowsWhatCanBeWritten) {
@@ -76,15 +76,15 @@ TEST(FormatCatalogue, KnowsWhatCanBeWritten) {
     }
     for (const auto& [name, expected] :
          {std::pair(L"tiff", true), {L"TIFF+", true}, {L"COG", true}, {L"GRID", false}, {L"no such", false}, {L"CACHE", false}}) {
-        VARIANT_BOOL can = 7;
-        EXPECT_EQ(catalogue->CanSaveAs(const_cast<BSTR>(name), &can), S_OK);
-        EXPECT_EQ(can != 0, expected) << std::wstring(name).c_str();
+        VARIANT_BOOL canSave = 7;
+        EXPECT_EQ(catalogue->CanSaveAs(const_cast<BSTR>(name), &canSave), S_OK);
+        EXPECT_EQ(canSave != 0, expected) << std::wstring(name).c_str();
     }
 }
 
 TEST(GdalConfiguration, AScopeBelongsToItsThread) {
-    const auto all = create<IGdalConfiguration>(CLSID_GdalConfiguration);
-    all->SetOption(L"TESSARIN_TEST"_bstr, L"all"_bstr);
+    const auto configuration = create<IGdalConfiguration>(CLSID_GdalConfiguration);
+    configuration->SetOption(L"TESSARIN_TEST"_bstr, L"all"_bstr);
     {
         const auto scope = create<IGdalConfiguration>(CLSID_GdalConfigurationScope);
         scope->SetOption(L"TESSARIN_TEST"_bstr, L"one"_bstr);
@@ -93,7 +93,7 @@ TEST(GdalConfiguration, AScopeBelongsToItsThread) {
         std::thread([] { EXPECT_STREQ(CPLGetConfigOption("TESSARIN_TEST", ""), "all"); }).join();
     }
     EXPECT_STREQ(CPLGetConfigOption("TESSARIN_TEST", ""), "all");
-    all->SetOption(L"TESSARIN_TEST"_bstr, nullptr);
+    configuration->SetOption(L"TESSARIN_TEST"_bstr, nullptr);
 }
 
 TEST(GdalMessages, ReachTheProgramOrTheLibraryByWhoseWorkTheyAreAbout) {
@@ -104,10 +104,10 @@ TEST(GdalMessages, ReachTheProgramOrTheLibraryByWhoseWorkTheyAreAbout) {
     static std::string ofProgram;
     const TemporaryFolder folder;
     makeFile(folder / "a.tif");
-    const CPLErrorHandler before = CPLSetErrorHandler([](CPLErr, CPLErrorNum, const char* message) { ofProgram += message; });
-    const auto all = create<IGdalConfiguration>(CLSID_GdalConfiguration);
+    const CPLErrorHandler oldHandler = CPLSetErrorHandler([](CPLErr, CPLErrorNum, const char* message) { ofProgram += message; });
+    const auto configuration = create<IGdalConfiguration>(CLSID_GdalConfiguration);
     Tessarin::GDALMessageDispatcher::GetInstance().Register(&receiver);
-    all->SetOption(L"CPL_DEBUG"_bstr, L"ON"_bstr);
+    configuration->SetOption(L"CPL_DEBUG"_bstr, L"ON"_bstr);
     CPLError(CE_Failure, 1, "a");
     EXPECT_THROW(openDataset(folder / "none.tif"), CallFailed);
     EXPECT_EQ(receiver.severities, std::set{1});
@@ -118,9 +118,9 @@ TEST(GdalMessages, ReachTheProgramOrTheLibraryByWhoseWorkTheyAreAbout) {
               ->SaveAsRasterDataset(L"b.tif"_bstr, openFolder(folder.path()).get(), L"TIFF"_bstr, definition.get(), &saved));
     EXPECT_EQ(receiver.severities, (std::set{1, 2}));
     CPLError(CE_Warning, 1, "b");
-    all->SetOption(L"CPL_DEBUG"_bstr, nullptr);
+    configuration->SetOption(L"CPL_DEBUG"_bstr, nullptr);
     Tessarin::GDALMessageDispatcher::GetInstance().Unregister(&receiver);
-    CPLSetErrorHandler(before);
+    CPLSetErrorHandler(oldHandler);
     EXPECT_EQ(ofProgram, "ab");
 }
 

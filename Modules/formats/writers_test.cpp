@@ -53,12 +53,12 @@ TEST(RasterFormatWriter, SavesFilesThatAreWholeAtOnce) {
         ASSERT_TRUE(file) << test.file;
         EXPECT_STREQ(GDALGetDriverShortName(GDALGetDatasetDriver(file)), test.driver);
         uint8_t values[6]{};
-        double place[6]{};
+        double transform[6]{};
         EXPECT_EQ(GDALRasterIO(GDALGetRasterBand(file, 1), GF_Read, 0, 0, 3, 2, values, 3, 2, GDT_Byte, 0, 0), CE_None);
         EXPECT_EQ(values[5], 6);
-        GDALGetGeoTransform(file, place);
-        EXPECT_EQ(place[0], 100);
-        EXPECT_EQ(place[3], 220);
+        GDALGetGeoTransform(file, transform);
+        EXPECT_EQ(transform[0], 100);
+        EXPECT_EQ(transform[3], 220);
         GDALClose(file);
     }
 }
@@ -77,10 +77,10 @@ TEST(RasterFormatWriter, TakesOptionsInAnyLetterCase) {
 }
 
 TEST(RasterFormatWriter, CutsZarrIntoTheBlocksThatAreAskedFor) {
-    const struct { int32_t tileWidth, tileHeight; const wchar_t* options; std::pair<int, int> wanted; } cases[] = {
+    const struct { int32_t tileWidth, tileHeight; const wchar_t* options; std::pair<int, int> expected; } cases[] = {
         {30, 20, L"", {30, 20}}, {64, 64, L"BLOCKSIZE=16", {16, 16}}, {64, 64, L"BLOCKSIZE=20,30;COMPRESS=DEFLATE", {30, 20}},
         {30, 20, L"MAX_Z_ERROR=0,01", {30, 20}}};
-    for (const auto& [tileWidth, tileHeight, options, wanted] : cases) {
+    for (const auto& [tileWidth, tileHeight, options, expected] : cases) {
         const TemporaryFolder folder;
         const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
         check(definition->put_Tiled(VARIANT_TRUE));
@@ -95,7 +95,7 @@ TEST(RasterFormatWriter, CutsZarrIntoTheBlocksThatAreAskedFor) {
         std::pair<int, int> block;
         GDALGetBlockSize(GDALGetRasterBand(file, 1), &block.first, &block.second);
         GDALClose(file);
-        EXPECT_EQ(block, wanted);
+        EXPECT_EQ(block, expected);
     }
 }
 
@@ -277,11 +277,11 @@ TEST(RasterFormatWriter, CopiesTakeNothingFromOtherDatasets) {
     const auto workspace = openFolder(folder);
     makeFile(folder / "a.bil", {.columns = 2, .rows = 1}, L"BIL").reset();
     const auto source = makeFile(folder / "source.tif", {.columns = 1, .rows = 1, .values = {9}});
-    const size_t before = fileCount(folder);
+    const size_t oldCount = fileCount(folder);
     ComPtr<IRasterDataset> copy;
     EXPECT_EQ(writerOf(L"ENVI")->Copy(source.get(), L"a.dat"_bstr, workspace.get(), nullptr, &copy), DATASET_E_EXISTS);
     EXPECT_EQ(pixels(openDataset(folder / "a.bil").get()), "0 1");
-    EXPECT_EQ(fileCount(folder), before);
+    EXPECT_EQ(fileCount(folder), oldCount);
 }
 
 // Each cell is two pixels wide, and the first corner lies at (9.5, -19.5) of the image.
@@ -292,11 +292,11 @@ TEST(SavedFiles, LieInOtherProgramsWhereTheirTransformSays) {
     const auto polynomials = create<IRPCXform>(CLSID_RPCXform);
     check(polynomials->put_Coefficients(arrayValue(values.data(), values.size())));
     const auto image = create<IPointCollection>(CLSID_Multipoint), ground = create<IPointCollection>(CLSID_Multipoint);
-    const WKSPoint pixels[] = {{0, 0}, {80, 0}, {40, -60}}, places[] = {{9, 51}, {11, 51}, {10, 50}};
+    const WKSPoint pixels[] = {{0, 0}, {80, 0}, {40, -60}}, groundPoints[] = {{9, 51}, {11, 51}, {10, 50}};
     check(image->SetPoints(3, pixels));
-    check(ground->SetPoints(3, places));
-    const auto pinned = create<IPolynomialXform>(CLSID_PolynomialXform);
-    check(pinned->DefineFromControlPoints(image.get(), ground.get(), 1));
+    check(ground->SetPoints(3, groundPoints));
+    const auto gcpXform = create<IPolynomialXform>(CLSID_PolynomialXform);
+    check(gcpXform->DefineFromControlPoints(image.get(), ground.get(), 1));
     const TemporaryFolder folder;
     const auto make = [&](const char* name, const wchar_t* format, IUnknown* xform) {
         const auto dataset = makeFile(folder / name, {.columns = 30, .rows = 20, .left = 9.5, .bottom = -59.5, .cellSize = 2}, format);
@@ -321,7 +321,7 @@ TEST(SavedFiles, LieInOtherProgramsWhereTheirTransformSays) {
         EXPECT_FALSE(open(name)->GetMetadata("RPC")) << name;
 
         dataset.reset();
-        make(name, format, pinned.get());
+        make(name, format, gcpXform.get());
         file = open(name);
         EXPECT_NE(file->GetGeoTransform(geo), CE_None) << name;
         ASSERT_TRUE(GDALGCPsToGeoTransform(file->GetGCPCount(), file->GetGCPs(), geo, TRUE)) << name;
@@ -364,9 +364,9 @@ TEST(SavedFiles, KeepThePolynomialsOfImagesThatCountPixels) {
         camera.SetNameValue(CPLSPrintf("%s_OFF", part), "0");
         camera.SetNameValue(CPLSPrintf("%s_SCALE", part), "1");
     }
-    for (const auto& [part, one] : {std::pair("LINE_NUM", 2), {"LINE_DEN", 0}, {"SAMP_NUM", 1}, {"SAMP_DEN", 0}}) {
+    for (const auto& [part, unitTerm] : {std::pair("LINE_NUM", 2), {"LINE_DEN", 0}, {"SAMP_NUM", 1}, {"SAMP_DEN", 0}}) {
         std::string terms;
-        for (int i = 0; i < 20; ++i) terms += i == one ? "1 " : "0 ";
+        for (int i = 0; i < 20; ++i) terms += i == unitTerm ? "1 " : "0 ";
         camera.SetNameValue(CPLSPrintf("%s_COEFF", part), terms.c_str());
     }
     OGRSpatialReference scene;
@@ -378,9 +378,9 @@ TEST(SavedFiles, KeepThePolynomialsOfImagesThatCountPixels) {
         SCOPED_TRACE(each.copy);
         GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName("GTiff");
         GDALDatasetUniquePtr file(driver.Create((folder / "a.tif").c_str(), 4, 3, 1, GDT_Byte, nullptr));
-        double place[]{each.left, each.cell, 0, each.top, 0, -each.cell};
+        double transform[]{each.left, each.cell, 0, each.top, 0, -each.cell};
         if (each.isLocal) file->SetSpatialRef(&scene);
-        file->SetGeoTransform(place);
+        file->SetGeoTransform(transform);
         camera.SetNameValue("LINE_SCALE", each.scale);
         file->SetMetadata(camera.List(), "RPC");
         file.reset();
@@ -389,7 +389,7 @@ TEST(SavedFiles, KeepThePolynomialsOfImagesThatCountPixels) {
         check(image->SaveAs(BString(String(each.copy)), openFolder(folder).get(), L"TIFF"_bstr, &saved));
         file.reset(GDALDataset::Open((folder / each.copy).c_str()));
         EXPECT_EQ(file->GetMetadata("RPC") != nullptr, each.isPlaced);
-        EXPECT_EQ(file->GetGeoTransform(place) == CE_None, !each.isPlaced);
+        EXPECT_EQ(file->GetGeoTransform(transform) == CE_None, !each.isPlaced);
     }
 }
 

@@ -78,13 +78,13 @@ String RemoveSpaces(String text) {
     return text;
 }
 
-Variant GivenValue(IUnknown* given, const wchar_t* name) {
+Variant GivenValue(IUnknown* source, const wchar_t* name) {
     const wchar_t* const key = CompareText(name, L"$$") == 0 ? L"Raster" : name;  // the name of the input in argument sets
     Variant value;
-    if (const auto values = query<IRasterFunctionArguments>(given)) {
+    if (const auto values = query<IRasterFunctionArguments>(source)) {
         if (values->GetValue(BString(key), value.Out()) != S_OK) return {};
     }
-    else if (given && CompareNoCase(key, L"Raster") == 0) value = Variant(given);
+    else if (source && CompareNoCase(key, L"Raster") == 0) value = Variant(source);
     for (int32_t i = 0; i < longestVariableChain; ++i) {
         const auto variable = plainVariable(value.Object().get());
         if (!variable) return value;

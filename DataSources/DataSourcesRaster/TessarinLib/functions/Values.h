@@ -19,9 +19,9 @@ TESSARIN_API String RemoveSpaces(String text);
 // Replaces the statistics of every band: minimum and maximum are then known, mean and standard deviation are not.
 HRESULT PutMinimumMaximum(IRasterInfoBands* bands, double minimum, double maximum);
 
-// The value that `given`, an argument set or a single input, provides for the template variable `name`. Empty if it provides none, or only
+// The value that `source`, an argument set or a single input, provides for the template variable `name`. Empty if it provides none, or only
 // a variable without a value.
-TESSARIN_API Variant GivenValue(IUnknown* given, const wchar_t* name);
+TESSARIN_API Variant GivenValue(IUnknown* source, const wchar_t* name);
 
 // The value that `find` returns for a variable's name, else for one of its aliases. Empty if there is none.
 template <class Find> Variant ValueByName(IRasterFunctionVariable* variable, const Find& find) {

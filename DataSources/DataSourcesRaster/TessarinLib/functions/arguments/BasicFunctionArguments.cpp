@@ -18,10 +18,10 @@ template <class List> HRESULT listEntries(IPropertySet* set, List** out) {  // t
 ComPtr<IRasterDataset> datasetBehind(IUnknown* value) {
     if (const auto dataset = query<IRasterDataset>(value)) return dataset;
     ComPtr<IRasterDataset> dataset;
-    ComPtr<IUnknown> opened;
+    ComPtr<IUnknown> object;
     if (const auto raster = query<IRaster2>(value)) raster->get_RasterDataset(&dataset);
-    else if (const auto held = InputOf(query<IRasterFunctionVariable>(value).get())) return datasetBehind(held.get());
-    else if (const auto name = query<IName>(value); name && name->Open(&opened) == S_OK) dataset = query<IRasterDataset>(opened);
+    else if (const auto input = InputOf(query<IRasterFunctionVariable>(value).get())) return datasetBehind(input.get());
+    else if (const auto name = query<IName>(value); name && name->Open(&object) == S_OK) dataset = query<IRasterDataset>(object);
     return dataset;
 }
 
@@ -58,8 +58,8 @@ HRESULT BasicFunctionArguments::get_FileList(IStringArray** files) {
 
 HRESULT BasicFunctionArguments::QueryFileList(IUnknown* value, IStringArray* files) {
     const auto source = query<IRasterDatasetFiles>(datasetBehind(value));
-    ComPtr<IStringArray> own;
-    if (source && SUCCEEDED(source->get_Files(&own)) && own) CopyStrings(own.get(), files);
+    ComPtr<IStringArray> datasetFiles;
+    if (source && SUCCEEDED(source->get_Files(&datasetFiles)) && datasetFiles) CopyStrings(datasetFiles.get(), files);
     return S_OK;
 }
 

@@ -40,9 +40,9 @@ HRESULT putText(IJSONObject* json, BSTR key, BSTR text) {  // a string that cont
 }
 
 BString mappedKey(IPropertySet* nameMap, const BString& name) {  // null: the value is left out
-    Variant mapped;
-    if (!nameMap || nameMap->GetProperty(name, &mapped) != S_OK) return name;
-    return mapped.IsText() && SysStringLen(mapped.bstrVal) > 0 ? BString(mapped.bstrVal) : BString();
+    Variant key;
+    if (!nameMap || nameMap->GetProperty(name, &key) != S_OK) return name;
+    return key.IsText() && SysStringLen(key.bstrVal) > 0 ? BString(key.bstrVal) : BString();
 }
 
 }

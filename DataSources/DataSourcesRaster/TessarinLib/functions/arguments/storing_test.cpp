@@ -42,7 +42,7 @@ String noteIn(TestArguments& arguments) {
     return dynamic_cast<NotedValue&>(*need<IValueProperties>(value)).note;
 }
 
-ComPtr<TestArguments> own(const ComPtr<IUnknown>& object) {
+ComPtr<TestArguments> asArguments(const ComPtr<IUnknown>& object) {
     return ComPtr<TestArguments>(dynamic_cast<TestArguments*>(need<IRasterFunctionArguments2>(object).get()));
 }
 
@@ -77,7 +77,7 @@ TEST(StoringArguments, StreamXmlAndJson) {
     ASSERT_EQ(static_cast<IRasterFunctionArguments2*>(fromJson.get())->FromJSON(json.get(), nullptr), S_OK);
 
     const struct { const char* way; ComPtr<TestArguments> copy; } cases[] = {
-        {"stream", own(stored(ComPtr<IUnknown>(arguments->asUnknown())))}, {"XML", own(fromXml)}, {"JSON", fromJson}};
+        {"stream", asArguments(stored(ComPtr<IUnknown>(arguments->asUnknown())))}, {"XML", asArguments(fromXml)}, {"JSON", fromJson}};
     for (const auto& [way, copy] : cases) {
         SCOPED_TRACE(way);
         ComPtr<IUnknown> raster, opened;
@@ -112,14 +112,14 @@ TEST(StoringArguments, ExtraPropertiesGoIntoTheRecordOnly) {
     const auto value = makeObject<NotedValue>();
     value->note = L"calibrated";
     arguments->put(L"value", Variant(value->asUnknown()));
-    const auto first = own(stored(ComPtr<IUnknown>(arguments->asUnknown())));
+    const auto first = asArguments(stored(ComPtr<IUnknown>(arguments->asUnknown())));
     EXPECT_EQ(countOf(arguments.get()), 1);
     EXPECT_EQ(noteIn(*first), L"calibrated");
-    const auto second = own(stored(ComPtr<IUnknown>(first->asUnknown())));
+    const auto second = asArguments(stored(ComPtr<IUnknown>(first->asUnknown())));
     EXPECT_EQ(noteIn(*second), L"calibrated");
     EXPECT_EQ(countOf(second.get()), countOf(first.get()));
     second->put(L"value", Variant(makeObject<NotedValue>()->asUnknown()));
-    EXPECT_EQ(noteIn(*own(stored(ComPtr<IUnknown>(second->asUnknown())))), L"");
+    EXPECT_EQ(noteIn(*asArguments(stored(ComPtr<IUnknown>(second->asUnknown())))), L"");
 }
 
 TEST(StoringArguments, XmlWithMoreNamesThanValues) {
@@ -133,7 +133,7 @@ TEST(StoringArguments, XmlWithMoreNamesThanValues) {
     text = text.Left(start) + text.Mid(text.Find(L"</", end) + int32_t(wcslen(L"</Item>")));
     ComPtr<IUnknown> loaded;
     ASSERT_EQ(DeserializeObject(text, &loaded), S_OK) << text.ToUtf8();
-    EXPECT_EQ(countOf(own(loaded).get()), 1);
+    EXPECT_EQ(countOf(asArguments(loaded).get()), 1);
 }
 
 TEST(StoringArguments, JsonKeys) {
@@ -155,7 +155,7 @@ TEST(StoringArguments, JsonKeys) {
 TEST(StoringArguments, ListsThatContainThemselvesEnd) {
     const auto arguments = makeObject<TestArguments>();
     arguments->put(L"self", Variant(arguments->asUnknown()));
-    const auto copy = own(stored(ComPtr<IUnknown>(arguments->asUnknown())));
+    const auto copy = asArguments(stored(ComPtr<IUnknown>(arguments->asUnknown())));
     ComPtr<IUnknown> inner;
     EXPECT_EQ(copy->GetValue(L"self", &inner), S_OK);
     EXPECT_TRUE(sameObject(inner.get(), copy->asUnknown()));

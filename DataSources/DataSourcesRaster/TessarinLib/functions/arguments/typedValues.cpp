@@ -77,7 +77,7 @@ template <class Kind> HRESULT BasicFunctionArguments::GetArray(const wchar_t* na
     RETURN_IF_FAILED(answer(nullptr, array));
     Variant found;
     GetDereferencedValue(name, &found);
-    if (const auto own = query<typename Kind::Array>(found.Object())) return own.copyTo(array);
+    if (const auto object = query<typename Kind::Array>(found.Object())) return object.copyTo(array);
     if constexpr (requires { typename Kind::Other; })
         if (const auto other = query<typename Kind::Other>(found.Object())) return Kind::convert(other.get(), array);
 
@@ -163,7 +163,7 @@ HRESULT BasicFunctionArguments::GetValue(const wchar_t* name, IPnt** out) {
     double x = 0, y = 0;
     int32_t count = 0;
     GetValue(name, &object);
-    if (const auto own = query<IPnt>(object)) return own.copyTo(out);
+    if (const auto pnt = query<IPnt>(object)) return pnt.copyTo(out);
     if (const auto point = query<IPoint>(object)) {
         RETURN_IF_FAILED(point->QueryCoords(&x, &y));
         return newPnt(x, y, out);
@@ -179,7 +179,7 @@ HRESULT BasicFunctionArguments::GetValue(const wchar_t* name, IGeometryArray** o
     RETURN_IF_FAILED(answer(nullptr, out));
     Variant found;
     GetDereferencedValue(name, &found);
-    if (const auto own = query<IGeometryArray>(found.Object())) return own.copyTo(out);
+    if (const auto array = query<IGeometryArray>(found.Object())) return array.copyTo(out);
     const auto json = jsonArrayOf(found);
     int32_t count = 0;
     if (!json || FAILED(json->get_Count(&count)) || count == 0) return S_FALSE;
@@ -206,9 +206,9 @@ HRESULT BasicFunctionArguments::GetValue(const wchar_t* name, ITable** table) {
     if (dataset) return dataset->QueryInterface(ITable::iid, reinterpret_cast<void**>(table));
     ComPtr<IUnknown> object = found.Object();
     if (!object) return E_FAIL;
-    Variant held;
-    if (const auto variable = query<IRasterFunctionVariable>(object)) variable->get_Value(&held);
-    if (held.Object()) object = held.Object();
+    Variant value;
+    if (const auto variable = query<IRasterFunctionVariable>(object)) variable->get_Value(&value);
+    if (value.Object()) object = value.Object();
     if (const auto source = query<IName>(object)) RETURN_IF_FAILED(source->Open(&object));
     return query<ITable>(object).copyTo(table);
 }

@@ -44,11 +44,11 @@ std::string answers(const Variant& value) {
     ComPtr<ILongArray> longs;
     ComPtr<IDoubleArray> doubles;
     ComPtr<IStringArray> texts;
-    std::string all = arrayOf(arguments->GetValue(L"value", &longs, L"first"), longs);
-    all += " | " + arrayOf(arguments->GetValue(L"value", &doubles), doubles);
-    all += " | " + arrayOf(arguments->GetValue(L"value", &texts), texts);
-    all += " | " + numberOf(*arguments, -99.5) + " | " + numberOf(*arguments, -99) + " | " + numberOf(*arguments, int16_t(7));
-    return all + " | " + textOf(*arguments) + " | " + pointOf(*arguments);
+    std::string result = arrayOf(arguments->GetValue(L"value", &longs, L"first"), longs);
+    result += " | " + arrayOf(arguments->GetValue(L"value", &doubles), doubles);
+    result += " | " + arrayOf(arguments->GetValue(L"value", &texts), texts);
+    result += " | " + numberOf(*arguments, -99.5) + " | " + numberOf(*arguments, -99) + " | " + numberOf(*arguments, int16_t(7));
+    return result + " | " + textOf(*arguments) + " | " + pointOf(*arguments);
 }
 
 template <class T> Variant list(const GUID& clsid, std::initializer_list<double> values) {
@@ -106,11 +106,11 @@ TEST(TypedValues, ReferencesAreResolvedOnce) {
     const auto arguments = makeObject<TestArguments>();
     const Variant target = list<ILongArray>(CLSID_LongArray, {1});
     arguments->put(L"value", referenceTo(target));
-    Variant first, kept;
+    Variant first, stored;
     EXPECT_EQ(arguments->GetDereferencedValue(L"value", &first), S_OK);
-    EXPECT_EQ(arguments->GetProperty(L"value"_bstr, &kept), S_OK);
+    EXPECT_EQ(arguments->GetProperty(L"value"_bstr, &stored), S_OK);
     EXPECT_EQ(first, target);
-    EXPECT_EQ(kept, target);
+    EXPECT_EQ(stored, target);
     EXPECT_EQ(arguments->GetDereferencedValue(L"missing", &first), S_FALSE);
     EXPECT_EQ(first, target);
 }

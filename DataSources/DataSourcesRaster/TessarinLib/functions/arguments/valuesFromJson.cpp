@@ -67,9 +67,9 @@ ComPtr<IUnknown> shapeFrom(IJSONObject* json) {  // a pixel point, a polygon or 
 Variant typedValue(const Variant& value, VARTYPE type, bool asStatisticsArray) {
     const auto object = value.Object();
     if (const auto json = query<IJSONArray>(object)) {
-        auto made = arrayOf(json.get(), type);
-        if (!made) made = objectFrom(json.get(), asStatisticsArray);
-        return made ? Variant(made) : Variant();
+        auto result = arrayOf(json.get(), type);
+        if (!result) result = objectFrom(json.get(), asStatisticsArray);
+        return result ? Variant(result) : Variant();
     }
     if (const auto json = query<IJSONObject>(object)) {
         const auto shape = shapeFrom(json.get());

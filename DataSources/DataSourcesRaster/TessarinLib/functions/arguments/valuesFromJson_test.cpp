@@ -117,8 +117,8 @@ TEST(ValuesFromJson, Tables) {
     const TemporaryFolder folder;
     makeTable(openTableFolder(folder.path()).get(), L"classes", {{L"Class", norvFieldText}}, {{L"water"}});
     const String path((folder / "classes.dbf").c_str());
-    const String quoted = L"\"" + path + L"\"", place = L"{\"uri\": " + quoted + L"}";
-    for (const String& json : {L"{\"v\": " + place + L"}", variable(quoted), variable(place)}) {
+    const String quoted = L"\"" + path + L"\"", location = L"{\"uri\": " + quoted + L"}";
+    for (const String& json : {L"{\"v\": " + location + L"}", variable(quoted), variable(location)}) {
         const auto arguments = makeObject<TestArguments>();
         ASSERT_EQ(arguments->UpdateTableValue(L"v", parsed(json).get()), S_OK);
         const auto table = query<ITable>(valueOf(arguments, L"v").Object());
@@ -126,10 +126,10 @@ TEST(ValuesFromJson, Tables) {
         EXPECT_EQ(rows(table.get(), {L"Class"}), "water");
     }
     const struct { const wchar_t* json; Variant expected;
-    } kept[] = {{L"{\"v\": \"a.dbf\"}", Variant(L"a.dbf")},
-                {L"{\"v\": {\"url\": \"/no/such.dbf\"}}", Variant(L"/no/such.dbf")},
-                {L"{}", Variant()}};
-    for (const auto& test : kept) {
+    } cases[] = {{L"{\"v\": \"a.dbf\"}", Variant(L"a.dbf")},
+                 {L"{\"v\": {\"url\": \"/no/such.dbf\"}}", Variant(L"/no/such.dbf")},
+                 {L"{}", Variant()}};
+    for (const auto& test : cases) {
         const auto arguments = makeObject<TestArguments>();
         EXPECT_EQ(arguments->UpdateTableValue(L"v", parsed(test.json).get()), test.expected.IsEmpty() ? S_FALSE : S_OK);
         EXPECT_EQ(valueOf(arguments, L"v"), test.expected);

@@ -41,18 +41,18 @@ HRESULT BasicFunction::ComputeFootprint(int32_t densification, IGeometry** footp
 HRESULT BasicFunction::RefreshCache() {
     ComPtr<IRasterInfo> info, inputInfo;
     if (!m_helper || FAILED(get_RasterInfo(&info))) return E_FAIL;
-    const auto own = query<IRasterInfoBands>(info);
-    if (!own) return E_FAIL;
+    const auto outputBands = query<IRasterInfoBands>(info);
+    if (!outputBands) return E_FAIL;
     ComPtr<IUnknown> table, input;
-    own->get_AttributeTable(&table);
+    outputBands->get_AttributeTable(&table);
     if (table) return S_OK;
 
     ComPtr<IRasterDataset> dataset;
     m_helper->get_InputRaster(&input);
     if (const auto raster = query<IRaster2>(input)) raster->get_RasterDataset(&dataset);
-    if (const auto computed = query<IFunctionRasterDataset>(dataset)) computed->get_RasterInfo(&inputInfo);
-    if (const auto bands = query<IRasterInfoBands>(inputInfo)) bands->get_AttributeTable(&table);
-    if (table) own->put_AttributeTable(table.get());
+    if (const auto functionDataset = query<IFunctionRasterDataset>(dataset)) functionDataset->get_RasterInfo(&inputInfo);
+    if (const auto inputBands = query<IRasterInfoBands>(inputInfo)) inputBands->get_AttributeTable(&table);
+    if (table) outputBands->put_AttributeTable(table.get());
     return S_OK;
 }
 

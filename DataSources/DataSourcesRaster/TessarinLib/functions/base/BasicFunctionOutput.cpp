@@ -21,11 +21,11 @@ struct Cell {
 // Points on the edge of the dataset are cell centres: adds half a cell. The extent is limited to what the spatial reference can represent.
 HRESULT extentOf(IGeoDataset* dataset, ISpatialReference* reference, const Cell& cell, ComPtr<IEnvelope>& extent) {
     ComPtr<IEnvelope> horizon;
-    ComPtr<ISpatialReference> own;
+    ComPtr<ISpatialReference> datasetReference;
     if (FAILED(dataset->get_Extent(&extent)) || !extent) return S_FALSE;
-    extent->get_SpatialReference(&own);
-    const bool areKnown = IsValidSpatialReference(own.get()) && IsValidSpatialReference(reference);
-    if (areKnown && !IsSameSpatialReference(own.get(), reference) && extent->Project(reference) != S_OK) return E_INVALIDARG;
+    extent->get_SpatialReference(&datasetReference);
+    const bool areKnown = IsValidSpatialReference(datasetReference.get()) && IsValidSpatialReference(reference);
+    if (areKnown && !IsSameSpatialReference(datasetReference.get(), reference) && extent->Project(reference) != S_OK) return E_INVALIDARG;
     RETURN_IF_FAILED(extent->Expand(cell.width / 2, cell.height / 2, VARIANT_FALSE));
     return reference && SUCCEEDED(GetHorizon(reference, &horizon)) ? extent->Intersect(horizon.get()) : S_OK;
 }
@@ -87,14 +87,14 @@ HRESULT enlarge(IRasterProps* raster, int32_t columns, int32_t rows) {
 HRESULT BasicFunction::Define(IRasterInfo* source, IGeoDataset* dataset, rstPixelType fallback) {
     if (!source) return E_INVALIDARG;
     ComPtr<ISpatialReference> reference;
-    ComPtr<IEnvelope> given, extent;
+    ComPtr<IEnvelope> sourceExtent, extent;
     ComPtr<IPnt> cellSize;
     rstPixelType type = rstPixelUnknown;
     source->get_SpatialReference(&reference);
-    source->get_Extent(&given);
+    source->get_Extent(&sourceExtent);
     source->get_CellSize(&cellSize);
     source->get_PixelType(&type);
-    RETURN_IF_FAILED(CloneAs(given.get(), &extent));  // the source may be the live description of an input
+    RETURN_IF_FAILED(CloneAs(sourceExtent.get(), &extent));  // the source may be the live description of an input
     if (!reference && extent) extent->get_SpatialReference(&reference);
     if (!reference && dataset) dataset->get_SpatialReference(&reference);
     const Cell cell(cellSize.get());
@@ -107,22 +107,22 @@ HRESULT BasicFunction::Define(IRasterInfo* source, IGeoDataset* dataset, rstPixe
     RETURN_IF_FAILED(snapToCells(extent.get(), cell));
     RETURN_IF_FAILED(extent->putref_SpatialReference(reference.get()));
 
-    Description rest;
-    rest.read(source);
-    rest.complete(extent.get(), reference.get(), type);
+    Description description;
+    description.read(source);
+    description.complete(extent.get(), reference.get(), type);
     ComPtr<IRasterInfo> output;
     if (!m_helper) return E_FAIL;
     RETURN_IF_FAILED(m_helper->get_RasterInfo(&output));
-    RETURN_IF_FAILED(output->put_GeodataXform(rest.xform.get()));
+    RETURN_IF_FAILED(output->put_GeodataXform(description.xform.get()));
     RETURN_IF_FAILED(output->put_Extent(extent.get()));
     RETURN_IF_FAILED(output->put_CellSize(cellSize.get()));
-    RETURN_IF_FAILED(output->put_NativeExtent(rest.nativeExtent.get()));
-    RETURN_IF_FAILED(output->put_NativeSpatialReference(rest.nativeReference.get()));
+    RETURN_IF_FAILED(output->put_NativeExtent(description.nativeExtent.get()));
+    RETURN_IF_FAILED(output->put_NativeSpatialReference(description.nativeReference.get()));
     RETURN_IF_FAILED(output->put_PixelType(type));
-    RETURN_IF_FAILED(output->put_BandCount(rest.bandCount));
-    RETURN_IF_FAILED(output->put_NoData(rest.noData));
+    RETURN_IF_FAILED(output->put_BandCount(description.bandCount));
+    RETURN_IF_FAILED(output->put_NoData(description.noData));
     const auto storage = query<IRasterInfoStorage>(output);
-    return storage ? storage->put_MultidimensionalInfo(rest.multidimensionalInfo.get()) : S_OK;
+    return storage ? storage->put_MultidimensionalInfo(description.multidimensionalInfo.get()) : S_OK;
 }
 
 HRESULT BasicFunction::DefineRasterKeyProperty(BSTR name, VARIANT value) {
@@ -147,7 +147,7 @@ HRESULT BasicFunction::CopyRasterBandInfos(IRaster* raster, IRasterInfo* info) {
     int32_t count = 0;
     ComPtr<IRasterColormap> colormap;
     RETURN_IF_FAILED(bands->get_Count(&count));
-    if (const auto colored = query<IRaster2>(raster)) colored->get_Colormap(&colormap);
+    if (const auto source = query<IRaster2>(raster)) source->get_Colormap(&colormap);
     RETURN_IF_FAILED(target->ClearStatsHistograms());
     RETURN_IF_FAILED(target->put_Colormap(colormap.get()));
     RETURN_IF_FAILED(target->put_BandCount(count));
@@ -172,13 +172,13 @@ HRESULT BasicFunction::RemoveColormapStatsHistograms(IRasterInfo* info) {
     RETURN_IF_FAILED(bands->ClearStatsHistograms());
     RETURN_IF_FAILED(bands->put_AttributeTable(nullptr));
     RETURN_IF_FAILED(bands->put_Colormap(nullptr));
-    Variant old, standard;
+    Variant oldNoData, defaultNoData;
     rstPixelType type = rstPixelUnknown;
-    bands->get_NoData(old.Out());
+    bands->get_NoData(oldNoData.Out());
     bands->get_PixelType(&type);
-    if (old.IsEmpty()) return S_OK;
-    GetNoDataValue(type, standard.Out());
-    return standard.IsEmpty() ? S_OK : bands->put_NoData(standard);
+    if (oldNoData.IsEmpty()) return S_OK;
+    GetNoDataValue(type, defaultNoData.Out());
+    return defaultNoData.IsEmpty() ? S_OK : bands->put_NoData(defaultNoData);
 }
 
 HRESULT BasicFunction::PutMinimumMaximum(IRasterInfo* info, double minimum, double maximum) {
@@ -188,15 +188,15 @@ HRESULT BasicFunction::PutMinimumMaximum(IRasterInfo* info, double minimum, doub
 
 HRESULT BasicFunction::RemoveTranspose(IRasterInfo* info) {
     const auto storage = query<IRasterInfoStorage>(info);
-    ComPtr<IMultidimensionalInfo> shared;
-    if (storage) storage->get_MultidimensionalInfo(&shared);
+    ComPtr<IMultidimensionalInfo> multidimensionalInfo;
+    if (storage) storage->get_MultidimensionalInfo(&multidimensionalInfo);
     int32_t layout = 0;
-    const auto original = query<IMultidimensionalInfo3>(shared);
+    const auto original = query<IMultidimensionalInfo3>(multidimensionalInfo);
     if (!original || FAILED(original->get_Layout(&layout)) || !(layout & transposed)) return S_OK;
-    ComPtr<IMultidimensionalInfo3> own;  // the original may belong to the input dataset, whose pixels stay transposed
-    if (FAILED(CloneAs(original.get(), &own))) own = original;
-    own->put_Layout(layout & ~transposed);
-    storage->put_MultidimensionalInfo(own.get());
+    ComPtr<IMultidimensionalInfo3> copy;  // the original may belong to the input dataset, whose pixels stay transposed
+    if (FAILED(CloneAs(original.get(), &copy))) copy = original;
+    copy->put_Layout(layout & ~transposed);
+    storage->put_MultidimensionalInfo(copy.get());
     return S_OK;
 }
 
@@ -213,7 +213,7 @@ HRESULT BasicFunction::Read(IPnt* topLeft, int32_t marginColumns, int32_t margin
         RETURN_IF_FAILED(start->PutCoords(x - marginColumns, y - marginRows));
         return m_helper->Read(start.get(), nullptr, grid, block);
     }
-    const RasterPropertyHelper place(raster.get(), saveRasterGrid);
+    const RasterPropertyHelper savedGrid(raster.get(), saveRasterGrid);
     RETURN_IF_FAILED(enlarge(raster.get(), marginColumns, marginRows));
     return m_helper->Read(topLeft, nullptr, grid, block);  // in the enlarged raster, the margin begins at this pixel
 }
@@ -224,12 +224,12 @@ HRESULT BasicFunction::PutResampling(int16_t flag) {
 
 HRESULT BasicFunction::ComputePixelBlockOffset(IPnt* topLeft, IRaster* raster, IRasterInfo* info, int32_t* column, int32_t* row) {
     if (!column || !row) return E_POINTER;
-    const auto place = query<IRasterProps>(raster);
-    if (!topLeft || !place || !info) return E_INVALIDARG;
+    const auto properties = query<IRasterProps>(raster);
+    if (!topLeft || !properties || !info) return E_INVALIDARG;
     ComPtr<IEnvelope> rasterExtent, infoExtent;
     ComPtr<IPnt> rasterCell, infoCell;
-    RETURN_IF_FAILED(place->get_Extent(&rasterExtent));
-    RETURN_IF_FAILED(place->MeanCellSize(&rasterCell));
+    RETURN_IF_FAILED(properties->get_Extent(&rasterExtent));
+    RETURN_IF_FAILED(properties->MeanCellSize(&rasterCell));
     RETURN_IF_FAILED(info->get_Extent(&infoExtent));
     RETURN_IF_FAILED(info->get_CellSize(&infoCell));
     const Cell cell(rasterCell.get()), other(infoCell.get());

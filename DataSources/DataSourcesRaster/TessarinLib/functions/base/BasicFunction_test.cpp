@@ -77,15 +77,15 @@ std::vector<std::string> allOf(IRasterKeyProperties* properties) {
     int32_t count = 0;
     check(properties->GetAllProperties(&names, &values));
     check(names->get_Count(&count));
-    std::vector<std::string> all;
+    std::vector<std::string> entries;
     for (int32_t i = 0; i < count; ++i) {
         BString name;
         Variant value;
         check(names->get_Element(i, &name));
         check(values->get_Element(i, value.Out()));
-        all.push_back((name + String(L"=") + value.Text()).ToUtf8());
+        entries.push_back((name + String(L"=") + value.Text()).ToUtf8());
     }
-    return all;
+    return entries;
 }
 
 }
@@ -97,21 +97,21 @@ TEST(BasicFunction, ReadsWithAMargin) {
     EXPECT_EQ(function->Read(makePnt(0, 0).get(), input.get(), block.get()), E_PENDING);
     ASSERT_EQ(function->Bind(input.get()), S_OK);
     struct Case { double column, row; const char* means; };
-    for (const Case& one :
+    for (const Case& test :
          {Case{0, 0, "5.5 6 / 10.5 11"}, {2, 2, "22 23 / 32 33"}, {0, 3, "30.5 31 / 35.5 36"}, {4, 1, "14 14.5 / 24 24.5"}}) {
-        const auto corner = makePnt(one.column, one.row);
+        const auto corner = makePnt(test.column, test.row);
         double x = 0, y = 0;
         ASSERT_EQ(function->Read(corner.get(), input.get(), block.get()), S_OK);
         corner->QueryCoords(&x, &y);
-        EXPECT_EQ(pixelsOfBlock(block.get()), one.means);
-        EXPECT_TRUE(x == one.column && y == one.row) << "the caller's point moved";
+        EXPECT_EQ(pixelsOfBlock(block.get()), test.means);
+        EXPECT_TRUE(x == test.column && y == test.row) << "the caller's point moved";
     }
     ComPtr<IEnvelope> extent;
     int32_t width = 0, height = 0;
-    const auto place = query<IRasterProps>(input);
-    place->get_Extent(&extent);
-    place->get_Width(&width);
-    place->get_Height(&height);
+    const auto properties = query<IRasterProps>(input);
+    properties->get_Extent(&extent);
+    properties->get_Width(&width);
+    properties->get_Height(&height);
     EXPECT_EQ(extentText(extent.get()), "100 50 112 60");
     EXPECT_TRUE(width == 6 && height == 5);
 }
@@ -122,14 +122,14 @@ TEST(BasicFunction, DefinesItsOutput) {
     ASSERT_EQ(function->get_RasterInfo(&output), S_OK);
 
     struct Case { double right; rstPixelType type, fallback; HRESULT result; const char* extent; };
-    for (const Case& one : {Case{10.1, rstPixelU8, rstPixelF32, S_OK, "0 -5 10 5"}, {0.1, rstPixelU8, rstPixelF32, S_OK, "0 -5 1 5"},
-                            {10.3, rstPixelUnknown, rstPixelF32, S_OK, "0 -5 11 5"},
-                            {10, rstPixelUnknown, rstPixelUnknown, E_INVALIDARG, "0 -5 11 5"}}) {
-        const auto source = makeInfo(makeEnvelope(0, -5, one.right, 5), 1, one.type);
-        const std::string before = extentOf(source.get());
-        EXPECT_EQ(function->Define(source.get(), nullptr, one.fallback), one.result);
-        EXPECT_EQ(extentOf(output.get()), one.extent);
-        EXPECT_EQ(extentOf(source.get()), before);
+    for (const Case& test : {Case{10.1, rstPixelU8, rstPixelF32, S_OK, "0 -5 10 5"}, {0.1, rstPixelU8, rstPixelF32, S_OK, "0 -5 1 5"},
+                             {10.3, rstPixelUnknown, rstPixelF32, S_OK, "0 -5 11 5"},
+                             {10, rstPixelUnknown, rstPixelUnknown, E_INVALIDARG, "0 -5 11 5"}}) {
+        const auto source = makeInfo(makeEnvelope(0, -5, test.right, 5), 1, test.type);
+        const std::string oldExtent = extentOf(source.get());
+        EXPECT_EQ(function->Define(source.get(), nullptr, test.fallback), test.result);
+        EXPECT_EQ(extentOf(output.get()), test.extent);
+        EXPECT_EQ(extentOf(source.get()), oldExtent);
     }
     int32_t bands = 0;
     rstPixelType type = rstPixelUnknown;
@@ -185,9 +185,9 @@ TEST(BasicFunction, HandsOnKeyProperties) {
         EXPECT_EQ(textOf(function.get(), L"CloudCover"), "empty");
         EXPECT_EQ(textOf(function.get(), L"DataType"), "Generic");
         EXPECT_EQ(textOf(function.get(), L"FunctionName"), "-");
-        const auto all = allOf(function.get());
-        EXPECT_THAT(all, testing::IsSupersetOf({"SENSORNAME=own", "CloudCover=", "DataType=Generic", "BAND_COUNT=2"}));
-        EXPECT_THAT(all, testing::Not(testing::Contains("SensorName=of the input")));
+        const auto entries = allOf(function.get());
+        EXPECT_THAT(entries, testing::IsSupersetOf({"SENSORNAME=own", "CloudCover=", "DataType=Generic", "BAND_COUNT=2"}));
+        EXPECT_THAT(entries, testing::Not(testing::Contains("SensorName=of the input")));
     }
     function->m_keyPropertySource = 0;
     EXPECT_EQ(textOf(function.get(), L"Unit"), "-");
@@ -240,12 +240,12 @@ TEST(BasicFunction, SurvivesStreamsXmlAndJson) {
     function->put_Description(L"of <nine> pixels"_bstr);
     function->put_PixelType(rstPixelF32);
     const auto expectSame = [](IUnknown* object) {
-        const auto read = need<IRasterFunction>(ComPtr<IUnknown>(object));
+        const auto loaded = need<IRasterFunction>(ComPtr<IUnknown>(object));
         BString name, description;
         rstPixelType type = rstPixelUnknown;
-        read->get_Name(&name);
-        read->get_Description(&description);
-        read->get_PixelType(&type);
+        loaded->get_Name(&name);
+        loaded->get_Description(&description);
+        loaded->get_PixelType(&type);
         EXPECT_EQ(name, L"Mean");
         EXPECT_EQ(description, L"of <nine> pixels");
         EXPECT_EQ(type, rstPixelF32);
@@ -253,10 +253,10 @@ TEST(BasicFunction, SurvivesStreamsXmlAndJson) {
     expectSame(stored(query<IRasterFunction>(function)).get());
 
     BString xml;
-    ComPtr<IUnknown> read;
+    ComPtr<IUnknown> loaded;
     ASSERT_EQ(SaveAsXmlString(query<IUnknown>(function).get(), L"Function", &xml), S_OK);
-    ASSERT_EQ(DeserializeObject(xml, &read), S_OK);
-    expectSame(read.get());
+    ASSERT_EQ(DeserializeObject(xml, &loaded), S_OK);
+    expectSame(loaded.get());
 
     const auto json = create<IJSONObjectEx>(CLSID_JSONObject);
     ASSERT_EQ(function->SerializeJSONObject(nullptr, json.get()), S_OK);
@@ -300,16 +300,16 @@ TEST(BasicFunction, ReadsNoPixelTypeThatItCannotHave) {
     for (const int32_t code : {-2, 23, 1 << 28 | rstPixelU8}) {
         ComPtr<IObjectStream> stream;
         check(CreateMemoryStream(nullptr, &stream, 1));
-        const auto damaged = makeObject<MeanFunction>(), read = makeObject<MeanFunction>();
+        const auto damaged = makeObject<MeanFunction>(), loaded = makeObject<MeanFunction>();
         damaged->put_PixelType(rstPixelType(code));
         check(damaged->Save(stream.get(), 0));
         stream->Seek(0, 0, nullptr);
-        EXPECT_EQ(read->Load(stream.get()), E_FAIL) << code;
+        EXPECT_EQ(loaded->Load(stream.get()), E_FAIL) << code;
         const auto json = create<IJSONObjectEx>(CLSID_JSONObject);
         json->PutValue(L"pixelType"_bstr, Variant(code));
-        EXPECT_EQ(read->DeserializeJSONObject(nullptr, json.get()), S_OK);
+        EXPECT_EQ(loaded->DeserializeJSONObject(nullptr, json.get()), S_OK);
         rstPixelType type = rstPixelU8;
-        read->get_PixelType(&type);
+        loaded->get_PixelType(&type);
         EXPECT_EQ(type, rstPixelUnknown) << code;
     }
 }
@@ -317,13 +317,13 @@ TEST(BasicFunction, ReadsNoPixelTypeThatItCannotHave) {
 TEST(BasicFunction, PlacesBlocksOnOtherGrids) {
     const auto raster = makeRaster({.columns = 10, .rows = 10, .left = 100, .bottom = 100, .cellSize = 10});
     struct Case { double left, top, cell; HRESULT result; int32_t column, row; };
-    for (const Case& one : {Case{100, 200, 10, S_OK, 3, 4}, {80, 230, 10.00005, S_OK, 5, 7}, {100, 200, 20, S_OK, 3, 4},
-                            {80, 200, 20, E_UNEXPECTED, -1, -1}}) {
+    for (const Case& test : {Case{100, 200, 10, S_OK, 3, 4}, {80, 230, 10.00005, S_OK, 5, 7}, {100, 200, 20, S_OK, 3, 4},
+                             {80, 200, 20, E_UNEXPECTED, -1, -1}}) {
         int32_t column = -1, row = -1;
-        const auto info = makeInfo(makeEnvelope(one.left, 0, 300, one.top), one.cell);
-        EXPECT_EQ(MeanFunction::ComputePixelBlockOffset(makePnt(3, 4).get(), raster.get(), info.get(), &column, &row), one.result);
-        EXPECT_EQ(column, one.column);
-        EXPECT_EQ(row, one.row);
+        const auto info = makeInfo(makeEnvelope(test.left, 0, 300, test.top), test.cell);
+        EXPECT_EQ(MeanFunction::ComputePixelBlockOffset(makePnt(3, 4).get(), raster.get(), info.get(), &column, &row), test.result);
+        EXPECT_EQ(column, test.column);
+        EXPECT_EQ(row, test.row);
     }
 }
 
@@ -358,10 +358,10 @@ TEST(BasicFunction, LeavesTheInputTransposed) {
     cube->put_Layout(3);
     query<IRasterInfoStorage>(info)->put_MultidimensionalInfo(cube.get());
     ASSERT_EQ(makeObject<MeanFunction>()->RemoveTranspose(info.get()), S_OK);
-    ComPtr<IMultidimensionalInfo> own;
+    ComPtr<IMultidimensionalInfo> outputInfo;
     int32_t layout = 0, original = 0;
-    query<IRasterInfoStorage>(info)->get_MultidimensionalInfo(&own);
-    need<IMultidimensionalInfo3>(own)->get_Layout(&layout);
+    query<IRasterInfoStorage>(info)->get_MultidimensionalInfo(&outputInfo);
+    need<IMultidimensionalInfo3>(outputInfo)->get_Layout(&layout);
     cube->get_Layout(&original);
     EXPECT_EQ(layout, 1);
     EXPECT_EQ(original, 3);

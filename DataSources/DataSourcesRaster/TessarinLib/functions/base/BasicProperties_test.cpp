@@ -28,10 +28,10 @@ TEST(BasicProperties, ConvertsWhatIsAskedFor) {
     settings->PutValue(L"word"_bstr, Variant(L"abc"));
     settings->PutValue(L"zero"_bstr, Variant(0));
     struct Case { const wchar_t* name; HRESULT found; int32_t number; };
-    for (const Case& one : {Case{L"twelve", S_OK, 12}, {L"word", S_FALSE, -7}, {L"zero", S_OK, 0}, {L"missing", S_FALSE, -7}}) {
+    for (const Case& test : {Case{L"twelve", S_OK, 12}, {L"word", S_FALSE, -7}, {L"zero", S_OK, 0}, {L"missing", S_FALSE, -7}}) {
         int32_t number = 1;
-        EXPECT_EQ(settings->GetValue(BString(one.name), &number, -7), one.found);
-        EXPECT_EQ(number, one.number);
+        EXPECT_EQ(settings->GetValue(BString(test.name), &number, -7), test.found);
+        EXPECT_EQ(number, test.number);
     }
     int16_t flag = 3;
     EXPECT_EQ(settings->GetValue(L"zero"_bstr, &flag, int16_t(-1)), S_OK);
@@ -68,14 +68,14 @@ TEST(BasicProperties, SurvivesStreamsAndXml) {
     ASSERT_EQ(SaveAsXmlString(query<IUnknown>(settings).get(), L"Settings", &xml), S_OK);
     ASSERT_EQ(DeserializeObject(xml, &fromXml), S_OK);
     for (const auto& object : {query<IUnknown>(stored(query<IPersistStream>(settings))), fromXml}) {
-        auto* read = dynamic_cast<Settings*>(need<IPersistStream>(object).get());
-        ASSERT_TRUE(read);
+        auto* loaded = dynamic_cast<Settings*>(need<IPersistStream>(object).get());
+        ASSERT_TRUE(loaded);
         int32_t count = 0;
-        ComPtr<IUnknown> held;
-        EXPECT_EQ(read->GetValue(L"count"_bstr, &count, 0), S_OK);
+        ComPtr<IUnknown> innerValue;
+        EXPECT_EQ(loaded->GetValue(L"count"_bstr, &count, 0), S_OK);
         EXPECT_EQ(count, 3);
-        ASSERT_EQ(read->GetValue(L"inner"_bstr, &held), S_OK);
-        EXPECT_TRUE(areEqual(held, inner));
+        ASSERT_EQ(loaded->GetValue(L"inner"_bstr, &innerValue), S_OK);
+        EXPECT_TRUE(areEqual(innerValue, inner));
     }
 }
 

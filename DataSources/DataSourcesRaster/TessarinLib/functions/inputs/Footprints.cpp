@@ -16,13 +16,13 @@ thread_local WalkPath *footprintPath = nullptr, *xformPath = nullptr;
 
 // S_FALSE: the traversal is already inside the node.
 template <class Search> HRESULT enter(WalkPath*& path, IUnknown* node, Search&& search) {
-    WalkPath fromHere;
+    WalkPath newPath;
     const bool isRoot = !path;
-    if (isRoot) path = &fromHere;
-    HRESULT found = S_FALSE;
-    const HRESULT entered = guarded([&] { return path->enter(node, [&](IUnknown*) { return found = search(); }); });
+    if (isRoot) path = &newPath;
+    HRESULT result = S_FALSE;
+    const HRESULT status = guarded([&] { return path->enter(node, [&](IUnknown*) { return result = search(); }); });
     if (isRoot) path = nullptr;
-    return FAILED(entered) ? entered : found;
+    return FAILED(status) ? status : result;
 }
 
 HRESULT rectangleOf(IEnvelope* box, int32_t segments, ComPtr<IGeometry>& polygon) {
@@ -37,7 +37,7 @@ HRESULT rectangleOf(IEnvelope* box, int32_t segments, ComPtr<IGeometry>& polygon
     return S_OK;
 }
 
-ComPtr<IUnknown> opened(IName* name) {
+ComPtr<IUnknown> objectOf(IName* name) {
     ComPtr<IUnknown> object;
     if (FAILED(OpenDataset(name, &object))) object.reset();
     return object;
@@ -47,46 +47,46 @@ HRESULT commonFootprint(IArray* objects, int32_t segments, IGeometry** footprint
     ComPtr<IGeometry> common;
     HRESULT result = S_OK;
     eachElement(objects, [&](int32_t, IUnknown* object) {
-        ComPtr<IGeometry> next, both;
+        ComPtr<IGeometry> next, intersection;
         if (SUCCEEDED(result)) result = ComputeFootprint(object, segments, &next);
         if (FAILED(result) || !next) return;
         const auto topology = query<IGeometryTopology>(common);
-        if (common) result = topology ? topology->Intersect(next.get(), 4, &both) : E_NOINTERFACE;
-        common = common ? both : next;
+        if (common) result = topology ? topology->Intersect(next.get(), 4, &intersection) : E_NOINTERFACE;
+        common = common ? intersection : next;
     });
     return FAILED(result) ? result : common.copyTo(footprint);
 }
 
 // S_FALSE if the object has no extent, or if the extent is pending.
-HRESULT footprintOf(HRESULT told, const ComPtr<IEnvelope>& extent, IGeodataXform* xform, int32_t segments, IGeometry** footprint) {
-    if (told == E_PENDING || (SUCCEEDED(told) && !extent)) return S_FALSE;
-    return FAILED(told) ? told : ComputeFootprint(xform, norvTransformForward, extent.get(), segments, footprint);
+HRESULT footprintOf(HRESULT status, const ComPtr<IEnvelope>& extent, IGeodataXform* xform, int32_t segments, IGeometry** footprint) {
+    if (status == E_PENDING || (SUCCEEDED(status) && !extent)) return S_FALSE;
+    return FAILED(status) ? status : ComputeFootprint(xform, norvTransformForward, extent.get(), segments, footprint);
 }
 
 HRESULT computedFootprint(IFunctionRasterDataset* dataset, int32_t segments, IGeometry** footprint) {  // S_FALSE: no input has a footprint
-    ComPtr<IRasterInfo> bound;  // this call binds the function to its current arguments
+    ComPtr<IRasterInfo> info;  // this call binds the function to its current arguments
     ComPtr<IRasterFunction> function;
     ComPtr<IUnknown> arguments;
     ComPtr<IGeometry> found;
-    RETURN_IF_FAILED(dataset->get_RasterInfo(&bound));
+    RETURN_IF_FAILED(dataset->get_RasterInfo(&info));
     dataset->get_Function(&function);
     dataset->get_Arguments(&arguments);
-    const auto own = query<IRasterFunction2>(function);
-    RETURN_IF_FAILED(own ? own->ComputeFootprint(segments, &found) : ComputeFootprint(arguments.get(), segments, &found));
+    const auto function2 = query<IRasterFunction2>(function);
+    RETURN_IF_FAILED(function2 ? function2->ComputeFootprint(segments, &found) : ComputeFootprint(arguments.get(), segments, &found));
     return found ? found.copyTo(footprint) : S_FALSE;
 }
 
 HRESULT findFootprint(IUnknown* object, int32_t segments, IGeometry** footprint) {
-    if (const auto computed = query<IFunctionRasterDataset>(object))
-        if (const HRESULT result = computedFootprint(computed.get(), segments, footprint); result != S_FALSE) return result;
+    if (const auto functionDataset = query<IFunctionRasterDataset>(object))
+        if (const HRESULT result = computedFootprint(functionDataset.get(), segments, footprint); result != S_FALSE) return result;
     ComPtr<IEnvelope> extent;
     if (const auto dataset = query<IGeoDataset2>(object)) {
         ComPtr<IGeodataXform> xform;
-        const HRESULT told = dataset->get_GeodataXform(&xform);
-        return footprintOf(FAILED(told) ? told : dataset->get_NativeExtent(&extent), extent, xform.get(), segments, footprint);
+        const HRESULT status = dataset->get_GeodataXform(&xform);
+        return footprintOf(FAILED(status) ? status : dataset->get_NativeExtent(&extent), extent, xform.get(), segments, footprint);
     }
     if (const auto value = InputOf(query<IRasterFunctionVariable>(object).get())) return ComputeFootprint(value.get(), segments, footprint);
-    if (const auto name = query<IName>(object)) return ComputeFootprint(opened(name.get()).get(), segments, footprint);
+    if (const auto name = query<IName>(object)) return ComputeFootprint(objectOf(name.get()).get(), segments, footprint);
     if (const auto objects = ObjectsIn(object)) return commonFootprint(objects.get(), segments, footprint);
     const auto dataset = query<IGeoDataset>(object);
     return dataset ? footprintOf(dataset->get_Extent(&extent), extent, nullptr, segments, footprint) : S_FALSE;
@@ -123,24 +123,24 @@ HRESULT cellSizeOf(IGeoDataset2* dataset, IEnvelope* nativeExtent, IPnt** cellSi
 }
 
 // S_FALSE: the dataset has no transform, or a trivial one.
-HRESULT ownXform(IGeoDataset2* dataset, IGeodataXform** xform, IPnt** cellSize, IEnvelope** extent) {
+HRESULT datasetXform(IGeoDataset2* dataset, IGeodataXform** xform, IPnt** cellSize, IEnvelope** extent) {
     ComPtr<IGeodataXform> found;
-    ComPtr<IEnvelope> native;
+    ComPtr<IEnvelope> nativeExtent;
     if (!dataset || FAILED(dataset->get_GeodataXform(&found)) || isTrivial(found.get())) return S_FALSE;
-    if (cellSize || extent) RETURN_IF_FAILED(dataset->get_NativeExtent(&native));
-    if (cellSize && native) RETURN_IF_FAILED(cellSizeOf(dataset, native.get(), cellSize));
-    if (extent) RETURN_IF_FAILED(CloneAs<IEnvelope>(native.get(), extent));
+    if (cellSize || extent) RETURN_IF_FAILED(dataset->get_NativeExtent(&nativeExtent));
+    if (cellSize && nativeExtent) RETURN_IF_FAILED(cellSizeOf(dataset, nativeExtent.get(), cellSize));
+    if (extent) RETURN_IF_FAILED(CloneAs<IEnvelope>(nativeExtent.get(), extent));
     return found.copyTo(xform);
 }
 
 HRESULT functionXform(IFunctionRasterDataset* dataset, IGeodataXform** xform, IPnt** cellSize, IEnvelope** extent) {
     ComPtr<IRasterFunction> function;
-    ComPtr<IUnknown> arguments, ownArguments;
+    ComPtr<IUnknown> arguments, templateArguments;
     dataset->get_Function(&function);
     dataset->get_Arguments(&arguments);
-    if (const auto own = query<IFunctionTemplate>(function)) {
-        own->get_Function(&function);
-        own->get_Arguments(&ownArguments);
+    if (const auto functionTemplate = query<IFunctionTemplate>(function)) {
+        functionTemplate->get_Function(&function);
+        functionTemplate->get_Arguments(&templateArguments);
     }
     if (const auto geometry = query<IGeodataXformFunction>(function)) {
         if (cellSize) geometry->get_CellSize(cellSize);
@@ -148,16 +148,16 @@ HRESULT functionXform(IFunctionRasterDataset* dataset, IGeodataXform** xform, IP
         return geometry->get_GeodataXform(xform);
     }
     // Values that a template leaves open are in the arguments of the dataset.
-    if (ownArguments && ComputeGeodataXform(ownArguments.get(), xform, cellSize, extent) == S_OK) return S_OK;
+    if (templateArguments && ComputeGeodataXform(templateArguments.get(), xform, cellSize, extent) == S_OK) return S_OK;
     return ComputeGeodataXform(arguments.get(), xform, cellSize, extent);
 }
 
 HRESULT findXform(IUnknown* object, IGeodataXform** xform, IPnt** cellSize, IEnvelope** extent) {
-    if (const HRESULT own = ownXform(query<IGeoDataset2>(object).get(), xform, cellSize, extent); own != S_FALSE) return own;
+    if (const HRESULT status = datasetXform(query<IGeoDataset2>(object).get(), xform, cellSize, extent); status != S_FALSE) return status;
     if (const auto dataset = query<IFunctionRasterDataset>(object)) return functionXform(dataset.get(), xform, cellSize, extent);
     if (const auto value = InputOf(query<IRasterFunctionVariable>(object).get()))
         return ComputeGeodataXform(value.get(), xform, cellSize, extent);
-    if (const auto name = query<IName>(object)) return ComputeGeodataXform(opened(name.get()).get(), xform, cellSize, extent);
+    if (const auto name = query<IName>(object)) return ComputeGeodataXform(objectOf(name.get()).get(), xform, cellSize, extent);
     if (const auto arguments = query<IRasterFunctionArguments>(object)) {
         Variant raster;
         if (arguments->GetValue(L"Raster"_bstr, &raster) != S_OK || raster.IsEmpty()) arguments->GetValue(L"Pan"_bstr, raster.Out());
@@ -166,7 +166,7 @@ HRESULT findXform(IUnknown* object, IGeodataXform** xform, IPnt** cellSize, IEnv
     bool found = false;
     if (const auto objects = ObjectsIn(object))
         eachElement(objects.get(),
-                    [&](int32_t, IUnknown* each) { found = found || ComputeGeodataXform(each, xform, cellSize, extent) == S_OK; });
+                    [&](int32_t, IUnknown* element) { found = found || ComputeGeodataXform(element, xform, cellSize, extent) == S_OK; });
     if (found) return S_OK;
     ComPtr<IRasterDataset> dataset;
     if (const auto raster = query<IRaster2>(object)) raster->get_RasterDataset(&dataset);
@@ -180,7 +180,7 @@ HRESULT ComputeFootprint(IGeodataXform* xform, norvTransformDirection direction,
                          IGeometry** footprint) {
     RETURN_IF_FAILED(answer(nullptr, footprint));
     if (!geometry) return E_INVALIDARG;
-    if (const auto own = query<IGeodataXform2>(xform)) return own->ComputeFootprint(direction, geometry, segments, footprint);
+    if (const auto xform2 = query<IGeodataXform2>(xform)) return xform2->ComputeFootprint(direction, geometry, segments, footprint);
     ComPtr<IGeometry> shape = geometry;
     if (const auto envelope = query<IEnvelope>(geometry)) RETURN_IF_FAILED(rectangleOf(envelope.get(), segments, shape));
     if (xform) RETURN_IF_FAILED(xform->TransformPoints(direction, query<IPointCollection>(shape).get()));

@@ -49,7 +49,7 @@ template <class Visit> bool eachTemplate(const String& path, bool activeOnly, Vi
         const auto source = query<ISensorProduct>(element);
         ComPtr<IArray> templates;
         if (source && source->get_Templates(&templates) == S_OK && templates)
-            eachElement(templates.get(), [&](int32_t, IUnknown* one) { visit(product, query<ISensorProductTemplate>(one)); });
+            eachElement(templates.get(), [&](int32_t, IUnknown* item) { visit(product, query<ISensorProductTemplate>(item)); });
     });
     return true;
 }
@@ -67,23 +67,23 @@ String GetFirstSensorMetFileFromDirectory(String folder) {
 }
 
 int32_t GetActiveTemplateName(const wchar_t* path, BSTR* name) {
-    int32_t named = -1;  // the last product whose template name was returned
-    const bool isFound = eachTemplate(path, true, [&](int32_t product, const ComPtr<ISensorProductTemplate>& one) {
-        VARIANT_BOOL isActive = VARIANT_FALSE;
+    int32_t found = -1;  // the last product whose template name was returned
+    const bool isFound = eachTemplate(path, true, [&](int32_t product, const ComPtr<ISensorProductTemplate>& item) {
+        VARIANT_BOOL active = VARIANT_FALSE;
         BString text;
-        if (!name || !one || product == named || one->get_IsActive(&isActive) != S_OK || !isActive || one->get_Name(&text) != S_OK) return;
-        if (named >= 0) SysFreeString(*name);
+        if (!name || !item || product == found || item->get_IsActive(&active) != S_OK || !active || item->get_Name(&text) != S_OK) return;
+        if (found >= 0) SysFreeString(*name);
         *name = text.Detach();
-        named = product;
+        found = product;
     });
     return isFound ? 1 : 0;
 }
 
 int32_t GetRasterProductWVFXPath(const wchar_t* path, BSTR* file) {
-    const String whole(path);
-    const int32_t end = lastSeparator(whole);
+    const String fullPath(path);
+    const int32_t end = lastSeparator(fullPath);
     if (!file || end < 0) return 0;
-    String folder = whole.Left(end), product = whole.Mid(end + 1);
+    String folder = fullPath.Left(end), product = fullPath.Mid(end + 1);
     if (product.IsEmpty() || product.CompareNoCase(L"Container") == 0) {
         BString active;
         if (!GetActiveTemplateName(folder, &active) || active.IsEmpty()) return 0;
@@ -98,15 +98,15 @@ int32_t GetRasterProductWVFXPath(const wchar_t* path, BSTR* file) {
 }
 
 int32_t QuerySensorSubdatasetNames(String path, StringArray& names, int32_t withPath) {
-    std::set<std::wstring> taken;
+    std::set<std::wstring> seenNames;
     names.clear();
-    eachTemplate(path, false, [&](int32_t, const ComPtr<ISensorProductTemplate>& one) {
-        const auto kind = query<ISensorSubdatasetTemplate>(one);
+    eachTemplate(path, false, [&](int32_t, const ComPtr<ISensorProductTemplate>& item) {
+        const auto subdataset = query<ISensorSubdatasetTemplate>(item);
         VARIANT_BOOL isSubdataset = VARIANT_FALSE;
         BString name;
-        if (!kind || one->get_Name(&name) != S_OK || name.IsEmpty() || kind->get_IsSubdataset(&isSubdataset) != S_OK
+        if (!subdataset || item->get_Name(&name) != S_OK || name.IsEmpty() || subdataset->get_IsSubdataset(&isSubdataset) != S_OK
             || !isSubdataset) return;
-        if (!taken.insert(static_cast<const wchar_t*>(String(name).MakeLower())).second) return;
+        if (!seenNames.insert(static_cast<const wchar_t*>(String(name).MakeLower())).second) return;
         const wchar_t* const separator = path.Find(L'/') >= 0 ? L"/" : L"\\";
         names.push_back(withPath ? path + separator + String(name) : String(name));
     });

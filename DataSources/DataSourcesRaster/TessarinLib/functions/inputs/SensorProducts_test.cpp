@@ -41,11 +41,11 @@ std::string functionFile(const wchar_t* path) {
 
 TEST(SensorProducts, TellFilesTemplatesAndSubdatasets) {
     const RegisterClass<Finder> registration(CLSID_SensorProductFinder);
-    const auto one = [](const wchar_t* name, bool isActive,
-                        bool isSubdataset) { return query<IUnknown>(makeObject<Template>(name, isActive, isSubdataset)); };
+    const auto item = [](const wchar_t* name, bool isActive,
+                         bool isSubdataset) { return query<IUnknown>(makeObject<Template>(name, isActive, isSubdataset)); };
     const auto product = [](const ComPtr<IArray>& templates) { return query<IUnknown>(makeObject<Product>(templates)); };
-    Finder::products = makeArray({product(makeArray({one(L"Pan", false, false), one(L"SWIR", true, true)})),
-                                  product(makeArray({one(L"swir", false, true), one(L"MS", true, false), one(L"QA", true, true)}))});
+    Finder::products = makeArray({product(makeArray({item(L"Pan", false, false), item(L"SWIR", true, true)})),
+                                  product(makeArray({item(L"swir", false, true), item(L"MS", true, false), item(L"QA", true, true)}))});
     EXPECT_EQ(DoesDirectoryContainSensorMetFiles(L"/data"), 1);
     EXPECT_EQ(GetFirstSensorMetFileFromDirectory(L"/data"), String(L"/data/a_MTL.txt"));
     BString name;
@@ -61,7 +61,7 @@ TEST(SensorProducts, TellFilesTemplatesAndSubdatasets) {
     EXPECT_EQ(functionFile(L"D:\\data\\S2A.SAFE\\Container"), "D:\\data\\MS_S2A.wvfx");
     EXPECT_EQ(functionFile(L"/data/S2A.SAFE/"), "/data/MS_S2A.wvfx");
     EXPECT_EQ(functionFile(L"Multispectral"), "-");
-    Finder::products = makeArray({product(makeArray({one(L"Pan", false, false)}))});
+    Finder::products = makeArray({product(makeArray({item(L"Pan", false, false)}))});
     EXPECT_EQ(functionFile(L"/data/S2A/Container"), "-");  // no active template: no name to build
     Finder::products.reset();
     EXPECT_EQ(GetActiveTemplateName(L"/data/a_MTL.txt", &name), 0);

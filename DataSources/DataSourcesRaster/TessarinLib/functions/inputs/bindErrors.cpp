@@ -43,7 +43,7 @@ HRESULT BasicFunction::PrepareArguments(IUnknown* arguments, IRasterFunctionArgu
         if (!persist || FAILED(persist->GetClassID(&clsid)) || FAILED(HxCreateInstance(clsid, copy)))
             RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFunctionArguments, copy));
         RETURN_IF_FAILED(CopyArguments(result.get(), copy.get()));
-        if (const auto based = query<IBasePathSupport>(copy)) based->put_BasePath(BasePathOf(arguments));
+        if (const auto pathSupport = query<IBasePathSupport>(copy)) pathSupport->put_BasePath(BasePathOf(arguments));
         result = copy;
     }
     for (const String& name : ignored) {
@@ -78,8 +78,8 @@ HRESULT BasicFunction::ChainParamBindError(const wchar_t* parameter, IUnknown* v
 
 HRESULT BasicFunction::ChainBindError(HRESULT failure, const wchar_t* message, const wchar_t* detail, bool chainOwnText) {
     const HRESULT code = FAILED(failure) ? failure : E_INVALIDARG;
-    if (const String own = chainOwnText ? RasterUtil::LoadErrorString(code, true) : String(); !own.IsEmpty()) {
-        RasterUtil::ChainError(code, IRasterFunction::iid, m_name, own, detail);
+    if (const String errorText = chainOwnText ? RasterUtil::LoadErrorString(code, true) : String(); !errorText.IsEmpty()) {
+        RasterUtil::ChainError(code, IRasterFunction::iid, m_name, errorText, detail);
         detail = nullptr;
     }
     const String sentence = isEmpty(message)

@@ -156,13 +156,13 @@ TEST(InputPlace, IsInOneSpatialReference) {
 }
 
 TEST(Footprints, GoThroughTheTransform) {
-    const auto turn = affine({1000, 0, -1, 2000, 1, 0});  // by 90 degrees
+    const auto rotation = affine({1000, 0, -1, 2000, 1, 0});  // by 90 degrees
     const auto box = makeEnvelope(0, 0, 100, 50);
     check(need<IZAwareGeometry>(box)->put_ZAware(VARIANT_TRUE));
     const std::pair<int32_t, size_t> cases[] = {{30, 31}, {0, 5}, {-4, 5}};  // segments wanted, points
     for (const auto& [segments, points] : cases) {
         ComPtr<IGeometry> footprint;
-        ASSERT_EQ(ComputeFootprint(turn.get(), norvTransformForward, need<IGeometry>(box).get(), segments, &footprint), S_OK);
+        ASSERT_EQ(ComputeFootprint(rotation.get(), norvTransformForward, need<IGeometry>(box).get(), segments, &footprint), S_OK);
         EXPECT_EQ(pointsOf(footprint.get()).size(), points);
         EXPECT_EQ(boxOf(footprint), "950 2000 1000 2100");
         VARIANT_BOOL aware = VARIANT_TRUE;
@@ -182,9 +182,9 @@ TEST(Footprints, GoThroughTheTransform) {
 TEST(Footprints, AreFoundInAnyObject) {
     const auto a = makeRaster({.columns = 10, .rows = 10}), b = makeRaster({.columns = 10, .rows = 10, .left = 4, .bottom = 6});
     const auto number = create<IValueHolder>(CLSID_ValueHolder);
-    ComPtr<IFunctionRasterDataset> computed;
-    check(CreateFunctionDataset(CLSID_IdentityFunction, makeArguments({{L"Raster", a}}).get(), nullptr, &computed));
-    check(computed->put_Arguments(makeArguments({{L"Raster", b}}).get()));
+    ComPtr<IFunctionRasterDataset> functionDataset;
+    check(CreateFunctionDataset(CLSID_IdentityFunction, makeArguments({{L"Raster", a}}).get(), nullptr, &functionDataset));
+    check(functionDataset->put_Arguments(makeArguments({{L"Raster", b}}).get()));
     const TemporaryFolder folder;
     makeFile(folder / "a.tif", {.columns = 10, .rows = 5});
     const auto computedFrom = [&](const char* file) {
@@ -199,7 +199,7 @@ TEST(Footprints, AreFoundInAnyObject) {
         {"raster", a, S_OK, "0 0 10 10"},
         {"overlap", makeArray({a, number, b}), S_OK, "4 6 10 10"},
         {"arguments", makeArguments({{L"Size", 3}, {L"Raster", makeVariable(L"", a)}, {L"Raster2", b}}), S_OK, "4 6 10 10"},
-        {"function dataset with new arguments", computed, S_OK, "4 6 14 16"},
+        {"function dataset with new arguments", functionDataset, S_OK, "4 6 14 16"},
         {"function dataset over a path", computedFrom("a.tif"), S_OK, "0 0 10 5"},
         {"broken input", makeArray({a, computedFrom("lost.tif")}), HRESULT(0x80048018), "none"},
         {"raster without bands", makeArray({a, create<IRaster>(CLSID_Raster)}), S_OK, "0 0 10 10"},
@@ -216,8 +216,8 @@ TEST(Footprints, AreFoundInAnyObject) {
 }
 
 TEST(Xforms, AreFoundInAnyObject) {
-    const auto turn = affine({1000, 0, -1, 2000, 1, 0});
-    const auto raster = withXform({.columns = 10, .rows = 5}, turn), plain = makeRaster();
+    const auto rotation = affine({1000, 0, -1, 2000, 1, 0});
+    const auto raster = withXform({.columns = 10, .rows = 5}, rotation), plain = makeRaster();
     const auto chain = create<IXformChain>(CLSID_XformChain);
     check(chain->Append(create<IGeodataXform>(CLSID_IdentityXform).get()));
     check(chain->Append(create<IGeodataXform>(CLSID_ProjectionXform).get()));
@@ -238,7 +238,7 @@ TEST(Xforms, AreFoundInAnyObject) {
         EXPECT_EQ(ComputeGeodataXform(each.object.get(), &xform, &cellSize, &extent), each.result);
         ASSERT_EQ(bool(xform), each.result == S_OK);
         if (!xform) continue;
-        EXPECT_TRUE(sameObject(xform.get(), turn.get()));
+        EXPECT_TRUE(sameObject(xform.get(), rotation.get()));
         double x = 0, y = 0, width = 0;
         ASSERT_TRUE(cellSize && extent);
         cellSize->QueryCoords(&x, &y);
@@ -250,12 +250,12 @@ TEST(Xforms, AreFoundInAnyObject) {
 TEST(Xforms, BringTheirOwnCellSize) {
     const auto halfKnown = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
     check(halfKnown->put_Function(makeObject<LostXform>().get()));
-    const auto turn = affine({1000, 0, -1, 2000, 1, 0});
+    const auto rotation = affine({1000, 0, -1, 2000, 1, 0});
     ComPtr<IGeodataXform> xform;
     ComPtr<IPnt> cellSize;
     EXPECT_EQ(ComputeGeodataXform(makeArray({halfKnown}).get(), &xform, &cellSize), S_FALSE);
     EXPECT_FALSE(cellSize);
-    EXPECT_EQ(ComputeGeodataXform(makeArray({halfKnown, withXform({}, turn)}).get(), &xform, &cellSize), S_OK);
+    EXPECT_EQ(ComputeGeodataXform(makeArray({halfKnown, withXform({}, rotation)}).get(), &xform, &cellSize), S_OK);
     double x = 0, y = 0;
     cellSize->QueryCoords(&x, &y);
     EXPECT_EQ(x, 1);
@@ -336,8 +336,8 @@ TEST(SensorHeights, BecomeTheSameInATree) {
     outer->PutValue(L"Raster"_bstr, Variant(nameOver(inner)));
     const auto root = nameOver(outer);
     const auto function = makeObject<InputFunction>();
-    for (const auto& [given, expected] : {std::pair(double(NAN), 120.0), std::pair(300.0, 300.0)}) {
-        double z = given, atLeaf = NAN;
+    for (const auto& [height, expected] : {std::pair(double(NAN), 120.0), std::pair(300.0, 300.0)}) {
+        double z = height, atLeaf = NAN;
         EXPECT_EQ(function->SynchronizeConstantZ(root.get(), z), S_OK);
         need<ISensorXform>(image)->get_ConstantZ(&atLeaf);
         EXPECT_EQ((std::vector{z, atLeaf, inner->z, outer->z}), std::vector(4, expected));

@@ -28,11 +28,11 @@ HRESULT cellSizeOf(IRasterProps* properties, double& x, double& y) {
 // Inputs without a valid spatial reference are treated as being in the target's.
 HRESULT cellSizeIn(ISpatialReference* reference, IRaster* input, double& x, double& y) {
     ComPtr<IRasterProps> properties;
-    ComPtr<ISpatialReference> own;
+    ComPtr<ISpatialReference> from;
     RETURN_IF_FAILED(propertiesOf(input, properties));
     RETURN_IF_FAILED(cellSizeOf(properties.get(), x, y));
-    properties->get_SpatialReference(&own);
-    if (IsValidSpatialReference(reference) && IsValidSpatialReference(own.get())) ProjectCellSize(x, y, own.get(), reference, nullptr);
+    properties->get_SpatialReference(&from);
+    if (IsValidSpatialReference(reference) && IsValidSpatialReference(from.get())) ProjectCellSize(x, y, from.get(), reference, nullptr);
     return S_OK;
 }
 
@@ -42,10 +42,10 @@ HRESULT BasicFunction::ComputeSpatialReference(BaseArray<IRaster*>& inputs, ISpa
     RETURN_IF_FAILED(answer(nullptr, reference));
     for (IRaster* input : inputs) {
         ComPtr<IRasterProps> properties;
-        ComPtr<ISpatialReference> own;
+        ComPtr<ISpatialReference> inputReference;
         RETURN_IF_FAILED(propertiesOf(input, properties));
-        properties->get_SpatialReference(&own);
-        if (IsValidSpatialReference(own.get())) return own.copyTo(reference);
+        properties->get_SpatialReference(&inputReference);
+        if (IsValidSpatialReference(inputReference.get())) return inputReference.copyTo(reference);
     }
     return S_FALSE;
 }
@@ -54,15 +54,15 @@ HRESULT BasicFunction::ComputeExtent(BaseArray<IRaster*>& inputs, ISpatialRefere
     RETURN_IF_FAILED(answer(nullptr, extent));
     const int32_t count = inputs.Count();
     if (count < 1) return S_OK;
-    ComPtr<IEnvelope> all;
-    RETURN_IF_FAILED(extentIn(reference, inputs[rule == norvExtentLast ? count - 1 : 0], all));
-    const bool one = rule == norvExtentFirst || rule == norvExtentLast || int32_t(rule) == -1;
-    for (int32_t i = 1; i < count && !one; ++i) {
+    ComPtr<IEnvelope> result;
+    RETURN_IF_FAILED(extentIn(reference, inputs[rule == norvExtentLast ? count - 1 : 0], result));
+    const bool usesOneInput = rule == norvExtentFirst || rule == norvExtentLast || int32_t(rule) == -1;
+    for (int32_t i = 1; i < count && !usesOneInput; ++i) {
         ComPtr<IEnvelope> next;
         RETURN_IF_FAILED(extentIn(reference, inputs[i], next));
-        RETURN_IF_FAILED(rule == norvExtentUnion ? all->Union(next.get()) : all->Intersect(next.get()));
+        RETURN_IF_FAILED(rule == norvExtentUnion ? result->Union(next.get()) : result->Intersect(next.get()));
     }
-    return all.copyTo(extent);
+    return result.copyTo(extent);
 }
 
 HRESULT BasicFunction::ComputeCellsize(BaseArray<IRaster*>& inputs, ISpatialReference* reference, norvCellsizeType rule, double& x,

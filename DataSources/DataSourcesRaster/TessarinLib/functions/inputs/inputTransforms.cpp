@@ -22,9 +22,9 @@ ComPtr<IEnvelope> imageExtentOf(IUnknown* dataset) {
 ComPtr<IRasterDataset> plainImageOf(IRaster* raster) {  // its dataset, if that is not georeferenced
     ComPtr<IRasterDataset> dataset;
     if (const auto source = query<IRaster2>(raster)) source->get_RasterDataset(&dataset);
-    const auto own = query<IRasterDatasetImpl>(dataset);
+    const auto datasetImpl = query<IRasterDatasetImpl>(dataset);
     VARIANT_BOOL georeferenced = VARIANT_TRUE;
-    return own && SUCCEEDED(own->get_IsGeoreferenced(&georeferenced)) && !georeferenced ? dataset : nullptr;
+    return datasetImpl && SUCCEEDED(datasetImpl->get_IsGeoreferenced(&georeferenced)) && !georeferenced ? dataset : nullptr;
 }
 
 ComPtr<IGeodataXform> stretchOnto(IEnvelope* from, IEnvelope* to) {  // scales one image space to another
@@ -54,21 +54,21 @@ ComPtr<IGeodataXform> wrapped(IGeodataXform* inner) {
 }
 
 HRESULT BasicFunction::CopyXform(IGeodataXform* xform, IRaster* raster) {
-    const auto place = query<IGeoDataset2>(raster);
+    const auto geoDataset = query<IGeoDataset2>(raster);
     const auto target = query<IRaster2>(raster);
     const auto properties = query<IRasterProps>(raster);
-    if (!place || !target || !properties) return E_INVALIDARG;
+    if (!geoDataset || !target || !properties) return E_INVALIDARG;
     ComPtr<IEnvelope> extent;
-    ComPtr<IGeodataXform> used = xform;
-    RETURN_IF_FAILED(place->get_NativeExtent(&extent));
+    ComPtr<IGeodataXform> newXform = xform;
+    RETURN_IF_FAILED(geoDataset->get_NativeExtent(&extent));
     if (xform) RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, extent.get()));
     else {
-        ComPtr<ISpatialReference> native;
-        place->get_NativeSpatialReference(&native);
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, used));
-        RETURN_IF_FAILED(used->putref_SpatialReference(native.get()));
+        ComPtr<ISpatialReference> nativeReference;
+        geoDataset->get_NativeSpatialReference(&nativeReference);
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, newXform));
+        RETURN_IF_FAILED(newXform->putref_SpatialReference(nativeReference.get()));
     }
-    RETURN_IF_FAILED(target->put_GeodataXform(used.get()));
+    RETURN_IF_FAILED(target->put_GeodataXform(newXform.get()));
     return properties->put_Extent(extent.get());
 }
 
@@ -89,14 +89,14 @@ HRESULT BasicFunction::CopyXform(IRaster* source, IRaster* target) {
 
 HRESULT BasicFunction::CreateScalingXform(IRaster* source, IRaster* target, IGeodataXform** xform) {
     if (!xform) return E_POINTER;
-    const auto place = query<IGeoDataset>(source);
+    const auto geoDataset = query<IGeoDataset>(source);
     const auto fromSource = xformOf(source), fromTarget = xformOf(target);
-    if (!place || !fromSource || !fromTarget) return E_INVALIDARG;
+    if (!geoDataset || !fromSource || !fromTarget) return E_INVALIDARG;
     ComPtr<IEnvelope> extent;
     ComPtr<IControlPointGenerator> generator;
     ComPtr<IPointCollection> sourcePoints, targetPoints;
     ComPtr<IPolynomialXform> polynomial;
-    RETURN_IF_FAILED(place->get_Extent(&extent));
+    RETURN_IF_FAILED(geoDataset->get_Extent(&extent));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Xform3D, generator));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Multipoint, sourcePoints));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Multipoint, targetPoints));

@@ -80,10 +80,10 @@ HRESULT constantOf(IUnknown* object, Variant& value) {
 
 HRESULT putConstant(IConstantFunctionArguments* arguments, const Variant& value, IUnknown* grid) {
     if (const auto raster = query<IRaster>(grid)) return arguments->PutRasterAndValue(raster.get(), value);
-    const auto named = query<IRasterFunctionArguments>(arguments);
-    if (!grid || !named) return E_FAIL;
+    const auto functionArguments = query<IRasterFunctionArguments>(arguments);
+    if (!grid || !functionArguments) return E_FAIL;
     RETURN_IF_FAILED(arguments->put_Value(value));
-    return named->PutValue(L"RasterInfo"_bstr, Variant(grid));
+    return functionArguments->PutValue(L"RasterInfo"_bstr, Variant(grid));
 }
 
 // Null unless the dataset can be used in image space.
@@ -98,10 +98,10 @@ ComPtr<IImageCoordinateSystemHelper> imageSpaceOf(IRasterDataset* dataset) {
 
 HRESULT BasicFunction::GetValue(IRasterFunctionVariable* variable, IUnknown** object, const wchar_t* folder) {
     if (!object) return E_POINTER;
-    ComPtr<IRasterFunctionVariable> current = variable, passed;
+    ComPtr<IRasterFunctionVariable> current = variable, checkpoint;
     for (uint32_t step = 1; current; ++step) {
-        if (sameObject(current.get(), passed.get())) return E_FAIL;  // the chain is circular
-        if (std::has_single_bit(step)) passed = current;
+        if (sameObject(current.get(), checkpoint.get())) return E_FAIL;  // the chain is circular
+        if (std::has_single_bit(step)) checkpoint = current;
         Variant value;
         if (FAILED(current->get_Value(&value))) return S_OK;
         if (value.IsText())
@@ -120,7 +120,7 @@ HRESULT BasicFunction::Dereference(IUnknown* input, IUnknown** object) {
     const BString folder = BasePathOf(input);
     if (const auto arguments = query<IRasterFunctionArguments>(current))
         if (arguments->GetValue(L"Raster"_bstr, &raster) == S_OK)
-            if (const auto held = InputOf(raster, folder)) current = held;
+            if (const auto rasterInput = InputOf(raster, folder)) current = rasterInput;
     if (const auto variable = query<IRasterFunctionVariable>(current)) GetValue(variable.get(), &current, folder);
     if (const auto reference = query<IObjectReference>(current)) reference->get_Object(&current);
     return current.copyTo(object);
@@ -137,11 +137,11 @@ HRESULT BasicFunction::Open(IUnknown* input, IRaster** raster) {
     RETURN_IF_FAILED(openNamed(object));
     if (const auto dataset = query<IRasterDataset2>(object)) return dataset->CreateFullRaster(raster);
     if (const auto dataset = query<IRasterDataset>(object)) return dataset->CreateDefaultRaster(raster);
-    if (const auto own = query<IRasterImpl>(object)) {
-        rebuildBands(own.get());
+    if (const auto rasterImpl = query<IRasterImpl>(object)) {
+        rebuildBands(rasterImpl.get());
         return answer(query<IRaster>(object), raster);
     }
-    if (const auto described = rasterOf(query<IJSONObject>(object).get())) return described.copyTo(raster);
+    if (const auto jsonRaster = rasterOf(query<IJSONObject>(object).get())) return jsonRaster.copyTo(raster);
     if (const auto properties = query<IPropertySet>(object))
         if (const auto dataset = attachedDataset(properties.get())) return dataset->CreateFullRaster(raster);
     const auto field = query<IRasterFieldValue>(object);
@@ -176,8 +176,8 @@ HRESULT BasicFunction::Open(IUnknown* value, IUnknown* grid, IRaster** raster) {
     if (putConstant(arguments.get(), constant, grid) != S_OK) return E_FAIL;
     ComPtr<IFunctionRasterDataset> dataset;
     RETURN_IF_FAILED(CreateFunctionDataset(CLSID_ConstantFunction, arguments.get(), nullptr, &dataset));
-    const auto full = query<IRasterDataset2>(dataset);
-    return full ? full->CreateFullRaster(raster) : E_NOINTERFACE;
+    const auto dataset2 = query<IRasterDataset2>(dataset);
+    return dataset2 ? dataset2->CreateFullRaster(raster) : E_NOINTERFACE;
 }
 
 HRESULT BasicFunction::OpenRaster(IUnknown* input, bool plain, IRaster** raster) {
@@ -186,10 +186,10 @@ HRESULT BasicFunction::OpenRaster(IUnknown* input, bool plain, IRaster** raster)
     ComPtr<IRasterDataset> dataset;
     RETURN_IF_FAILED(Open(input, &dataset));
     if (!dataset) return E_FAIL;
-    const auto full = query<IRasterDataset2>(dataset);
-    if (!full) return dataset->CreateDefaultRaster(raster);
+    const auto dataset2 = query<IRasterDataset2>(dataset);
+    if (!dataset2) return dataset->CreateDefaultRaster(raster);
     if (const auto imageSpace = imageSpaceOf(dataset.get())) RETURN_IF_FAILED(imageSpace->put_Enabled(VARIANT_TRUE));
-    return full->CreateFullRaster(raster);
+    return dataset2->CreateFullRaster(raster);
 }
 
 HRESULT BasicFunction::ResetRaster(IRaster* raster, IRaster** reset) {
@@ -197,11 +197,11 @@ HRESULT BasicFunction::ResetRaster(IRaster* raster, IRaster** reset) {
     if (!raster) return E_INVALIDARG;
     ComPtr<IRasterDataset> dataset;
     if (const auto source = query<IRaster2>(raster)) source->get_RasterDataset(&dataset);
-    const auto full = query<IRasterDataset2>(dataset);
-    const auto imageSpace = full ? imageSpaceOf(dataset.get()) : nullptr;
+    const auto dataset2 = query<IRasterDataset2>(dataset);
+    const auto imageSpace = dataset2 ? imageSpaceOf(dataset.get()) : nullptr;
     if (!imageSpace) return ComPtr<IRaster>(raster).copyTo(reset);
     RETURN_IF_FAILED(imageSpace->Reset());
-    return full->CreateFullRaster(reset);
+    return dataset2->CreateFullRaster(reset);
 }
 
 }

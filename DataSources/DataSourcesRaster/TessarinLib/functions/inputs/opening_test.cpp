@@ -60,7 +60,7 @@ TEST(Inputs, OpenAsRasters) {
     const auto dataset = makeFile(folder / "a.tif", {.columns = 2, .rows = 1, .bands = 4, .type = rstPixelS16});  // default rasters have three bands
     const String path((folder / "a.tif").c_str());
     const auto fileName = nameOf(dataset.get());
-    const auto moved = nameOf(makeFile(folder / "b.tif").get());
+    const auto lostName = nameOf(makeFile(folder / "b.tif").get());
     std::filesystem::remove(folder / "b.tif");
     const auto endless = makeObject<EndlessVariable>();
     const JSON description(String().Format(L"{\"url\": \"%s\"}", path)), nonsense(std::string("{\"a\": 1}"));
@@ -78,7 +78,7 @@ TEST(Inputs, OpenAsRasters) {
         {"number", makeVariable(L"", 5), E_FAIL},
         {"array of two", makeArray({dataset, dataset}), E_FAIL},
         {"variable that holds itself", endless, E_FAIL},
-        {"name without a file", moved, cannotOpen},
+        {"name without a file", lostName, cannotOpen},
     };
     const auto function = makeObject<InputFunction>();
     for (const auto& each : cases) {
@@ -99,13 +99,13 @@ TEST(Inputs, OpenFromAttachments) {
     const auto catalog = makeObject<Catalog>();
     for (const auto& data : {ComPtr<IUnknown>(), blobOf("a letter"), blobOf(image.str())})
         catalog->attachments.push_back(makeObject<Attachment>(data));
-    const auto place = create<IPropertySet>(CLSID_PropertySet);
-    check(place->SetProperty(L"Catalog"_bstr, Variant(catalog->asUnknown())));
+    const auto properties = create<IPropertySet>(CLSID_PropertySet);
+    check(properties->SetProperty(L"Catalog"_bstr, Variant(catalog->asUnknown())));
     const auto function = makeObject<InputFunction>();
     ComPtr<IRaster> raster;
-    EXPECT_EQ(function->Open(place.get(), &raster), E_FAIL);
-    check(place->SetProperty(L"AttachmentID"_bstr, Variant(L"7")));
-    ASSERT_EQ(function->Open(place.get(), &raster), S_OK);
+    EXPECT_EQ(function->Open(properties.get(), &raster), E_FAIL);
+    check(properties->SetProperty(L"AttachmentID"_bstr, Variant(L"7")));
+    ASSERT_EQ(function->Open(properties.get(), &raster), S_OK);
     EXPECT_EQ(pixels(raster.get()), "0 1");
 }
 
@@ -227,8 +227,8 @@ TEST(BindErrors, TellWhatWentWrong) {
 
 TEST(Arguments, LoseWhatTheProcessIgnores) {
     const auto function = makeObject<InputFunction>();
-    const auto live = makeRaster();  // without a stored form
-    const auto arguments = makeArguments({{L"NoData", 3}, {L"Other", 4}, {L"Raster", Variant(live)}});
+    const auto raster = makeRaster();  // without a stored form
+    const auto arguments = makeArguments({{L"NoData", 3}, {L"Other", 4}, {L"Raster", Variant(raster)}});
     const auto cache = create<IRasterObjectCache>(CLSID_RasterObjectCache);
     const Variant key(L"_IgnoreFunctionArguments_");
     const auto ignored = create<IValueHolder>(CLSID_ValueHolder);
@@ -245,7 +245,7 @@ TEST(Arguments, LoseWhatTheProcessIgnores) {
     EXPECT_NE(prepared->GetValue(L"NoData"_bstr, value.Out()), S_OK);
     EXPECT_EQ(prepared->GetValue(L"Other"_bstr, value.Out()), S_OK);
     EXPECT_EQ(prepared->GetValue(L"Raster"_bstr, value.Out()), S_OK);
-    EXPECT_TRUE(sameObject(value.punkVal, live.get()));
+    EXPECT_TRUE(sameObject(value.punkVal, raster.get()));
     EXPECT_EQ(arguments->GetValue(L"NoData"_bstr, value.Out()), S_OK);
     EXPECT_EQ(function->PrepareArguments(function->asUnknown(), &prepared), E_INVALIDARG);
 }

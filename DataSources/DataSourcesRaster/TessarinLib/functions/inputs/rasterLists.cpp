@@ -32,8 +32,8 @@ HRESULT BasicFunction::OpenNC(IName* name, IRaster** raster) {
     RETURN_IF_FAILED(properties->SetProperty(L"DataType"_bstr, Variant(L"Scientific")));
     ComPtr<IFunctionRasterDataset> dataset;
     if (CreateMultidimensionalDataset(path, nullptr, properties.get(), &dataset) != S_OK) return E_FAIL;
-    const auto full = query<IRasterDataset2>(dataset);
-    return full ? full->CreateFullRaster(raster) : E_FAIL;
+    const auto dataset2 = query<IRasterDataset2>(dataset);
+    return dataset2 ? dataset2->CreateFullRaster(raster) : E_FAIL;
 }
 
 HRESULT BasicFunction::OpenRasters(IUnknown* input, IArray** rasters) {
@@ -50,10 +50,10 @@ HRESULT BasicFunction::OpenRasters(IUnknown* input, IArray** rasters) {
     }
     else if (!list) RETURN_IF_FAILED(Open(object.get(), &single));
     if (list && list->get_Count(&count) == S_OK && count == 1) {
-        ComPtr<IUnknown> only;
-        RETURN_IF_FAILED(list->get_Element(0, &only));
-        single = query<IRaster>(only);
-        if (!single) RETURN_IF_FAILED(Open(only.get(), &single));
+        ComPtr<IUnknown> element;
+        RETURN_IF_FAILED(list->get_Element(0, &element));
+        single = query<IRaster>(element);
+        if (!single) RETURN_IF_FAILED(Open(element.get(), &single));
     }
     if (const auto slices = query<IMultidimensionalRaster2>(single)) RETURN_IF_FAILED(slices->CreateRasters(&list));
     if (single && !list) {
@@ -78,15 +78,15 @@ HRESULT BasicFunction::MakeBaseArray(IArray* array, BaseArray<IRaster*>& rasters
     if (!array) return E_INVALIDARG;
     int32_t count = 0;
     RETURN_IF_FAILED(array->get_Count(&count));
-    std::vector<ComPtr<IRaster>> opened;  // opens all of them before the caller's list changes
+    std::vector<ComPtr<IRaster>> inputs;  // opens all of them before the caller's list changes
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IUnknown> element;
         RETURN_IF_FAILED(array->get_Element(i, &element));
         ComPtr<IRaster> raster = query<IRaster>(element);
         if (!raster) RETURN_IF_FAILED(Open(element.get(), &raster));
-        opened.push_back(std::move(raster));
+        inputs.push_back(std::move(raster));
     }
-    for (ComPtr<IRaster>& raster : opened) {
+    for (ComPtr<IRaster>& raster : inputs) {
         rasters.Append(raster.get());
         raster.detach();
     }

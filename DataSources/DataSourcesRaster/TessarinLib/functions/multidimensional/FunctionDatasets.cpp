@@ -8,11 +8,11 @@ namespace {
 constexpr BSTR disableDimensions = L"DisableND"_bstr, spatialReference = L"SpatialReference"_bstr;
 
 // Splits off the variables after "#" and appends them to the list, which is created if it is null.
-HRESULT splitPath(const wchar_t* path, String& data, ComPtr<IStringArray>& variables) {
-    data = path;
+HRESULT splitPath(const wchar_t* path, String& dataPath, ComPtr<IStringArray>& variables) {
+    dataPath = path;
     const DelimitedList parts(path, L"#", false, false);
     if (parts.Count() < 2 || FileSystemPath(path).Exists()) return S_OK;  // folders may have a "#" in their names
-    data = parts.Item(0);
+    dataPath = parts.Item(0);
     if (!variables) RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, variables));
     for (const String& name : DelimitedList(parts.Item(1), L';')) RETURN_IF_FAILED(variables->Add(BString(name)));
     return S_OK;
@@ -48,20 +48,20 @@ HRESULT CreateMultidimensionalDataset(const wchar_t* path, IStringArray* variabl
     if (!dataset) return E_POINTER;
     if (!path) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        String data;
+        String dataPath;
         ComPtr<IStringArray> names = variables;
-        RETURN_IF_FAILED(splitPath(path, data, names));
+        RETURN_IF_FAILED(splitPath(path, dataPath, names));
         ComPtr<IPropertySet> settings = properties;
         if (!settings) {
             RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, settings));
             RETURN_IF_FAILED(settings->SetProperty(L"DataType"_bstr, Variant(L"Scientific")));
         }
         ComPtr<IRasterFunctionArguments> arguments;
-        RETURN_IF_FAILED(createArguments(CLSID_MultidimensionalFunctionArguments, data, names.get(), arguments));
+        RETURN_IF_FAILED(createArguments(CLSID_MultidimensionalFunctionArguments, dataPath, names.get(), arguments));
         RETURN_IF_FAILED(moveSettings(settings.get(), arguments.get()));
-        ComPtr<IFunctionRasterDataset> created;
-        RETURN_IF_FAILED(CreateFunctionDataset(CLSID_MultidimensionalFunction, arguments.get(), settings.get(), &created));
-        return created.copyTo(dataset);
+        ComPtr<IFunctionRasterDataset> functionDataset;
+        RETURN_IF_FAILED(CreateFunctionDataset(CLSID_MultidimensionalFunction, arguments.get(), settings.get(), &functionDataset));
+        return functionDataset.copyTo(dataset);
     });
 }
 
@@ -75,9 +75,9 @@ HRESULT CreateWCSDataset(const wchar_t* path, IStringArray* coverages, IProperty
         ComPtr<IRasterFunctionArguments> arguments;
         RETURN_IF_FAILED(createArguments(CLSID_WCSFunctionArguments, path, coverages, arguments));
         for (const auto& [name, value] : request) RETURN_IF_FAILED(arguments->PutValue(name, Variant(value)));
-        ComPtr<IFunctionRasterDataset> created;
-        RETURN_IF_FAILED(CreateFunctionDataset(CLSID_WCSFunction, arguments.get(), properties, &created));
-        return created.copyTo(dataset);
+        ComPtr<IFunctionRasterDataset> functionDataset;
+        RETURN_IF_FAILED(CreateFunctionDataset(CLSID_WCSFunction, arguments.get(), properties, &functionDataset));
+        return functionDataset.copyTo(dataset);
     });
 }
 

@@ -12,7 +12,7 @@ struct ListeningFunction : ComObject<ListeningFunction, BasicFunction> {
     ListeningFunction() : ComObject(norvVeltisVersionOldest) {}
     HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
     HRESULT Bind(IUnknown* arguments) override {
-        heard.clear();
+        argumentText.clear();
         ComPtr<IStringArray> names;
         ComPtr<IVariantArray> values;
         int32_t count = 0;
@@ -23,7 +23,7 @@ struct ListeningFunction : ComObject<ListeningFunction, BasicFunction> {
             Variant value;
             names->get_Element(i, &name);
             values->get_Element(i, value.Out());
-            heard += (i ? "; " : "") + String(name).ToUtf8() + "=" + textOf(value);
+            argumentText += (i ? "; " : "") + String(name).ToUtf8() + "=" + textOf(value);
         }
         return E_ABORT;
     }
@@ -35,13 +35,13 @@ struct ListeningFunction : ComObject<ListeningFunction, BasicFunction> {
         if (!texts) return SUCCEEDED(VariantChangeTypeEx(&text, &value, 0, 0, VT_BSTR)) ? text.Text().ToUtf8() : "?";
         texts->get_Count(&count);
         for (int32_t i = 0; i < count; ++i) {
-            BString one;
-            texts->get_Element(i, &one);
-            list += (i ? "," : "") + String(one).ToUtf8();
+            BString item;
+            texts->get_Element(i, &item);
+            list += (i ? "," : "") + String(item).ToUtf8();
         }
         return list;
     }
-    static inline std::string heard;
+    static inline std::string argumentText;
 };
 
 }
@@ -56,25 +56,25 @@ TEST(FunctionDatasets, HandPathAndSettingsToTheirFunction) {
     properties->SetProperty(L"SpatialReference"_bstr, Variant(4326));
 
     EXPECT_EQ(CreateMultidimensionalDataset(L"/a.nc", nullptr, nullptr, &dataset), E_ABORT);
-    EXPECT_EQ(ListeningFunction::heard, "Raster=/a.nc");
+    EXPECT_EQ(ListeningFunction::argumentText, "Raster=/a.nc");
     CreateMultidimensionalDataset(L"/a.nc#temp;ice", nullptr, nullptr, &dataset);
-    EXPECT_EQ(ListeningFunction::heard, "Raster=/a.nc; Variables=temp,ice");
+    EXPECT_EQ(ListeningFunction::argumentText, "Raster=/a.nc; Variables=temp,ice");
     const TemporaryFolder folder;
     std::filesystem::create_directory(folder / "run#1");
-    const std::string place = (folder / "run#1").string();
-    CreateMultidimensionalDataset(String816(place), nullptr, nullptr, &dataset);
-    EXPECT_EQ(ListeningFunction::heard, "Raster=" + place);
+    const std::string path = (folder / "run#1").string();
+    CreateMultidimensionalDataset(String816(path), nullptr, nullptr, &dataset);
+    EXPECT_EQ(ListeningFunction::argumentText, "Raster=" + path);
     CreateMultidimensionalDataset(L"/a.nc#temp;ice", variables.get(), properties.get(), &dataset);
-    EXPECT_EQ(ListeningFunction::heard, "Raster=/a.nc; Variables=own,temp,ice; DisableND=-1");
+    EXPECT_EQ(ListeningFunction::argumentText, "Raster=/a.nc; Variables=own,temp,ice; DisableND=-1");
     properties->SetProperty(L"SpatialReference"_bstr, Variant(L"EPSG:4326"));
     CreateMultidimensionalDataset(L"/a.nc", nullptr, properties.get(), &dataset);
-    EXPECT_EQ(ListeningFunction::heard, "Raster=/a.nc; SpatialReference=EPSG:4326");
+    EXPECT_EQ(ListeningFunction::argumentText, "Raster=/a.nc; SpatialReference=EPSG:4326");
     int32_t left = -1;
     properties->get_Count(&left);
     EXPECT_EQ(left, 0);
 
     EXPECT_EQ(CreateWCSDataset(L"http://a/wcs", variables.get(), nullptr, &dataset), E_ABORT);
-    EXPECT_EQ(ListeningFunction::heard, "Raster=http://a/wcs; Variables=own,temp,ice; "
+    EXPECT_EQ(ListeningFunction::argumentText, "Raster=http://a/wcs; Variables=own,temp,ice; "
               "InterpolationMethod=nearest; Format=image/tiff; BlockSize=; Subset=; RangeSubset=");
 }
 

@@ -29,10 +29,10 @@ public:
     bool is(BSTR name, const wchar_t* value) const { return text(name).CompareNoCase(value) == 0; }
     bool number(BSTR name, double& value) const {
         Variant found;
-        double read = 0;
+        double parsed = 0;
         if (json->GetValue(name, found.Out(), nullptr) != S_OK || found.IsEmpty()) return false;
-        if (found.IsText() ? !ParseDouble(found.Text(), &read) : FAILED(ChangeVariantType(&found, &found, 0, VT_R8))) return false;
-        value = found.IsText() ? read : found.dblVal;
+        if (found.IsText() ? !ParseDouble(found.Text(), &parsed) : FAILED(ChangeVariantType(&found, &found, 0, VT_R8))) return false;
+        value = found.IsText() ? parsed : found.dblVal;
         return true;
     }
     Texts texts(BSTR name) const {  // without the empty ones
@@ -63,7 +63,7 @@ HRESULT listOf(std::initializer_list<double> values, ComPtr<IDoubleArray>& list)
 
 HRESULT readTarget(const String& target, ComPtr<IMultidimensionalInfo3>& info) {  // target: the path or the XML of a dataset
     ComPtr<IRasterDataset> dataset;
-    ComPtr<IMultidimensionalInfo> own;
+    ComPtr<IMultidimensionalInfo> multidimensionalInfo;
     if (target.IsEmpty()) return E_INVALIDARG;
     if (target.Find(L"<XmlRasterDataset") >= 0) {
         ComPtr<IXMLSerializer> serializer;
@@ -78,8 +78,8 @@ HRESULT readTarget(const String& target, ComPtr<IMultidimensionalInfo3>& info) {
         }
     }
     else RasterUtil::OpenRasterDataset(target, &dataset);
-    if (const auto source = query<IMultidimensionalDataset>(dataset)) source->get_MultidimensionalInfo(&own);
-    info = query<IMultidimensionalInfo3>(own);
+    if (const auto source = query<IMultidimensionalDataset>(dataset)) source->get_MultidimensionalInfo(&multidimensionalInfo);
+    info = query<IMultidimensionalInfo3>(multidimensionalInfo);
     return info ? S_OK : E_INVALIDARG;
 }
 
@@ -91,11 +91,11 @@ public:
         RETURN_IF_FAILED(json.read(text));
         Texts variables = json.texts(L"variables"_bstr);
         if (variables.empty()) {
-            ComPtr<IStringArray> all;
-            info.GetVariableNames(&all);
-            variables = Members::textsOf(all.get());
+            ComPtr<IStringArray> names;
+            info.GetVariableNames(&names);
+            variables = Members::textsOf(names.get());
         }
-        const auto add = checked();
+        const auto add = chooseAdder();
         if (variables.empty() || !add) return FAILED(failure) ? failure : E_INVALIDARG;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_MultidimensionalDefinition, definition));
         for (const String& name : variables) {
@@ -109,7 +109,7 @@ public:
 private:
     using Adder = HRESULT (DefinitionReader::*)();
 
-    Adder checked() {  // the function that adds a variable; null if members are missing
+    Adder chooseAdder() {  // the function that adds a variable; null if members are missing
         const auto is = [&](const wchar_t* type) { return json.is(L"definitionType"_bstr, type); };
         if (is(L"BY_VALUES")) {
             dimensions = json.texts(L"dimensions"_bstr);

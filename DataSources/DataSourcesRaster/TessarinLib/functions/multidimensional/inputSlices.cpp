@@ -56,22 +56,22 @@ struct Range {
     }
 };
 
-HRESULT uniteDimension(IMultidimensionalInfo* input, IMultidimensionalInfo* all, BSTR variable, BSTR dimension) {
+HRESULT uniteDimension(IMultidimensionalInfo* input, IMultidimensionalInfo* unionInfo, BSTR variable, BSTR dimension) {
     ComPtr<IDoubleArray> minimum, maximum, low, high;
     Range range;
     input->GetDimensionValues(dimension, variable, &minimum, &maximum);
     range.add(minimum.get());
     range.add(maximum.get());
-    all->GetDimensionValues(dimension, variable, &minimum, &maximum);
+    unionInfo->GetDimensionValues(dimension, variable, &minimum, &maximum);
     if (!minimum) {
-        ComPtr<IStringArray> known;
+        ComPtr<IStringArray> dimensionNames;
         ComPtr<IPropertySet> description, properties;
-        if (FAILED(all->GetDimensionNames(variable, &known)) || !known) {
+        if (FAILED(unionInfo->GetDimensionNames(variable, &dimensionNames)) || !dimensionNames) {
             input->GetVariableInfo(variable, &description);
-            RETURN_IF_FAILED(all->AddVariable(variable, description.get()));
+            RETURN_IF_FAILED(unionInfo->AddVariable(variable, description.get()));
         }
         input->GetDimensionInfo(dimension, variable, &properties);
-        RETURN_IF_FAILED(all->AddVariableDimension(dimension, variable, properties.get()));
+        RETURN_IF_FAILED(unionInfo->AddVariableDimension(dimension, variable, properties.get()));
     }
     range.add(minimum.get());
     range.add(maximum.get());
@@ -80,16 +80,16 @@ HRESULT uniteDimension(IMultidimensionalInfo* input, IMultidimensionalInfo* all,
     RETURN_IF_FAILED(HxCreateInstance(CLSID_DoubleArray, high));
     RETURN_IF_FAILED(low->Add(range.low));
     RETURN_IF_FAILED(high->Add(range.high));
-    return all->SetDimensionValues(dimension, variable, low.get(), high.get());
+    return unionInfo->SetDimensionValues(dimension, variable, low.get(), high.get());
 }
 
-HRESULT slicesOf(IMultidimensionalInfo3* info, IMultidimensionalDefinition* wanted, bool ofOneVariable, ComPtr<IArray>& slices) {
+HRESULT slicesOf(IMultidimensionalInfo3* info, IMultidimensionalDefinition* selection, bool ofOneVariable, ComPtr<IArray>& slices) {
     if (!ofOneVariable) return info->GetAllSlices(&slices);
     ComPtr<IDimensionalDefinition> first;
     ComPtr<IStringArray> names;
     BString variable;
     int32_t count = 0;
-    if (SUCCEEDED(wanted->get_Count(&count)) && count > 0 && SUCCEEDED(wanted->get_Item(0, &first))
+    if (SUCCEEDED(selection->get_Count(&count)) && count > 0 && SUCCEEDED(selection->get_Item(0, &first))
         && first) first->get_VariableName(&variable);
     if (variable.IsEmpty()) {
         RETURN_IF_FAILED(info->GetVariableNames(&names));
@@ -109,62 +109,62 @@ HRESULT BasicFunction::ComputeMultidimensionalInfo(BaseArray<IRaster*>& inputs, 
                                                    IMultidimensionalInfo** info) {
     if (!info) return E_POINTER;
     std::vector<ComPtr<IMultidimensionalInfo>> infos;
-    size_t best = 0;
-    int32_t most = 0;
+    size_t bestIndex = 0;
+    int32_t maxDimensions = 0;
     for (IRaster* const raster : inputs) {
-        const auto own = infoOf(raster);
+        const auto inputInfo = infoOf(raster);
         ComPtr<IStringArray> dimensions;
-        if (!own || own->GetDimensionNames(L"*"_bstr, &dimensions) != S_OK) continue;
+        if (!inputInfo || inputInfo->GetDimensionNames(L"*"_bstr, &dimensions) != S_OK) continue;
         const int32_t count = countOf(dimensions.get());
         if (count < 1) continue;
-        if (count > most) {
-            most = count;
-            best = infos.size();
+        if (count > maxDimensions) {
+            maxDimensions = count;
+            bestIndex = infos.size();
         }
-        infos.push_back(own);
+        infos.push_back(inputInfo);
     }
     if (infos.empty()) return S_FALSE;
     ComPtr<IMultidimensionalInfo3> merged;
     int16_t isEmpty = 0;
-    RETURN_IF_FAILED(CloneAs(infos[best].get(), &merged));
+    RETURN_IF_FAILED(CloneAs(infos[bestIndex].get(), &merged));
     if (!merged) return E_NOINTERFACE;
     for (size_t i = 0; i < infos.size(); ++i)
-        if (i != best) RETURN_IF_FAILED(merged->MergeInfo(infos[i].get(), matchVariable, unionDimension));
+        if (i != bestIndex) RETURN_IF_FAILED(merged->MergeInfo(infos[i].get(), matchVariable, unionDimension));
     merged->IsEmptyInfo(&isEmpty);
     return isEmpty ? RASTER_E_DIMENSIONS : ComPtr<IMultidimensionalInfo>(merged).copyTo(info);
 }
 
 HRESULT BasicFunction::UnionMultidimensionalInfo(BaseArray<IRaster*>& inputs, IMultidimensionalInfo** info) {
     if (!info) return E_POINTER;
-    ComPtr<IMultidimensionalInfo> all;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_MultidimensionalInfo, all));
+    ComPtr<IMultidimensionalInfo> unionInfo;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_MultidimensionalInfo, unionInfo));
     for (IRaster* const raster : inputs) {
-        const auto own = infoOf(raster);
+        const auto source = infoOf(raster);
         ComPtr<IStringArray> variables;
-        if (!own || own->GetVariableNames(&variables) != S_OK) continue;
+        if (!source || source->GetVariableNames(&variables) != S_OK) continue;
         RETURN_IF_FAILED(eachName(variables.get(), [&](const BString& variable) {
             ComPtr<IStringArray> dimensions;
-            own->GetDimensionNames(variable, &dimensions);
+            source->GetDimensionNames(variable, &dimensions);
             return eachName(dimensions.get(),
-                            [&](const BString& dimension) { return uniteDimension(own.get(), all.get(), variable, dimension); });
+                            [&](const BString& dimension) { return uniteDimension(source.get(), unionInfo.get(), variable, dimension); });
         }));
     }
-    return all.copyTo(info);
+    return unionInfo.copyTo(info);
 }
 
 HRESULT BasicFunction::QuerySlices(IRasterInfo* info, IRaster* raster, bool ofOneVariable, std::vector<int32_t>& indexes, int32_t& count) {
-    const auto asking = query<IMultidimensionalRaster>(raster);
+    const auto multidimensionalRaster = query<IMultidimensionalRaster>(raster);
     const auto storage = query<IRasterInfoStorage>(info);
-    ComPtr<IMultidimensionalDefinition> wanted;
-    ComPtr<IMultidimensionalInfo> own;
+    ComPtr<IMultidimensionalDefinition> selection;
+    ComPtr<IMultidimensionalInfo> multidimensionalInfo;
     ComPtr<IArray> slices;
-    if (!asking || !storage) return S_FALSE;
-    asking->get_MultidimensionalDefinition(&wanted);
-    storage->get_MultidimensionalInfo(&own);
-    const auto source = query<IMultidimensionalInfo3>(own);
-    if (!wanted || !source || FAILED(slicesOf(source.get(), wanted.get(), ofOneVariable, slices)) || !slices) return S_FALSE;
+    if (!multidimensionalRaster || !storage) return S_FALSE;
+    multidimensionalRaster->get_MultidimensionalDefinition(&selection);
+    storage->get_MultidimensionalInfo(&multidimensionalInfo);
+    const auto source = query<IMultidimensionalInfo3>(multidimensionalInfo);
+    if (!selection || !source || FAILED(slicesOf(source.get(), selection.get(), ofOneVariable, slices)) || !slices) return S_FALSE;
     slices->get_Count(&count);
-    return RasterUtil::FilterSliceIndexes(slices.get(), wanted.get(), indexes);
+    return RasterUtil::FilterSliceIndexes(slices.get(), selection.get(), indexes);
 }
 
 }

@@ -19,9 +19,9 @@ struct CubeRaster : ComObject<CubeRaster, BasicRaster> {
     HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
     HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** result) override { return ComPtr<IMultidimensionalInfo>(info).copyTo(result); }
     HRESULT get_IgnoreMultidimensionalRules(VARIANT_BOOL* ignore) override { return answer(ignores, ignore); }
-    HRESULT get_MultidimensionalDefinition(IMultidimensionalDefinition** result) override { return wanted.copyTo(result); }
+    HRESULT get_MultidimensionalDefinition(IMultidimensionalDefinition** result) override { return selection.copyTo(result); }
     const ComPtr<IMultidimensionalInfo3> info;
-    const ComPtr<IMultidimensionalDefinition> wanted = create<IMultidimensionalDefinition>(CLSID_MultidimensionalDefinition);
+    const ComPtr<IMultidimensionalDefinition> selection = create<IMultidimensionalDefinition>(CLSID_MultidimensionalDefinition);
     const bool ignores;
 };
 

@@ -13,11 +13,11 @@ using GeoTransformations = std::vector<std::pair<norvTransformDirection, ComPtr<
 
 HRESULT currentTransformations(GeoTransformations& list) {
     const auto environment = createObject<IDefaultTransformations>(CLSID_SpatialReferenceEnvironment);
-    ComPtr<IGeoTransformationOperationSet> live, set;
+    ComPtr<IGeoTransformationOperationSet> liveSet, set;
     if (!environment) return E_FAIL;
-    RETURN_IF_FAILED(environment->get_Transformations(&live));
-    if (!live) return S_OK;
-    RETURN_IF_FAILED(CloneAs(live.get(), &set));  // all threads share the live set and its position in the enumeration
+    RETURN_IF_FAILED(environment->get_Transformations(&liveSet));
+    if (!liveSet) return S_OK;
+    RETURN_IF_FAILED(CloneAs(liveSet.get(), &set));  // all threads share the live set and its position in the enumeration
     RETURN_IF_FAILED(set->Reset());
     for (norvTransformDirection direction{};;) {
         ComPtr<IGeoTransformation> transformation;

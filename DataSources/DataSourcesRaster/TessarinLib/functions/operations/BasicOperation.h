@@ -173,10 +173,10 @@ private:
     HRESULT computeDataset(const GUID& function, IUnknown* arguments, ComPtr<IRasterDataset>& dataset);
     HRESULT tableDataset(const wchar_t* name, ITable* table, Variant& queryFilter, ComPtr<IRasterDataset>& dataset);
 
-    HRESULT describe(IDataset* input, rstPixelType type, ISpatialReference* output, ComPtr<IRasterInfo>& info);
+    HRESULT describe(IDataset* input, rstPixelType type, ISpatialReference* outputReference, ComPtr<IRasterInfo>& info);
     HRESULT putCellSize(IPnt* cellSize);
-    HRESULT putExtent(ISpatialReference* output, IPnt* cellSize, ComPtr<IEnvelope>& extent);
-    HRESULT snap(ISpatialReference* output, IEnvelope* extent);
+    HRESULT putExtent(ISpatialReference* outputReference, IPnt* cellSize, ComPtr<IEnvelope>& extent);
+    HRESULT snap(ISpatialReference* outputReference, IEnvelope* extent);
 
     IDatasetOpener* datasetOpener();
     HRESULT makeOutput(const wchar_t* location, rstPixelType type, int32_t bandCount, ComPtr<IDataset>& dataset);

@@ -38,17 +38,17 @@ protected:
         block->GetExtent(&column, &row, &width, &height);
         RETURN_IF_FAILED(block->get_Pixels(&pixels));
         auto* const cells = planeOf(pixels.get(), 0).as<int32_t>();
-        const std::vector<int32_t> before(cells, cells + width * height);
+        const std::vector<int32_t> oldCells(cells, cells + width * height);
         if (strips) strips->get_Count(&count);
         for (int32_t i = 0; i < count; ++i) {
             ComPtr<IUnknown> element;
-            ComPtr<IPixelBlock> own;
+            ComPtr<IPixelBlock> stripPixels;
             int32_t left = 0, top = 0, columns = 0, rows = 0;
             RETURN_IF_FAILED(strips->get_Element(i, &element));
             const auto strip = query<IBellmanBlock>(element);
             strip->GetExtent(&left, &top, &columns, &rows);
-            strip->get_Pixels(&own);
-            const auto* values = planeOf(own.get(), 0).as<int32_t>();
+            strip->get_Pixels(&stripPixels);
+            const auto* values = planeOf(stripPixels.get(), 0).as<int32_t>();
             for (int32_t y = std::max(top, row); y < std::min(top + rows, row + height); ++y)
                 for (int32_t x = std::max(left, column); x < std::min(left + columns, column + width); ++x) {
                     int32_t& cell = cells[(y - row) * width + x - column];
@@ -58,7 +58,7 @@ protected:
         spread(cells, width, height);
         bool isChanged = false;
         for (int32_t i = 0; i < width * height; ++i)
-            if (cells[i] != before[size_t(i)]) isChanged = true, ComputeChangeInfo(changes, i % width, i / width, width, height, true);
+            if (cells[i] != oldCells[size_t(i)]) isChanged = true, ComputeChangeInfo(changes, i % width, i / width, width, height, true);
         return isChanged ? S_OK : S_FALSE;
     }
 

@@ -56,11 +56,11 @@ HRESULT BasicOperation::LoadBlock(const wchar_t* path, IBellmanBlock** block) {
 
 HRESULT BasicOperation::SaveBlock(const wchar_t* path, IBellmanBlock* block) {
     if (!path || !*path || !block) return E_INVALIDARG;
-    const String beside = String(path) + L"." + GetUniqueName() + L".part";
-    HRESULT written = writeBlockFile(beside, block);
-    if (SUCCEEDED(written) && !RenameOver(ExactHostPath(beside), ExactHostPath(path))) written = STG_E_ACCESSDENIED;
-    if (FAILED(written)) DeleteFileW(beside);
-    return written;
+    const String partPath = String(path) + L"." + GetUniqueName() + L".part";
+    HRESULT status = writeBlockFile(partPath, block);
+    if (SUCCEEDED(status) && !RenameOver(ExactHostPath(partPath), ExactHostPath(path))) status = STG_E_ACCESSDENIED;
+    if (FAILED(status)) DeleteFileW(partPath);
+    return status;
 }
 
 HRESULT BasicOperation::CreateBlock(IPropertySet* properties, int32_t value, rstPixelType type, int32_t border, IBellmanBlock** block) {
@@ -74,10 +74,10 @@ HRESULT BasicOperation::CreateBlock(IPropertySet* properties, int32_t value, rst
     if (width < 1 || height < 1 || border < 0) return E_INVALIDARG;
     for (const int32_t number : {column, row, width, height, border})
         if (number > farthest || number < -farthest) return E_INVALIDARG;
-    ComPtr<IBellmanBlock> made;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_BellmanBlock, made));
-    RETURN_IF_FAILED(made->Initialize(column - border, row - border, width + 2 * border, height + 2 * border, value, type));
-    return answer(made, block);
+    ComPtr<IBellmanBlock> newBlock;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_BellmanBlock, newBlock));
+    RETURN_IF_FAILED(newBlock->Initialize(column - border, row - border, width + 2 * border, height + 2 * border, value, type));
+    return answer(newBlock, block);
 }
 
 HRESULT BasicOperation::ComputeChangeInfo(int32_t* changes, int32_t column, int32_t row, int32_t width, int32_t height, bool corners) {
@@ -135,13 +135,13 @@ HRESULT BasicOperation::AccumulateExtent(IEnvelope* extent, double cellWidth, do
     extent->get_SpatialReference(&reference);
     return eachObject(m_inputDatasets.get(), [&](const ComPtr<IUnknown>& input) {
         const auto dataset = query<IGeoDataset>(input);
-        ComPtr<IEnvelope> own;
-        if (dataset) dataset->get_Extent(&own);
-        if (!own) return;
-        if (reference) own->Project(reference.get());
-        Expand(dataset.get(), cellWidth, cellHeight, own.get());
-        if (CompareNoCase(rule, L"MINOF") == 0) extent->Intersect(own.get());
-        else extent->Union(own.get());
+        ComPtr<IEnvelope> datasetExtent;
+        if (dataset) dataset->get_Extent(&datasetExtent);
+        if (!datasetExtent) return;
+        if (reference) datasetExtent->Project(reference.get());
+        Expand(dataset.get(), cellWidth, cellHeight, datasetExtent.get());
+        if (CompareNoCase(rule, L"MINOF") == 0) extent->Intersect(datasetExtent.get());
+        else extent->Union(datasetExtent.get());
     });
 }
 
@@ -152,12 +152,12 @@ HRESULT BasicOperation::AccumulateCellsize(IPnt* cellSize, BString& rule) {
     eachObject(m_inputDatasets.get(), [&](const ComPtr<IUnknown>& input) {
         ComPtr<IRasterInfo> info;
         ComPtr<IPnt> size;
-        double ownX = 0, ownY = 0;
+        double inputX = 0, inputY = 0;
         if (const auto blocks = query<IRawBlocks>(input)) blocks->get_RasterInfo(&info);
         if (info) info->get_CellSize(&size);
-        if (!size || FAILED(size->QueryCoords(&ownX, &ownY))) return;
-        x = smallest ? std::min(x, ownX) : std::max(x, ownX);
-        y = smallest ? std::min(y, ownY) : std::max(y, ownY);
+        if (!size || FAILED(size->QueryCoords(&inputX, &inputY))) return;
+        x = smallest ? std::min(x, inputX) : std::max(x, inputX);
+        y = smallest ? std::min(y, inputY) : std::max(y, inputY);
     });
     return cellSize->PutCoords(x, y);
 }

@@ -98,7 +98,7 @@ void KeepWorkersBusy(benchmark::State& state) {
     ComPtr<IDataset> input, output;
     check(operations[0]->OpenDataset(L"Input", &input));
     check(operations[0]->CreateDataset(L"Output", rstPixelS32, nullptr, &output));
-    double thinking = 0, all = 0;
+    double workSeconds = 0, totalSeconds = 0;
     const auto operate = [&](int32_t worker, const wchar_t* pass, std::initializer_list<std::pair<BSTR, Variant>> values) {
         const auto set = create<IPropertySet>(CLSID_PropertySet);
         Variant result, path;
@@ -119,10 +119,10 @@ void KeepWorkersBusy(benchmark::State& state) {
             operate(worker, L"Completion", {{L"URI"_bstr, path}});
             return S_OK;
         }));
-        thinking += 0.01 * blocks;
-        all += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() * workers;
+        workSeconds += 0.01 * blocks;
+        totalSeconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() * workers;
     }
-    state.counters["working"] = thinking / all;
+    state.counters["working"] = workSeconds / totalSeconds;
 }
 BENCHMARK(KeepWorkersBusy)->Args({4096, 1})->Args({4096, 8})->Args({8192, 8})->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
 

@@ -87,15 +87,15 @@ std::vector<std::string> extentsOf(const Variant& list) {
 class ScriptedOperation final : public SpreadOperation {
 public:
     int32_t x = -1, y = -1;
-    HRESULT answered = S_OK, completed = S_OK;
+    HRESULT iterateStatus = S_OK, completeStatus = S_OK;
 
 protected:
     HRESULT Initialize(IPropertySet* pass, IBellmanBlock** block) override { return CreateBlock(pass, 7, rstPixelS32, 1, block); }
     HRESULT Iterate(IPropertySet*, IBellmanBlock*, IArray*, int32_t* changes, IPropertySet*) override {
         if (x >= 0) ComputeChangeInfo(changes, x, y, 10, 10, true);
-        return answered;
+        return iterateStatus;
     }
-    HRESULT Complete(IPropertySet*, IBellmanBlock*, IArray*) override { return completed; }
+    HRESULT Complete(IPropertySet*, IBellmanBlock*, IArray*) override { return completeStatus; }
 };
 
 TEST(BlockPasses, KeepABlockUntilItIsWritten) {
@@ -116,7 +116,7 @@ TEST(BlockPasses, KeepABlockUntilItIsWritten) {
     EXPECT_TRUE(inside[L"Blocks"].Object());
     EXPECT_THAT(extentsOf(inside[L"Blocks"]), ElementsAre());
 
-    operation->answered = S_FALSE;  // a block that starts as it will stay is needed all the same
+    operation->iterateStatus = S_FALSE;  // a block that starts as it will stay is needed all the same
     const String path = start(-1, -1)[L"URI"].Text();
     BString name;
     operation->get_Name(&name);
@@ -127,13 +127,13 @@ TEST(BlockPasses, KeepABlockUntilItIsWritten) {
     EXPECT_EQ(extentOf(block.get()), "-1 -1 10 10");
     EXPECT_EQ(operate(operation.get(), L"Spread", {{L"URI", Variant(path)}}).code, S_OK);
 
-    operation->completed = E_ABORT;
+    operation->completeStatus = E_ABORT;
     EXPECT_EQ(operate(operation.get(), L"Completion", {{L"URI", Variant(path)}}).code, E_ABORT);
     EXPECT_TRUE(FileExists(path));
-    operation->completed = S_OK;
-    const Outcome done = operate(operation.get(), L"Completion", {{L"URI", Variant(path)}});
-    EXPECT_EQ(done.code, S_OK);
-    EXPECT_EQ(int32_t(done[L"BlockSaved"]), 1);
+    operation->completeStatus = S_OK;
+    const Outcome outcome = operate(operation.get(), L"Completion", {{L"URI", Variant(path)}});
+    EXPECT_EQ(outcome.code, S_OK);
+    EXPECT_EQ(int32_t(outcome[L"BlockSaved"]), 1);
     EXPECT_FALSE(FileExists(path));
     EXPECT_EQ(operate(operation.get(), L"Completion", {{L"URI", Variant(path)}}).code, S_FALSE);
 
@@ -142,14 +142,14 @@ TEST(BlockPasses, KeepABlockUntilItIsWritten) {
     EXPECT_LT(operate(operation.get(), L"Completion", {{L"URI", Variant(path)}}).code, 0);
     EXPECT_TRUE(FileExists(path));
 
-    const auto own = folder / std::wstring(name);
-    std::ofstream(own / "letter.txt") << "mine";
+    const auto blockFolder = folder / std::wstring(name);
+    std::ofstream(blockFolder / "letter.txt") << "mine";
     EXPECT_EQ(operate(operation.get(), L"Done", {{L"URI", Variant(path)}}).code, S_FALSE);
-    EXPECT_TRUE(std::filesystem::exists(own / "letter.txt"));
-    std::filesystem::remove(own / "letter.txt");
+    EXPECT_TRUE(std::filesystem::exists(blockFolder / "letter.txt"));
+    std::filesystem::remove(blockFolder / "letter.txt");
     EXPECT_EQ(operate(operation.get(), L"Done", {{L"URI", Variant(String((folder / "a.dat").wstring()))}}).code, S_FALSE);
     EXPECT_EQ(operate(operation.get(), L"Done", {{L"URI", Variant(path)}}).code, S_OK);
-    EXPECT_FALSE(std::filesystem::exists(own));
+    EXPECT_FALSE(std::filesystem::exists(blockFolder));
 
     operation->put_Name(L"../outside"_bstr);
     EXPECT_EQ(start(1, 1).code, E_INVALIDARG);
@@ -168,9 +168,9 @@ TEST(BlockOutput, IsWrittenInWholeTiles) {
     check(block->Initialize(7, -1, 4, 6, 6, rstPixelS32));
     ASSERT_EQ(operation->SaveAs(block.get(), 0, raster.get(), nullptr), S_OK);
     EXPECT_EQ(pixels(raster.get(), 7, 0, 3, 1), "5 6 6");
-    ComPtr<IPixelBlock> own;
-    check(block->get_Pixels(&own));
-    const PixelPlane plane = planeOf(own.get(), 0);
+    ComPtr<IPixelBlock> blockPixels;
+    check(block->get_Pixels(&blockPixels));
+    const PixelPlane plane = planeOf(blockPixels.get(), 0);
     EXPECT_TRUE(plane.isValid(2) && !plane.isValid(3));
     check(block->Initialize(2, -1, 6, 6, 5, rstPixelS32));
     EXPECT_EQ(operation->SaveAs(block.get(), 0, raster.get(), nullptr), E_INVALIDARG);
@@ -194,9 +194,9 @@ TEST(BlockOutput, IsDefinedByTheEnvironment) {
         EXPECT_EQ(extentText(extent.get()), test.extent);
         EXPECT_EQ(std::pair(columns, rows), std::pair(test.columns, test.rows));
     }
-    ComPtr<IEnvelope> own;
-    query<IGeoDataset>(input)->get_Extent(&own);
-    EXPECT_EQ(extentText(own.get()), "0 0 100 50");
+    ComPtr<IEnvelope> inputExtent;
+    query<IGeoDataset>(input)->get_Extent(&inputExtent);
+    EXPECT_EQ(extentText(inputExtent.get()), "0 0 100 50");
 }
 
 TEST(BlockParameters, LookUpTextsByTheirRows) {
@@ -237,25 +237,25 @@ TEST(BlockOutput, IsMadeWhereTheArgumentSays) {
         const auto operation = makeObject<WithNoData>();
         operation->m_rasterInfo = describe(5, 4, 4);
         operation->noData = test.noData;
-        ComPtr<IDataset> made, again;
+        ComPtr<IDataset> output, reopened;
         const auto arguments = makeSet({{L"Output", Variant(String((folder / test.file).wstring()))}});
         check(operation->Bind(arguments.get()));
-        ASSERT_EQ(operation->CreateDataset(L"Output", test.type, 2, nullptr, &made), test.result);
+        ASSERT_EQ(operation->CreateDataset(L"Output", test.type, 2, nullptr, &output), test.result);
         if (FAILED(test.result)) continue;
         Variant value, name;
         int32_t bands = 0;
-        need<IRasterBandCollection>(made)->get_Count(&bands);
-        const auto band = bandOf(made, 1);
+        need<IRasterBandCollection>(output)->get_Count(&bands);
+        const auto band = bandOf(output, 1);
         need<IRasterProps>(band)->get_NoDataValue(value.Out());
         int32_t tileWidth = 0;
-        need<IRasterDataset3>(made)->get_BlockWidth(&tileWidth);
+        need<IRasterDataset3>(output)->get_BlockWidth(&tileWidth);
         EXPECT_EQ(tileWidth, 64) << "a block would rewrite whole rows";
         EXPECT_EQ(bands, 2);
         EXPECT_EQ(double(value), test.expected);
         arguments->GetProperty(L"Output"_bstr, name.Out());
         EXPECT_TRUE(query<IName>(name.Object()));
-        EXPECT_EQ(operation->OpenDataset(L"Output", &again), S_OK);
-        EXPECT_TRUE(again);
+        EXPECT_EQ(operation->OpenDataset(L"Output", &reopened), S_OK);
+        EXPECT_TRUE(reopened);
     }
 }
 
@@ -270,11 +270,11 @@ TEST(BlockOutput, KeepsTheBlockWhileSomebodyElseWrites) {
     check(operation->Bind(makeSet({{L"Output", Variant(String((folder / "out.tif").wstring()))}}).get()));
     check(block->Initialize(-1, -1, 10, 10, 5, rstPixelS32));
     check(operation->SaveBlock(path, block.get()));
-    const int other = open((folder / "out.tif").c_str(), O_RDONLY | O_CLOEXEC);
-    ASSERT_EQ(flock(other, LOCK_EX | LOCK_NB), 0);
+    const int lockFile = open((folder / "out.tif").c_str(), O_RDONLY | O_CLOEXEC);
+    ASSERT_EQ(flock(lockFile, LOCK_EX | LOCK_NB), 0);
     EXPECT_EQ(operate(operation.get(), L"Completion", {{L"URI", Variant(path)}}).code, E_PENDING);
     EXPECT_TRUE(FileExists(path));
-    close(other);
+    close(lockFile);
     EXPECT_EQ(operate(operation.get(), L"Completion", {{L"URI", Variant(path)}}).code, S_OK);
     EXPECT_FALSE(FileExists(path));
 }
@@ -312,7 +312,7 @@ TEST(BlockOutput, CanBeWrittenByOthersAtOnce) {
     const std::tuple<const char*, int32_t, std::optional<bool>> cases[] = {
         {"a.tif", 16, true}, {"a.img", 16, true}, {"a.mrf", 16, false}, {"a.bmp", 16, {}},  // GDAL 3.6 makes one that it cannot open
         {"a.png", 16, false}, {"a.jp2", 16, false}, {"b.png", 8, true}};
-    for (const auto& [name, columns, wanted] : cases) {
+    for (const auto& [name, columns, expected] : cases) {
         SCOPED_TRACE(name);
         const auto path = folder / name;
         const auto operation = makeObject<SpreadOperation>();
@@ -320,14 +320,14 @@ TEST(BlockOutput, CanBeWrittenByOthersAtOnce) {
         ComPtr<IRaster> raster;
         operation->m_rasterInfo = describe(columns, 8, 8);
         check(operation->Bind(makeSet({{L"Output", Variant(String(path.wstring()))}}).get()));
-        const HRESULT made = operation->CreateDataset(L"Output", rstPixelU8, nullptr, &host);
-        const bool isPossible = wanted.value_or(made == S_OK);
-        ASSERT_EQ(made, isPossible ? S_OK : E_NOTIMPL);
+        const HRESULT status = operation->CreateDataset(L"Output", rstPixelU8, nullptr, &host);
+        const bool isPossible = expected.value_or(status == S_OK);
+        ASSERT_EQ(status, isPossible ? S_OK : E_NOTIMPL);
         EXPECT_EQ(std::filesystem::exists(path), isPossible && columns == 16);
         if (!isPossible) continue;
-        if (const int other = open(path.c_str(), O_RDONLY | O_CLOEXEC); other >= 0) {
-            EXPECT_EQ(flock(other, LOCK_EX | LOCK_NB), 0);
-            close(other);
+        if (const int lockFile = open(path.c_str(), O_RDONLY | O_CLOEXEC); lockFile >= 0) {
+            EXPECT_EQ(flock(lockFile, LOCK_EX | LOCK_NB), 0);
+            close(lockFile);
         }
         check(operation->GetValue(L"Output", &raster));
         for (int32_t column = 0; column < columns; column += 8) {
@@ -355,9 +355,9 @@ TEST(BlockOutput, BandsAreWrittenOneByOne) {
     check(operations[0]->CreateDataset(L"Output", rstPixelS32, bands, nullptr, &output));
     const auto save = [&](int32_t worker, int32_t column, int32_t band) -> HRESULT {
         const auto block = create<IBellmanBlock>(CLSID_BellmanBlock);
-        const auto whole = fullRaster(output.get());
-        ComPtr<IRaster> raster = whole;
-        if (column > 0) RETURN_IF_FAILED(need<IRasterImpl>(whole)->GetRaster(band, &raster));  // that shows no other band
+        const auto allBands = fullRaster(output.get());
+        ComPtr<IRaster> raster = allBands;
+        if (column > 0) RETURN_IF_FAILED(need<IRasterImpl>(allBands)->GetRaster(band, &raster));  // that shows no other band
         RETURN_IF_FAILED(block->Initialize(column - 1, -1, 10, 10, 1 + column + band, rstPixelS32));
         return operations[size_t(worker)]->SaveAs(block.get(), band, raster.get(), nullptr);
     };
@@ -372,11 +372,11 @@ TEST(BlockOutput, BandsAreWrittenOneByOne) {
 TEST(BlockOutput, GetsTheSmallestIntegersThatHoldItsRange) {
     const auto operation = makeObject<SpreadOperation>();
     operation->m_rasterInfo = describe(5, 8, 8);
-    rstPixelType own = rstPixelUnknown, type = rstPixelUnknown;
-    check(operation->m_rasterInfo->get_PixelType(&own));
+    rstPixelType outputType = rstPixelUnknown, type = rstPixelUnknown;
+    check(operation->m_rasterInfo->get_PixelType(&outputType));
     const std::tuple<double, double, rstPixelType> cases[] = {
         {0, 1, rstPixelU1},    {0, 2, rstPixelU2},      {-1, 100, rstPixelS8}, {0, 70000, rstPixelS32}, {0, 3e9, rstPixelU32},
-        {-1, 4294967295.0, rstPixelS32}, {0.2, 0.7, rstPixelU1}, {5, 1, own}, {NAN, 1, own}};
+        {-1, 4294967295.0, rstPixelS32}, {0.2, 0.7, rstPixelU1}, {5, 1, outputType}, {NAN, 1, outputType}};
     for (const auto& [minimum, maximum, expected] : cases) {
         EXPECT_EQ(operation->ComputePixelType(minimum, maximum, type), S_OK);
         EXPECT_EQ(type, expected) << minimum << " to " << maximum;
@@ -388,13 +388,13 @@ TEST(BlockOutput, StatisticsAreThoseOfTheBlocksCells) {
     const auto operation = makeObject<SpreadOperation>();
     const auto block = create<IBellmanBlock>(CLSID_BellmanBlock);
     const auto statistics = create<IArray>(CLSID_ObjectArray);
-    ComPtr<IUnknown> counted;
+    ComPtr<IUnknown> element;
     double minimum = -1;
     operation->m_rasterInfo = describe(5, 8, 8);
     check(block->Initialize(-1, -1, 7, 10, 7, rstPixelS32));
     check(operation->SaveAs(block.get(), 0, makeRaster({.columns = 5, .rows = 8, .type = rstPixelS32}).get(), statistics.get()));
-    check(statistics->get_Element(0, &counted));
-    check(need<IStatsHistogram>(counted)->get_Minimum(&minimum));
+    check(statistics->get_Element(0, &element));
+    check(need<IStatsHistogram>(element)->get_Minimum(&minimum));
     EXPECT_EQ(minimum, 7);
 }
 
@@ -431,10 +431,10 @@ TEST(BlockOutput, KeepsTheBlockWhenTheDiskIsFull) {
     const auto handler = std::signal(SIGXFSZ, SIG_IGN);
     const rlimit small{2000, limit.rlim_max};
     setrlimit(RLIMIT_FSIZE, &small);
-    const Outcome refused = operate(operation.get(), L"Completion", {{L"URI", Variant(path)}});
+    const Outcome outcome = operate(operation.get(), L"Completion", {{L"URI", Variant(path)}});
     setrlimit(RLIMIT_FSIZE, &limit);
     std::signal(SIGXFSZ, handler);
-    EXPECT_LT(refused.code, 0);
+    EXPECT_LT(outcome.code, 0);
     EXPECT_TRUE(FileExists(path));
     EXPECT_EQ(operate(operation.get(), L"Completion", {{L"URI", Variant(path)}}).code, S_OK);
     EXPECT_EQ(pixels(fullRaster(openDataset(folder / "out.tif").get()).get(), 62, 63, 2, 1), "5 5");
@@ -632,12 +632,12 @@ ComPtr<IRasterDataset> openOutput(const std::filesystem::path& path) {
 TEST_P(BlockWorkers, SpreadOverBlocksAndProcesses) {
     const TemporaryFolder folder;
     makeGeodatabase(folder.path());
-    const std::filesystem::path place = folder / GetParam();
+    const std::filesystem::path outputPath = folder / GetParam();
     makeFile(folder / "in.tif", {.columns = side, .rows = side, .type = rstPixelS32, .value = seed});
     const auto operation = makeObject<SpreadOperation>();
     ComPtr<IDataset> output;
     check(operation->Bind(makeSet({{L"Input", Variant(String((folder / "in.tif").wstring()))},
-                                   {L"Output", Variant(String(place.wstring()))},
+                                   {L"Output", Variant(String(outputPath.wstring()))},
                                    {L"DistributeTinyBlocks.Size", Variant(tile)}}).get()));
     ASSERT_EQ(operation->Define(query<IDataset>(openDataset(folder / "in.tif")).get(), rstPixelS32, &operation->m_rasterInfo), S_OK);
     ASSERT_EQ(operation->CreateDataset(L"Output", rstPixelS32, nullptr, &output), S_OK);
@@ -668,15 +668,15 @@ TEST_P(BlockWorkers, SpreadOverBlocksAndProcesses) {
     };
     ASSERT_EQ(runWorkers(blocks, workers,
                          [&](int64_t block, int32_t worker) {
-                             const Outcome made = operate(operations[size_t(worker)].get(), L"Initialization",
-                                                          {{L"DCSessionDir", Variant(String(folder.path().wstring()))},
-                                                           {L"Column", Variant(int32_t(block) % across * tile)},
-                                                           {L"Row", Variant(int32_t(block) / across * tile)},
-                                                           {L"Width", Variant(tile)},
-                                                           {L"Height", Variant(tile)}});
-                             paths[size_t(block)] = made[L"URI"].Text();
-                             route(int32_t(block), made[L"Blocks"]);
-                             return made.code;
+                             const Outcome outcome = operate(operations[size_t(worker)].get(), L"Initialization",
+                                                             {{L"DCSessionDir", Variant(String(folder.path().wstring()))},
+                                                              {L"Column", Variant(int32_t(block) % across * tile)},
+                                                              {L"Row", Variant(int32_t(block) / across * tile)},
+                                                              {L"Width", Variant(tile)},
+                                                              {L"Height", Variant(tile)}});
+                             paths[size_t(block)] = outcome[L"URI"].Text();
+                             route(int32_t(block), outcome[L"Blocks"]);
+                             return outcome.code;
                          }),
               S_OK);
     for (int32_t rounds = 0; rounds < 50 && std::any_of(next.begin(), next.end(), [](const auto& strips) { return !strips.empty(); });
@@ -686,20 +686,20 @@ TEST_P(BlockWorkers, SpreadOverBlocksAndProcesses) {
             if (incoming[size_t(block)].empty()) return S_OK;
             const auto strips = create<IArray>(CLSID_PersistableArray);
             for (const auto& strip : incoming[size_t(block)]) strips->Add(strip.get());
-            const Outcome spread = operate(operations[size_t(worker)].get(), L"Spread",
-                                           {{L"URI", Variant(paths[size_t(block)])}, {L"Blocks", Variant(strips)}});
-            route(int32_t(block), spread[L"Blocks"]);
-            return spread.code;
+            const Outcome outcome = operate(operations[size_t(worker)].get(), L"Spread",
+                                            {{L"URI", Variant(paths[size_t(block)])}, {L"Blocks", Variant(strips)}});
+            route(int32_t(block), outcome[L"Blocks"]);
+            return outcome.code;
         }), S_OK);
     }
 
-    const int other = open(place.c_str(), O_RDONLY | O_CLOEXEC);  // somebody has a file at first
+    const int lockFile = open(outputPath.c_str(), O_RDONLY | O_CLOEXEC);  // somebody has a file at first
     output.reset();
-    flock(other, LOCK_EX | LOCK_NB);
-    std::jthread release([&] { std::this_thread::sleep_for(std::chrono::milliseconds(100)); close(other); });
-    const std::vector<String> own(paths.begin(), paths.begin() + blocks / 2);
+    flock(lockFile, LOCK_EX | LOCK_NB);
+    std::jthread release([&] { std::this_thread::sleep_for(std::chrono::milliseconds(100)); close(lockFile); });
+    const std::vector<String> firstHalf(paths.begin(), paths.begin() + blocks / 2);
     std::ofstream list(folder / "blocks");
-    for (size_t i = own.size(); i < paths.size(); ++i) list << paths[i].ToUtf8() << '\n';
+    for (size_t i = firstHalf.size(); i < paths.size(); ++i) list << paths[i].ToUtf8() << '\n';
     list.close();
     const std::string program = std::filesystem::read_symlink("/proc/self/exe");
     std::string filter = "--gtest_filter=*DISABLED_CompleteInAnotherProcess", disabled = "--gtest_also_run_disabled_tests";
@@ -708,7 +708,7 @@ TEST_P(BlockWorkers, SpreadOverBlocksAndProcesses) {
     pid_t process = 0;
     int status = -1;
     ASSERT_EQ(posix_spawn(&process, program.c_str(), nullptr, nullptr, arguments, environ), 0);
-    EXPECT_EQ(complete(operations[0].get(), own), int32_t(own.size()));
+    EXPECT_EQ(complete(operations[0].get(), firstHalf), int32_t(firstHalf.size()));
     waitpid(process, &status, 0);
     EXPECT_EQ(status, 0);
     EXPECT_EQ(operate(operations[0].get(), L"Done", {{L"URI", Variant(paths[0])}}).code, S_OK);
@@ -717,8 +717,8 @@ TEST_P(BlockWorkers, SpreadOverBlocksAndProcesses) {
     std::vector<int32_t> expected(side * side);
     for (int32_t i = 0; i < side * side; ++i) expected[size_t(i)] = seed(i % side, i / side, 0);
     SpreadOperation::spread(expected.data(), side, side);
-    const auto written = readPixels(fullRaster(openOutput(place).get()).get());
-    EXPECT_EQ(std::vector<int32_t>(written.begin(), written.end()), expected);
+    const auto result = readPixels(fullRaster(openOutput(outputPath).get()).get());
+    EXPECT_EQ(std::vector<int32_t>(result.begin(), result.end()), expected);
 }
 
 INSTANTIATE_TEST_SUITE_P(IntoFilesAndGeodatabases, BlockWorkers, testing::Values("out.tif", "test.jov/out"));

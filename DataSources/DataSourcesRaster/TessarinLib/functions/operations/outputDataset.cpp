@@ -24,7 +24,7 @@ struct Output {  // the dataset to create, and its location
     ComPtr<IWorkspace> workspace;
 };
 
-ComPtr<IUnknown> opened(IUnknown* nameOrObject) {
+ComPtr<IUnknown> objectOf(IUnknown* nameOrObject) {
     ComPtr<IUnknown> object = nameOrObject;
     if (const auto name = query<IName>(nameOrObject)) name->Open(&object);
     return object;
@@ -34,18 +34,18 @@ ComPtr<IUnknown> opened(IUnknown* nameOrObject) {
 ComPtr<IDataset> flowPartition(IDataset* dataset) {
     ComPtr<IUnknown> arguments, input;
     Variant type;
-    if (const auto computed = query<IFunctionRasterDataset>(dataset)) computed->get_Arguments(&arguments);
-    if (const auto named = query<IRasterNameArguments>(arguments)) named->get_RasterName(&input);
-    input = opened(input.get());
+    if (const auto functionDataset = query<IFunctionRasterDataset>(dataset)) functionDataset->get_Arguments(&arguments);
+    if (const auto nameArguments = query<IRasterNameArguments>(arguments)) nameArguments->get_RasterName(&input);
+    input = objectOf(input.get());
     if (const auto properties = query<IRasterKeyProperties>(input)) properties->GetProperty(L"DataType"_bstr, type.Out());
     return type.IsText() && type.Text() == L"Flow-Partition" ? query<IDataset>(input) : nullptr;
 }
 
 HRESULT fullNameOf(IDataset* dataset, ComPtr<IUnknown>& name) {
-    ComPtr<IName> own;
+    ComPtr<IName> fullName;
     if (!dataset) return S_OK;
-    RETURN_IF_FAILED(dataset->get_FullName(&own));
-    name = query<IUnknown>(own);
+    RETURN_IF_FAILED(dataset->get_FullName(&fullName));
+    name = query<IUnknown>(fullName);
     return S_OK;
 }
 
@@ -117,12 +117,12 @@ bool canHold(const Output& output) {
 String writableFormat(const Output& output) {
     const auto catalogue = createObject<IRasterFormatRegistration>(CLSID_RasterFormatCatalogue);
     VARIANT_BOOL can = VARIANT_FALSE;
-    ComPtr<IRasterFormat> known;
+    ComPtr<IRasterFormat> format;
     BString title;
     if (!catalogue || output.format != L"GRID" || FAILED(catalogue->CanSaveAs(BString(output.format), &can)) || can) return output.format;
-    if (FileSystemPath(output.name).GetExtension().IsEmpty() || catalogue->FindFormat(BString(output.name), &known) != S_OK || !known)
+    if (FileSystemPath(output.name).GetExtension().IsEmpty() || catalogue->FindFormat(BString(output.name), &format) != S_OK || !format)
         return output.format;
-    return SUCCEEDED(known->get_Title(&title)) && !title.IsEmpty() ? String(title) : output.format;
+    return SUCCEEDED(format->get_Title(&title)) && !title.IsEmpty() ? String(title) : output.format;
 }
 
 HRESULT create(const Output& output, ComPtr<IRasterDataset>& dataset) {
@@ -152,11 +152,11 @@ HRESULT letOthersWrite(IRasterDataset* dataset, IRasterInfo* info, const Output&
     packet = std::max(packet, 1);
     RETURN_IF_FAILED(dataset->get_CompleteName(&path));
     if (!FileExists(path) && output.columns <= int64_t(width) * packet && output.rows <= int64_t(height) * packet) return S_OK;
-    const HRESULT whole = file->RefreshRasterBlocks();
-    if (FAILED(whole) && whole != E_NOTIMPL) return whole;
+    const HRESULT status = file->RefreshRasterBlocks();
+    if (FAILED(status) && status != E_NOTIMPL) return status;
     // E_NOTIMPL: the format cannot store which pixels are still missing. That matters only if it cannot be opened before all are written.
-    ComPtr<IRasterDataset> again;
-    if (whole == E_NOTIMPL && FAILED(RasterUtil::OpenRasterDataset(String(path), &again))) return E_NOTIMPL;
+    ComPtr<IRasterDataset> reopened;
+    if (status == E_NOTIMPL && FAILED(RasterUtil::OpenRasterDataset(String(path), &reopened))) return E_NOTIMPL;
     RETURN_IF_FAILED(file->get_IsEditable(&editable));
     return editable ? S_OK : E_NOTIMPL;
 }
@@ -212,10 +212,10 @@ HRESULT BasicOperation::OpenDataset(const wchar_t* name, IDataset** result) {
     if (datasetName) {
         IDatasetOpener* const opener = datasetOpener();
         BString location;
-        ComPtr<IUnknown> located;
+        ComPtr<IUnknown> newName;
         if (!opener) return E_FAIL;
-        if (opener->get_Location(Variant(datasetName), &location) == S_OK && SUCCEEDED(opener->CreateName(location, &located)) && located)
-            datasetName = located;
+        if (opener->get_Location(Variant(datasetName), &location) == S_OK && SUCCEEDED(opener->CreateName(location, &newName)) && newName)
+            datasetName = newName;
         RETURN_IF_FAILED(m_arguments->SetProperty(BString(name), Variant(datasetName)));
     }
     return answer(dataset, result);
@@ -237,9 +237,9 @@ HRESULT BasicOperation::CreateDataset(const wchar_t* name, rstPixelType type, in
             if (source->Open(&target) != S_OK) return E_INVALIDARG;
             dataset = query<IDataset>(target);
         }
-        if (const auto place = dataset ? nullptr : query<ILocation>(value.Object())) {
+        if (const auto locationSource = dataset ? nullptr : query<ILocation>(value.Object())) {
             BString text;
-            RETURN_IF_FAILED(place->get_Location(&text));
+            RETURN_IF_FAILED(locationSource->get_Location(&text));
             location = text;
         }
         if (!dataset) {
@@ -252,9 +252,9 @@ HRESULT BasicOperation::CreateDataset(const wchar_t* name, rstPixelType type, in
         }
     }
     if (const auto properties = keyProperties ? query<IRasterKeyProperties>(dataset) : nullptr) {
-        const HRESULT put = RasterKeyPropertiesHelper::SetProperties(properties.get(), keyProperties);
-        RETURN_IF_FAILED(put);
-        if (const auto reader = put == S_OK ? query<IRasterDataset3>(dataset) : nullptr) reader->RefreshRasterBlocks();
+        const HRESULT status = RasterKeyPropertiesHelper::SetProperties(properties.get(), keyProperties);
+        RETURN_IF_FAILED(status);
+        if (const auto reader = status == S_OK ? query<IRasterDataset3>(dataset) : nullptr) reader->RefreshRasterBlocks();
     }
     if (datasetName) RETURN_IF_FAILED(m_arguments->SetProperty(BString(name), Variant(datasetName)));
     return answer(dataset, result);
@@ -271,20 +271,20 @@ HRESULT BasicOperation::makeOutput(const wchar_t* location, rstPixelType type, i
 
     if (RasterUtil::InsideRasterStore(output.location)) {
         if (!m_createHelper) m_createHelper = createObject<ICloudPathClassifier>(CLSID_CloudPathClassifier);
-        BString mapped;
+        BString mappedLocation;
         if (!m_createHelper) return E_FAIL;
-        if (const HRESULT found = m_createHelper->MapRasterStoreLocation(BString(output.location), &mapped); FAILED(found))
-            return chain(found);
-        if (!mapped.IsEmpty()) output.location = mapped;
+        if (const HRESULT status = m_createHelper->MapRasterStoreLocation(BString(output.location), &mappedLocation); FAILED(status))
+            return chain(status);
+        if (!mappedLocation.IsEmpty()) output.location = mappedLocation;
     }
 
     const auto info = query<IRasterInfoStorage>(m_rasterInfo);
-    BString format, ownFormat;
+    BString format, infoFormat;
     if (!info) return E_INVALIDARG;
     RETURN_IF_FAILED(DeriveRasterFormat(output.location, &format));
     output.format = format.IsEmpty() ? String(L"CACHE") : String(format);
-    info->get_Format(&ownFormat);
-    if (ownFormat.IsEmpty() || CompareText(ownFormat, L"CACHE") == 0) RETURN_IF_FAILED(info->put_Format(BString(output.format)));
+    info->get_Format(&infoFormat);
+    if (infoFormat.IsEmpty() || CompareText(infoFormat, L"CACHE") == 0) RETURN_IF_FAILED(info->put_Format(BString(output.format)));
 
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStorageDef, output.storage));
     RETURN_IF_FAILED(output.storage->put_Origin(output.origin.get()));
@@ -295,16 +295,16 @@ HRESULT BasicOperation::makeOutput(const wchar_t* location, rstPixelType type, i
     if (isCache) RETURN_IF_FAILED(putCacheStorage(m_rasterInfo.get(), output));
     else if (!canHold(output)) return chain(RASTER_E_PIXELTYPE);
     else RETURN_IF_FAILED(putFileStorage(m_rasterInfo.get(), output));
-    ComPtr<IRasterDataset> made;
-    RETURN_IF_FAILED(create(output, made));
-    if (!isCache) RETURN_IF_FAILED(putNoData(made.get(), type, output.bands));
-    dataset = query<IDataset>(made);
+    ComPtr<IRasterDataset> rasterDataset;
+    RETURN_IF_FAILED(create(output, rasterDataset));
+    if (!isCache) RETURN_IF_FAILED(putNoData(rasterDataset.get(), type, output.bands));
+    dataset = query<IDataset>(rasterDataset);
     if (!dataset) return E_FAIL;
-    const HRESULT ready = letOthersWrite(made.get(), m_rasterInfo.get(), output);
-    if (SUCCEEDED(ready)) return S_OK;
+    const HRESULT status = letOthersWrite(rasterDataset.get(), m_rasterInfo.get(), output);
+    if (SUCCEEDED(status)) return S_OK;
     dataset->Delete();
     dataset.reset();
-    return ready == E_NOTIMPL ? chain(ready, L"This format cannot be written block by block.", output.name) : ready;
+    return status == E_NOTIMPL ? chain(status, L"This format cannot be written block by block.", output.name) : status;
 }
 
 HRESULT BasicOperation::openOutputWorkspace(const String& location, String& name, ComPtr<IWorkspace>& workspace) {
@@ -314,29 +314,29 @@ HRESULT BasicOperation::openOutputWorkspace(const String& location, String& name
         name = path.GetFile();
         return RasterUtil::OpenRasterWorkspace(folder.IsEmpty() ? String(L".") : folder, &workspace);
     }
-    ComPtr<IUnknown> target, place;
+    ComPtr<IUnknown> target, workspaceObject;
     ComPtr<IWorkspaceName> folder;
     if (!datasetOpener()) return E_FAIL;
     RETURN_IF_FAILED(m_datasetOpener->CreateName(BString(location), &target));
     if (const auto datasetName = query<IDatasetName>(target)) RETURN_IF_FAILED(datasetName->get_WorkspaceName(&folder));
     const auto source = query<IName>(folder);
     if (!source) return E_FAIL;
-    RETURN_IF_FAILED(source->Open(&place));
-    workspace = query<IWorkspace>(place);
+    RETURN_IF_FAILED(source->Open(&workspaceObject));
+    workspace = query<IWorkspace>(workspaceObject);
     name = location;
     return workspace ? S_OK : E_FAIL;
 }
 
 HRESULT BasicOperation::putNoData(IRasterDataset* dataset, rstPixelType type, int32_t bandCount) {
     const auto bands = query<IRasterBandCollection>(dataset);
-    Variant given;
-    get_NoData(given.Out());
+    Variant noData;
+    get_NoData(noData.Out());
     for (int32_t i = 0; i < bandCount; ++i) {
         ComPtr<IRasterBand> band;
         Variant value;
         if (!bands) return E_INVALIDARG;
         RETURN_IF_FAILED(bands->Item(i, &band));
-        RETURN_IF_FAILED(GetNoDataElement(given, i, value));
+        RETURN_IF_FAILED(GetNoDataElement(noData, i, value));
         if (value.IsEmpty() || isOutside(value, type)) {
             double minimum = 1, maximum = 0;
             QueryMinimumMaximum(&minimum, &maximum);

@@ -14,7 +14,7 @@ bool isKeyword(const wchar_t* text) {
 }
 
 HRESULT descriptionOf(IDataset* input, ComPtr<IRasterInfo>& info) {
-    ComPtr<IRasterInfo> own;
+    ComPtr<IRasterInfo> inputInfo;
     ComPtr<IRaster> raster;
     auto blocks = query<IRawBlocks>(input);
     if (!blocks)
@@ -23,8 +23,8 @@ HRESULT descriptionOf(IDataset* input, ComPtr<IRasterInfo>& info) {
             blocks = query<IRawBlocks>(raster);
         }
     if (!blocks) return S_OK;
-    RETURN_IF_FAILED(blocks->get_RasterInfo(&own));
-    return CloneAs(own.get(), &info);  // the input's own description must not change
+    RETURN_IF_FAILED(blocks->get_RasterInfo(&inputInfo));
+    return CloneAs(inputInfo.get(), &info);  // the input's own description must not change
 }
 
 // Snap to the next grid line below or above the value, or to the line on the other side if that is at most a twentieth of a cell away.
@@ -34,31 +34,31 @@ double snapUp(double value, double origin, double cell) { return std::ceil((valu
 }
 
 // The initial description: that of the input with the given extent and cell size, or the given one if the input has none.
-HRESULT BasicOperation::describe(IDataset* input, rstPixelType type, ISpatialReference* output, ComPtr<IRasterInfo>& info) {
-    ComPtr<IRasterInfo> given;
+HRESULT BasicOperation::describe(IDataset* input, rstPixelType type, ISpatialReference* outputReference, ComPtr<IRasterInfo>& info) {
+    ComPtr<IRasterInfo> argumentInfo;
     ComPtr<IEnvelope> extent;
     ComPtr<IPnt> cellSize;
     RETURN_IF_FAILED(descriptionOf(input, info));
-    RETURN_IF_FAILED(GetValue(L"RasterInfo", &given));
+    RETURN_IF_FAILED(GetValue(L"RasterInfo", &argumentInfo));
     Variant argument;
-    if (given && m_arguments) m_arguments->GetProperty(L"RasterInfo"_bstr, argument.Out());
-    if (given && !query<IRasterInfo>(argument.Object())) {  // belongs to a dataset, and must not change
+    if (argumentInfo && m_arguments) m_arguments->GetProperty(L"RasterInfo"_bstr, argument.Out());
+    if (argumentInfo && !query<IRasterInfo>(argument.Object())) {  // belongs to a dataset, and must not change
         ComPtr<IRasterInfo> copy;
-        RETURN_IF_FAILED(CloneAs(given.get(), &copy));
-        given = copy;
+        RETURN_IF_FAILED(CloneAs(argumentInfo.get(), &copy));
+        argumentInfo = copy;
     }
-    if (!given) return info ? S_OK : E_INVALIDARG;
-    given->get_Extent(&extent);
-    given->get_CellSize(&cellSize);
+    if (!argumentInfo) return info ? S_OK : E_INVALIDARG;
+    argumentInfo->get_Extent(&extent);
+    argumentInfo->get_CellSize(&cellSize);
 
     if (!info) {
-        info = given;
-        const auto place = query<IGeoDataset>(input);
-        if (!extent && place && SUCCEEDED(place->get_Extent(&extent)) && extent) {
+        info = argumentInfo;
+        const auto geoDataset = query<IGeoDataset>(input);
+        if (!extent && geoDataset && SUCCEEDED(geoDataset->get_Extent(&extent)) && extent) {
             double x = 0, y = 0;
             if (cellSize && SUCCEEDED(cellSize->QueryCoords(&x, &y))) {
-                if (output) RETURN_IF_FAILED(extent->Project(output));
-                RETURN_IF_FAILED(Expand(place.get(), x, y, extent.get()));
+                if (outputReference) RETURN_IF_FAILED(extent->Project(outputReference));
+                RETURN_IF_FAILED(Expand(geoDataset.get(), x, y, extent.get()));
             }
             RETURN_IF_FAILED(info->put_Extent(extent.get()));
         }
@@ -73,9 +73,9 @@ HRESULT BasicOperation::describe(IDataset* input, rstPixelType type, ISpatialRef
     ComPtr<IPnt> copy;
     RETURN_IF_FAILED(CloneAs(cellSize.get(), &copy));
     RETURN_IF_FAILED(info->put_CellSize(copy.get()));
-    ComPtr<IEnvelope> place;
-    info->get_Extent(&place);
-    return output && place ? place->Project(output) : S_OK;
+    ComPtr<IEnvelope> infoExtent;
+    info->get_Extent(&infoExtent);
+    return outputReference && infoExtent ? infoExtent->Project(outputReference) : S_OK;
 }
 
 HRESULT BasicOperation::putCellSize(IPnt* cellSize) {
@@ -88,7 +88,7 @@ HRESULT BasicOperation::putCellSize(IPnt* cellSize) {
     return size > 0 ? cellSize->PutCoords(size, size) : S_OK;
 }
 
-HRESULT BasicOperation::putExtent(ISpatialReference* output, IPnt* cellSize, ComPtr<IEnvelope>& extent) {
+HRESULT BasicOperation::putExtent(ISpatialReference* outputReference, IPnt* cellSize, ComPtr<IEnvelope>& extent) {
     BString text;
     GetValue(m_arguments.get(), L"SA.EXTENT", text);
     if (isKeyword(text)) {
@@ -97,35 +97,35 @@ HRESULT BasicOperation::putExtent(ISpatialReference* output, IPnt* cellSize, Com
         return AccumulateExtent(extent.get(), x, y, text);
     }
     if (text.IsEmpty()) {
-        ComPtr<IEnvelope> given;
-        GetValue(m_arguments.get(), L"SA.EXTENT", &given);
-        if (!given) return S_OK;
-        extent = given;
-        return IsValidSpatialReference(output) ? extent->Project(output) : S_OK;
+        ComPtr<IEnvelope> argumentExtent;
+        GetValue(m_arguments.get(), L"SA.EXTENT", &argumentExtent);
+        if (!argumentExtent) return S_OK;
+        extent = argumentExtent;
+        return IsValidSpatialReference(outputReference) ? extent->Project(outputReference) : S_OK;
     }
     const DelimitedList parts(text, L' ');
     if (parts.Count() != 4) return S_OK;
     RETURN_IF_FAILED(extent->PutCoords(ToDouble(parts.Item(0)), ToDouble(parts.Item(1)), ToDouble(parts.Item(2)), ToDouble(parts.Item(3))));
-    return extent->putref_SpatialReference(output);
+    return extent->putref_SpatialReference(outputReference);
 }
 
-HRESULT BasicOperation::snap(ISpatialReference* output, IEnvelope* extent) {
+HRESULT BasicOperation::snap(ISpatialReference* outputReference, IEnvelope* extent) {
     ComPtr<IRasterInfo> raster;
-    ComPtr<IEnvelope> live, grid;
+    ComPtr<IEnvelope> rasterExtent, grid;
     ComPtr<IPnt> cellSize;
     RETURN_IF_FAILED(GetValue(L"SA.SNAPRASTER", &raster));
     if (!raster) return S_OK;
-    raster->get_Extent(&live);
+    raster->get_Extent(&rasterExtent);
     raster->get_CellSize(&cellSize);
-    if (!live || IsEmpty(cellSize.get())) return S_OK;
-    RETURN_IF_FAILED(CloneAs(live.get(), &grid));
+    if (!rasterExtent || IsEmpty(cellSize.get())) return S_OK;
+    RETURN_IF_FAILED(CloneAs(rasterExtent.get(), &grid));
     double cellX = 0, cellY = 0, left = 0, bottom = 0, right = 0, top = 0, x0 = 0, y0 = 0, x1 = 0, y1 = 0;
     RETURN_IF_FAILED(cellSize->QueryCoords(&cellX, &cellY));
-    if (IsValidSpatialReference(output)) {
-        ComPtr<ISpatialReference> own;
-        grid->get_SpatialReference(&own);
-        RETURN_IF_FAILED(ProjectCellSize(cellX, cellY, own.get(), output, grid.get()));
-        RETURN_IF_FAILED(grid->Project(output));
+    if (IsValidSpatialReference(outputReference)) {
+        ComPtr<ISpatialReference> gridReference;
+        grid->get_SpatialReference(&gridReference);
+        RETURN_IF_FAILED(ProjectCellSize(cellX, cellY, gridReference.get(), outputReference, grid.get()));
+        RETURN_IF_FAILED(grid->Project(outputReference));
     }
     RETURN_IF_FAILED(grid->QueryCoords(&left, &bottom, &right, &top));
     RETURN_IF_FAILED(extent->QueryCoords(&x0, &y0, &x1, &y1));
@@ -137,7 +137,7 @@ HRESULT BasicOperation::Define(IDataset* input, rstPixelType type, IRasterInfo**
     const auto helper = createObject<IOperationHelper>(CLSID_OperationHelper);
     if (!helper) return E_FAIL;
     BString format;
-    ComPtr<ISpatialReference> output;
+    ComPtr<ISpatialReference> outputReference;
     ComPtr<IRasterInfo> info;
     ComPtr<IEnvelope> extent;
     ComPtr<IPnt> cellSize;
@@ -145,32 +145,32 @@ HRESULT BasicOperation::Define(IDataset* input, rstPixelType type, IRasterInfo**
     double x = 0, y = 0, left = 0, bottom = 0, right = 0, top = 0;
     GetValue(m_arguments.get(), L"Format", format);
     GetValue(m_arguments.get(), L"PacketSize", packet);
-    GetValue(m_arguments.get(), L"SA.OUTPUTCOORDINATESYSTEM", &output);
-    if (!IsValidSpatialReference(output.get())) output.reset();
+    GetValue(m_arguments.get(), L"SA.OUTPUTCOORDINATESYSTEM", &outputReference);
+    if (!IsValidSpatialReference(outputReference.get())) outputReference.reset();
 
-    RETURN_IF_FAILED(describe(input, type, output.get(), info));
+    RETURN_IF_FAILED(describe(input, type, outputReference.get(), info));
     const auto storage = query<IRasterInfoStorage>(info);
     if (!storage) return E_NOINTERFACE;
     info->get_Extent(&extent);
     info->get_CellSize(&cellSize);
     if (!extent || !cellSize) return E_FAIL;
     RETURN_IF_FAILED(cellSize->QueryCoords(&x, &y));
-    if (output) {
-        ComPtr<ISpatialReference> own;
+    if (outputReference) {
+        ComPtr<ISpatialReference> inputReference;
         ComPtr<IGeodataXform> xform;
-        extent->get_SpatialReference(&own);
-        RETURN_IF_FAILED(ProjectCellSize(x, y, own.get(), output.get(), extent.get()));
+        extent->get_SpatialReference(&inputReference);
+        RETURN_IF_FAILED(ProjectCellSize(x, y, inputReference.get(), outputReference.get(), extent.get()));
         RETURN_IF_FAILED(cellSize->PutCoords(x, y));
-        RETURN_IF_FAILED(extent->Project(output.get()));
+        RETURN_IF_FAILED(extent->Project(outputReference.get()));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, xform));
-        RETURN_IF_FAILED(xform->putref_SpatialReference(output.get()));
+        RETURN_IF_FAILED(xform->putref_SpatialReference(outputReference.get()));
         RETURN_IF_FAILED(info->put_GeodataXform(xform.get()));
     }
-    else extent->get_SpatialReference(&output);
+    else extent->get_SpatialReference(&outputReference);
 
     RETURN_IF_FAILED(putCellSize(cellSize.get()));
-    RETURN_IF_FAILED(putExtent(output.get(), cellSize.get(), extent));
-    RETURN_IF_FAILED(snap(output.get(), extent.get()));
+    RETURN_IF_FAILED(putExtent(outputReference.get(), cellSize.get(), extent));
+    RETURN_IF_FAILED(snap(outputReference.get(), extent.get()));
     RETURN_IF_FAILED(cellSize->QueryCoords(&x, &y));
     RETURN_IF_FAILED(extent->QueryCoords(&left, &bottom, &right, &top));
     RETURN_IF_FAILED(countCells(right - left, x, columns));

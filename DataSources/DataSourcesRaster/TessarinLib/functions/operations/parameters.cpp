@@ -132,7 +132,7 @@ HRESULT BasicOperation::GetValue(const wchar_t* name, IUnknown** value) {
         RasterUtil::GetCompleteName(source.get(), &address);
         const bool isShared = !address.IsEmpty();  // empty names do not identify a dataset
         if (!isShared || Get(Variant(address), &object) != S_OK || !object) {
-            if (const HRESULT opened = source->Open(&object); FAILED(opened)) return chain(opened, L"Cannot open geodataset: ", address);
+            if (const HRESULT status = source->Open(&object); FAILED(status)) return chain(status, L"Cannot open geodataset: ", address);
             if (isShared && object) Add(Variant(address), object.get());
         }
     }
@@ -168,14 +168,14 @@ HRESULT BasicOperation::GetValue(const wchar_t* name, Variant& queryFilter, IRas
     } else if (const auto table = dataset ? nullptr : query<ITable>(object))
         RETURN_IF_FAILED(tableDataset(name, table.get(), queryFilter, dataset));
     if (!dataset) return E_INVALIDARG;
-    const auto whole = query<IRasterDataset2>(dataset);
-    return whole ? whole->CreateFullRaster(value) : dataset->CreateDefaultRaster(value);
+    const auto dataset2 = query<IRasterDataset2>(dataset);
+    return dataset2 ? dataset2->CreateFullRaster(value) : dataset->CreateDefaultRaster(value);
 }
 
 HRESULT BasicOperation::computeDataset(const GUID& function, IUnknown* arguments, ComPtr<IRasterDataset>& dataset) {
-    ComPtr<IFunctionRasterDataset> computed;
-    RETURN_IF_FAILED(CreateFunctionDataset(function, arguments, nullptr, &computed));
-    return queryTo(computed, &dataset);
+    ComPtr<IFunctionRasterDataset> functionDataset;
+    RETURN_IF_FAILED(CreateFunctionDataset(function, arguments, nullptr, &functionDataset));
+    return queryTo(functionDataset, &dataset);
 }
 
 HRESULT BasicOperation::tableDataset(const wchar_t* name, ITable* table, Variant& queryFilter, ComPtr<IRasterDataset>& dataset) {
@@ -198,18 +198,18 @@ HRESULT BasicOperation::tableDataset(const wchar_t* name, ITable* table, Variant
         RETURN_IF_FAILED(arguments->put_FieldName(fieldName));
     if (!queryFilter.IsEmpty()) RETURN_IF_FAILED(query<IRasterFunctionArguments>(arguments)->PutValue(L"QueryFilter"_bstr, queryFilter));
 
-    ShapesAsPixels& known = shapes[name];
+    ShapesAsPixels& entry = shapes[name];
     Variant source;
     findValue(m_arguments.get(), name, source);
-    const bool isSame = known.dataset && known.source == source
-                        && RasterUtil::CompareObject(known.settings.get(), query<IUnknown>(arguments).get()) == S_OK;
+    const bool isSame = entry.dataset && entry.source == source
+                        && RasterUtil::CompareObject(entry.settings.get(), query<IUnknown>(arguments).get()) == S_OK;
     if (!isSame) {
-        known = {source};
-        CloneObject(query<IUnknown>(arguments).get(), &known.settings);
+        entry = {source};
+        CloneObject(query<IUnknown>(arguments).get(), &entry.settings);
         RETURN_IF_FAILED(arguments->put_Table(table));
-        RETURN_IF_FAILED(computeDataset(CLSID_TableToRasterFunction, query<IUnknown>(arguments).get(), known.dataset));
+        RETURN_IF_FAILED(computeDataset(CLSID_TableToRasterFunction, query<IUnknown>(arguments).get(), entry.dataset));
     }
-    dataset = known.dataset;
+    dataset = entry.dataset;
     return S_OK;
 }
 
@@ -242,11 +242,11 @@ HRESULT BasicOperation::FindValueFieldName(ITable* table, BString& name) {
     RETURN_IF_FAILED(fields->get_FieldCount(&count));
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IField> field;
-        BString qualified;
-        if (FAILED(fields->get_Field(i, &field)) || FAILED(field->get_Name(&qualified))) continue;
-        const DelimitedList parts(qualified, L':');
+        BString fieldName;
+        if (FAILED(fields->get_Field(i, &field)) || FAILED(field->get_Name(&fieldName))) continue;
+        const DelimitedList parts(fieldName, L':');
         if (parts.Count() != 2 || parts.Item(1).CompareNoCase(L"Value") != 0) continue;
-        name = qualified;
+        name = fieldName;
         return S_OK;
     }
     return S_FALSE;

@@ -56,11 +56,11 @@ HRESULT BasicOperation::Operate(IPropertySet* pass, int32_t parameter, VARIANT* 
         m_pass = value.Text();
         log(300005, L"BasicOperation::Operate: pass : ", m_pass);
         const auto start = std::chrono::steady_clock::now();
-        const HRESULT outcome = guarded([&] { return runPass(pass, results.get()); });
+        const HRESULT status = guarded([&] { return runPass(pass, results.get()); });
         const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now() - start).count();
         log(300004, L"BasicOperation::Operate: Done : ", L"");
         results->SetProperty(L"cWorkerSeconds"_bstr, Variant(int64_t(seconds)));
-        return outcome;
+        return status;
     });
 }
 
@@ -73,8 +73,8 @@ HRESULT BasicOperation::runPass(IPropertySet* pass, IPropertySet* result) {
     String path;
     if (is(L"Initialization")) RETURN_IF_FAILED(startBlock(pass, result, block, path));
     else if (path = pathOf(pass); !path.IsEmpty()) {
-        const HRESULT loaded = LoadBlock(path, &block);
-        if (FAILED(loaded) && loaded != STG_E_FILENOTFOUND) return chain(loaded, nullptr, path);  // the block exists, but cannot be read
+        const HRESULT status = LoadBlock(path, &block);
+        if (FAILED(status) && status != STG_E_FILENOTFOUND) return chain(status, nullptr, path);  // the block exists, but cannot be read
     }
     return workOn(pass, result, block, path);
 }
@@ -85,10 +85,10 @@ HRESULT BasicOperation::blockFolder(IPropertySet* pass, String& folder) {
     pass->GetProperty(L"DCSessionDir"_bstr, session.Out());
     if (FAILED(VariantChangeTypeEx(&session, &session, 0, 0, VT_BSTR)) || session.Text().IsEmpty()) {
         const auto helper = createObject<IOperationHelper>(CLSID_OperationHelper);
-        BString temporary;
+        BString temporaryFolder;
         if (!helper) return E_FAIL;
-        RETURN_IF_FAILED(helper->get_TemporaryFolder(&temporary));
-        session = Variant(temporary);
+        RETURN_IF_FAILED(helper->get_TemporaryFolder(&temporaryFolder));
+        session = Variant(temporaryFolder);
     }
     FileSystemPath path(session.Text());
     path.AppendFile(m_name);
@@ -98,8 +98,8 @@ HRESULT BasicOperation::blockFolder(IPropertySet* pass, String& folder) {
 
 HRESULT BasicOperation::startBlock(IPropertySet* pass, IPropertySet* result, ComPtr<IBellmanBlock>& block, String& path) {
     String folder;
-    if (const HRESULT made = Initialize(pass, &block); FAILED(made)) return chain(made);
-    if (const HRESULT found = blockFolder(pass, folder); FAILED(found)) return chain(found, nullptr, m_name);
+    if (const HRESULT status = Initialize(pass, &block); FAILED(status)) return chain(status);
+    if (const HRESULT status = blockFolder(pass, folder); FAILED(status)) return chain(status, nullptr, m_name);
     if (!FileExists(folder)) {
         CreateDirectoryW(folder);
         log(300006, L"BasicOperation::Initialization: creating temp block dir : ", folder);
@@ -115,7 +115,7 @@ HRESULT BasicOperation::workOn(IPropertySet* pass, IPropertySet* result, ComPtr<
     GetValue(pass, L"Blocks", &strips);
     if (!block) {
         if (!strips) return S_FALSE;
-        if (const HRESULT made = MakeBlock(pass, &block); FAILED(made)) return chain(made, nullptr, L"CreateBlock error");
+        if (const HRESULT status = MakeBlock(pass, &block); FAILED(status)) return chain(status, nullptr, L"CreateBlock error");
         if (!block) return E_FAIL;
     }
 
@@ -125,13 +125,13 @@ HRESULT BasicOperation::workOn(IPropertySet* pass, IPropertySet* result, ComPtr<
                                                                      : Iterate(pass, block.get(), strips.get(), changes, result);
     if (FAILED(changed)) return chain(changed);
     if (changed == S_OK && !(isFirst && m_operationType == norvBellmanNoInitialPropagation)) {
-        const HRESULT cut = GenerateChangeBlocks(block.get(), changes, &edges);
-        if (FAILED(cut)) return chain(cut);
+        const HRESULT status = GenerateChangeBlocks(block.get(), changes, &edges);
+        if (FAILED(status)) return chain(status);
         if (edges) RETURN_IF_FAILED(result->SetProperty(L"Blocks"_bstr, Variant(edges)));
     }
     if (changed != S_OK && !isFirst) return S_OK;  // unchanged: the older file remains valid, but the first pass has none
-    const HRESULT saved = SaveBlock(path, block.get());
-    return FAILED(saved) ? chain(OPERATION_E_SAVE, nullptr, L"Possibly out of disk space.") : S_OK;
+    const HRESULT status = SaveBlock(path, block.get());
+    return FAILED(status) ? chain(OPERATION_E_SAVE, nullptr, L"Possibly out of disk space.") : S_OK;
 }
 
 HRESULT BasicOperation::Finish(IPropertySet* pass, IPropertySet* result) {
@@ -139,9 +139,9 @@ HRESULT BasicOperation::Finish(IPropertySet* pass, IPropertySet* result) {
     ComPtr<IBellmanBlock> block;
     ComPtr<IArray> statistics;
     if (path.IsEmpty()) return S_FALSE;
-    const HRESULT loaded = LoadBlock(path, &block);
-    if (loaded == STG_E_FILENOTFOUND) return S_FALSE;
-    if (FAILED(loaded)) return chain(loaded, nullptr, path);
+    const HRESULT status = LoadBlock(path, &block);
+    if (status == STG_E_FILENOTFOUND) return S_FALSE;
+    if (FAILED(status)) return chain(status, nullptr, path);
     if (True(m_arguments.get(), L"ComputeStatistics", false)) RETURN_IF_FAILED(HxCreateInstance(CLSID_PersistableArray, statistics));
     RETURN_IF_FAILED(Complete(pass, block.get(), statistics.get()));
     if (!DeleteFileW(path)) chain(E_FAIL, L"Failed to delete temp file.", path);  // the block itself has been written

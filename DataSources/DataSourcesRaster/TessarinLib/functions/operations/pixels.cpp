@@ -39,13 +39,13 @@ HRESULT makeBlock(IRaster* raster, int32_t width, int32_t height, ComPtr<IPixelB
     return raster->CreatePixelBlock(size.get(), &block);
 }
 
-HRESULT makeLike(IPixelBlock* block, int32_t width, int32_t height, ComPtr<IPixelBlock>& made) {  // same type: reads convert the same way
+HRESULT makeLike(IPixelBlock* block, int32_t width, int32_t height, ComPtr<IPixelBlock>& result) {  // same type: reads convert the same way
     int32_t planes = 0;
     rstPixelType type = rstPixelUnknown;
     RETURN_IF_FAILED(block->get_Planes(&planes));
     RETURN_IF_FAILED(block->get_PixelType(0, &type));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, made));
-    return query<IPixelBlockInit>(made)->Initialize(planes, width, height, type);
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, result));
+    return query<IPixelBlockInit>(result)->Initialize(planes, width, height, type);
 }
 
 HRESULT sizeOf(IPixelBlock* block, int32_t& width, int32_t& height) {
@@ -66,13 +66,13 @@ HRESULT maskBeyond(IPixelBlock* block, int32_t columns, int32_t rows) {  // mask
 
 HRESULT rasterOfBand(IRaster* output, int32_t band, ComPtr<IRaster>& raster) {  // the raster itself if it has only one band
     const auto bands = query<IRasterBandCollection>(output);
-    ComPtr<IRasterBand> wanted;
+    ComPtr<IRasterBand> singleBand;
     int32_t count = 0;
     if (bands) RETURN_IF_FAILED(bands->get_Count(&count));
     if (count < 2) { raster = output; return S_OK; }
-    RETURN_IF_FAILED(bands->Item(band, &wanted));
+    RETURN_IF_FAILED(bands->Item(band, &singleBand));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Raster, raster));
-    return query<IRasterBandCollection>(raster)->AppendBand(wanted.get());
+    return query<IRasterBandCollection>(raster)->AppendBand(singleBand.get());
 }
 
 }
@@ -91,11 +91,11 @@ HRESULT BasicOperation::Read(IRaster* raster, int32_t column, int32_t row, bool 
     RETURN_IF_FAILED(sizeOf(block, width, height));
 
     const int32_t left = std::max(column, 0), top = std::max(row, 0);
-    const int64_t ownWidth = std::min<int64_t>(int64_t(column) + width, columns) - left,
-                  ownHeight = std::min<int64_t>(int64_t(row) + height, rows) - top;
-    if (ownWidth < 1 || ownHeight < 1) return S_OK;
-    const bool isWhole = ownWidth == width && ownHeight == height;
-    if (!isWhole) RETURN_IF_FAILED(makeLike(block, int32_t(ownWidth), int32_t(ownHeight), part));
+    const int64_t partWidth = std::min<int64_t>(int64_t(column) + width, columns) - left,
+                  partHeight = std::min<int64_t>(int64_t(row) + height, rows) - top;
+    if (partWidth < 1 || partHeight < 1) return S_OK;
+    const bool isWhole = partWidth == width && partHeight == height;
+    if (!isWhole) RETURN_IF_FAILED(makeLike(block, int32_t(partWidth), int32_t(partHeight), part));
     RETURN_IF_FAILED(makePoint(left, top, corner));
     RETURN_IF_FAILED(raster->Read(corner.get(), part.get()));
     if (mask) RETURN_IF_FAILED(Mask(left, top, part.get()));
@@ -106,10 +106,10 @@ HRESULT BasicOperation::Read(IRaster* raster, int32_t column, int32_t row, int32
     RETURN_IF_FAILED(answer(nullptr, block));
     if (!m_rasterInfo) return E_PENDING;
     if (!raster || width < 1 || height < 1) return E_INVALIDARG;
-    ComPtr<IPixelBlock> made;
-    RETURN_IF_FAILED(makeBlock(raster, width, height, made));
-    RETURN_IF_FAILED(Read(raster, column, row, mask, made.get()));
-    return answer(made, block);
+    ComPtr<IPixelBlock> newBlock;
+    RETURN_IF_FAILED(makeBlock(raster, width, height, newBlock));
+    RETURN_IF_FAILED(Read(raster, column, row, mask, newBlock.get()));
+    return answer(newBlock, block);
 }
 
 HRESULT BasicOperation::Write(IRaster* raster, int32_t column, int32_t row, IPixelBlock* block) {
@@ -124,11 +124,11 @@ HRESULT BasicOperation::Write(IRaster* raster, int32_t column, int32_t row, IPix
     using std::chrono::milliseconds, std::chrono::steady_clock;
     const auto end = steady_clock::now() + milliseconds(m_writePatience);
     for (milliseconds pause(2);; pause = std::min(pause * 2, milliseconds(100))) {
-        HRESULT written = edit->Write(corner.get(), block);
-        if (SUCCEEDED(written)) written = blocks->Flush();
-        if (SUCCEEDED(written)) written = edit->Refresh();  // lets others write
-        const bool isTaken = written == E_PENDING || written == TABLE_E_LOCKED;  // another process has the file, or the geodatabase
-        if (!isTaken || steady_clock::now() >= end) return written;
+        HRESULT status = edit->Write(corner.get(), block);
+        if (SUCCEEDED(status)) status = blocks->Flush();
+        if (SUCCEEDED(status)) status = edit->Refresh();  // lets others write
+        const bool isLocked = status == E_PENDING || status == TABLE_E_LOCKED;  // another process has the file, or the geodatabase
+        if (!isLocked || steady_clock::now() >= end) return status;
         if (YorbThreading::IsCanceled()) return E_ABORT;
         std::this_thread::sleep_for(pause);
     }
@@ -136,10 +136,10 @@ HRESULT BasicOperation::Write(IRaster* raster, int32_t column, int32_t row, IPix
 
 HRESULT BasicOperation::MaskImpl(const wchar_t* name, int32_t column, int32_t row, IPixelBlock* block) {
     if (!block) return E_INVALIDARG;
-    int32_t width = 0, height = 0, keptWidth = 0, keptHeight = 0;
+    int32_t width = 0, height = 0, maskWidth = 0, maskHeight = 0;
     RETURN_IF_FAILED(sizeOf(block, width, height));
-    if (m_maskBlock) RETURN_IF_FAILED(sizeOf(m_maskBlock.get(), keptWidth, keptHeight));
-    if (width != keptWidth || height != keptHeight || column != maskColumn || row != maskRow || maskName != name) {
+    if (m_maskBlock) RETURN_IF_FAILED(sizeOf(m_maskBlock.get(), maskWidth, maskHeight));
+    if (width != maskWidth || height != maskHeight || column != maskColumn || row != maskRow || maskName != name) {
         m_maskBlock.reset();
         ComPtr<IRaster> raster;
         BString path;
@@ -154,8 +154,8 @@ HRESULT BasicOperation::MaskImpl(const wchar_t* name, int32_t column, int32_t ro
         maskColumn = column;
         maskRow = row;
     }
-    BitMask own(block, 0);
-    own.Intersect(BitMask(m_maskBlock.get(), 0), 0, 0, 0, 0, width, height);
+    BitMask blockMask(block, 0);
+    blockMask.Intersect(BitMask(m_maskBlock.get(), 0), 0, 0, 0, 0, width, height);
     return S_OK;
 }
 
@@ -167,7 +167,7 @@ HRESULT BasicOperation::SaveAs(IBellmanBlock* block, int32_t band, IRaster* rast
         ComPtr<IName> name;
         BString address;
         if (const auto owner = query<IRaster2>(raster)) owner->get_RasterDataset(&dataset);
-        if (const auto named = query<IDataset>(dataset)) named->get_FullName(&name);
+        if (const auto source = query<IDataset>(dataset)) source->get_FullName(&name);
         if (name) RasterUtil::GetCompleteName(name.get(), &address);
         log(300007, L"BasicOperation::SaveAs: Writing output block to RDS: ", WithoutSecrets(address));
     }
@@ -177,7 +177,7 @@ HRESULT BasicOperation::SaveAs(IBellmanBlock* block, int32_t band, IRaster* rast
     m_rasterInfo->get_Rows(&rows);
     m_rasterInfo->get_BlockWidth(&tileWidth);
     m_rasterInfo->get_BlockHeight(&tileHeight);
-    if (const HRESULT known = block->GetExtent(&column, &row, &width, &height); known != S_OK) return known;
+    if (const HRESULT status = block->GetExtent(&column, &row, &width, &height); status != S_OK) return status;
     const int32_t left = column + 1, top = row + 1;  // of the cells inside the border
     if (tileWidth < 1 || tileHeight < 1 || width < 3 || height < 3 || left < 0 || top < 0 || left % tileWidth || top % tileHeight)
         return E_INVALIDARG;
@@ -191,7 +191,7 @@ HRESULT BasicOperation::SaveAs(IBellmanBlock* block, int32_t band, IRaster* rast
                                output));
     Variant noData;
     if (const auto properties = query<IRasterProps>(target)) properties->get_NoDataValue(noData.Out());
-    if (const auto own = query<IPixelBlockNoData>(output); own && !noData.IsEmpty()) RETURN_IF_FAILED(own->put_NoDataValue(noData));
+    if (const auto cells = query<IPixelBlockNoData>(output); cells && !noData.IsEmpty()) RETURN_IF_FAILED(cells->put_NoDataValue(noData));
     RETURN_IF_FAILED(CopyToOutput(pixels.get(), output.get(), band, 0, 0));
     RETURN_IF_FAILED(maskBeyond(output.get(), width - 2, height - 2));
     RETURN_IF_FAILED(Write(target.get(), left, top, output.get()));
@@ -236,9 +236,9 @@ HRESULT BasicOperation::QueryMinimumMaximum(double* minimum, double* maximum) {
 HRESULT BasicOperation::ComputePixelType(double minimum, double maximum, rstPixelType& type) {
     type = rstPixelS32;
     if (!(minimum <= maximum)) {
-        rstPixelType own = rstPixelUnknown;
-        if (m_rasterInfo) m_rasterInfo->get_PixelType(&own);
-        if (own >= 0 && own <= rstPixelS32) type = own;
+        rstPixelType outputType = rstPixelUnknown;
+        if (m_rasterInfo) m_rasterInfo->get_PixelType(&outputType);
+        if (outputType >= 0 && outputType <= rstPixelS32) type = outputType;
         return S_OK;
     }
     for (int32_t i = rstPixelU1; i <= rstPixelU32; ++i) {
@@ -266,8 +266,8 @@ uint32_t BasicOperation::StandardEstimatedTempMB(rstPixelType type) {
     storage->get_PacketSize(&packet);
     if (columns < 0 || rows < 0 || tileWidth < 1 || tileHeight < 1 || packet < 1) return 0;
     const auto withBorders = [&](uint64_t cells, uint64_t tile) {
-        const uint64_t whole = (cells + tile - 1) / tile * tile;
-        return whole + 2 * (whole / (tile * uint64_t(packet)) + 1);
+        const uint64_t tiledCells = (cells + tile - 1) / tile * tile;
+        return tiledCells + 2 * (tiledCells / (tile * uint64_t(packet)) + 1);
     };
     return StandardActualTempMB(type,
                                 withBorders(uint64_t(columns), uint64_t(tileWidth)) * withBorders(uint64_t(rows), uint64_t(tileHeight)));

@@ -13,7 +13,7 @@ public:
     ComPtr<IUnknown> copy(IUnknown* node) {
         const ComPtr<IUnknown> identity = query<IUnknown>(node);
         if (!identity) return {};
-        if (const auto known = made.find(identity.get()); known != made.end()) return known->second;
+        if (const auto entry = copies.find(identity.get()); entry != copies.end()) return entry->second;
         if (depth == deepest) throw ComError(E_FAIL);
         ++depth;
         const ComPtr<IUnknown> result = copyNode(identity);
@@ -37,7 +37,7 @@ protected:
         const auto persist = query<IPersist>(node);
         check(persist ? persist->GetClassID(&clsid) : E_NOINTERFACE);
         check(HxCreateInstance(clsid, result));
-        made.emplace(node.get(), query<IUnknown>(result));
+        copies.emplace(node.get(), query<IUnknown>(result));
         return result;
     }
 
@@ -50,7 +50,7 @@ protected:
             return copyValues(node, query<IPropertySet>(node).get());
         if (query<IDataset>(node) || query<IRaster>(node) || query<IName>(node)) return node;
         if (const auto array = query<IArray>(node)) return copyElements(node, array.get());
-        return made.emplace(node.get(), cloneOf(node)).first->second;
+        return copies.emplace(node.get(), cloneOf(node)).first->second;
     }
 
     virtual ComPtr<IUnknown> copyTemplate(const ComPtr<IUnknown>& node, IFunctionTemplate* original) {
@@ -134,47 +134,47 @@ protected:
         return query<IUnknown>(result);
     }
 
-    std::map<IUnknown*, ComPtr<IUnknown>> made;  // copies by their originals
+    std::map<IUnknown*, ComPtr<IUnknown>> copies;  // copies by their originals
     int32_t depth = 0;
 };
 
 class FilledCopy final : public TreeCopy {
 public:
-    explicit FilledCopy(IUnknown* given) : given(given), folder(BasePathOf(given)) {}
-    bool isNeeded() const { return given || hasInputs; }
+    explicit FilledCopy(IUnknown* source) : source(source), folder(BasePathOf(source)) {}
+    bool isNeeded() const { return source || hasInputs; }
 
 private:
     ComPtr<IUnknown> copyTemplate(const ComPtr<IUnknown>& node, IFunctionTemplate*) override {
         ComPtr<IFunctionRasterDataset> dataset;
         check(HxCreateInstance(CLSID_FunctionRasterDataset, dataset));
         check(dataset->put_Function(query<IRasterFunction>(node).get()));
-        check(dataset->put_Arguments(given.get()));
+        check(dataset->put_Arguments(source.get()));
         hasInputs = true;
-        return made.emplace(node.get(), query<IUnknown>(dataset)).first->second;
+        return copies.emplace(node.get(), query<IUnknown>(dataset)).first->second;
     }
 
     ComPtr<IUnknown> copyValues(const ComPtr<IUnknown>& node, IPropertySet* original) override {
-        const BString around = folder;
-        if (const BString own = BasePathOf(node.get()); !own.IsEmpty()) folder = own;
+        const BString outerFolder = folder;
+        if (const BString nodeFolder = BasePathOf(node.get()); !nodeFolder.IsEmpty()) folder = nodeFolder;
         const auto result = TreeCopy::copyValues(node, original);
-        if (const auto based = query<IBasePathSupport>(result)) based->put_BasePath(folder);
-        folder = around;
+        if (const auto pathSupport = query<IBasePathSupport>(result)) pathSupport->put_BasePath(folder);
+        folder = outerFolder;
         return result;
     }
 
     Variant copyValue(IRasterFunctionVariable* original) override {
-        Variant value = ValueByName(original, [&](const wchar_t* name) { return GivenValue(given.get(), name); });
+        Variant value = ValueByName(original, [&](const wchar_t* name) { return GivenValue(source.get(), name); });
         VARIANT_BOOL isDataset = VARIANT_FALSE;
         original->get_IsDataset(&isDataset);
         const bool isGiven = !value.IsEmpty();
         if (!isGiven) value = TreeCopy::copyValue(original);
         else if (query<IFunctionTemplate>(value.Object())) value = copy(value);
-        const auto input = isDataset && value.IsText() ? DatasetNameAt(value.Text(), isGiven ? BasePathOf(given.get()) : folder) : nullptr;
+        const auto input = isDataset && value.IsText() ? DatasetNameAt(value.Text(), isGiven ? BasePathOf(source.get()) : folder) : nullptr;
         hasInputs |= bool(input);
         return input ? Variant(input) : value;
     }
 
-    const ComPtr<IUnknown> given;
+    const ComPtr<IUnknown> source;
     BString folder;  // of the set that is being copied, else of the one around it
     bool hasInputs = false;  // some values were replaced by datasets or their names
 };
@@ -187,13 +187,13 @@ HRESULT CopyArgumentTree(IUnknown* root, IUnknown** copy) {
     return guarded([&] { return TreeCopy().copy(root).copyTo(copy); });
 }
 
-HRESULT FillArgumentTree(IUnknown* root, IUnknown* given, IUnknown** filled) {
+HRESULT FillArgumentTree(IUnknown* root, IUnknown* source, IUnknown** filled) {
     RETURN_IF_FAILED(answer(nullptr, filled));
-    if (!root) return ComPtr<IUnknown>(given).copyTo(filled);
+    if (!root) return ComPtr<IUnknown>(source).copyTo(filled);
     return guarded([&] {
-        FilledCopy copy(given);
-        const auto made = copy.copy(root);
-        return (copy.isNeeded() ? made : ComPtr<IUnknown>(root)).copyTo(filled);
+        FilledCopy copy(source);
+        const auto result = copy.copy(root);
+        return (copy.isNeeded() ? result : ComPtr<IUnknown>(root)).copyTo(filled);
     });
 }
 

@@ -9,8 +9,8 @@ inline namespace tessarin {
 TESSARIN_API HRESULT CopyArgumentTree(IUnknown* root, IUnknown** copy);
 
 // Returns the arguments for the function of a template. They are a copy of `root`, the template's own arguments: variables get the values
-// in `given`, paths of datasets become names, and nested templates become function raster datasets that are not bound yet. If `given` is
+// in `source`, paths of datasets become names, and nested templates become function raster datasets that are not bound yet. If `source` is
 // null, `filled` may be `root` itself.
-TESSARIN_API HRESULT FillArgumentTree(IUnknown* root, IUnknown* given, IUnknown** filled);
+TESSARIN_API HRESULT FillArgumentTree(IUnknown* root, IUnknown* source, IUnknown** filled);
 
 }

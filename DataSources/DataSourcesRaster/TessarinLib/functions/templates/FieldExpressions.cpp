@@ -78,22 +78,22 @@ private:
     }
 
     static bool split(const String& expression, Tokens& tokens) {  // false: unmatched or too many nested parentheses
-        std::vector<size_t> open;
+        std::vector<size_t> openGroups;
         bool needsOperand = true, isNegative = false;
         tokens.reserve(8);
         for (const wchar_t* at = expression; *at;) {
             if (iswspace(wint_t(*at))) { ++at; continue; }
             if (*at == L'(') {
-                if (open.size() == deepestGroup) return false;
-                open.push_back(tokens.size());
+                if (openGroups.size() == deepestGroup) return false;
+                openGroups.push_back(tokens.size());
                 tokens.push_back({Token::opening, 0, std::exchange(isNegative, false), {}, 0});
                 needsOperand = true;
                 ++at;
             }
             else if (*at == L')') {
-                if (open.empty()) return false;
-                tokens[open.back()].end = tokens.size();
-                open.pop_back();
+                if (openGroups.empty()) return false;
+                tokens[openGroups.back()].end = tokens.size();
+                openGroups.pop_back();
                 tokens.push_back({Token::closing, 0, false, {}, 0});
                 needsOperand = false;
                 ++at;
@@ -111,7 +111,7 @@ private:
                 needsOperand = false;
             }
         }
-        return open.empty();
+        return openGroups.empty();
     }
 
     // Splits at the operator of the level, from "*" (lowest precedence) to "-". Operators without a term on one side are skipped.
@@ -239,12 +239,12 @@ HRESULT ConvertToPostfix(const wchar_t* infix, BSTR* postfix) {
     return guarded([&]() -> HRESULT {
         const String text = RemoveSpaces(infix ? infix : L"");
         String output = L"";
-        std::vector<wchar_t> waiting;
+        std::vector<wchar_t> stack;
         bool expectsSign = true;
         const auto write = [&](const String& token) { output += token; output += L' '; };
         const auto pop = [&] {
-            write(String(&waiting.back(), 1));
-            waiting.pop_back();
+            write(String(&stack.back(), 1));
+            stack.pop_back();
         };
         for (const wchar_t* at = text; *at;) {
             const wchar_t* const start = at;
@@ -256,19 +256,19 @@ HRESULT ConvertToPostfix(const wchar_t* infix, BSTR* postfix) {
             }
             const wchar_t symbol = *at++;
             if (symbol == L')') {
-                while (!waiting.empty() && waiting.back() != L'(') pop();
-                if (waiting.empty()) return EXPRESSION_E_PARENTHESES;
-                waiting.pop_back();
+                while (!stack.empty() && stack.back() != L'(') pop();
+                if (stack.empty()) return EXPRESSION_E_PARENTHESES;
+                stack.pop_back();
             }
-            else if (symbol == L'-' && expectsSign) waiting.push_back(L'_');
+            else if (symbol == L'-' && expectsSign) stack.push_back(L'_');
             else {
-                while (symbol != L'(' && !waiting.empty() && precedenceOf(waiting.back()) >= precedenceOf(symbol)) pop();
-                waiting.push_back(symbol);
+                while (symbol != L'(' && !stack.empty() && precedenceOf(stack.back()) >= precedenceOf(symbol)) pop();
+                stack.push_back(symbol);
             }
             expectsSign = symbol != L')';
         }
-        while (!waiting.empty()) {
-            if (waiting.back() == L'(') return EXPRESSION_E_PARENTHESES;
+        while (!stack.empty()) {
+            if (stack.back() == L'(') return EXPRESSION_E_PARENTHESES;
             pop();
         }
         return answer(output.TrimRight(), postfix);

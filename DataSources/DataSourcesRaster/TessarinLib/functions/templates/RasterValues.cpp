@@ -80,20 +80,20 @@ public:
         : mapper(mapper), listsBecomeArrays(listsBecomeArrays), takesScalars(takesScalars), result(result) {}
 
     HRESULT read(const Variant& value) {
-        if (query<IFunctionTemplate>(value.Object()) || (takesScalars && IsScalarObject(value))) return give(value);
+        if (query<IFunctionTemplate>(value.Object()) || (takesScalars && IsScalarObject(value))) return store(value);
         variable = query<IRasterFunctionVariable>(value.Object());
-        if (!variable) return takesScalars && value.IsNumeric() ? give(value) : readContent(value);
-        Variant held;
-        variable->get_Value(held.Out());
-        if (takesScalars && (IsScalarObject(held) || held.IsNumeric())) return give(value);
-        if (!held.IsEmpty()) return readContent(held);
+        if (!variable) return takesScalars && value.IsNumeric() ? store(value) : readContent(value);
+        Variant content;
+        variable->get_Value(content.Out());
+        if (takesScalars && (IsScalarObject(content) || content.IsNumeric())) return store(value);
+        if (!content.IsEmpty()) return readContent(content);
         BString name;
         variable->get_Name(&name);
         return CreateRasterValue(name, result);
     }
 
 private:
-    HRESULT give(const Variant& value) { return VariantCopy(result, &value); }
+    HRESULT store(const Variant& value) { return VariantCopy(result, &value); }
 
     HRESULT readContent(const Variant& value) {
         if (value.IsText()) return readText(value.Text());
@@ -101,27 +101,27 @@ private:
         if (const auto list = query<IJSONArray>(object)) return readList(list.get());
         if (const auto json = query<IJSONObject>(object)) return JsonAttempt().run([&] { return readJson(json); });
         if (listsBecomeArrays && query<IRasterArray>(object)) return readArray(object.get());
-        if (object && variable) return give(Variant(variable));
-        return isRaster(object.get()) ? give(value) : CreateRasterValue(defaultName, result);
+        if (object && variable) return store(Variant(variable));
+        return isRaster(object.get()) ? store(value) : CreateRasterValue(defaultName, result);
     }
 
     HRESULT readText(const String& text) {
         if (text[0] == L'$') {
             if (text == L"$$") return CreateRasterValue(defaultName, result);
-            return text[1] >= L'0' && text[1] <= L'9' ? give(Variant(text)) : CreateRasterValue(text.Mid(1), result);
+            return text[1] >= L'0' && text[1] <= L'9' ? store(Variant(text)) : CreateRasterValue(text.Mid(1), result);
         }
-        if (const auto object = openText(text)) return give(Variant(object));
+        if (const auto object = openText(text)) return store(Variant(object));
         const Variant numbers = takesScalars ? numbersIn(text) : Variant();
-        if (numbers.IsEmpty()) return give(Variant(text));  // a path that does not open now: it is reported when the function is bound
+        if (numbers.IsEmpty()) return store(Variant(text));  // a path that does not open now: it is reported when the function is bound
         ComPtr<IUnknown> holder;
         RETURN_IF_FAILED(createHolder(numbers, holder));
-        return give(Variant(holder));
+        return store(Variant(holder));
     }
 
     HRESULT readArray(IUnknown* list) {
         ComPtr<IArray> rasters;
         const HRESULT status = GetRasterArray(list, mapper, takesScalars, &rasters);
-        return status == S_OK ? give(Variant(rasters)) : status;
+        return status == S_OK ? store(Variant(rasters)) : status;
     }
 
     HRESULT readList(IJSONArray* list) {
@@ -130,38 +130,38 @@ private:
         ComPtr<IUnknown> numbers;
         if (IsArrayDouble(list)) numbers = query<IUnknown>(ToDoubleArray(list));
         else if (IsArrayLong(list)) numbers = query<IUnknown>(ToLongArray(list));
-        return numbers ? give(Variant(numbers)) : E_FAIL;
+        return numbers ? store(Variant(numbers)) : E_FAIL;
     }
 
     HRESULT readJson(ComPtr<IJSONObject> json) {
         const auto converter = createObject<IRasterJSONConverter>(CLSID_RasterJSONConverter);
         ComPtr<IUnknown> object;
-        if (converter && converter->ToObject(json.get(), L"RasterFunctionTemplate"_bstr, &object) == S_OK) return give(Variant(object));
+        if (converter && converter->ToObject(json.get(), L"RasterFunctionTemplate"_bstr, &object) == S_OK) return store(Variant(object));
         if (converter && converter->ToObject(json.get(), nullptr, &object) == S_OK) {
             variable = query<IRasterFunctionVariable>(object);
-            if (!variable) return give(Variant(object));
-            Variant held;
-            variable->get_Value(held.Out());
-            const auto inner = query<IJSONObject>(held.Object());
-            if (!inner) return fillVariable(held);
+            if (!variable) return store(Variant(object));
+            Variant content;
+            variable->get_Value(content.Out());
+            const auto inner = query<IJSONObject>(content.Object());
+            if (!inner) return fillVariable(content);
             json = inner;
         }
-        return readPlace(json);
+        return readLocation(json);
     }
 
-    HRESULT fillVariable(const Variant& held) {
-        if (held.IsText()) {
-            if (const auto object = openText(held.Text())) variable->put_Value(Variant(object));
+    HRESULT fillVariable(const Variant& content) {
+        if (content.IsText()) {
+            if (const auto object = openText(content.Text())) variable->put_Value(Variant(object));
         }
-        else if (held.Object() && listsBecomeArrays) {
+        else if (content.Object() && listsBecomeArrays) {
             ComPtr<IArray> rasters;
-            if (GetRasterArray(held.Object().get(), mapper, takesScalars, &rasters) == S_OK) variable->put_Value(Variant(rasters));
+            if (GetRasterArray(content.Object().get(), mapper, takesScalars, &rasters) == S_OK) variable->put_Value(Variant(rasters));
         }
-        return give(Variant(variable));
+        return store(Variant(variable));
     }
 
     // {"url": ...}, also inside a member "Raster". The opener receives the whole JSON text: it may contain more than the URL.
-    HRESULT readPlace(ComPtr<IJSONObject> json) {
+    HRESULT readLocation(ComPtr<IJSONObject> json) {
         ComPtr<IJSONObject> member;
         if (json->GetObject(L"Raster"_bstr, &member, nullptr) == S_OK && member) json = member;
         Variant address;
@@ -173,9 +173,9 @@ private:
             object = openText(text);
             if (!object && isFeatureService(address.Text())) return E_FAIL;
         }
-        if (!variable) return object ? give(Variant(object)) : E_FAIL;
+        if (!variable) return object ? store(Variant(object)) : E_FAIL;
         if (object) variable->put_Value(Variant(object));
-        return give(Variant(variable));
+        return store(Variant(variable));
     }
 
     IRasterFunctionTemplateMapper* mapper;

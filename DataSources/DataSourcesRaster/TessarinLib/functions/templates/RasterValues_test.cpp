@@ -91,7 +91,7 @@ TEST(RasterValues, EveryShapeOfInput) {
         return "{\"$type\": \"RasterFunctionVariable\", \"name\": \"v\", \"value\": " + value + "}";
     };
     struct Case { std::string json; bool lists, scalars; std::string expected; };
-    for (const Case& one : std::vector<Case>{
+    for (const Case& test : std::vector<Case>{
              {"\"$$\"", false, false, "raster variable Raster"},
              {"\"$dem\"", false, true, "raster variable dem"},
              {"\"$1\"", false, false, "'$1'"},
@@ -124,13 +124,13 @@ TEST(RasterValues, EveryShapeOfInput) {
              {variable("{\"url\": \"/missing.tif\"}"), false, false, "variable v = object"},
              {variable("{\"url\": \"HTTP:///x/FeatureServer/0\"}"), false, false, "failure"},
              {variable("3"), false, false, "variable v = 3"}})
-        EXPECT_EQ(rasterValue(fromJson(one.json), one.lists, one.scalars), one.expected) << one.json << one.lists << one.scalars;
+        EXPECT_EQ(rasterValue(fromJson(test.json), test.lists, test.scalars), test.expected) << test.json << test.lists << test.scalars;
 
     const auto dataset = openDataset(folder / "a.tif");
     const auto rasters = create<IArray>(CLSID_RasterArray);
     rasters->Add(dataset.get());
     struct ObjectCase { Variant value; bool lists, scalars; const char* expected; };
-    for (const ObjectCase& one : std::vector<ObjectCase>{
+    for (const ObjectCase& test : std::vector<ObjectCase>{
              {Variant(makeVariable(L"v", Variant(makeHolder(2)))), false, true, "variable v = holder of 2"},
              {Variant(makeVariable(L"v", Variant(2.5))), false, true, "variable v = 2.5"},
              {Variant(makeVariable(L"v")), false, true, "raster variable v"},
@@ -138,7 +138,7 @@ TEST(RasterValues, EveryShapeOfInput) {
              {Variant(dataset), false, false, "dataset"},
              {Variant(rasters), true, false, "[dataset]"},
              {Variant(create<IPropertySet>(CLSID_PropertySet)), false, false, "raster variable Raster"}})
-        EXPECT_EQ(rasterValue(one.value, one.lists, one.scalars), one.expected);
+        EXPECT_EQ(rasterValue(test.value, test.lists, test.scalars), test.expected);
 }
 
 // One raster that cannot be read, below templates that are tried again and again.
@@ -190,16 +190,16 @@ TEST(ArgumentValues, FindsVariablesOuterFirst) {
 }
 
 TEST(TemplateJson, ReadsWhatItWrote) {
-    const auto made = makeTemplate(CLSID_IdentityFunction, makeArguments({{L"Raster", Variant(makeVariable(L"dem"))}}).get());
+    const auto original = makeTemplate(CLSID_IdentityFunction, makeArguments({{L"Raster", Variant(makeVariable(L"dem"))}}).get());
     ComPtr<IJSONObject> json;
-    ComPtr<IRasterFunctionTemplate> read;
-    ASSERT_EQ(SerializeRasterFunctionTemplate(query<IRasterFunctionTemplate>(made).get(), &json), S_OK);
-    ASSERT_EQ(DeserializeRasterFunctionTemplate(json.get(), &read), S_OK);
+    ComPtr<IRasterFunctionTemplate> loaded;
+    ASSERT_EQ(SerializeRasterFunctionTemplate(query<IRasterFunctionTemplate>(original).get(), &json), S_OK);
+    ASSERT_EQ(DeserializeRasterFunctionTemplate(json.get(), &loaded), S_OK);
     const auto variables = makeArray({});
-    QueryVariables(read.get(), variables.get());
+    QueryVariables(loaded.get(), variables.get());
     EXPECT_EQ(describe(variables.get()), "[variable dem]");
     json->Remove(L"function"_bstr);
-    EXPECT_LT(DeserializeRasterFunctionTemplate(json.get(), &read), 0);
+    EXPECT_LT(DeserializeRasterFunctionTemplate(json.get(), &loaded), 0);
 }
 
 }

@@ -86,9 +86,9 @@ HRESULT readDataset(IRow* row, const wchar_t* reference, ComPtr<IUnknown>& datas
     if (SUCCEEDED(result) && value.vt == VT_UNKNOWN) {
         dataset = value.Object();
         const auto field = query<IRasterFieldValue>(dataset);
-        ComPtr<IRasterDataset> held;
-        if (field) field->get_RasterDataset(&held);
-        if (field) dataset = query<IUnknown>(held);
+        ComPtr<IRasterDataset> rasterDataset;
+        if (field) field->get_RasterDataset(&rasterDataset);
+        if (field) dataset = query<IUnknown>(rasterDataset);
         return S_OK;
     }
     return openItem(row, SUCCEEDED(result) ? VariantToFieldText(value) : String(reference), 0, location, dataset);
@@ -120,7 +120,7 @@ HRESULT shapeOf(IFeatureClass* features, int32_t id, bool envelopeOnly, IGeometr
 }
 
 // Returns an object, or null if reading it fails.
-template <class T, class Read> HRESULT give(T** out, Read&& read) {
+template <class T, class Read> HRESULT returnObject(T** out, Read&& read) {
     RETURN_IF_FAILED(answer(nullptr, out));
     return guarded([&]() -> HRESULT {
         ComPtr<T> result;
@@ -165,14 +165,14 @@ HRESULT GetString(IRow* row, const wchar_t* reference, BSTR* text) {
     if (!text) return E_POINTER;
     *text = nullptr;
     return guarded([&]() -> HRESULT {
-        String read;
-        RETURN_IF_FAILED(GetFieldText(row, reference, read));
-        return answer(read, text);
+        String fieldText;
+        RETURN_IF_FAILED(GetFieldText(row, reference, fieldText));
+        return answer(fieldText, text);
     });
 }
 
 HRESULT GetLongArray(IRow* row, const wchar_t* reference, int32_t offset, ILongArray** values) {
-    return give(values, [&](ComPtr<ILongArray>& array) -> HRESULT {
+    return returnObject(values, [&](ComPtr<ILongArray>& array) -> HRESULT {
         std::vector<double> numbers;
         RETURN_IF_FAILED(readNumbers(row, reference, L";|", numbers));
         RETURN_IF_FAILED(create(CLSID_LongArray, array));
@@ -182,7 +182,7 @@ HRESULT GetLongArray(IRow* row, const wchar_t* reference, int32_t offset, ILongA
 }
 
 HRESULT GetDoubleArray(IRow* row, const wchar_t* reference, IDoubleArray** values) {
-    return give(values, [&](ComPtr<IDoubleArray>& array) -> HRESULT {
+    return returnObject(values, [&](ComPtr<IDoubleArray>& array) -> HRESULT {
         std::vector<double> numbers;
         RETURN_IF_FAILED(readNumbers(row, reference, L";|", numbers));
         RETURN_IF_FAILED(create(CLSID_DoubleArray, array));
@@ -192,7 +192,7 @@ HRESULT GetDoubleArray(IRow* row, const wchar_t* reference, IDoubleArray** value
 }
 
 HRESULT GetStringArray(IRow* row, const wchar_t* reference, IStringArray** texts) {
-    return give(texts, [&](ComPtr<IStringArray>& array) -> HRESULT {
+    return returnObject(texts, [&](ComPtr<IStringArray>& array) -> HRESULT {
         int32_t itemsRead = 0;
         RETURN_IF_FAILED(create(CLSID_StringArray, array));
         return addTexts(row, reference, 0, itemsRead, array.get());
@@ -200,11 +200,11 @@ HRESULT GetStringArray(IRow* row, const wchar_t* reference, IStringArray** texts
 }
 
 HRESULT GetDataset(IRow* row, const wchar_t* reference, IUnknown** datasetOrBand) {
-    return give(datasetOrBand, [&](ComPtr<IUnknown>& dataset) { return readDataset(row, reference, dataset); });
+    return returnObject(datasetOrBand, [&](ComPtr<IUnknown>& dataset) { return readDataset(row, reference, dataset); });
 }
 
 HRESULT GetDatasets(IRow* row, const wchar_t* reference, IArray** datasets) {
-    return give(datasets, [&](ComPtr<IArray>& array) -> HRESULT {
+    return returnObject(datasets, [&](ComPtr<IArray>& array) -> HRESULT {
         String text, location;
         RETURN_IF_FAILED(readText(row, reference, 0, text));
         RETURN_IF_FAILED(create(CLSID_ObjectArray, array));
@@ -218,7 +218,7 @@ HRESULT GetDatasets(IRow* row, const wchar_t* reference, IArray** datasets) {
 }
 
 HRESULT GetRasterInfo(IRow* row, const wchar_t* reference, IRasterInfo** info) {
-    return give(info, [&](ComPtr<IRasterInfo>& found) -> HRESULT {
+    return returnObject(info, [&](ComPtr<IRasterInfo>& found) -> HRESULT {
         ComPtr<IUnknown> dataset;
         RETURN_IF_FAILED(readDataset(row, reference, dataset));
         return GetDatasetRasterInfo(dataset.get(), &found);
@@ -226,7 +226,7 @@ HRESULT GetRasterInfo(IRow* row, const wchar_t* reference, IRasterInfo** info) {
 }
 
 HRESULT GetGeodataTransform(IRow* row, const wchar_t* reference, IGeodataXform** xform) {
-    return give(xform, [&](ComPtr<IGeodataXform>& found) -> HRESULT {
+    return returnObject(xform, [&](ComPtr<IGeodataXform>& found) -> HRESULT {
         ComPtr<IRasterInfo> info;
         RETURN_IF_FAILED(GetRasterInfo(row, reference, &info));
         return info ? info->get_GeodataXform(&found) : E_FAIL;
@@ -234,16 +234,16 @@ HRESULT GetGeodataTransform(IRow* row, const wchar_t* reference, IGeodataXform**
 }
 
 HRESULT GetDatasetRasterInfo(IUnknown* dataset, IRasterInfo** info) {
-    return give(info, [&](ComPtr<IRasterInfo>& found) -> HRESULT {
+    return returnObject(info, [&](ComPtr<IRasterInfo>& found) -> HRESULT {
         const auto builder = query<IRasterInfoBuilder>(createObject<IUnknown>(CLSID_RasterFunctionHelper));
         if (!builder) return E_OUTOFMEMORY;
-        const HRESULT described = builder->Describe(dataset);
-        return described == S_OK ? builder->get_RasterInfo(&found) : described;
+        const HRESULT status = builder->Describe(dataset);
+        return status == S_OK ? builder->get_RasterInfo(&found) : status;
     });
 }
 
 HRESULT GetGeometry(IRow* row, const wchar_t* reference, int32_t envelopeOnly, IGeometry** geometry) {
-    return give(geometry, [&](ComPtr<IGeometry>& found) -> HRESULT {
+    return returnObject(geometry, [&](ComPtr<IGeometry>& found) -> HRESULT {
         String location;
         int32_t id = -1;
         ComPtr<IDataset> dataset;
@@ -251,9 +251,9 @@ HRESULT GetGeometry(IRow* row, const wchar_t* reference, int32_t envelopeOnly, I
         RETURN_IF_FAILED(findShape(row, reference, location, id));
         RETURN_IF_FAILED(OpenDatasetFromLocation(location, &dataset));
         if (id >= 0) return shapeOf(query<IFeatureClass>(dataset).get(), id, envelopeOnly != 0, &found);
-        const auto place = query<IGeoDataset>(dataset);
-        if (!place) return E_INVALIDARG;
-        RETURN_IF_FAILED(place->get_Extent(&extent));
+        const auto geoDataset = query<IGeoDataset>(dataset);
+        if (!geoDataset) return E_INVALIDARG;
+        RETURN_IF_FAILED(geoDataset->get_Extent(&extent));
         found = query<IGeometry>(extent);
         return S_OK;
     });
@@ -281,7 +281,7 @@ HRESULT GetStatistics(IRow* row, const wchar_t* reference, IArray** statistics) 
 }
 
 HRESULT GetCacheWorkspaceName(IRow* row, const wchar_t* reference, IUnknown** name) {
-    return give(name, [&](ComPtr<IUnknown>& found) -> HRESULT {
+    return returnObject(name, [&](ComPtr<IUnknown>& found) -> HRESULT {
         String text;
         ComPtr<IName> location;
         RETURN_IF_FAILED(GetFieldText(row, reference, text));

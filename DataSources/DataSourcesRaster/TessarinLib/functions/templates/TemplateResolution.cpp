@@ -60,7 +60,7 @@ String findExpression(IRasterFunctionVariable* variable, int32_t allowArithmetic
     return findText(variable, [&](const wchar_t* text) { return IsValueExpression(text, allowArithmetic) && isSum(text); });
 }
 
-int32_t give(const String& text, BSTR* out) {
+int32_t returnText(const String& text, BSTR* out) {
     if (out) *out = text.IsEmpty() ? nullptr : text.ToBSTR();
     return text.IsEmpty() ? 0 : 1;
 }
@@ -70,7 +70,7 @@ template <class Search> int32_t searchValue(const VARIANT& value, IRow* row, IRa
                                             Search&& search) {
     if (!variable || !row) return 0;
     *variable = nullptr;
-    give({}, text);
+    returnText({}, text);
     const auto found = value.vt == VT_UNKNOWN ? plainVariable(value.punkVal) : nullptr;
     if (!found || !search(found.get())) return 0;
     found.copyTo(variable);
@@ -132,9 +132,9 @@ HRESULT resolveDataset(IRasterFunctionArguments* arguments, const wchar_t* name,
     const HRESULT result = resolve(arguments, name, variable, row, values, Takes::lists,
                                    [&](const wchar_t* text, Variant& value) -> HRESULT {
         variable->put_IsDataset(VARIANT_TRUE);
-        const HRESULT opened = reader(row, GetDataset)(text, value);
+        const HRESULT status = reader(row, GetDataset)(text, value);
         takesNumbers = !value.Object() && values && SUCCEEDED(values->GetProperty(L"acceptsScalar"_bstr, accepts.Out()));
-        return opened;
+        return status;
     });
     return takesNumbers ? resolve(arguments, name, variable, row, values, Takes::arithmetic, reader(row, GetDoubleArray)) : result;
 }
@@ -142,11 +142,11 @@ HRESULT resolveDataset(IRasterFunctionArguments* arguments, const wchar_t* name,
 // For functions that specify no type: a number, or a list of numbers. Any other string in a field is returned unchanged.
 HRESULT readPlain(IRow* row, const wchar_t* text, Variant& value) {
     double number = 0;
-    Variant held;
-    const bool isField = SUCCEEDED(ReadReferencedField(row, text, held));
-    if (isField && !held.IsText()) { value = NumberOf(held, number) ? Variant(number) : held; return S_OK; }
-    const DelimitedList items(isField ? held.Text() : String(text), L";|");
-    if (isField && (items.Count() == 0 || !areNumbers(items))) { value = held; return S_OK; }
+    Variant fieldValue;
+    const bool isField = SUCCEEDED(ReadReferencedField(row, text, fieldValue));
+    if (isField && !fieldValue.IsText()) { value = NumberOf(fieldValue, number) ? Variant(number) : fieldValue; return S_OK; }
+    const DelimitedList items(isField ? fieldValue.Text() : String(text), L";|");
+    if (isField && (items.Count() == 0 || !areNumbers(items))) { value = fieldValue; return S_OK; }
     return items.Count() > 1 ? reader(row, GetDoubleArray)(text, value) : reader(row, GetDouble)(text, value);
 }
 
@@ -176,21 +176,21 @@ private:
             ComPtr<IUnknown> arguments;
             functionTemplate->get_Function(&function);
             functionTemplate->get_Arguments(&arguments);
-            const HRESULT inner = query<IFunctionTemplate>(function) ? visit(function.get()) : S_OK;
-            const HRESULT own = visit(arguments.get());
-            return FAILED(inner) ? inner : own;
+            const HRESULT functionStatus = query<IFunctionTemplate>(function) ? visit(function.get()) : S_OK;
+            const HRESULT argumentsStatus = visit(arguments.get());
+            return FAILED(functionStatus) ? functionStatus : argumentsStatus;
         }
         if (const auto arguments = query<IRasterFunctionArguments>(node)) {
             const HRESULT result = arguments->Resolve(row, values);
             return result == E_NOTIMPL ? ResolveFields(arguments.get(), row, values) : result;
         }
         HRESULT result = S_OK;
-        const auto look = [&](const auto&, IUnknown* element) {
-            if (const HRESULT resolved = visit(element); SUCCEEDED(result)) result = resolved;
+        const auto visitElement = [&](const auto&, IUnknown* element) {
+            if (const HRESULT status = visit(element); SUCCEEDED(result)) result = status;
         };
         if (query<IDataset>(node)) return S_OK;  // live ones are bound already
-        if (const auto array = query<IArray>(node)) eachElement(array.get(), look);
-        else if (query<IFunctionProperties>(node)) eachObjectProperty(query<IPropertySet>(node).get(), look);
+        if (const auto array = query<IArray>(node)) eachElement(array.get(), visitElement);
+        else if (query<IFunctionProperties>(node)) eachObjectProperty(query<IPropertySet>(node).get(), visitElement);
         return result;
     }
 
@@ -202,7 +202,7 @@ private:
 }
 
 int32_t DoesReferenceFieldInRow(IRasterFunctionVariable* variable, IRow* row,
-                                BSTR* reference) { return give(findReference(variable, row), reference); }
+                                BSTR* reference) { return returnText(findReference(variable, row), reference); }
 
 int32_t DoesReferenceFieldInRow(VARIANT value, IRow* row, IRasterFunctionVariable** variable, BSTR* reference) {
     return searchValue(value, row, variable, reference, [&](auto* found) { return DoesReferenceFieldInRow(found, row, reference); });
@@ -214,7 +214,7 @@ int32_t DoesReferenceFieldInRow(IRasterFunctionArguments* arguments, const wchar
 }
 
 int32_t IsRFVNameAValueExpression(IRasterFunctionVariable* variable, IRow*, int32_t allowArithmetic, BSTR* expression) {
-    return give(findExpression(variable, allowArithmetic), expression);
+    return returnText(findExpression(variable, allowArithmetic), expression);
 }
 
 int32_t IsRFVNameAValueExpression(VARIANT value, IRow* row, int32_t allowArithmetic, IRasterFunctionVariable** variable, BSTR* expression) {
@@ -263,9 +263,9 @@ void ResolveAndUpdate_ValueTypeDouble(IRasterFunctionArguments* arguments, const
 }
 void ResolveAndUpdate_ValueTypeString(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
     resolve(arguments, name, row, values, Takes::fields, [&](const wchar_t* text, Variant& value) -> HRESULT {
-        String read;
-        const HRESULT result = GetFieldText(row, text, read);
-        value = Variant(read);
+        String fieldText;
+        const HRESULT result = GetFieldText(row, text, fieldText);
+        value = Variant(fieldText);
         return result;
     });
 }
@@ -328,7 +328,7 @@ void ResolveAndUpdate_ValueTypeRFxArguments(IRasterFunctionArguments* arguments,
     arguments->PutValue(BString(name), Variant(variable));
 }
 
-HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertySet* values, std::span<const wchar_t* const> typed) {
+HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertySet* values, std::span<const wchar_t* const> resolvedNames) {
     if (!arguments || !row) return E_INVALIDARG;
     const OngoingCall<IUnknown*> resolution(arguments);
     if (resolution.isRepeated()) return S_OK;  // the set contains itself
@@ -337,12 +337,12 @@ HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertyS
         HRESULT result = S_OK;
         eachObjectArgument(arguments, [&](const BString& name, IUnknown* object) {
             const auto variable = plainVariable(object);
-            const bool isTyped = std::any_of(typed.begin(), typed.end(),
-                                             [&](const wchar_t* other) { return CompareNoCase(name, other) == 0; });
-            const HRESULT resolved = !variable ? walk.visit(object)
-                                   : isTyped  ? walk.visit(valueOf(variable.get()).get())
+            const bool isResolved = std::any_of(resolvedNames.begin(), resolvedNames.end(),
+                                                [&](const wchar_t* other) { return CompareNoCase(name, other) == 0; });
+            const HRESULT status = !variable ? walk.visit(object)
+                                   : isResolved  ? walk.visit(valueOf(variable.get()).get())
                                               : walk.visitVariable(arguments, name, variable.get());
-            if (SUCCEEDED(result)) result = resolved;
+            if (SUCCEEDED(result)) result = status;
         });
         return FAILED(result) ? result : S_OK;
     });
@@ -353,13 +353,13 @@ HRESULT CreateFunctionDataset(IFunctionTemplate* functionTemplate, IRow* row, IP
     if (!functionTemplate || !row) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         ComPtr<IUnknown> copy;
-        ComPtr<IFunctionRasterDataset> made;
+        ComPtr<IFunctionRasterDataset> functionDataset;
         RETURN_IF_FAILED(CopyArgumentTree(functionTemplate, &copy));
         RETURN_IF_FAILED(FieldWalk(row, nullptr).visit(copy.get()));
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDataset, made));
-        if (properties) RETURN_IF_FAILED(made->put_Properties(properties));
-        RETURN_IF_FAILED(made->Init(query<IRasterFunction>(copy).get(), nullptr));
-        return made.copyTo(dataset);
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDataset, functionDataset));
+        if (properties) RETURN_IF_FAILED(functionDataset->put_Properties(properties));
+        RETURN_IF_FAILED(functionDataset->Init(query<IRasterFunction>(copy).get(), nullptr));
+        return functionDataset.copyTo(dataset);
     });
 }
 

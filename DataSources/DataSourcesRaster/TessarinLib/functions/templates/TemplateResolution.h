@@ -54,11 +54,12 @@ TESSARIN_API void ResolveAndUpdate_ValueTypeCellsize(IRasterFunctionArguments*, 
 // For a nested argument set.
 TESSARIN_API void ResolveAndUpdate_ValueTypeRFxArguments(IRasterFunctionArguments*, const wchar_t* name, IRow*, IPropertySet* values);
 
-// Resolves all values of an argument set: nested sets, templates, lists, and variables except those in `typed`, the names of arguments that
-// their class has resolved. Variables for datasets get the dataset that the field specifies, others the number or the list of numbers in
-// the field, otherwise its string. If a dataset cannot be opened, the other values are still resolved, and the error is returned.
+// Resolves all values of an argument set: nested sets, templates, lists, and variables except those in `resolvedNames`, the names of
+// arguments that their class has resolved. Variables for datasets get the dataset that the field specifies, others the number or the list
+// of numbers in the field, otherwise its string. If a dataset cannot be opened, the other values are still resolved, and the error is
+// returned.
 TESSARIN_API HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertySet* values,
-                                   std::span<const wchar_t* const> typed = {});
+                                   std::span<const wchar_t* const> resolvedNames = {});
 
 // Creates a dataset that runs a copy of the template with the values of a row. The template does not change, and can be used for other rows
 // without affecting the dataset. Datasets and rasters are shared. properties may be null.

@@ -317,7 +317,7 @@ TEST(TemplateResolution, BindsOneTemplateToEveryRowOfATable) {
         {L"OutputMinimum", Variant(makeVariable(L"@Field.Low"))}, {L"OutputMaximum", Variant(makeVariable(L"@Field.Low + 100"))}}).get());
     const auto outer = makeTemplate(CLSID_IdentityFunction, makeArguments({{L"Raster", Variant(inner)}, {L"Other", Variant(live)}}).get());
     std::vector<ComPtr<IFunctionRasterDataset>> datasets(4);
-    std::vector<std::string> shown;
+    std::vector<std::string> results;
     for (int32_t i = 0; i < 4; ++i) {
         ComPtr<IRow> row;
         check(table->GetRow(i + 1, &row));
@@ -326,9 +326,9 @@ TEST(TemplateResolution, BindsOneTemplateToEveryRowOfATable) {
     }
     for (int32_t i = 0; i < 3; ++i) {
         check(need<IFunctionRasterDatasetRefresh>(datasets[size_t(i)])->Refresh());
-        shown.push_back(pixelsOf(datasets[size_t(i)]));
+        results.push_back(pixelsOf(datasets[size_t(i)]));
     }
-    EXPECT_THAT(shown, testing::ElementsAre("0 100", "10 110", "20 120"));
+    EXPECT_THAT(results, testing::ElementsAre("0 100", "10 110", "20 120"));
 }
 
 namespace {
@@ -346,12 +346,12 @@ TEST(TemplateUpdate, ChangesOnlyWhatCanBeBound) {
     const auto row = numbersRow();
     const auto names = create<IStringArray>(CLSID_StringArray);
     const auto controls = create<IPropertySet>(CLSID_PropertySet);
-    const auto live = makeRaster();
+    const auto raster = makeRaster();
     const auto function = makeObject<RefusingFunction>();
-    const auto arguments = makeArguments({{L"Raster", Variant(live)}, {L"Gain", Variant(1)}, {L"Offset", Variant(2)}});
-    const auto own = makeArguments({{L"Gain", Variant(makeVariable(L"@Field.A"))}, {L"Offset", Variant(makeVariable(L"Offset"))}});
+    const auto arguments = makeArguments({{L"Raster", Variant(raster)}, {L"Gain", Variant(1)}, {L"Offset", Variant(2)}});
+    const auto source = makeArguments({{L"Gain", Variant(makeVariable(L"@Field.A"))}, {L"Offset", Variant(makeVariable(L"Offset"))}});
     const auto update = [&] { return UpdateFromTemplateArg(arguments.get(), CLSID_IdentityFunction, row.get(), controls.get(),
-                                                           own.get()); };
+                                                           source.get()); };
     const auto valueOf = [&](BSTR name) {
         Variant value;
         arguments->GetValue(name, value.Out());
@@ -372,11 +372,11 @@ TEST(TemplateUpdate, ChangesOnlyWhatCanBeBound) {
     EXPECT_EQ(valueOf(L"Gain"_bstr), Variant(6.0));
     EXPECT_TRUE(valueOf(L"Offset"_bstr).IsEmpty());
     row->put_Value(0, Variant(9));
-    check(own->Resolve(row.get(), nullptr));
+    check(source->Resolve(row.get(), nullptr));
     EXPECT_EQ(valueOf(L"Gain"_bstr), Variant(6.0));  // the template's next row is not this one's
 
     const auto constant = create<IRasterFunctionArguments>(CLSID_ConstantFunctionArguments);
-    EXPECT_EQ(UpdateFromTemplateArg(constant.get(), CLSID_ConstantFunction, row.get(), controls.get(), own.get()), E_INVALIDARG);
+    EXPECT_EQ(UpdateFromTemplateArg(constant.get(), CLSID_ConstantFunction, row.get(), controls.get(), source.get()), E_INVALIDARG);
 }
 
 }

@@ -20,8 +20,8 @@ HRESULT putControl(IPropertySet* controls, BSTR key, IUnknown* object) {
 
 bool isOpen(const Variant& value) {
     const auto variable = query<IRasterFunctionVariable>(value.Object());
-    Variant held;
-    return variable && variable->get_Value(held.Out()) == S_OK && held.IsEmpty();
+    Variant content;
+    return variable && variable->get_Value(content.Out()) == S_OK && content.IsEmpty();
 }
 
 HRESULT copyValues(IStringArray* names, int32_t count, IRasterFunctionArguments* source, IRasterFunctionArguments* target) {
@@ -29,7 +29,7 @@ HRESULT copyValues(IStringArray* names, int32_t count, IRasterFunctionArguments*
         BString name;
         Variant value;
         RETURN_IF_FAILED(names->get_Element(i, &name));
-        if (const HRESULT read = source->GetValue(name, value.Out()); read != S_OK) return read;
+        if (const HRESULT status = source->GetValue(name, value.Out()); status != S_OK) return status;
         if (isOpen(value)) {
             target->Remove(name);
             continue;
@@ -39,7 +39,7 @@ HRESULT copyValues(IStringArray* names, int32_t count, IRasterFunctionArguments*
             RETURN_IF_FAILED(CopyArgumentTree(value.punkVal, &copy));
             value = Variant(copy);
         }
-        if (const HRESULT put = target->PutValue(name, value); put != S_OK) return put;
+        if (const HRESULT status = target->PutValue(name, value); status != S_OK) return status;
     }
     return S_OK;
 }
@@ -63,9 +63,9 @@ GUID GetCLSIDOfPersistableObject(IUnknown* object) {
     if (const auto persist = query<IPersist>(object)) {
         if (FAILED(persist->GetClassID(&clsid))) clsid = {};
     }
-    else if (const auto described = query<IPersistClass>(object)) {
+    else if (const auto persistClass = query<IPersistClass>(object)) {
         ComPtr<IUnknown> identifier;
-        described->get_ClassIdentifier(&identifier);
+        persistClass->get_ClassIdentifier(&identifier);
         if (const auto uid = query<IUID>(identifier); uid && FAILED(uid->GetGuid(&clsid, 0))) clsid = {};
     }
     return clsid;
@@ -75,15 +75,15 @@ HRESULT UpdateFromTemplateArg(IRasterFunctionArguments* arguments, GUID function
                               IRasterFunctionArguments* templateArguments) {
     if (!arguments || !templateArguments) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        const GUID own = GetCLSIDOfPersistableObject(templateArguments);
-        if (own == GUID{} || own != GetCLSIDOfPersistableObject(arguments)) return E_INVALIDARG;
+        const GUID argumentsClass = GetCLSIDOfPersistableObject(templateArguments);
+        if (argumentsClass == GUID{} || argumentsClass != GetCLSIDOfPersistableObject(arguments)) return E_INVALIDARG;
         ComPtr<IStringArray> names;
         ComPtr<IUnknown> copy;
         int32_t count = 0;
         RETURN_IF_FAILED(GetRFxArgParamsToUpdate(controls, &names));
         RETURN_IF_FAILED(names->get_Count(&count));
         if (count < 1) return S_OK;
-        if (const HRESULT resolved = templateArguments->Resolve(row, nullptr); resolved != S_OK) return resolved;
+        if (const HRESULT status = templateArguments->Resolve(row, nullptr); status != S_OK) return status;
 
         RETURN_IF_FAILED(CopyArgumentTree(arguments, &copy));  // shares the inputs: some cannot be stored
         const auto trial = query<IRasterFunctionArguments>(copy);
@@ -91,7 +91,7 @@ HRESULT UpdateFromTemplateArg(IRasterFunctionArguments* arguments, GUID function
         RETURN_IF_FAILED(copyValues(names.get(), count, templateArguments, trial.get()));
         const auto function = functionToTry(controls, functionClass);
         if (!function) return E_OUTOFMEMORY;
-        if (const HRESULT bound = function->Bind(trial.get()); bound != S_OK) return bound;
+        if (const HRESULT status = function->Bind(trial.get()); status != S_OK) return status;
         return copyValues(names.get(), count, templateArguments, arguments);
     });
 }

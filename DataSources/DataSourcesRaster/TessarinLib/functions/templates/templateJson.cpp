@@ -17,14 +17,14 @@ HRESULT DeserializeRasterFunctionTemplate(IJSONObject* json, IRasterFunctionTemp
     if (!json) return E_INVALIDARG;
     if (!functionTemplate) return E_POINTER;
     const auto converter = createObject<IRasterJSONConverter>(CLSID_RasterJSONConverter);
-    const auto created = createObject<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
-    if (!converter || !created) return E_OUTOFMEMORY;
+    const auto newTemplate = createObject<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    if (!converter || !newTemplate) return E_OUTOFMEMORY;
     ComPtr<IUnknown> mapper;
     converter->put_TemplateMode(VARIANT_TRUE);
     converter->get_FunctionTemplateMapper(&mapper);
-    const HRESULT result = created->FromJSON(json, query<IRasterFunctionTemplateMapper>(mapper).get());
+    const HRESULT result = newTemplate->FromJSON(json, query<IRasterFunctionTemplateMapper>(mapper).get());
     converter->put_TemplateMode(VARIANT_FALSE);
-    return result == S_OK ? created.copyTo(functionTemplate) : result;
+    return result == S_OK ? newTemplate.copyTo(functionTemplate) : result;
 }
 
 }

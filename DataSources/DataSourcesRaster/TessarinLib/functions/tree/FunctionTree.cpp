@@ -19,7 +19,7 @@ public:
     HRESULT visit(IUnknown* node) {
         const bool isList = query<IArray>(node) || (query<IPropertySet>(node) && !query<IRasterFunctionArguments>(node));
         const ComPtr<IUnknown> identity = isList ? query<IUnknown>(node) : nullptr;
-        if (const auto known = lists.find(identity.get()); known != lists.end()) return known->second.second;
+        if (const auto entry = lists.find(identity.get()); entry != lists.end()) return entry->second.second;
         const HRESULT result = path.enter(node, [&](IUnknown* entered) { return visitNode(entered); });
         if (identity) lists.emplace(identity.get(), std::pair(identity, result));
         return result;
@@ -40,14 +40,14 @@ protected:
         return visitor.Operate(node);
     }
     HRESULT visitInner(IFunctionTemplate* inner, IUnknown* arguments) {
-        const ComPtr<IUnknown> identity = query<IUnknown>(inner), around = callersValues;
-        ComPtr<IUnknown> filled;
-        FillArgumentTree(arguments, around.get(), &filled);
-        callersValues = filled;
+        const ComPtr<IUnknown> identity = query<IUnknown>(inner), outerValues = callersValues;
+        ComPtr<IUnknown> filledArguments;
+        FillArgumentTree(arguments, outerValues.get(), &filledArguments);
+        callersValues = filledArguments;
         const bool isNew = applied.emplace(identity.get(), identity).second;  // visits it once: others may hold it as an argument, too
         const HRESULT result = isNew ? visit(identity.get()) : S_OK;
-        callersValues = around;
-        return FAILED(result) ? result : visitPaths(inner, filled.get());
+        callersValues = outerValues;
+        return FAILED(result) ? result : visitPaths(inner, filledArguments.get());
     }
     HRESULT visitVariable(IUnknown* node, IRasterFunctionVariable* variable) {
         if (const auto value = path.inputOf(variable)) RETURN_IF_FAILED(visit(value.get()));
@@ -59,10 +59,10 @@ protected:
         dataset->get_Function(&function);
         dataset->get_Arguments(&arguments);
         const auto functionTemplate = query<IFunctionTemplate>(function);
-        const ComPtr<IUnknown> around = std::exchange(callersValues, arguments);
+        const ComPtr<IUnknown> outerValues = std::exchange(callersValues, arguments);
         HRESULT result = functionTemplate ? visit(functionTemplate.get()) : S_OK;
         if (SUCCEEDED(result)) result = visit(arguments.get());
-        callersValues = around;
+        callersValues = outerValues;
         return FAILED(result) || !functionTemplate ? result : visitPaths(functionTemplate.get(), arguments.get());
     }
     // Only the template knows which of the other strings are paths of datasets; that of "Raster" always is one.
@@ -76,11 +76,11 @@ protected:
         std::set<String> paths{raster.Text()};
         return eachElement(variables.get(), [&](IUnknown* element) {
             const auto variable = query<IRasterFunctionVariable>(element);
-            const Variant given = ValueByName(variable.get(), [&](const wchar_t* name) { return GivenValue(arguments, name); });
+            const Variant value = ValueByName(variable.get(), [&](const wchar_t* name) { return GivenValue(arguments, name); });
             VARIANT_BOOL isDataset = VARIANT_FALSE;
             variable->get_IsDataset(&isDataset);
-            if (!isDataset || !given.IsText() || !paths.insert(given.Text()).second) return S_OK;
-            return visit(DatasetNameAt(given.Text(), BasePathOf(arguments)).get());
+            if (!isDataset || !value.IsText() || !paths.insert(value.Text()).second) return S_OK;
+            return visit(DatasetNameAt(value.Text(), BasePathOf(arguments)).get());
         });
     }
     HRESULT visitArguments(IUnknown* node, IRasterFunctionArguments* arguments) {
@@ -141,7 +141,7 @@ class DatasetWalk final : public Walk {
 
     HRESULT visitDataset(IUnknown* dataset) {
         RETURN_IF_FAILED(visitor.BeforeOperate(dataset));
-        if (const auto computed = query<IFunctionRasterDataset>(dataset)) RETURN_IF_FAILED(visitContent(computed.get()));
+        if (const auto functionDataset = query<IFunctionRasterDataset>(dataset)) RETURN_IF_FAILED(visitContent(functionDataset.get()));
         return visitor.Operate(dataset);
     }
 
@@ -164,7 +164,7 @@ class NameWalk final : public Walk {
             ComPtr<IName> name;
             dataset->get_FullName(&name);
             RETURN_IF_FAILED(visitor.BeforeOperate(query<IUnknown>(name).get()));
-            if (const auto computed = query<IFunctionRasterDatasetName>(name)) RETURN_IF_FAILED(visitContent(computed.get()));
+            if (const auto datasetName = query<IFunctionRasterDatasetName>(name)) RETURN_IF_FAILED(visitContent(datasetName.get()));
             return visitor.Operate(node);
         }
         if (const auto functionTemplate = query<IFunctionTemplate>(node)) return visitTemplate(node, functionTemplate.get());

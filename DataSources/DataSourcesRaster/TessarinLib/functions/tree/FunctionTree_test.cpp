@@ -103,15 +103,15 @@ TEST(FunctionTree, EndsWhereTheVisitorSays) {
     const auto list = makeArray({makeHolder(1), makeHolder(2), makeHolder(3)});
     const auto dataset = makeFunctionDataset(create<IRasterFunction>(CLSID_IdentityFunction).get(), makeArguments({}).get());
     struct Case { Walk* walk; ComPtr<IUnknown> root; const char* refused; HRESULT code; const char* visits; };
-    for (const Case& one : {Case{ForeachDataset, query<IUnknown>(list), "2", E_ABORT, "1 2 3"},
-                            {ForeachDataset, query<IUnknown>(list), "2", E_FAIL, "1 2"},
-                            {ForeachDatasetName, query<IUnknown>(list), "2", E_ABORT, "1 2"},
-                            {ForeachDataset, query<IUnknown>(dataset), "<computed", E_FAIL, "<computed"}}) {
+    for (const Case& test : {Case{ForeachDataset, query<IUnknown>(list), "2", E_ABORT, "1 2 3"},
+                             {ForeachDataset, query<IUnknown>(list), "2", E_FAIL, "1 2"},
+                             {ForeachDatasetName, query<IUnknown>(list), "2", E_ABORT, "1 2"},
+                             {ForeachDataset, query<IUnknown>(dataset), "<computed", E_FAIL, "<computed"}}) {
         Recorder recorder;
-        recorder.refused = one.refused;
-        recorder.code = one.code;
-        EXPECT_EQ(one.walk(one.root.get(), &recorder), one.code);
-        EXPECT_EQ(recorder.visits, one.visits);
+        recorder.refused = test.refused;
+        recorder.code = test.code;
+        EXPECT_EQ(test.walk(test.root.get(), &recorder), test.code);
+        EXPECT_EQ(recorder.visits, test.visits);
     }
 }
 

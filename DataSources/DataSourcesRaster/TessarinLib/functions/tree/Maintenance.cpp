@@ -33,7 +33,7 @@ private:
             ComPtr<IRasterFunction> function;
             ComPtr<IUnknown> arguments;
             dataset->get_Function(&function);
-            if (const auto computing = query<IRasterFunctionImpl>(function)) return computing->ComputeStatsHistogram();
+            if (const auto functionImpl = query<IRasterFunctionImpl>(function)) return functionImpl->ComputeStatsHistogram();
             dataset->get_Arguments(&arguments);
             return visit(arguments.get());
         }
@@ -55,9 +55,9 @@ private:
 HRESULT Repair(FileSystemPath& path) {
     const auto service = createObject<IPathRepair>(CLSID_PathRepair);
     if (!service) return E_OUTOFMEMORY;
-    BString repaired;
-    if (service->Repair(BString(path.Text()), &repaired) != S_OK) return S_FALSE;
-    path = FileSystemPath(repaired);
+    BString newPath;
+    if (service->Repair(BString(path.Text()), &newPath) != S_OK) return S_FALSE;
+    path = FileSystemPath(newPath);
     return S_OK;
 }
 
@@ -68,19 +68,19 @@ HRESULT Repair(IUnknown* name, IUnknown** object) {
     const auto service = createObject<IPathRepair>(CLSID_PathRepair);
     if (!service) return E_OUTOFMEMORY;
     ComPtr<IWorkspaceName> workspace;
-    BString path, repaired;
+    BString path, newPath;
     if (FAILED(datasetName->get_WorkspaceName(&workspace)) || !workspace) return E_FAIL;
     workspace->get_PathName(&path);
-    if (service->Repair(path, &repaired) != S_OK) return S_FALSE;
+    if (service->Repair(path, &newPath) != S_OK) return S_FALSE;
 
     ComPtr<IUnknown> copy;
     if (FAILED(CloneObject(name, &copy))) return E_FAIL;
-    const auto moved = query<IDatasetName>(copy);
-    const auto opening = query<IName>(copy);
-    if (!moved || !opening || FAILED(moved->get_WorkspaceName(&workspace)) || !workspace) return E_FAIL;
-    RETURN_IF_FAILED(workspace->put_PathName(repaired));
-    RETURN_IF_FAILED(moved->putref_WorkspaceName(workspace.get()));
-    return opening->Open(object);
+    const auto newDatasetName = query<IDatasetName>(copy);
+    const auto newName = query<IName>(copy);
+    if (!newDatasetName || !newName || FAILED(newDatasetName->get_WorkspaceName(&workspace)) || !workspace) return E_FAIL;
+    RETURN_IF_FAILED(workspace->put_PathName(newPath));
+    RETURN_IF_FAILED(newDatasetName->putref_WorkspaceName(workspace.get()));
+    return newName->Open(object);
 }
 
 HRESULT OpenDataset(IName* name, IUnknown** object) {

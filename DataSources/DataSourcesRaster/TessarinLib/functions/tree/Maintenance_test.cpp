@@ -8,10 +8,10 @@ using namespace testing_support;
 namespace {
 
 struct MovedData : ComObject<MovedData, IPathRepair> {
-    static inline std::map<String, String> places;
+    static inline std::map<String, String> newPaths;
     HRESULT Repair(BSTR stored, BSTR* repaired) override {
-        const auto place = places.find(stored);
-        *repaired = place == places.end() ? nullptr : place->second.ToBSTR();
+        const auto entry = newPaths.find(stored);
+        *repaired = entry == newPaths.end() ? nullptr : entry->second.ToBSTR();
         return *repaired ? S_OK : S_FALSE;
     }
 };
@@ -49,20 +49,20 @@ TEST(Maintenance, OpensDataThatMoved) {
 
     ComPtr<IUnknown> opened;
     ComPtr<IErrorInfo> error;
-    const HRESULT lost = name->Open(&opened);
-    ASSERT_LT(lost, 0);
-    EXPECT_EQ(OpenDataset(name.get(), &opened), lost);
+    const HRESULT status = name->Open(&opened);
+    ASSERT_LT(status, 0);
+    EXPECT_EQ(OpenDataset(name.get(), &opened), status);
     EXPECT_EQ(Repair(name.get(), &opened), S_FALSE);
 
-    MovedData::places = {{textOf(folder / "old"), textOf(folder / "new")}};
+    MovedData::newPaths = {{textOf(folder / "old"), textOf(folder / "new")}};
     ASSERT_EQ(OpenDataset(name.get(), &opened), S_OK);
     EXPECT_EQ(GetErrorInfo(0, &error), S_FALSE);
     EXPECT_EQ(pixels(opened.get()), "0 1");
     EXPECT_EQ(GetFullPath(query<IDatasetName>(name).get()), path);  // the caller's name is not touched
 
-    FileSystemPath moved(textOf(folder / "old")), unknown(L"/nowhere");
-    EXPECT_EQ(Repair(moved), S_OK);
-    EXPECT_EQ(moved.Text(), textOf(folder / "new"));
+    FileSystemPath movedPath(textOf(folder / "old")), unknown(L"/nowhere");
+    EXPECT_EQ(Repair(movedPath), S_OK);
+    EXPECT_EQ(movedPath.Text(), textOf(folder / "new"));
     EXPECT_EQ(Repair(unknown), S_FALSE);
     EXPECT_EQ(unknown.Text(), L"/nowhere");
     EXPECT_EQ(Repair(makeHolder(1).get(), &opened), S_FALSE);
@@ -87,10 +87,10 @@ TEST(Maintenance, ListsObjectsInOrder) {
 
 TEST(Maintenance, ComputesStatisticsWhereTheFirstFunctionCan) {
     int32_t inner = 0, outer = 0;
-    const auto below = makeFunctionDataset(makeObject<CountingFunction>(S_OK, inner).get(), nullptr);
+    const auto innerDataset = makeFunctionDataset(makeObject<CountingFunction>(S_OK, inner).get(), nullptr);
     const auto failing = makeFunctionDataset(makeObject<CountingFunction>(E_FAIL, outer).get(),
-                                             makeArguments({{L"Raster", Variant(below)}}).get());
-    const auto arguments = makeArguments({{L"Raster", Variant(makeVariable(L"v", Variant(below)))}});
+                                             makeArguments({{L"Raster", Variant(innerDataset)}}).get());
+    const auto arguments = makeArguments({{L"Raster", Variant(makeVariable(L"v", Variant(innerDataset)))}});
     const auto plain = makeFunctionDataset(create<IRasterFunction>(CLSID_IdentityFunction).get(), arguments.get());
     EXPECT_EQ(PreComputeStatsHistogram(failing.get(), 0), E_FAIL);
     EXPECT_EQ(inner, 0);

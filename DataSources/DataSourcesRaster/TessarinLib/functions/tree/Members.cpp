@@ -42,10 +42,10 @@ protected:
         ComPtr<IRasterFunction> function;
         ComPtr<IUnknown> arguments;
     };
-    template <class T> Content contentOf(T* computed) {
+    template <class T> Content contentOf(T* source) {
         Content content;
-        computed->get_Function(&content.function);
-        computed->get_Arguments(&content.arguments);
+        source->get_Function(&content.function);
+        source->get_Arguments(&content.arguments);
         while (!makesMembers(content.function) && templates.takeOut(content.function, content.arguments)) {}
         return content;
     }
@@ -67,7 +67,7 @@ private:
         if (const auto name = query<IName>(node)) return visitOpened(name.get());
         if (const auto raster = query<IRaster2>(node)) return visitDatasetOf(raster.get());
         if (const auto band = query<IRasterBand>(node)) return visitDatasetOf(band.get());
-        if (const auto computed = query<IFunctionRasterDataset>(node)) return visitComputed(node, computed.get());
+        if (const auto functionDataset = query<IFunctionRasterDataset>(node)) return visitFunctionDataset(node, functionDataset.get());
         const auto sensor = principalOnly && query<IRasterFunctionArguments>(node) ? query<ISensorModelArguments>(node) : nullptr;
         ComPtr<IUnknown> principal;
         if (sensor) sensor->get_PrincipalMember(&principal);  // null if it is a path
@@ -75,7 +75,7 @@ private:
         return visitElements(node) || !query<IRasterDataset>(node) ? S_OK : members.Add(node);
     }
 
-    HRESULT visitComputed(IUnknown* node, IFunctionRasterDataset* dataset) {
+    HRESULT visitFunctionDataset(IUnknown* node, IFunctionRasterDataset* dataset) {
         const auto [function, arguments] = contentOf(dataset);
         if (makesMembers(function)) return members.Add(node);
         if (!expandLeaves || !query<ILeafFunction>(function)) return visit(arguments.get());
@@ -109,8 +109,8 @@ private:
             return visit(name.get());
         }
         if (const auto value = path.inputOf(node)) return visit(value.get());
-        if (const auto computed = query<IFunctionRasterDatasetName>(node)) {
-            const auto [function, arguments] = contentOf(computed.get());
+        if (const auto datasetName = query<IFunctionRasterDatasetName>(node)) {
+            const auto [function, arguments] = contentOf(datasetName.get());
             const bool isMember = !function || makesMembers(function) || (leavesAsMembers && query<ILeafFunction>(function));
             return isMember ? members.Add(node) : visit(arguments.get());  // without a function, the name only points to a file
         }
@@ -138,9 +138,9 @@ public:
 private:
     HRESULT visitNode(IUnknown* node) override {
         if (const auto functionTemplate = withTemplates ? query<IFunctionTemplate>(node) : nullptr) {
-            ComPtr<IUnknown> own;
-            functionTemplate->get_Arguments(&own);
-            add(node, own.get());
+            ComPtr<IUnknown> templateArguments;
+            functionTemplate->get_Arguments(&templateArguments);
+            add(node, templateArguments.get());
         }
         if (const auto value = path.inputOf(node)) return visit(value.get());
         if (const auto name = query<IFunctionRasterDatasetName>(node); hasFunction(name)) return visitContent(name.get(), withTemplates);
@@ -154,16 +154,16 @@ private:
 
     template <class T> HRESULT visitContent(T* dataset, bool listsTemplate) {
         ComPtr<IRasterFunction> function;
-        ComPtr<IUnknown> own;
+        ComPtr<IUnknown> functionArguments;
         dataset->get_Function(&function);
-        dataset->get_Arguments(&own);
+        dataset->get_Arguments(&functionArguments);
         if (const auto functionTemplate = query<IFunctionTemplate>(function)) {
-            if (listsTemplate) add(function.get(), own.get());
+            if (listsTemplate) add(function.get(), functionArguments.get());
             functionTemplate->get_Function(&function);
-            functionTemplate->get_Arguments(&own);
+            functionTemplate->get_Arguments(&functionArguments);
         }
-        add(function.get(), own.get());
-        return visit(own.get());
+        add(function.get(), functionArguments.get());
+        return visit(functionArguments.get());
     }
 
     static bool hasFunction(const ComPtr<IFunctionRasterDatasetName>& name) {  // without one, the name only points to a file
@@ -180,9 +180,9 @@ private:
         return dot >= 0 && (file.Mid(dot).CompareNoCase(L".wvf") == 0 || file.Mid(dot).CompareNoCase(L".wvm") == 0);
     }
 
-    void add(IUnknown* function, IUnknown* own) {
+    void add(IUnknown* function, IUnknown* functionArguments) {
         if (functions) functions->Add(function);
-        if (arguments) arguments->Add(own);
+        if (arguments) arguments->Add(functionArguments);
     }
 
     const bool followFiles, withTemplates;
@@ -192,26 +192,26 @@ private:
 // All functions, or all their arguments, that pass the test.
 template <class Test> HRESULT findMembers(IUnknown* root, bool ofArguments, IArray** out, Test&& passes) {
     return guarded([&]() -> HRESULT {
-        ComPtr<IArray> all, found;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, all));
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, found));
-        RETURN_IF_FAILED(QueryMemberFunctions(root, -1, 0, ofArguments ? nullptr : all.get(), ofArguments ? all.get() : nullptr));
-        eachElement(all.get(), [&](int32_t, IUnknown* member) {
-            if (passes(member)) found->Add(member);
+        ComPtr<IArray> members, matches;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, members));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, matches));
+        RETURN_IF_FAILED(QueryMemberFunctions(root, -1, 0, ofArguments ? nullptr : members.get(), ofArguments ? members.get() : nullptr));
+        eachElement(members.get(), [&](int32_t, IUnknown* member) {
+            if (passes(member)) matches->Add(member);
         });
-        return found.copyTo(out);
+        return matches.copyTo(out);
     });
 }
 
-HRESULT findByClass(IUnknown* root, IUID* wanted, bool ofArguments, IArray** out) {
+HRESULT findByClass(IUnknown* root, IUID* classId, bool ofArguments, IArray** out) {
     if (!out) return E_POINTER;
     GUID clsid{};
-    if (!wanted) return E_INVALIDARG;
-    RETURN_IF_FAILED(wanted->GetGuid(&clsid, 0));
+    if (!classId) return E_INVALIDARG;
+    RETURN_IF_FAILED(classId->GetGuid(&clsid, 0));
     return findMembers(root, ofArguments, out, [&](IUnknown* member) {
-        GUID own{};
+        GUID memberClass{};
         const auto persist = query<IPersist>(member);
-        return persist && SUCCEEDED(persist->GetClassID(&own)) && own == clsid;
+        return persist && SUCCEEDED(persist->GetClassID(&memberClass)) && memberClass == clsid;
     });
 }
 
@@ -240,15 +240,15 @@ HRESULT FindMemberFunctionsArgumentsByCLSID(IUnknown* root, IUID* argumentsClass
 HRESULT FindMemberFunctionsByName(IUnknown* root, const wchar_t* name, IArray** functions) {
     if (!functions) return E_POINTER;
     if (!name || CompareText(name, L"*") == 0) {
-        ComPtr<IArray> all;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, all));
-        RETURN_IF_FAILED(QueryMemberFunctions(root, -1, 0, all.get(), nullptr));
-        return all.copyTo(functions);
+        ComPtr<IArray> members;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, members));
+        RETURN_IF_FAILED(QueryMemberFunctions(root, -1, 0, members.get(), nullptr));
+        return members.copyTo(functions);
     }
     return findMembers(root, false, functions, [&](IUnknown* member) {
-        BString own;
+        BString functionName;
         const auto function = query<IRasterFunction>(member);
-        return function && SUCCEEDED(function->get_Name(&own)) && !own.IsNull() && CompareNoCase(own, name) == 0;
+        return function && SUCCEEDED(function->get_Name(&functionName)) && !functionName.IsNull() && CompareNoCase(functionName, name) == 0;
     });
 }
 

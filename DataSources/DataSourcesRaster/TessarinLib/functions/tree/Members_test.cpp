@@ -54,7 +54,7 @@ template <class Query> std::string membersBy(Query&& fill) {
     return text;
 }
 
-std::string listed(const ComPtr<IArray>& list) {
+std::string kindsOf(const ComPtr<IArray>& list) {
     std::string text;
     int32_t count = 0;
     list->get_Count(&count);
@@ -66,7 +66,7 @@ std::string listed(const ComPtr<IArray>& list) {
     return text;
 }
 
-ComPtr<IRasterFunction> named(const GUID& clsid, const wchar_t* name) {
+ComPtr<IRasterFunction> makeFunction(const GUID& clsid, const wchar_t* name) {
     const auto function = create<IRasterFunction>(clsid);
     function->put_Name(BString(name));
     return function;
@@ -109,7 +109,7 @@ TEST(Members, AreFoundBehindBandsAndPaths) {
 }
 
 TEST(Members, AreTheFunctionsByClassOrName) {
-    const auto inner = makeFunctionDataset(named(CLSID_MaskFunction, L"Mask one").get(), makeArguments({}).get());
+    const auto inner = makeFunctionDataset(makeFunction(CLSID_MaskFunction, L"Mask one").get(), makeArguments({}).get());
     const auto functionTemplate = makeTemplate(CLSID_StretchFunction, makeArguments({{L"Raster", Variant(inner)}}).get());
     query<IRasterFunction>(functionTemplate)->put_Name(L"Template"_bstr);
     const auto root = makeFunctionDataset(query<IRasterFunction>(functionTemplate).get(), nullptr);
@@ -117,21 +117,21 @@ TEST(Members, AreTheFunctionsByClassOrName) {
     const auto uid = create<IUID>(CLSID_UID);
     uid->PutGuid(CLSID_MaskFunction);
     ASSERT_EQ(FindMemberFunctionsByName(root.get(), L"*", &found), S_OK);
-    EXPECT_EQ(listed(found), "StretchFunction Mask one");
+    EXPECT_EQ(kindsOf(found), "StretchFunction Mask one");
     ASSERT_EQ(FindMemberFunctionsByName(root.get(), L"mask ONE", &found), S_OK);
-    EXPECT_EQ(listed(found), "Mask one");
+    EXPECT_EQ(kindsOf(found), "Mask one");
     ASSERT_EQ(FindMemberFunctionsByCLSID(root.get(), uid.get(), &found), S_OK);
-    EXPECT_EQ(listed(found), "Mask one");
+    EXPECT_EQ(kindsOf(found), "Mask one");
     uid->PutGuid(CLSID_RasterFunctionArguments);
     ASSERT_EQ(FindMemberFunctionsArgumentsByCLSID(root.get(), uid.get(), &found), S_OK);
-    EXPECT_EQ(listed(found), "arguments arguments");
+    EXPECT_EQ(kindsOf(found), "arguments arguments");
     EXPECT_EQ(FindMemberFunctionsByCLSID(root.get(), nullptr, &found), E_INVALIDARG);
 
     found = create<IArray>(CLSID_ObjectArray);
     ComPtr<IName> name;
     check(query<IDataset>(root)->get_FullName(&name));
     EXPECT_EQ(QueryMemberFunctions(name.get(), 0, -1, found.get(), nullptr), S_OK);
-    EXPECT_EQ(listed(found), "Template StretchFunction Mask one");
+    EXPECT_EQ(kindsOf(found), "Template StretchFunction Mask one");
 }
 
 TEST(Members, LieInFunctionFilesToo) {
@@ -150,7 +150,7 @@ TEST(Members, LieInFunctionFilesToo) {
                                           makeArguments({{L"Raster", Variant(path)}}).get());
     ComPtr<IArray> found;
     ASSERT_EQ(FindMemberFunctionsByName(root.get(), L"*", &found), S_OK);
-    EXPECT_EQ(listed(found), "IdentityFunction StretchFunction");
+    EXPECT_EQ(kindsOf(found), "IdentityFunction StretchFunction");
     EXPECT_EQ(membersBy([&](ISet* set) { return QueryMemberDatasets(root.get(), 0, set); }), "file");
     EXPECT_EQ(membersBy([&](ISet* set) { return QueryMemberDatasetNames(root.get(), 0, set); }), "computedName");
 }
@@ -178,8 +178,8 @@ TEST(Members, AreThoseThatATemplateReads) {
 
 TEST(Simplify, TakesTemplatesOut) {
     const auto file = makeDataset({.columns = 3, .rows = 1});
-    const auto own = makeArguments({{L"Raster", Variant(makeVariable(L"Input", {}, true))}, {L"Bands", longs({0})}});
-    const auto functionTemplate = makeTemplate(CLSID_ExtractBandFunction, own.get());
+    const auto templateArguments = makeArguments({{L"Raster", Variant(makeVariable(L"Input", {}, true))}, {L"Bands", longs({0})}});
+    const auto functionTemplate = makeTemplate(CLSID_ExtractBandFunction, templateArguments.get());
     ComPtr<IFunctionRasterDataset> dataset;
     check(HxCreateInstance(CLSID_FunctionRasterDataset, dataset));
     check(dataset->Init(query<IRasterFunction>(functionTemplate).get(), makeArguments({{L"Input", Variant(file)}}).get()));
@@ -194,14 +194,14 @@ TEST(Simplify, TakesTemplatesOut) {
     ComPtr<IUnknown> arguments;
     Simplify(plain.get());
     check(plain->get_Arguments(&arguments));
-    EXPECT_TRUE(sameObject(arguments.get(), own.get()));
+    EXPECT_TRUE(sameObject(arguments.get(), templateArguments.get()));
 }
 
 TEST(Simplify, OpensReferencesAndKeepsFunctionsThatRunOnItems) {
-    const auto stored = makeFunctionDataset(create<IRasterFunction>(CLSID_IdentityFunction).get(),
-                                            makeArguments({{L"Raster", Variant(makeDataset())}}).get());
+    const auto functionDataset = makeFunctionDataset(create<IRasterFunction>(CLSID_IdentityFunction).get(),
+                                                     makeArguments({{L"Raster", Variant(makeDataset())}}).get());
     ComPtr<IName> name;
-    check(query<IDataset>(stored)->get_FullName(&name));
+    check(query<IDataset>(functionDataset)->get_FullName(&name));
     const auto reference = makeObject<StoredReference>(name.get());
     const auto arguments = makeArguments({{L"Raster", Variant(makeVariable(L"v", Variant(reference->asUnknown())))},
                                           {L"Rasters", Variant(makeArray({reference->asUnknown()}))}});

@@ -10,10 +10,10 @@ namespace {
 
 HRESULT openReference(IUnknown* node, ComPtr<IFunctionRasterDataset>& dataset) {  // a template that names a stored dataset
     const auto name = query<IName>(valueOf(query<IRasterFunctionVariable>(node).get()));
-    ComPtr<IUnknown> opened;
+    ComPtr<IUnknown> object;
     if (!name) return E_FAIL;
-    RETURN_IF_FAILED(name->Open(&opened));
-    dataset = query<IFunctionRasterDataset>(opened);
+    RETURN_IF_FAILED(name->Open(&object));
+    dataset = query<IFunctionRasterDataset>(object);
     return dataset ? S_OK : E_FAIL;
 }
 
@@ -88,8 +88,8 @@ private:
         const bool hasFunction = SUCCEEDED(node.get_Function(&function)), hasArguments = SUCCEEDED(node.get_Arguments(&arguments));
         while (flattens && hasArguments && templates.takeOut(function, arguments)) {}
         // the values of a template that has to stay are defaults, which the dataset's arguments may replace
-        const bool isLeft = flattens && query<IFunctionTemplate>(function);
-        const bool isFunctionChanged = hasFunction && !isLeft && simplify(function.get());
+        const bool keepsTemplate = flattens && query<IFunctionTemplate>(function);
+        const bool isFunctionChanged = hasFunction && !keepsTemplate && simplify(function.get());
         if (hasArguments) replaceReference(arguments);
         const bool areArgumentsChanged = hasArguments && simplify(arguments.get());
         if (hasFunction) node.put_Function(function.get());
@@ -98,7 +98,7 @@ private:
     }
 
     bool simplifyArguments(IRasterFunctionArguments* arguments) {
-        const ScopedArgumentRemoval shielded(arguments);
+        const ScopedArgumentRemoval removal(arguments);
         ComPtr<IVariantArray> values;
         ComPtr<IStringArray> names;
         int32_t count = 0;
@@ -122,8 +122,8 @@ private:
     }
 
     bool simplifyElements(IArray& array) {
-        const auto replacing = query<IArrayReplace>(&array);
-        return eachChild(array, [&](int32_t i, const Variant& value) { if (replacing) replacing->Replace(i, value.punkVal); },
+        const auto replacer = query<IArrayReplace>(&array);
+        return eachChild(array, [&](int32_t i, const Variant& value) { if (replacer) replacer->Replace(i, value.punkVal); },
             [&](int32_t i) {
             ComPtr<IUnknown> element;
             array.get_Element(i, &element);

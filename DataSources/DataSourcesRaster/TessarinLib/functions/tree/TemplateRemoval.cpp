@@ -9,11 +9,11 @@ namespace {
 // A template may set the pixel type of its function. It is set on a copy, since others may use the function, too.
 HRESULT putPixelType(IRasterFunction* functionTemplate, ComPtr<IRasterFunction>& function) {
     rstPixelType type = rstPixelUnknown;
-    ComPtr<IUnknown> own;
+    ComPtr<IUnknown> copy;
     functionTemplate->get_PixelType(&type);
     if (type == rstPixelUnknown) return S_OK;
-    RETURN_IF_FAILED(query<IFunctionTemplate>(function) ? CopyArgumentTree(function.get(), &own) : CloneObject(function.get(), &own));
-    function = query<IRasterFunction>(own);
+    RETURN_IF_FAILED(query<IFunctionTemplate>(function) ? CopyArgumentTree(function.get(), &copy) : CloneObject(function.get(), &copy));
+    function = query<IRasterFunction>(copy);
     return function ? function->put_PixelType(type) : E_NOINTERFACE;
 }
 
@@ -22,9 +22,9 @@ HRESULT putPixelType(IRasterFunction* functionTemplate, ComPtr<IRasterFunction>&
 bool TemplateRemoval::takeOut(ComPtr<IRasterFunction>& function, ComPtr<IUnknown>& arguments) {
     const auto functionTemplate = query<IFunctionTemplate>(function);
     ComPtr<IRasterFunction> inner;
-    ComPtr<IUnknown> own, filled;
+    ComPtr<IUnknown> values, filled;
     if (!functionTemplate || left < 1 || FAILED(functionTemplate->get_Function(&inner)) || !inner) return false;
-    if (FAILED(functionTemplate->get_Arguments(&own)) || FAILED(FillArgumentTree(own.get(), arguments.get(), &filled))) return false;
+    if (FAILED(functionTemplate->get_Arguments(&values)) || FAILED(FillArgumentTree(values.get(), arguments.get(), &filled))) return false;
     if (FAILED(putPixelType(function.get(), inner))) return false;
     --left;
     function = inner;

@@ -98,8 +98,8 @@ HRESULT IsCacheStaleOperator::Operate(IUnknown* node) {
 HRESULT RefreshCacheOperator::Operate(IUnknown* node) {
     ComPtr<IRasterFunction> function;
     if (const auto name = query<IFunctionRasterDatasetName>(node)) name->get_Function(&function);
-    const auto caching = query<IRasterFunction2>(function);
-    return caching ? caching->RefreshCache() : S_OK;
+    const auto function2 = query<IRasterFunction2>(function);
+    return function2 ? function2->RefreshCache() : S_OK;
 }
 
 HRESULT ClearCacheOperator::Operate(IUnknown* node) {
@@ -107,10 +107,10 @@ HRESULT ClearCacheOperator::Operate(IUnknown* node) {
     ComPtr<IRasterFunction> function;
     ComPtr<IUnknown> arguments;
     if (!name || FAILED(name->get_Function(&function))) return S_OK;
-    const auto caching = query<IRasterFunction2>(function);
-    if (!caching) return S_OK;
+    const auto function2 = query<IRasterFunction2>(function);
+    if (!function2) return S_OK;
     name->get_Arguments(&arguments);
-    return caching->ClearCache(arguments.get());
+    return function2->ClearCache(arguments.get());
 }
 
 HRESULT GenerateCacheOperator::Operate(IUnknown* node) {
@@ -118,8 +118,8 @@ HRESULT GenerateCacheOperator::Operate(IUnknown* node) {
     if (!dataset) return S_OK;
     Content content(node);
     if (query<IFunctionTemplate>(content.function)) content = Content(content.function.get());
-    const auto caching = query<IRasterFunction2>(content.function);
-    if (!query<ICachedFunctionArguments>(content.arguments) || !caching || caching->RefreshCache() != S_OK) return S_OK;
+    const auto function2 = query<IRasterFunction2>(content.function);
+    if (!query<ICachedFunctionArguments>(content.arguments) || !function2 || function2->RefreshCache() != S_OK) return S_OK;
     ComPtr<IRasterInfo> info;
     const auto bands = query<IRasterBandCollection>(node);
     int32_t count = 0;
@@ -128,7 +128,7 @@ HRESULT GenerateCacheOperator::Operate(IUnknown* node) {
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IRasterBand> band;
         if (FAILED(bands->Item(i, &band))) continue;
-        if (const auto cached = query<ICachedBand>(band)) cached->put_RasterInfo(info.get());
+        if (const auto cachedBand = query<ICachedBand>(band)) cachedBand->put_RasterInfo(info.get());
     }
     return S_OK;
 }
@@ -141,16 +141,16 @@ HRESULT ClearCache(IUnknown* node) {
 }
 
 HRESULT SynchronizeOperator::Operate(IUnknown* node) {
-    if (const auto own = query<ISynchronizedDataset>(node)) return own->Synchronize();
+    if (const auto synchronized = query<ISynchronizedDataset>(node)) return synchronized->Synchronize();
     auto dataset = query<IFunctionRasterDataset>(node);
     const auto name = dataset ? nullptr : query<IFunctionRasterDatasetName>(node);
     if (name) {
-        ComPtr<IUnknown> opened;
-        if (const auto opening = query<IName>(node)) opening->Open(&opened);
-        dataset = query<IFunctionRasterDataset>(opened);
+        ComPtr<IUnknown> object;
+        if (const auto datasetName = query<IName>(node)) datasetName->Open(&object);
+        dataset = query<IFunctionRasterDataset>(object);
     }
     if (!dataset) return S_FALSE;
-    if (const auto refreshing = query<IFunctionRasterDatasetRefresh>(dataset)) refreshing->Refresh();
+    if (const auto refreshable = query<IFunctionRasterDatasetRefresh>(dataset)) refreshable->Refresh();
     const Content content(query<IUnknown>(dataset).get());
     ComPtr<IPropertySet> properties;
     dataset->get_Properties(&properties);
@@ -179,42 +179,42 @@ HRESULT UpdateLeafRasterInfoPyramidLevels::Operate(IUnknown* node) {
     if (query<IFunctionTemplate>(node)) return S_FALSE;
     const Content content(node);
     const auto arguments = query<ILeafFunction>(content.function) ? query<ILeafFunctionArguments>(content.arguments) : nullptr;
-    ComPtr<IRasterInfo> kept, present;
+    ComPtr<IRasterInfo> storedInfo, currentInfo;
     int32_t first = 0, highest = 0;
-    if (!arguments || arguments->get_RasterInfo(&kept) != S_OK || !kept) return S_FALSE;
-    if (content.function->get_RasterInfo(&present) != S_OK || !present) return S_FALSE;
-    RETURN_IF_FAILED(present->get_FirstPyramidLevel(&first));
-    RETURN_IF_FAILED(kept->put_FirstPyramidLevel(first));
-    RETURN_IF_FAILED(present->get_MaximumPyramidLevel(&highest));
-    return kept->put_MaximumPyramidLevel(highest);
+    if (!arguments || arguments->get_RasterInfo(&storedInfo) != S_OK || !storedInfo) return S_FALSE;
+    if (content.function->get_RasterInfo(&currentInfo) != S_OK || !currentInfo) return S_FALSE;
+    RETURN_IF_FAILED(currentInfo->get_FirstPyramidLevel(&first));
+    RETURN_IF_FAILED(storedInfo->put_FirstPyramidLevel(first));
+    RETURN_IF_FAILED(currentInfo->get_MaximumPyramidLevel(&highest));
+    return storedInfo->put_MaximumPyramidLevel(highest);
 }
 
 HRESULT ResetFullNameOperator::BeforeOperate(IUnknown* node) { return Operate(node); }
 
 HRESULT ResetFullNameOperator::Operate(IUnknown* node) {
-    ComPtr<IUnknown> named = node;
+    ComPtr<IUnknown> nameObject = node;
     ComPtr<IName> fullName;
     BString name;
     const auto dataset = query<IFunctionRasterDataset>(node) ? query<IDataset>(node) : nullptr;
-    if (dataset && dataset->get_FullName(&fullName) == S_OK) named = query<IUnknown>(fullName);
-    const auto computed = query<IFunctionRasterDatasetName>(named);
-    const auto naming = query<IDatasetName>(named);
-    if (!computed || !naming || computed->put_Path(BString(GetFRDNameURI(L'x', L'y'))) != S_OK || naming->get_Name(&name) != S_OK)
+    if (dataset && dataset->get_FullName(&fullName) == S_OK) nameObject = query<IUnknown>(fullName);
+    const auto frdName = query<IFunctionRasterDatasetName>(nameObject);
+    const auto datasetName = query<IDatasetName>(nameObject);
+    if (!frdName || !datasetName || frdName->put_Path(BString(GetFRDNameURI(L'x', L'y'))) != S_OK || datasetName->get_Name(&name) != S_OK)
         return S_FALSE;
-    return computed->put_BrowseName(name);
+    return frdName->put_BrowseName(name);
 }
 
 HRESULT ChildEventOperator::Operate(IUnknown* node) {
     if (!connection || !query<IRasterDataset>(node) || !query<IConnectionPointContainer>(node)) return S_FALSE;
     VARIANT_BOOL skips = VARIANT_FALSE;
-    if (const auto skipping = query<IDatasetSkipEvents>(node)) skipping->get_SkipEvents(&skips);
+    if (const auto skipEvents = query<IDatasetSkipEvents>(node)) skipEvents->get_SkipEvents(&skips);
     const auto dataset = query<IDataset>(node);
     if (skips || !dataset) return S_FALSE;
     ComPtr<IWorkspace> workspace;
-    ComPtr<IUnknown> connected;
+    ComPtr<IUnknown> activeConnection;
     dataset->get_Workspace(&workspace);
-    connection->get_Connection(&connected);
-    if (bool(connected) == connect) return S_OK;
+    connection->get_Connection(&activeConnection);
+    if (bool(activeConnection) == connect) return S_OK;
     return connect ? connection->Connect(workspace.get(), sink.get()) : connection->Disconnect(workspace.get());
 }
 
@@ -251,8 +251,8 @@ HRESULT FindMosaicFunctionOperator::Operate(IUnknown* node) {
 }
 
 HRESULT SetBasePathOperator::Operate(IUnknown* node) {
-    if (const auto based = query<IBasePathSupport>(node)) based->put_BasePath(basePath);
-    if (const auto based = query<IBasePathSupport>(Content(node).function)) based->put_BasePath(basePath);
+    if (const auto pathSupport = query<IBasePathSupport>(node)) pathSupport->put_BasePath(basePath);
+    if (const auto pathSupport = query<IBasePathSupport>(Content(node).function)) pathSupport->put_BasePath(basePath);
     return S_OK;
 }
 

@@ -129,14 +129,14 @@ TEST(Visitors, ChangeNamesAndFlags) {
 
     ResetFullNameOperator renaming;
     ComPtr<IName> fullName;
-    BString before, after;
+    BString oldPath, newPath;
     check(query<IDataset>(root)->get_FullName(&fullName));
     EXPECT_EQ(renaming.BeforeOperate(fullName.get()), S_OK);
-    need<IFunctionRasterDatasetName>(fullName)->get_Path(&before);
+    need<IFunctionRasterDatasetName>(fullName)->get_Path(&oldPath);
     EXPECT_EQ(renaming.Operate(fullName.get()), S_OK);
-    need<IFunctionRasterDatasetName>(fullName)->get_Path(&after);
-    EXPECT_FALSE(before.IsEmpty());
-    EXPECT_NE(before, after);
+    need<IFunctionRasterDatasetName>(fullName)->get_Path(&newPath);
+    EXPECT_FALSE(oldPath.IsEmpty());
+    EXPECT_NE(oldPath, newPath);
 }
 
 TEST(Visitors, ShowWhatStoredDataAreNow) {
@@ -148,10 +148,10 @@ TEST(Visitors, ShowWhatStoredDataAreNow) {
     arguments->PutValue(L"Raster"_bstr, Variant(file));
     check(CreateFunctionDataset(CLSID_LeafFunction, arguments.get(), nullptr, &leaf));
     arguments->PutValue(L"RasterInfo"_bstr, Variant(info));
-    ComPtr<IRasterInfo> present;
+    ComPtr<IRasterInfo> currentInfo;
     int32_t level = 0;
-    check(leaf->get_RasterInfo(&present));
-    present->put_MaximumPyramidLevel(3);
+    check(leaf->get_RasterInfo(&currentInfo));
+    currentInfo->put_MaximumPyramidLevel(3);
     UpdateLeafRasterInfoPyramidLevels levels;
     EXPECT_EQ(levels.Operate(leaf.get()), S_OK);
     info->get_MaximumPyramidLevel(&level);
