@@ -5,7 +5,7 @@
 #include "sample.h"
 
 // Expands the first scene to the extent of all, in its own spatial reference. Only whole cells are added: its pixels stay unchanged.
-void makeRoom(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRaster>>& others) {
+void expandToOthers(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRaster>>& others) {
     const auto grid = need<IRasterProps>(first);
     const auto reference = referenceOf(first);
     const auto [columns, rows] = sizeOf(first);
@@ -105,7 +105,7 @@ int main(int count, char** arguments) {
         }
         const auto first = scenes.front();
         scenes.erase(scenes.begin());
-        makeRoom(first, scenes);
+        expandToOthers(first, scenes);
         const auto [columns, rows] = sizeOf(first);
         std::printf("%s/mosaic.tif gets %d columns and %d rows\n", results.path.c_str(), columns, rows);
         const auto mosaic = fullRaster(save(first, results.path / "mosaic.tif"));

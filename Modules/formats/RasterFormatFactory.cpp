@@ -242,7 +242,7 @@ private:
         const GuardedFile guarded(from);
         const FailedReads failedReads;
         GDALDataset* fileDataset = GDALDataset::Open(from, GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR);
-        const DatasetHandle source(GDALDataset::ToHandle(GdalSideCar::ShowIn(fileDataset, from)), GDALClose);
+        const DatasetHandle source(GDALDataset::ToHandle(GdalSideCar::WithSideCar(fileDataset, from)), GDALClose);
         const GDALDriverH driver = GDALGetDriverByName(gdalFormat.driver);
         if (!source || !driver || GDALGetRasterCount(source.get()) < 1) return E_FAIL;
         if (const char* reason = whyNotBands(gdalFormat, GDALGetRasterCount(source.get())))
@@ -261,7 +261,7 @@ private:
         std::vector<std::optional<double>> noData, sidecarNoData;
         for (GDALRasterBand* band : GDALDataset::FromHandle(source.get())->GetBands()) {
             noData.push_back(readNoData(band));
-            sidecarNoData.push_back(isTiff ? takeNoDataBeside(band) : std::nullopt);
+            sidecarNoData.push_back(isTiff ? removeSideCarNoData(band) : std::nullopt);
         }
         if (auto* const pam = dynamic_cast<GDALPamDataset*>(fileDataset)) pam->SetPamFlags(pam->GetPamFlags() & ~GPF_DIRTY);
         RasterStatusHelper status;

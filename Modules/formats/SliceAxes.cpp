@@ -227,11 +227,11 @@ bool SliceAxes::PutReference(GDALMDArray& pixels) {
     return true;
 }
 
-HRESULT SliceAxes::MakePlace(const BString& variable, Place& place) {
+HRESULT SliceAxes::MakeGridAxes(const BString& variable, GridAxes& place) {
     for (const auto& source : sources)
         if (const auto* const sourceVariable = source->FindVariable(variable))
-            if (const HRESULT status = copyPlace(*source, *sourceVariable, place); status != S_FALSE) return status;
-    Place& rasterPlace = places[""];
+            if (const HRESULT status = copyGridAxes(*source, *sourceVariable, place); status != S_FALSE) return status;
+    GridAxes& rasterPlace = places[""];
     if (!rasterPlace.rows) rasterPlace = {makeAxis(true), makeAxis(false), "", ""};
     place = rasterPlace;
     return S_OK;
@@ -275,14 +275,14 @@ SliceAxes::Coordinates coordinatesOf(GDALGroup& root, const GDALMDArray& pixels,
 
 // Copies georeferencing that a raster cannot have: uneven spacing, a position for each pixel, or a rotated pole. S_FALSE: that of the
 // raster is sufficient.
-HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& variable, Place& place) {
+HRESULT SliceAxes::copyGridAxes(SliceStore& source, const SliceStore::Variable& variable, GridAxes& place) {
     auto visitor = source.Visit();
     visitor.Keep();
     const GDALMDArray* const pixels = visitor.Dataset() ? visitor.Array(variable.path) : nullptr;
     if (!pixels || std::max(variable.x, variable.y) >= pixels->GetDimensionCount() || (variable.isPlaced && grid.reference)) return S_FALSE;
     const auto group = visitor.Dataset()->GetRootGroup();
     const Dimension rows = pixels->GetDimensions()[variable.y], columns = pixels->GetDimensions()[variable.x];
-    Place& entry = places[rows->GetFullName() + columns->GetFullName()];
+    GridAxes& entry = places[rows->GetFullName() + columns->GetFullName()];
     if (entry.rows) {
         place = entry;
         return S_OK;
@@ -308,8 +308,8 @@ HRESULT SliceAxes::copyPlace(SliceStore& source, const SliceStore::Variable& var
     return S_OK;
 }
 
-SliceAxes::Place SliceAxes::copyArrays(GDALDataset& file, const std::pair<Dimension, Array> (&ofGrid)[2], const Coordinates& coordinates,
-                                       const Array& mapping) {
+SliceAxes::GridAxes SliceAxes::copyArrays(GDALDataset& file, const std::pair<Dimension, Array> (&ofGrid)[2], const Coordinates& coordinates,
+                                          const Array& mapping) {
     std::map<std::string, Dimension> copies;
     const auto copyOf = [&](const Dimension& from) {
         Dimension& copy = copies[from->GetFullName()];
@@ -329,7 +329,7 @@ SliceAxes::Place SliceAxes::copyArrays(GDALDataset& file, const std::pair<Dimens
         const Dimension dimension = copyOf(from);
         if (!dimension || (positions && !copy(positions, dimension->GetName()))) return {};
     }
-    Place place{copyOf(ofGrid[0].first), copyOf(ofGrid[1].first), "", ""};
+    GridAxes place{copyOf(ofGrid[0].first), copyOf(ofGrid[1].first), "", ""};
     for (const auto& [sourceName, array] : coordinates) {
         const std::string name = freeName(sourceName);
         if (!copy(array, name)) return {};

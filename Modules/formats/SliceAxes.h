@@ -29,7 +29,7 @@ public:
         WKSEnvelope extent{};
         std::optional<OGRSpatialReference> reference;
     };
-    struct Place {
+    struct GridAxes {
         Dimension rows, columns;
         std::string coordinates, mapping;  // names of further arrays with georeferencing
         bool isBottomUp = false;  // the first row is the lowest
@@ -43,7 +43,7 @@ public:
                     CSLConstList options = nullptr);
     Dimension MakeDimension(const BString& variable, const BString& name, const std::vector<double>& values);
     // E_INVALIDARG: the source file's georeferencing differs between slices, or only applies to its complete grid, not to `grid`.
-    HRESULT MakePlace(const BString& variable, Place& place);
+    HRESULT MakeGridAxes(const BString& variable, GridAxes& place);
     bool PutReference(GDALMDArray& pixels);  // false: GDAL failed
 
 private:
@@ -51,9 +51,9 @@ private:
     Array makeNumbers(const std::string& name, const Dimensions& dimensions, const std::vector<double>& values);
     Array makeNames(const std::string& name, const Dimension& dimension, const std::vector<std::string>& members);
     Dimension makeAxis(bool isRows);
-    HRESULT copyPlace(SliceStore& source, const SliceStore::Variable& variable, Place& place);
-    Place copyArrays(GDALDataset& file, const std::pair<Dimension, Array> (&ofGrid)[2], const Coordinates& coordinates,
-                     const Array& mapping);  // ofGrid: rows and columns, with their positions
+    HRESULT copyGridAxes(SliceStore& source, const SliceStore::Variable& variable, GridAxes& place);
+    GridAxes copyArrays(GDALDataset& file, const std::pair<Dimension, Array> (&ofGrid)[2], const Coordinates& coordinates,
+                        const Array& mapping);  // ofGrid: rows and columns, with their positions
 
     const std::shared_ptr<GDALGroup> root;
     const bool isZarr;
@@ -62,7 +62,8 @@ private:
     std::set<std::string> names;  // of arrays and dimensions
     std::map<std::pair<std::string, std::vector<double>>, Dimension> axes;
     std::string mapping;  // the array with the spatial reference as text; empty: there is none
-    std::map<std::string, Place> places;  // by the names of the source file's row and column dimensions; "": georeferencing of the raster
+    // by the names of the source file's row and column dimensions; "": georeferencing of the raster
+    std::map<std::string, GridAxes> places;
 };
 
 }

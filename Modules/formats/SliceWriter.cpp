@@ -53,7 +53,7 @@ void copyTexts(SliceStore& source, GDALGroup& root) {  // of the file as a whole
 class SliceWriter {
 public:
     SliceWriter(const GdalFormat& format, const std::string& path) : format(format), path(path) {}
-    HRESULT Look(IRaster* source, IRasterStorageDef* definition);  // collects what is to be written
+    HRESULT Inspect(IRaster* source, IRasterStorageDef* definition);  // collects what is to be written
     HRESULT Write();
 
 private:
@@ -68,7 +68,7 @@ private:
     };
 
     HRESULT refuse(const char* reason) const { return reportFailure(E_INVALIDARG, String(path.c_str()), reason); }
-    HRESULT lookAtVariable(const BString& name);
+    HRESULT inspectVariable(const BString& name);
     void chooseBlocks(IRasterStorageDef* definition);
     void chooseParts(Variable& variable) const;
     template <class Use> HRESULT eachPart(const Variable& variable, Use&& use);  // use(plane, column, row, slice)
@@ -80,7 +80,7 @@ private:
     HRESULT createArrays(GDALDatasetUniquePtr& file);
     HRESULT describe(const Variable& variable) const;
     HRESULT writePixels(const Variable& variable);
-    HRESULT finishTexts() const;
+    HRESULT finishMetadata() const;
 
     const GdalFormat& format;
     const std::string path;
@@ -99,7 +99,7 @@ private:
     size_t bytesWritten = 0;  // bytes of pixels that were written
 };
 
-HRESULT SliceWriter::Look(IRaster* source, IRasterStorageDef* definition) {
+HRESULT SliceWriter::Inspect(IRaster* source, IRasterStorageDef* definition) {
     RETURN_IF_FAILED(CloneAs(source, &raster));
     const auto properties = query<IRasterProps>(raster);
     ComPtr<IEnvelope> box;
@@ -132,12 +132,12 @@ HRESULT SliceWriter::Look(IRaster* source, IRasterStorageDef* definition) {
     for (int32_t i = 0; i < count; ++i) {
         BString name;
         RETURN_IF_FAILED(names->get_Element(i, &name));
-        RETURN_IF_FAILED(lookAtVariable(name));
+        RETURN_IF_FAILED(inspectVariable(name));
     }
     return S_OK;
 }
 
-HRESULT SliceWriter::lookAtVariable(const BString& name) {
+HRESULT SliceWriter::inspectVariable(const BString& name) {
     Variable variable;
     variable.name = name;
     variable.path = String(name).ToUtf8();
@@ -199,7 +199,7 @@ void SliceWriter::chooseParts(Variable& variable) const {
             slicesTogether = std::min(source->SlicesTogether(*sourceVariable), variable.slices.size());
             break;
         }
-    const int64_t maxPixels = int64_t(SliceStore::mostRead / size_t(bytesPerPixel(type)) / slicesTogether);  // in pixels
+    const int64_t maxPixels = int64_t(SliceStore::maxWindowBytes / size_t(bytesPerPixel(type)) / slicesTogether);  // in pixels
     if (int64_t(sourceColumns) * sourceRows > maxPixels) sourceColumns = sourceRows = 1;
     const auto wholeBlocks = [](int64_t limit, int32_t sourceBlock, int32_t outputBlock, int32_t size) {
         const int32_t unit = (sourceBlock + outputBlock - 1) / outputBlock * outputBlock;
@@ -307,17 +307,17 @@ HRESULT SliceWriter::createArrays(GDALDatasetUniquePtr& file) {
     for (const Variable& variable : variables) names.insert(variable.path.substr(folder.size()));
     SliceAxes axes(group, format.traits.isFolder, grid, sources, names);
     for (const Variable& variable : variables) {  // first those with coordinates for each pixel, which others may share
-        SliceAxes::Place place;
+        SliceAxes::GridAxes place;
         ComPtr<IPropertySet> variableInfo;
         Variant coordinates;
         RETURN_IF_FAILED(info->GetVariableInfo(variable.name, &variableInfo));
         variableInfo->GetProperty(L"coordinates"_bstr, coordinates.Out());
-        if (coordinates.IsText()) RETURN_IF_FAILED(axes.MakePlace(variable.name, place));
+        if (coordinates.IsText()) RETURN_IF_FAILED(axes.MakeGridAxes(variable.name, place));
     }
     for (Variable& variable : variables) {
-        SliceAxes::Place place;
+        SliceAxes::GridAxes place;
         SliceAxes::Dimensions dimensions;
-        RETURN_IF_FAILED(axes.MakePlace(variable.name, place));
+        RETURN_IF_FAILED(axes.MakeGridAxes(variable.name, place));
         for (const auto& [name, values] : variable.dimensions) dimensions.push_back(axes.MakeDimension(variable.name, name, values));
         std::string block;
         for (size_t i = 0; i < dimensions.size(); ++i) block += "1,";
@@ -388,7 +388,7 @@ HRESULT SliceWriter::tryName() const {
 }
 
 // In Zarr, GDAL does not notice text that is cut off on a full disk, and other programs only read ASCII.
-HRESULT SliceWriter::finishTexts() const {
+HRESULT SliceWriter::finishMetadata() const {
     for (const auto& entry : std::filesystem::recursive_directory_iterator(path)) {
         if (!entry.path().filename().native().starts_with(".z")) continue;
         std::stringstream json;
@@ -420,7 +420,7 @@ HRESULT SliceWriter::Write() {
     file.reset();  // the last bytes are written here
     keepZeros(format, type, path);
     RETURN_IF_FAILED(errors.WriteResult(path));
-    if (format.traits.isFolder) return finishTexts();
+    if (format.traits.isFolder) return finishMetadata();
     std::filesystem::resize_file(path, std::filesystem::file_size(path));  // releases the space reserved beyond its end
     return S_OK;
 }
@@ -448,7 +448,7 @@ HRESULT saveSlices(IRaster* raster, const GdalFormat& format, const String& name
     if (std::filesystem::exists(path)) return DATASET_E_EXISTS;
     const LibraryMessages messages;  // also what GDAL reports about a file that is then deleted
     SliceWriter writer(format, path);
-    HRESULT result = writer.Look(raster, definition);
+    HRESULT result = writer.Inspect(raster, definition);
     if (SUCCEEDED(result)) result = writer.Write();
     if (SUCCEEDED(result)) result = opener->OpenRasterDataset(BString(name), dataset);
     const auto file = SUCCEEDED(result) && !isPermanent ? query<IRasterDatasetPrivate>(*dataset) : nullptr;

@@ -169,8 +169,8 @@ private:
             return S_OK;
         });
     }
-    HRESULT layOn(IRaster* grid);
-    HRESULT showIn(ISpatialReference* reference);
+    HRESULT alignInput(IRaster* grid);
+    HRESULT projectInput(ISpatialReference* reference);
     HRESULT selectSlice(IRaster* grid);
 
     ComPtr<RasterInfo> info;
@@ -184,7 +184,7 @@ private:
 };
 
 // There is no projection to image space: the output's image is that of the input, without its transform to map coordinates.
-HRESULT RasterFunctionHelper::showIn(ISpatialReference* reference) {
+HRESULT RasterFunctionHelper::projectInput(ISpatialReference* reference) {
     if (shownImage && sameObject(reference, shownImage.get())) return S_OK;
     const auto image = query<IImageCoordinateSystem>(reference);
     const auto placed = query<IRaster2>(input);
@@ -210,7 +210,7 @@ HRESULT RasterFunctionHelper::showIn(ISpatialReference* reference) {
     return props->put_SpatialReference(reference);
 }
 
-HRESULT RasterFunctionHelper::layOn(IRaster* grid) {
+HRESULT RasterFunctionHelper::alignInput(IRaster* grid) {
     const auto from = query<IRasterProps>(grid), to = query<IRasterProps>(input);
     if (!from || !to) return E_INVALIDARG;
     ComPtr<ISpatialReference> reference;
@@ -221,7 +221,7 @@ HRESULT RasterFunctionHelper::layOn(IRaster* grid) {
     RETURN_IF_FAILED(from->get_Width(&columns));
     RETURN_IF_FAILED(from->get_Height(&rows));
     from->get_SpatialReference(&reference);
-    if (reference) RETURN_IF_FAILED(showIn(reference.get()));
+    if (reference) RETURN_IF_FAILED(projectInput(reference.get()));
     RETURN_IF_FAILED(to->put_Extent(extent.get()));
     RETURN_IF_FAILED(to->put_Width(columns));
     RETURN_IF_FAILED(to->put_Height(rows));
@@ -251,7 +251,7 @@ HRESULT RasterFunctionHelper::selectSlice(IRaster* grid) {
 HRESULT RasterFunctionHelper::Read(IPnt* topLeft, IUnknown*, IRaster* grid, IPixelBlock* block) {
     if (!input) return E_PENDING;
     if (!topLeft || !grid || !block) return E_INVALIDARG;
-    RETURN_IF_FAILED(layOn(grid));
+    RETURN_IF_FAILED(alignInput(grid));
     int32_t planes = 0, bands = 0, width = 0, height = 0;
     rstPixelType type = rstPixelUnknown;
     block->get_Planes(&planes);

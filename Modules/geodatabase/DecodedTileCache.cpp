@@ -5,7 +5,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int64_t most = 32 << 20, mostOfAll = 256 << 20;
+constexpr int64_t most = 32 << 20, maxTotal = 256 << 20;
 
 int64_t sizeOf(const DecodedTileCache::Tile& tile) { return int64_t(tile.bytes.size()) + 100; }
 
@@ -52,7 +52,7 @@ void DecodedTileCache::Keep(const Key& key, const std::shared_ptr<Tile>& tile) {
         count(sizeOf(*tile));
         while (bytes > most && used.size() > 1) dropOldest();
     }
-    if (all().bytes > mostOfAll) makeRoom();
+    if (all().bytes > maxTotal) evictTiles();
 }
 
 void DecodedTileCache::count(int64_t more) {
@@ -67,9 +67,9 @@ void DecodedTileCache::dropOldest() {
     used.pop_back();
 }
 
-void DecodedTileCache::makeRoom() {
+void DecodedTileCache::evictTiles() {
     const std::lock_guard guard(all().mutex);
-    while (all().bytes > mostOfAll) {
+    while (all().bytes > maxTotal) {
         DecodedTileCache* oldest = nullptr;
         for (DecodedTileCache* raster : all().rasters)
             if (raster != this && raster->bytes > 0 && (!oldest || raster->lastUse.load() < oldest->lastUse.load())) oldest = raster;

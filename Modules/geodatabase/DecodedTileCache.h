@@ -37,7 +37,7 @@ private:
     static All& all();
     void count(int64_t more);
     void dropOldest();
-    void makeRoom();
+    void evictTiles();
 
     std::mutex mutex;
     std::map<Key, Entry> tiles;

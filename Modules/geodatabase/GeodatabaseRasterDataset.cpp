@@ -83,7 +83,7 @@ HRESULT GeodatabaseRasterDataset::Open(IWorkspace* owner, BSTR datasetName) {
         check(UseRaster(workspace.get(), newName, use));
         setName(newName);
         format = L"ZIREZ";
-        show(true);
+        loadStored(true);
     });
     if (SUCCEEDED(result)) return S_OK;
     use.reset();
@@ -148,7 +148,7 @@ HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BS
     return report(result, nullptr, datasetName);
 }
 
-void GeodatabaseRasterDataset::show(bool withBands) {
+void GeodatabaseRasterDataset::loadStored(bool withBands) {
     const uint64_t version = MetadataVersion();
     const RasterSnapshot oneState(workspace.get());
     std::shared_ptr<PloxRasterAttr> raster = openStored();
@@ -188,35 +188,35 @@ void GeodatabaseRasterDataset::show(bool withBands) {
         SetBands(descriptions);
     }
     lookForTable();
-    const bool isTaken = withBands || oneState.version() == shownVersion || TakeStored(noDataOf(extras), version);
+    const bool isTaken = withBands || oneState.version() == shownVersion || AdoptMetadata(noDataOf(extras), version);
     if (isTaken) shownVersion = oneState.version();
-    showPlace(*raster);
+    loadGeoreferencing(*raster);
 }
 
-TilePlace GeodatabaseRasterDataset::placeOf(const PloxRasterAttr& raster) {
+StoredGrid GeodatabaseRasterDataset::storedGridOf(const PloxRasterAttr& raster) {
     const QvRasterBand& record = raster.getRasterBand(0)->record();
-    TilePlace place{record.extent.minX, record.extent.maxY, 1, 1, record.width, record.height, clntRasterBand::getPixelType(&record)};
+    StoredGrid place{record.extent.minX, record.extent.maxY, 1, 1, record.width, record.height, clntRasterBand::getPixelType(&record)};
     raster.getCellSize(place.cellWidth, place.cellHeight);
     return place;
 }
 
-void GeodatabaseRasterDataset::showPlace(PloxRasterAttr& raster) {
+void GeodatabaseRasterDataset::loadGeoreferencing(PloxRasterAttr& raster) {
     ComPtr<ISpatialReference> reference;
     if (raster.getSRID() != 0) raster.getSpatialReference(&reference);
     if (!hasGrid) {
-        check(PlaceOnMap(0, 0, {0, 0, 0, 0}, reference.get()));
+        check(SetMapGrid(0, 0, {0, 0, 0, 0}, reference.get()));
         return;
     }
     const auto shown = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
     const bool stays = shown && std::any_of(storedBands.begin(), storedBands.end(), [](auto* band) { return band->HasPendingEdits(); });
-    const TilePlace now = stays ? shown->Place() : placeOf(raster);  // edits are relative to the corner where they were made
+    const StoredGrid now = stays ? shown->Grid() : storedGridOf(raster);  // edits are relative to the corner where they were made
     const double left = now.x - now.cellWidth / 2, top = now.y + now.cellHeight / 2;
     const WKSEnvelope box{left, top - now.height * now.cellHeight, left + now.width * now.cellWidth, top};
     std::shared_ptr<PixelStore> tiles;
-    if (!shown || !shown->Shows(now, use)) tiles = std::make_shared<TileStore>(workspace.get(), name, now, use);
+    if (!shown || !shown->IsFor(now, use)) tiles = std::make_shared<TileStore>(workspace.get(), name, now, use);
     ComPtr<IGeodataXform> xform;
     raster.getRasterBand(0)->getXform(&xform);
-    check(xform ? Place(now.width, now.height, xform.get(), box, tiles) : PlaceOnMap(now.width, now.height, box, reference.get(), tiles));
+    check(xform ? SetGrid(now.width, now.height, xform.get(), box, tiles) : SetMapGrid(now.width, now.height, box, reference.get(), tiles));
 }
 
 std::unique_ptr<PloxRasterAttr> GeodatabaseRasterDataset::openStored() const {
@@ -238,7 +238,7 @@ HRESULT GeodatabaseRasterDataset::RefreshRasterBlocks() {
     if (!hasRaster()) return E_PENDING;
     const FilteredRaster::PixelChange change;
     RETURN_IF_FAILED(storeChanges());
-    return answered([&] { show(false); });
+    return answered([&] { loadStored(false); });
 }
 
 HRESULT GeodatabaseRasterDataset::get_IsEditable(VARIANT_BOOL* editable) {
@@ -250,8 +250,8 @@ HRESULT GeodatabaseRasterDataset::get_IsEditable(VARIANT_BOOL* editable) {
 HRESULT GeodatabaseRasterDataset::Close() {
     return guarded([&]() -> HRESULT {
         const HRESULT result = use ? storeChanges() : S_OK;
-        Forget();
-        forgetTable();
+        ResetState();
+        closeAttributeTable();
         std::lock_guard guard(lock);
         metadata.reset();
         stored.reset();
@@ -308,8 +308,8 @@ HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
         Close();
         return report(result, nullptr, name);
     }
-    forgetTable();
-    const HRESULT shown = answered([&] { show(false); });
+    closeAttributeTable();
+    const HRESULT shown = answered([&] { loadStored(false); });
     return FAILED(result) ? report(result, nullptr, name) : shown;
 }
 

@@ -18,7 +18,7 @@ inline namespace tessarin {
 class GeodatabaseRasterDataset final : public ComObject<GeodatabaseRasterDataset, StoredRasterDataset> {
 public:
     ~GeodatabaseRasterDataset() override;
-    using StoredRasterDataset::answers;
+    using StoredRasterDataset::supports;
 
     // IRasterDatasetInit. 2-bit pixels are stored with 4 bits.
     HRESULT Open(IWorkspace* place, BSTR datasetName) override;
@@ -45,7 +45,7 @@ public:
     void LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) override;
     HRESULT BandChanged(int32_t band, uint32_t change) override;  // stores the change at once
     int64_t PixelState() override;  // 0: others have enlarged the raster, of which this dataset only shows a part
-    HRESULT StoreMeasured(int64_t state, const std::vector<BandMeasurement>& measured) override;
+    HRESULT StoreStatistics(int64_t state, const std::vector<ComputedStatistics>& measured) override;
     HRESULT get_PropertySet(IPropertySet** properties) override;
     HRESULT get_CompressionType(BSTR* text) override;
     HRESULT get_StorageDef(IRasterStorageDef** definition) override;
@@ -63,8 +63,8 @@ public:
     HRESULT Reopen() override;
 
 protected:
-    HRESULT TakeGrid(const RasterRequest& grid) override;
-    HRESULT StorePlace() override;
+    HRESULT AdoptGrid(const RasterRequest& grid) override;
+    HRESULT StoreGeoreferencing() override;
 
 private:
     using Work = std::function<void(PloxRasterAttr& raster)>;
@@ -85,15 +85,15 @@ private:
     HRESULT openTable(ComPtr<ITable>& table) const;  // the attribute table, as it is stored now; DATASET_E_MISSING if there is none
     void lookForTable();  // others may add or remove the attribute table
     HRESULT change(const Work& work);  // runs `work` on the stored raster, atomically
-    void show(bool withBands);  // adopts what is stored now; throws
-    static TilePlace placeOf(const PloxRasterAttr& raster);
-    void showPlace(PloxRasterAttr& raster);
+    void loadStored(bool withBands);  // adopts what is stored now; throws
+    static StoredGrid storedGridOf(const PloxRasterAttr& raster);
+    void loadGeoreferencing(PloxRasterAttr& raster);
     void setName(const wchar_t* newName);
     HRESULT storeChanges();
     HRESULT storeWithin(RasterChange& whole);  // stores pending changes, and commits `whole`
     void putBands(PloxRasterAttr& raster, const std::vector<uint32_t>& changes, const PropertyChanges& properties);
-    void putPlace(PloxRasterAttr& raster);
-    void writeAnew(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows, class RasterSource* source);
+    void putGeoreferencing(PloxRasterAttr& raster);
+    void rewrite(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows, class RasterSource* source);
     void mosaic(PloxRasterAttr& raster, const RasterRequest& grid, double tolerance, RasterSource& source);
     HRESULT replacePixels(const Work& work);  // like `change`, then adopts the result
 

@@ -44,12 +44,12 @@ int64_t GeodatabaseRasterDataset::PixelState() {
     int64_t changes = 0;
     check(CountTileChanges(workspace.get(), name, changes));
     const auto shown = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
-    const bool isWhole = shown && shown->Shows(placeOf(*raster), use);  // others may have enlarged it
+    const bool isWhole = shown && shown->IsFor(storedGridOf(*raster), use);  // others may have enlarged it
     return isWhole ? StoredRasterDataset::PixelState() + changes : 0;
 }
 
 // Results that cannot be stored now are not stored later: the pixels may have changed by then.
-HRESULT GeodatabaseRasterDataset::StoreMeasured(int64_t state, const std::vector<BandMeasurement>& measured) {
+HRESULT GeodatabaseRasterDataset::StoreStatistics(int64_t state, const std::vector<ComputedStatistics>& measured) {
     return answered([&] {
         VARIANT_BOOL editable = VARIANT_FALSE;
         check(get_IsEditable(&editable));
@@ -61,7 +61,7 @@ HRESULT GeodatabaseRasterDataset::StoreMeasured(int64_t state, const std::vector
         const bool isStored = begun != TABLE_E_LOCKED && state != 0;
         if (!isStored && (lock.copy(hasChanges) || MetadataVersion() == 0)) return;  // they would be stored with pending changes
         for (size_t i = 0; i < std::min(storedBands.size(), measured.size()); ++i) {
-            const uint32_t change = storedBands[i]->TakeMeasured(changes, measured[i]);
+            const uint32_t change = storedBands[i]->AdoptStatistics(changes, measured[i]);
             if (isStored && change) check(StoredRasterDataset::BandChanged(int32_t(i), change));
         }
         if (isStored) check(storeWithin(whole));
@@ -240,11 +240,11 @@ HRESULT GeodatabaseRasterDataset::get_StorageDef(IRasterStorageDef** definition)
 
 // Georeferencing
 
-HRESULT GeodatabaseRasterDataset::StorePlace() {
-    return use ? change([&](PloxRasterAttr& raster) { putPlace(raster); }) : E_PENDING;
+HRESULT GeodatabaseRasterDataset::StoreGeoreferencing() {
+    return use ? change([&](PloxRasterAttr& raster) { putGeoreferencing(raster); }) : E_PENDING;
 }
 
-void GeodatabaseRasterDataset::putPlace(PloxRasterAttr& raster) {
+void GeodatabaseRasterDataset::putGeoreferencing(PloxRasterAttr& raster) {
     ComPtr<ISpatialReference> reference, own;
     ComPtr<IGeodataXform> xform;
     check(get_SpatialReference(&reference));
@@ -270,7 +270,7 @@ void GeodatabaseRasterDataset::lookForTable() {
     ComPtr<ITable> table;
     const HRESULT status = CanVAT() ? openTable(table) : DATASET_E_MISSING;
     if (status != DATASET_E_MISSING) check(status);
-    if (!table) forgetTable();
+    if (!table) closeAttributeTable();
     hasTable = bool(table);
 }
 
@@ -313,7 +313,7 @@ HRESULT GeodatabaseRasterDataset::AlterAttributeTable(ITable* table) {
         if (table) check(::CopyVAT(table, L"VAT_" + String(name), L"", workspace.get(), nullptr, true));
         if (rest) check(rest->Delete());
         check(whole.commit());
-        forgetTable();
+        closeAttributeTable();
         hasTable = table != nullptr;
     });
 }

@@ -59,7 +59,7 @@ HRESULT GeodatabaseRasterDataset::WriteRaster(IRaster* source, double tolerance)
     if (!use) return E_PENDING;
     RETURN_IF_FAILED(storeChanges());
     RasterRequest grid;
-    RETURN_IF_FAILED(grid.Look(source));
+    RETURN_IF_FAILED(grid.ReadFrom(source));
     if (grid.bands.size() != storedBands.size()) return refuse(E_INVALIDARG, L"The source has a different number of bands.");
     RETURN_IF_FAILED(replacePixels([&](PloxRasterAttr& raster) {
         RasterSource pixels(source, pixelType, grid.columns, grid.rows);
@@ -77,32 +77,32 @@ HRESULT GeodatabaseRasterDataset::WriteRaster(IRaster* source, double tolerance)
         get_SpatialReference(&own);
         if (const auto properties = query<IRasterProps>(source)) properties->get_SpatialReference(&theirs);
         if (!hasGrid && !IsValidSpatialReference(own.get()) && IsValidSpatialReference(theirs.get()))
-            check(PlaceOnMap(0, 0, {0, 0, 0, 0}, theirs.get()));
-        writeAnew(raster, grid.extent, grid.columns, grid.rows, &pixels);
+            check(SetMapGrid(0, 0, {0, 0, 0, 0}, theirs.get()));
+        rewrite(raster, grid.extent, grid.columns, grid.rows, &pixels);
     }));
     for (StoredRasterBand* band : storedBands) band->DropStatistics();
     return S_OK;
 }
 
-HRESULT GeodatabaseRasterDataset::TakeGrid(const RasterRequest& grid) {
+HRESULT GeodatabaseRasterDataset::AdoptGrid(const RasterRequest& grid) {
     if (!use) return E_PENDING;
     return replacePixels([&](PloxRasterAttr& raster) {
         if (hasGrid) throw ComError(E_PENDING);  // others have given it one meanwhile
-        writeAnew(raster, grid.extent, grid.columns, grid.rows, nullptr);
+        rewrite(raster, grid.extent, grid.columns, grid.rows, nullptr);
     });
 }
 
 HRESULT GeodatabaseRasterDataset::replacePixels(const Work& work) {
     const HRESULT result = change([&](PloxRasterAttr& raster) {
-        show(false);  // others may have given the raster a grid, or its grid was rolled back
+        loadStored(false);  // others may have given the raster a grid, or its grid was rolled back
         work(raster);
     });
-    const HRESULT shown = answered([&] { show(false); });  // a failure has rolled back everything
+    const HRESULT shown = answered([&] { loadStored(false); });  // a failure has rolled back everything
     return FAILED(result) ? result : shown;
 }
 
-void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows,
-                                         RasterSource* source) {
+void GeodatabaseRasterDataset::rewrite(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows,
+                                       RasterSource* source) {
     StoredParts parts(raster);
     _QV_RasterAttrRecord& record = *static_cast<_QV_RasterAttrRecord*>(raster);
     keepStorage(record, raster);
@@ -131,7 +131,7 @@ void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelo
     record.updateIndicator = 0;
     raster.writeRaster();
     hasGrid = true;
-    putPlace(raster);
+    putGeoreferencing(raster);
     parts.putAll(raster);
 }
 
@@ -197,7 +197,7 @@ HRESULT GeodatabaseRasterDataset::CommitBands() {
             RETURN_IF_FAILED(storeChanges());
             return whole.commit();
         }));
-        show(false);
+        loadStored(false);
     });
 }
 
@@ -216,7 +216,7 @@ HRESULT GeodatabaseRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes
             int32_t levels = level;
             raster.buildPyramid(levels, PyramidInterpolation(methodFor(method, isThematic)), raster.getQuality());
         }));
-        show(false);
+        loadStored(false);
     });
 }
 

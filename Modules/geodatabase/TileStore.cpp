@@ -123,7 +123,7 @@ private:
     std::vector<uint8_t> buffer;
 };
 
-TileStore::TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place, const std::shared_ptr<tables::TableLock>& use)
+TileStore::TileStore(IWorkspace* workspace, const wchar_t* name, const StoredGrid& place, const std::shared_ptr<tables::TableLock>& use)
     : workspace(workspace), name(name), place(place), use(use) {}
 TileStore::~TileStore() = default;
 

@@ -10,12 +10,12 @@
 inline namespace tessarin {
 
 // Position and grid of a dataset in its stored raster, which others may enlarge meanwhile: pixels keep their map coordinates.
-struct TilePlace {
+struct StoredGrid {
     double x = 0, y = 0;  // centre of the dataset's upper left pixel
     double cellWidth = 1, cellHeight = 1;
     int32_t width = 0, height = 0;
     int32_t pixelType = 0;  // of the storage engine
-    bool operator==(const TilePlace&) const = default;
+    bool operator==(const StoredGrid&) const = default;
 };
 
 struct WrittenPixels;
@@ -25,10 +25,10 @@ struct WrittenPixels;
 class TileStore final : public PixelStore {
 public:
     // use: the lock that prevents the raster from being deleted. Once it is released, the store returns E_PENDING.
-    TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place, const std::shared_ptr<tables::TableLock>& use);
+    TileStore(IWorkspace* workspace, const wchar_t* name, const StoredGrid& place, const std::shared_ptr<tables::TableLock>& use);
     ~TileStore() override;
-    const TilePlace& Place() const { return place; }
-    bool Shows(const TilePlace& wanted, const std::shared_ptr<tables::TableLock>& by) const { return place == wanted && use.lock() == by; }
+    const StoredGrid& Grid() const { return place; }
+    bool IsFor(const StoredGrid& wanted, const std::shared_ptr<tables::TableLock>& by) const { return place == wanted && use.lock() == by; }
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     // Writes the pixels, updates the pyramid levels and deletes the old statistics atomically.
@@ -69,7 +69,7 @@ private:
 
     const ComPtr<IWorkspace> workspace;
     const String name;
-    const TilePlace place;
+    const StoredGrid place;
     const std::weak_ptr<tables::TableLock> use;
     mutable std::mutex mutex;
     mutable std::shared_ptr<State> latest;

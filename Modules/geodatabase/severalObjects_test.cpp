@@ -218,13 +218,13 @@ TEST_P(Rasters, LeaveOutWhatWasMeasuredOfOtherPixels) {
     };
     for (const auto& [name, change] : changes) {
         const auto map = open();
-        const auto band = need<IRasterBandMeasuring>(bandOf(map));
+        const auto band = need<IRasterBandStatisticsStore>(bandOf(map));
         const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
         int64_t pixels = 0;
         check(band->get_PixelState(&pixels));
         change(map);
         statistics->put_Maximum(4);
-        check(band->PutMeasured(pixels, statistics.get(), nullptr));
+        check(band->PutStatistics(pixels, statistics.get(), nullptr));
         check(need<IRasterDatasetPrivate>(map)->Close());
         EXPECT_EQ(rangeOf(open()), name == std::string_view("nothing") ? "0 to 4" : "none") << name;
     }

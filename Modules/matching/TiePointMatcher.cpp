@@ -11,10 +11,10 @@ struct Pairs { std::vector<cv::Point2f> band, reference; };  // column and row; 
 class TiePoint final : public ComObject<TiePoint, ITiePoint> {
 public:
     TiePoint(cv::Point2f band, cv::Point2f reference) : band(band), reference(reference) {}
-    HRESULT get_BandPoint(IPoint** point) override { return give(band, point); }
-    HRESULT get_ReferencePoint(IPoint** point) override { return give(reference, point); }
+    HRESULT get_BandPoint(IPoint** point) override { return returnPoint(band, point); }
+    HRESULT get_ReferencePoint(IPoint** point) override { return returnPoint(reference, point); }
 private:
-    static HRESULT give(cv::Point2f place, IPoint** point) {
+    static HRESULT returnPoint(cv::Point2f place, IPoint** point) {
         RETURN_IF_FAILED(answer(nullptr, point));
         return guarded([&] { *point = makePoint(double(place.x), -double(place.y)).detach(); });
     }

@@ -8,14 +8,14 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr size_t mostEntries = 256;
+constexpr size_t maxEntries = 256;
 
 class MultidimensionalInfoCache final : public ComObject<MultidimensionalInfoCache, IMultidimensionalInfoCache> {
 public:
     HRESULT Lookup(VARIANT path, IMemoryBlobStream** blob) override {
         RETURN_IF_FAILED(answer(nullptr, blob));
         return guarded([&]() -> HRESULT {
-            const Variant key = keptValue(path);
+            const Variant key = ownedValue(path);
             Variant bytes;
             {
                 const std::lock_guard guard(shared().lock);
@@ -32,7 +32,7 @@ public:
     }
     HRESULT Add(VARIANT path, IMultidimensionalInfo* info) override {
         return guarded([&]() -> HRESULT {
-            const Variant key = keptValue(path);
+            const Variant key = ownedValue(path);
             if (key.vt != VT_BSTR || !info) return E_INVALIDARG;
             ComPtr<IObjectStream> stream;
             Variant bytes;
@@ -43,7 +43,7 @@ public:
             const auto found = find(key);
             if (found != shared().entries.end()) shared().entries.erase(found);
             shared().entries.emplace_back(key, std::move(bytes));
-            if (shared().entries.size() > mostEntries) shared().entries.pop_front();
+            if (shared().entries.size() > maxEntries) shared().entries.pop_front();
             return S_OK;
         });
     }

@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int64_t mostValues = 10000000;   // a list longer than that comes from a wrong step
+constexpr int64_t maxValues = 10000000;   // a list longer than that comes from a wrong step
 
 // The same time of day a number of months later; in a shorter month its last day.
 double addMonths(double date, int64_t months) {
@@ -251,12 +251,12 @@ HRESULT MultidimensionalInfo::GenerateDimensionValues(BSTR dimension, double sta
         double days = step;
         if (months == 0 && units != norvTimeUnitsUnknown) RETURN_IF_FAILED(ConvertTimeInterval(units, step, days));
         if (months > 0 && !(start > -657435 && start < 2958466 && end < 2958466)) return E_INVALIDARG;
-        if (!(days > 0) || (end - start) / (months > 0 ? std::max(1.0, step * months) * 28 : days) > double(mostValues))
+        if (!(days > 0) || (end - start) / (months > 0 ? std::max(1.0, step * months) * 28 : days) > double(maxValues))
             return E_INVALIDARG;
 
         // Each value is computed from the start, so that small errors do not add up.
         std::vector<double> lower, upper;
-        for (int64_t i = 0; i < mostValues; ++i) {
+        for (int64_t i = 0; i < maxValues; ++i) {
             const double value = months > 0 ? addMonths(start, std::llround(double(i) * step * months)) : start + double(i) * days;
             if (value > end + (months > 0 ? 1e-8 : days * 1e-9)) break;
             lower.push_back(value);

@@ -14,7 +14,7 @@ namespace geometry = boost::geometry;
 using Place = geometry::model::point<double, 2, geometry::cs::cartesian>;
 using Tree = geometry::index::rtree<std::pair<Place, float>, geometry::index::quadratic<16>>;
 
-constexpr size_t mostAtOnce = 30'000;  // sites; the triangles take 600 bytes for each, on every thread
+constexpr size_t maxAtOnce = 30'000;  // sites; the triangles take 600 bytes for each, on every thread
 
 // A rectangle and the sites in it.
 struct Tile {
@@ -23,7 +23,7 @@ struct Tile {
 };
 
 void split(const Tile& all, std::vector<Tile>& tiles) {
-    if (all.sites.size() <= mostAtOnce) return tiles.push_back(all);
+    if (all.sites.size() <= maxAtOnce) return tiles.push_back(all);
     const auto [left, right] = std::ranges::minmax(all.sites, {}, &Site::x);
     const auto [bottom, top] = std::ranges::minmax(all.sites, {}, &Site::y);
     const bool wide = right.x - left.x > top.y - bottom.y;
@@ -118,7 +118,7 @@ HRESULT GroundSurface::fillSmallGaps(ITrackCancel* tracker) {
 
 HRESULT GroundSurface::Interpolate(ITrackCancel* tracker) {
     if (std::ranges::none_of(heights, [](float z) { return std::isnan(z); })) return S_OK;
-    for (size_t before = SIZE_MAX; sites.size() > mostAtOnce && sites.size() < before / 2;) {
+    for (size_t before = SIZE_MAX; sites.size() > maxAtOnce && sites.size() < before / 2;) {
         before = sites.size();
         RETURN_IF_FAILED(fillSmallGaps(tracker));
     }

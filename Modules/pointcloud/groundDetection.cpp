@@ -12,7 +12,7 @@ inline namespace tessarin {
 // remove low halls.
 namespace {
 
-constexpr double mostCells = 1 << 26;  // with all intermediate results they use 3 GB
+constexpr double maxCells = 1 << 26;  // with all intermediate results they use 3 GB
 constexpr double largestBuilding = 110;  // metres, like all that follow: a hall of 100 m, and the cells at its walls
 constexpr double highestStep = 2;  // higher steps are buildings, however large the window
 constexpr double widestForWalls = 2.4;  // in wider cells, walls look as gentle as banks
@@ -30,11 +30,11 @@ struct Grid {
         low = {std::min(low.x, point.x), std::min(low.y, point.y), std::min(low.z, point.z)};
         high = {std::max(high.x, point.x), std::max(high.y, point.y), std::max(high.z, point.z)};
     }
-    void layOut(double points, double metre) {
-        const double width = high.x - low.x, height = high.y - low.y, gaps = std::min(points, mostCells) - 1;
+    void createCells(double points, double metre) {
+        const double width = high.x - low.x, height = high.y - low.y, gaps = std::min(points, maxCells) - 1;
         if (gaps > 0 && width + height > 0)  // as many cells as points: (width / cell + 1) * (height / cell + 1)
             cell = (width + height + std::sqrt((width + height) * (width + height) + 4 * gaps * width * height)) / (2 * gaps);
-        cell = std::max({cell * std::clamp(std::sqrt(points / mostCells), M_SQRT1_2, 1.0), std::min(cell, metre), metre / 2});
+        cell = std::max({cell * std::clamp(std::sqrt(points / maxCells), M_SQRT1_2, 1.0), std::min(cell, metre), metre / 2});
         lowest = cv::Mat(int(height / cell + 0.5) + 1, int(width / cell + 0.5) + 1, CV_32F, cv::Scalar(FLT_MAX));
     }
     cv::Point at(const LasPoint& point) const { return {int((point.x - low.x) / cell + 0.5), int((point.y - low.y) / cell + 0.5)}; }
@@ -169,7 +169,7 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
     Grid grid;
     RETURN_IF_FAILED(file.Visit(tracker, [&](std::span<LasPoint> points) { for (const LasPoint& point : points) grid.include(point); }));
     if (file.Count() == 0) return S_OK;
-    grid.layOut(double(file.Count()), 1 / metres);
+    grid.createCells(double(file.Count()), 1 / metres);
     const double cell = grid.cell * metres;
     const auto heightOf = [&](const LasPoint& point) { return float((point.z - grid.low.z) * heightUnit); };
     RETURN_IF_FAILED(file.Visit(tracker, [&](std::span<LasPoint> points) {

@@ -150,11 +150,11 @@ HRESULT CalibratedRasterDataset::Wrap(IRaster* raster, const CalibrateBlock& cal
     RasterRequest request;
     NativePixels pixels;
     WKSEnvelope area;
-    RETURN_IF_FAILED(request.Look(images[0].get()));
+    RETURN_IF_FAILED(request.ReadFrom(images[0].get()));
     if (auto* const stored = dynamic_cast<StoredRasterDataset*>(source.get()))
         RETURN_IF_FAILED(stored->GetNativePixels(request, pixels, area));
     store = std::make_shared<CalibratedPixels>(source, pixels.block, columns, tileRows, type, std::move(images), noData, calibrate);
-    return Place(columns, rows, xform.get(), box);
+    return SetGrid(columns, rows, xform.get(), box);
 }
 
 HRESULT CalibratedRasterDataset::CreateView(IRaster* raster, IRaster** result) {

@@ -23,7 +23,7 @@ public:
     }
     HRESULT get_CompleteName(BSTR* text) override { return get_Name(text); }
     HRESULT get_IsEditable(VARIANT_BOOL* editable) override { return answer(VARIANT_FALSE, editable); }
-    HRESULT Close() override { Forget(); return S_OK; }
+    HRESULT Close() override { ResetState(); return S_OK; }
 };
 
 // Creates a raster with one band of another raster, as stored in the file.

@@ -126,13 +126,13 @@ std::string textOf(const Json& json) {
 }
 
 // Readers treat numbers without a decimal point as integers, which only counts and codes are.
-Json withPoints(const Json& json, bool isCount = false) {
+Json withDecimals(const Json& json, bool isCount = false) {
     if (json.is_number()) return isCount ? Json(json.get<int64_t>()) : Json(json.get<double>());
     if (!json.is_structured()) return json;
     Json result = json;
     for (auto item = result.begin(); item != result.end(); ++item) {
         const std::string name = json.is_object() ? item.key() : std::string();
-        *item = withPoints(*item, name == "degree" || name == "dimension" || name == "sample_bits" || name == "dpga" || name == "rank");
+        *item = withDecimals(*item, name == "degree" || name == "dimension" || name == "sample_bits" || name == "dpga" || name == "rank");
     }
     return result;
 }
@@ -227,7 +227,7 @@ void writeRecords(RadarSupportData& data, const Json& product, const Json& item)
     const auto write = [&](const wchar_t* name, const Json& source, Json (*convert)(const Json&), bool isList = false) {
         if (source.is_null()) return;
         if (isList ? !source.is_array() : !source.is_object()) throw ComError(RASTER_E_OPEN);
-        const Json json = withPoints(isList ? each(source, convert) : convert(source));
+        const Json json = withDecimals(isList ? each(source, convert) : convert(source));
         if (FAILED(data.SetJSON(name, String(json.dump(-1, ' ', false, Json::error_handler_t::replace).c_str()))))
             throw ComError(RASTER_E_OPEN);
     };
@@ -285,11 +285,11 @@ HRESULT ReadCapellaProduct(const String& name, RadarImage& image) {
         const std::string given = stem;
         stem = isMetadata ? stem.substr(0, stem.size() - ending.size()) : WithoutExtension(stem);
         const std::string file = isMetadata ? stem + ".tif" : given, metadata = stem + "_extended.json", catalogue = stem + ".stac.json";
-        const bool isBeside = FileIsThere(metadata);
+        const bool isBeside = ProductFileExists(metadata);
         const std::string text = isBeside ? ReadProductText(metadata) : descriptionIn(file);
         if (!isBeside && text.find("\"collect\"") == text.npos) return S_FALSE;  // an image that only has such a name
         const Json product = parse(text);
-        const Json item = FileIsThere(catalogue) ? parse(ReadProductText(catalogue)) : Json::object();
+        const Json item = ProductFileExists(catalogue) ? parse(ReadProductText(catalogue)) : Json::object();
         if (!at(product, "collect/image").is_object()) throw ComError(RASTER_E_OPEN);
 
         const auto data = makeObject<RadarSupportData>();

@@ -141,7 +141,7 @@ HRESULT ReadICEYEProduct(const String& name, RadarImage& image) {
     return guarded([&]() -> HRESULT {
         std::string file = HostPath(name);
         const std::string stem = WithoutExtension(file), metadata = stem + ".xml";
-        auto document = FileIsThere(metadata) ? ReadProductXml(metadata) : nullptr;
+        auto document = ProductFileExists(metadata) ? ReadProductXml(metadata) : nullptr;
         if (!document || !document->document_element().child("product_level")) document = ReadICEYEItems(file);
         if (!document) return S_FALSE;  // an image without metadata, or one that only has such a name
         const pugi::xml_node root = document->document_element();
@@ -156,7 +156,7 @@ HRESULT ReadICEYEProduct(const String& name, RadarImage& image) {
         writeIncidence(*data, root);
         ImageBand pixels{band, file};
         if (EndsWith(file, ".h5")) {
-            FileIsThere(file);
+            ProductFileExists(file);
             pixels.file = "HDF5:\"" + file + "\"://s_i";
             pixels.imaginaryFile = "HDF5:\"" + file + "\"://s_q";
         }

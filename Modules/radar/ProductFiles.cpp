@@ -15,9 +15,9 @@ namespace {
 
 constexpr int64_t longestFile = 512 << 20;
 
-thread_local FilesRead* current = nullptr;
+thread_local FileTracker* current = nullptr;
 
-FilesRead::Stamp stampOf(const std::string& path) {
+FileTracker::Stamp stampOf(const std::string& path) {
     VSIStatBufL status;
     if (VSIStatL(path.c_str(), &status) != 0) return {path};
     return {path, int64_t(status.st_mtime), VSI_ISDIR(status.st_mode) ? 0 : int64_t(status.st_size)};
@@ -77,18 +77,18 @@ void appendPoints(pugi::xml_node dataset, const std::vector<TiePoint>& points) {
 
 }
 
-FilesRead::FilesRead() : outer(std::exchange(current, this)) {}
-FilesRead::~FilesRead() { current = outer; }
-bool FilesRead::AreUnchanged(const std::vector<Stamp>& stamps) {
+FileTracker::FileTracker() : outer(std::exchange(current, this)) {}
+FileTracker::~FileTracker() { current = outer; }
+bool FileTracker::AreUnchanged(const std::vector<Stamp>& stamps) {
     return std::all_of(stamps.begin(), stamps.end(), [](const Stamp& stamp) { return stampOf(stamp.path) == stamp; });
 }
 
-bool FileIsThere(const std::string& path) {
-    const FilesRead::Stamp stamp = stampOf(path);
+bool ProductFileExists(const std::string& path) {
+    const FileTracker::Stamp stamp = stampOf(path);
     if (current) current->stamps.push_back(stamp);
     return stamp.size >= 0;
 }
-bool FolderIsThere(const std::string& path) {
+bool ProductFolderExists(const std::string& path) {
     VSIStatBufL status;
     return VSIStatExL(path.c_str(), &status, VSI_STAT_EXISTS_FLAG | VSI_STAT_NATURE_FLAG) == 0 && VSI_ISDIR(status.st_mode);
 }
@@ -106,7 +106,7 @@ std::string FirstBytes(const std::string& path, size_t count) {
 
 std::vector<std::string> FilesIn(const std::string& folder, std::string_view extension) {
     std::vector<std::string> names;
-    FileIsThere(folder);
+    ProductFileExists(folder);
     const CPLStringList all(VSIReadDir(folder.c_str()));
     for (int i = 0; i < all.size(); ++i)
         if (EndsWith(all[i], extension)) names.emplace_back(all[i]);
@@ -117,7 +117,7 @@ std::vector<std::string> FilesIn(const std::string& folder, std::string_view ext
 std::string ReadProductText(const std::string& path) {
     VSIStatBufL status;
     std::string bytes;
-    FileIsThere(path);
+    ProductFileExists(path);
     if (VSIStatL(path.c_str(), &status) != 0 || !VSI_ISREG(status.st_mode) || int64_t(status.st_size) > longestFile
         || !readWholeFile(String(path.c_str()), bytes))
         throw ComError(RASTER_E_OPEN);
@@ -171,7 +171,7 @@ String MakeImageSource(const std::vector<ImageBand>& bands, const std::vector<Ti
             if (file.empty()) continue;
             auto& image = images[file];
             if (!image) {
-                FileIsThere(file);
+                ProductFileExists(file);
                 image = describeImage(file);
             }
             if (image) parts[isImaginary] = bandOf(*image, isImaginary ? band.imaginaryBand : band.band);

@@ -11,12 +11,12 @@ namespace pugi { class xml_document; }
 inline namespace tessarin {
 
 // Records the files that this thread looks up while the object exists, to detect whether one of them is changed, deleted or created later.
-class FilesRead {
+class FileTracker {
 public:
-    FilesRead();
-    ~FilesRead();
-    FilesRead(const FilesRead&) = delete;
-    FilesRead& operator=(const FilesRead&) = delete;
+    FileTracker();
+    ~FileTracker();
+    FileTracker(const FileTracker&) = delete;
+    FileTracker& operator=(const FileTracker&) = delete;
 
     struct Stamp {
         std::string path;
@@ -27,13 +27,13 @@ public:
     static bool AreUnchanged(const std::vector<Stamp>& stamps);
 
 private:
-    friend bool FileIsThere(const std::string& path);
+    friend bool ProductFileExists(const std::string& path);
     std::vector<Stamp> stamps;
-    FilesRead* outer;
+    FileTracker* outer;
 };
 
-bool FileIsThere(const std::string& path);
-bool FolderIsThere(const std::string& path);
+bool ProductFileExists(const std::string& path);
+bool ProductFolderExists(const std::string& path);
 std::string FirstBytes(const std::string& path, size_t count = 2048);  // "" when there is no such file
 std::vector<std::string> FilesIn(const std::string& folder, std::string_view extension);  // their names, sorted
 

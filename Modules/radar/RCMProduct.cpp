@@ -223,12 +223,12 @@ void writeTables(RadarSupportData& data, const std::string& folder, const String
         if (FAILED(data.SetJSON((name + L":").append(pole).c_str(), MakeRecord(table, ParseMembers(members)).JSON()))) throw ComError(RASTER_E_OPEN);
     };
     for (const char* kind : {"Beta", "Sigma", "Gamma"})
-        if (const std::string path = folder + "/lut" + kind + "_" + band + ".xml"; FileIsThere(path)) {
+        if (const std::string path = folder + "/lut" + kind + "_" + band + ".xml"; ProductFileExists(path)) {
             const auto document = ReadProductXml(path);
             write(L"SAR_Calibration_" + std::wstring(kind, kind + std::strlen(kind)) + L"_CalibrationVectors", document->document_element(),
                   "#pixelFirstLutValue #stepSize #numberOfValues %offset gains", "gains");
         }
-    if (const std::string path = folder + "/noiseLevels_" + band + ".xml"; FileIsThere(path)) {
+    if (const std::string path = folder + "/noiseLevels_" + band + ".xml"; ProductFileExists(path)) {
         const auto document = ReadProductXml(path);
         for (const pugi::xml_node& table : document->document_element().children("referenceNoiseLevel"))
             if (const std::string type = TextAt(table, "sarCalibrationType"), kind = type.substr(0, type.find(' ')); kind == "Beta" || kind == "Sigma" || kind == "Gamma")
@@ -286,7 +286,7 @@ HRESULT ReadRCMProduct(const String& name, RadarImage& image) {
         writeImages(*data, scene, polarisations);
 
         const std::string tables = folder + "/metadata/calibration";
-        if (const std::string path = tables + "/incidenceAngles.xml"; FileIsThere(path)) {
+        if (const std::string path = tables + "/incidenceAngles.xml"; ProductFileExists(path)) {
             const auto angles = ReadProductXml(path);
             const pugi::xml_node root = angles->document_element();
             const auto list = root.children("angles");

@@ -201,7 +201,7 @@ protected:
 
 private:
     HRESULT openCalibrated(RasterFunctionArguments& values, ComPtr<IRaster>& raster);
-    HRESULT keepPlace(IRasterInfo* info);
+    HRESULT keepXform(IRasterInfo* info);
 
     int32_t type = norvRadarBetaNought;
     std::shared_ptr<SharedInput> input;
@@ -231,7 +231,7 @@ HRESULT RadarCalibrationFunction::openCalibrated(RasterFunctionArguments& values
 }
 
 // If the input is used without its transform, the output still describes it: operators in image space need it to georeference results.
-HRESULT RadarCalibrationFunction::keepPlace(IRasterInfo* info) {
+HRESULT RadarCalibrationFunction::keepXform(IRasterInfo* info) {
     ComPtr<IUnknown> input;
     ComPtr<IRasterDataset> dataset;
     ComPtr<IGeodataXform> shown, own;
@@ -245,7 +245,7 @@ HRESULT RadarCalibrationFunction::keepPlace(IRasterInfo* info) {
 
 HRESULT RadarCalibrationFunction::define(RasterFunctionArguments&, IRasterInfo* info) {
     rstPixelType pixels = rstPixelUnknown;
-    RETURN_IF_FAILED(keepPlace(info));
+    RETURN_IF_FAILED(keepXform(info));
     if (type != norvRadarNone) return DefineRasterKeyProperty(L"Unit"_bstr, Variant(L"Intensity"));
     if (m_keyProperties) m_keyProperties->RemoveProperty(L"Unit"_bstr);
     RETURN_IF_FAILED(info->get_PixelType(&pixels));

@@ -16,7 +16,7 @@ namespace {
 struct KnownProduct {
     String name;
     RadarImage image;
-    std::vector<FilesRead::Stamp> files;
+    std::vector<FileTracker::Stamp> files;
 };
 
 // The products read last, as long as their files stay the same. Their records are shared, since they never change.
@@ -26,7 +26,7 @@ public:
         const std::lock_guard guard(lock);
         for (auto product = products.begin(); product != products.end(); ++product) {
             if (product->name.Compare(name) != 0) continue;
-            if (!FilesRead::AreUnchanged(product->files)) {
+            if (!FileTracker::AreUnchanged(product->files)) {
                 products.erase(product);
                 return false;
             }
@@ -36,7 +36,7 @@ public:
         }
         return false;
     }
-    void Add(const String& name, const RadarImage& image, std::vector<FilesRead::Stamp> files) {
+    void Add(const String& name, const RadarImage& image, std::vector<FileTracker::Stamp> files) {
         constexpr size_t most = 8;
         const std::lock_guard guard(lock);
         products.push_front({name, copyOf(image), std::move(files)});
@@ -96,9 +96,9 @@ RadarMission FindRadarMission(const String& name) {
             return RadarMission::None;
         if (isICEYEProduct(stem + ".xml") || STARTS_WITH_CI(file.c_str(), "ICEYE_")) return RadarMission::ICEYE;
         const bool isCapella = STARTS_WITH_CI(file.c_str(), "CAPELLA_") && !EndsWith(file, ".h5");
-        return isCapella || FileIsThere(stem + "_extended.json") ? RadarMission::Capella : RadarMission::None;
+        return isCapella || ProductFileExists(stem + "_extended.json") ? RadarMission::Capella : RadarMission::None;
     }
-    if (!FolderIsThere(path)) return RadarMission::None;
+    if (!ProductFolderExists(path)) return RadarMission::None;
     const RadarMission mission = missionOfManifest(path + "/manifest.safe");
     return mission != RadarMission::None ? mission : isRCMProduct(path + "/metadata/product.xml") ? RadarMission::RCM : RadarMission::None;
 }
@@ -112,12 +112,12 @@ HRESULT ReadRadarProduct(const String& name, RadarImage& image) {
         if (mission == RadarMission::None) return S_FALSE;
         if (known.Find(name, image)) return S_OK;
         const GuardedFile guarded(HostPath(name));
-        FilesRead files;
+        FileTracker files;
         const HRESULT result = readers[size_t(mission)](name, image);
         if (result != S_OK) return result;
-        std::vector<FilesRead::Stamp> stamps = files.Take();
+        std::vector<FileTracker::Stamp> stamps = files.Take();
         std::set<std::string> listed;
-        for (const FilesRead::Stamp& stamp : stamps)
+        for (const FileTracker::Stamp& stamp : stamps)
             if (stamp.size > 0 && listed.insert(stamp.path).second) image.files.push_back(String(stamp.path.c_str()));
         const auto isOpened = [opened = String(HostPath(name).c_str())](const String& file) { return file.Compare(opened) == 0; };
         std::stable_partition(image.files.begin(), image.files.end(), isOpened);

@@ -91,14 +91,14 @@ private:
         if (!options || options->input.IsEmpty()) return E_INVALIDARG;
         std::string input = HostPath(options->input);
         while (input.size() > 1 && input.back() == '/') input.pop_back();
-        return look(*options, input, 0, paths);
+        return searchFolder(*options, input, 0, paths);
     }
 
     // A folder is a product itself, or has products in it.
-    static HRESULT look(const SensorProductFinderOptions& options, const std::string& path, int depth, StringArray& paths) {
+    static HRESULT searchFolder(const SensorProductFinderOptions& options, const std::string& path, int depth, StringArray& paths) {
         constexpr int deepest = 32;  // links may form cycles
         const String name(path.c_str());
-        const bool isFolder = FolderIsThere(path);
+        const bool isFolder = ProductFolderExists(path);
         if (const RadarMission mission = FindRadarMission(name); mission != RadarMission::None)
             return add(options, path, mission, isFolder, paths);
         if (!isFolder || (depth > 0 && !options.recursive) || depth > deepest) return S_OK;
@@ -106,7 +106,7 @@ private:
         for (int i = 0; i < names.size(); ++i) {
             const std::string inner = path + "/" + names[i];
             if (EQUAL(names[i], ".") || EQUAL(names[i], "..")) continue;
-            RETURN_IF_FAILED(look(options, inner, depth + 1, paths));
+            RETURN_IF_FAILED(searchFolder(options, inner, depth + 1, paths));
         }
         return S_OK;
     }

@@ -273,7 +273,7 @@ void writeBand(RadarSupportData& data, const std::string& folder, const Image& i
     WriteText(data, L"SAR_Product_Cols:" + band, RadarProperty::Whole,
               TextAt(annotation, "imageAnnotation/imageInformation/numberOfSamples"));
     const std::string place = folder + "/annotation/calibration/";
-    if (const std::string path = place + "calibration-" + image.file + ".xml"; FileIsThere(path)) {
+    if (const std::string path = place + "calibration-" + image.file + ".xml"; ProductFileExists(path)) {
         const auto document = ReadProductXml(path);
         const pugi::xml_node root = document->document_element(), vectors = root.child("calibrationVectorList");
         checkTable(vectors, "calibrationVector", "pixel", {"betaNought", "sigmaNought", "gamma"});
@@ -282,7 +282,7 @@ void writeBand(RadarSupportData& data, const std::string& folder, const Image& i
         WriteRecords(data, L"SAR_Calibration_CalibrationVectors:" + key, vectors, "calibrationVector",
                      "azimuthTime line pixel betaNought sigmaNought gamma");
     }
-    if (const std::string path = place + "noise-" + image.file + ".xml"; FileIsThere(path)) {
+    if (const std::string path = place + "noise-" + image.file + ".xml"; ProductFileExists(path)) {
         const auto document = ReadProductXml(path);
         const pugi::xml_node root = document->document_element(), ranges = root.child("noiseRangeVectorList"),
                              lines = root.child("noiseAzimuthVectorList");

@@ -122,8 +122,8 @@ struct Sampling {
         if (!isStorageKnown) block = {grid.width, 1};  // most files are stored in rows
         // `few` pixels fit into the processor's cache, and memory of many MB is returned to the system after each window. But storage
         // blocks that a window cuts are decoded again for the next one.
-        constexpr double many = 1 << 24, mostBytes = 1 << 24;
-        const double few = std::min(double(1 << 21), mostBytes / (double(targets.size()) * bytesPerPixel(pixelTypeOf(targets[0]))));
+        constexpr double many = 1 << 24, maxBytes = 1 << 24;
+        const double few = std::min(double(1 << 21), maxBytes / (double(targets.size()) * bytesPerPixel(pixelTypeOf(targets[0]))));
         largestWindow = isStorageKnown ? std::clamp(4.0 * block.width * block.height, few, many) : many;
         for (const rstResamplingTypes method : methods) {
             marginX = std::max(marginX, samplingMargin(method, cellWidth / grid.cellWidth));

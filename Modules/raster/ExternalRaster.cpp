@@ -26,12 +26,12 @@ private:
         rstPixelType type = rstPixelUnknown;
         double left = 0, top = 0, cellWidth = 1, cellHeight = 1;
     };
-    HRESULT look(IRasterBand* band, BandGrid& grid);
+    HRESULT locateBand(IRasterBand* band, BandGrid& grid);
 };
 
 const RegisterClass<ExternalRaster> registration{CLSID_GeneralRaster, L"GeneralRaster"};
 
-HRESULT ExternalRaster::look(IRasterBand* band, BandGrid& grid) {
+HRESULT ExternalRaster::locateBand(IRasterBand* band, BandGrid& grid) {
     const auto props = query<IRasterProps>(band);
     const auto place = query<IGeoDataset2>(band);
     grid.pixels = query<IRawPixels>(band);
@@ -62,7 +62,7 @@ HRESULT ExternalRaster::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
         const PixelPlane target = planeOf(block, i);
         BandGrid grid;
         if (!target) return E_INVALIDARG;
-        RETURN_IF_FAILED(look(bands[i].get(), grid));
+        RETURN_IF_FAILED(locateBand(bands[i].get(), grid));
         const NativePixels source{grid.columns, grid.rows, grid.type, [](int32_t) { return 0; },
                                   [&](int32_t column, int32_t row, int32_t, IPixelBlock* window) {
                                       ComPtr<IPnt> corner;
@@ -93,7 +93,7 @@ HRESULT ExternalRaster::Write(IPnt* topLeft, IPixelBlock* block) {
     const auto near = [](double a, double b) { return std::fabs(a - b) <= 0.05; };
     std::vector<BandGrid> grids(static_cast<size_t>(bands.Count()));
     for (size_t i = 0; i < grids.size(); ++i) {
-        RETURN_IF_FAILED(look(bands[int32_t(i)].get(), grids[i]));
+        RETURN_IF_FAILED(locateBand(bands[int32_t(i)].get(), grids[i]));
         const BandGrid& grid = grids[i];
         if (!near(grid.cellWidth * width, width) || !near(grid.cellHeight * height, height) || !near(grid.left, std::round(grid.left))
             || !near(grid.top, std::round(grid.top)))

@@ -95,7 +95,7 @@ FileAxes::Axis FileAxes::findAxis(const GDALDimension& dimension, const std::set
 }
 
 FileAxes::Array FileAxes::Unpacked(const GDALDimension& dimension) const {
-    const Array stored = Of(dimension);
+    const Array stored = PositionsOf(dimension);
     return stored ? stored->GetUnscaled() : nullptr;
 }
 
@@ -138,7 +138,7 @@ FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
     const bool endsWithTime = !grid.isSection && !grid.isMap && grid.x > 1 && isNamed(grid.x, "time");
     if (endsWithTime && (areNamed(grid.x - 1, grid.y - 1) || areNamed(grid.y - 1, grid.x - 1))) --grid.x, --grid.y;
     if (grid.x == grid.y) grid.x = grid.y > 0 ? grid.y - 1 : grid.y + 1;
-    const Array across = Of(*dimensions[grid.x]), down = Of(*dimensions[grid.y]);
+    const Array across = PositionsOf(*dimensions[grid.x]), down = PositionsOf(*dimensions[grid.y]);
     grid.hasAxes = across && down;
     grid.isPlain = grid.hasAxes && !grid.isSection && across->GetUnit() == down->GetUnit() && attributeOf(*down, "positive").empty();
     if (grid.isPlain && !hasColumns && areNamed(grid.y, grid.x)) std::swap(grid.x, grid.y);
@@ -159,7 +159,7 @@ std::shared_ptr<OGRSpatialReference> FileAxes::ReferenceOf(const GDALMDArray& ar
 
 // A single position has no step, but the bounds of its cell may define one.
 bool FileAxes::findCell(const GDALDimension& dimension, double& centre, double& size) const {
-    const Array position = Of(dimension);
+    const Array position = PositionsOf(dimension);
     const std::string name = position && dimension.GetSize() == 1 ? attributeOf(*position, "bounds") : "";
     const auto limits = std::ranges::find_if(all, [&](const Array& array) { return array->GetName() == name; });
     if (limits == all.end() || (*limits)->GetTotalElementsCount() != 2) return false;
@@ -173,7 +173,7 @@ bool FileAxes::findCell(const GDALDimension& dimension, double& centre, double& 
 }
 
 // Longitudes may restart at 0 in Greenwich, or at -180 at the date line: 360 degrees are subtracted from those before.
-bool FileAxes::FindPlace(const GDALMDArray& array, size_t x, size_t y, double* geo, Centres& centres) const {
+bool FileAxes::FindGeoTransform(const GDALMDArray& array, size_t x, size_t y, double* geo, Centres& centres) const {
     const auto& dimensions = array.GetDimensions();
     const Array axis = Unpacked(*dimensions[x]), rows = Unpacked(*dimensions[y]);
     double left = 0, width = 0, top = 0, height = 0;

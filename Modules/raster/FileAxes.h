@@ -33,12 +33,12 @@ public:
 
     explicit FileAxes(const std::vector<Array>& arrays);
     bool IsAuxiliary(const GDALMDArray& array) const { return helpers.contains(array.GetName()); }  // positions, cell bounds ...
-    Array Of(const GDALDimension& dimension) const { return axes.at(dimension.GetFullName()).positions; }  // null: there are none
+    Array PositionsOf(const GDALDimension& dimension) const { return axes.at(dimension.GetFullName()).positions; }  // null: there are none
     Array Unpacked(const GDALDimension& dimension) const;
     Grid FindGrid(const GDALMDArray& array) const;
     std::shared_ptr<OGRSpatialReference> ReferenceOf(const GDALMDArray& array) const;  // null: the file has none
-    bool FindPlace(const GDALMDArray& array, size_t x, size_t y, double* geo, Centres& centres) const;  // false: not evenly spaced
-    bool IsBottomUp(const GDALDimension& rows);  // only for rows for which FindPlace returned false
+    bool FindGeoTransform(const GDALMDArray& array, size_t x, size_t y, double* geo, Centres& centres) const;  // false: not evenly spaced
+    bool IsBottomUp(const GDALDimension& rows);  // only for rows for which FindGeoTransform returned false
 
 private:
     struct Axis {

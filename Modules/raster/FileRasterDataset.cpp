@@ -76,12 +76,12 @@ rstResamplingTypes methodOf(const char* text) {
 
 FileRasterDataset::~FileRasterDataset() { Close(); }
 
-bool FileRasterDataset::answers(const GUID& iid) const {
+bool FileRasterDataset::supports(const GUID& iid) const {
     if (iid == IRadarDataset::iid) return canTakeSupportData || supportData;
     if (iid == IMultidimensionalDataset::iid || iid == IMultidimensionalDataset2::iid || iid == IMultidimensionalDataset3::iid
         || iid == IMultidimensionalRasterDataset::iid)
         return bool(slices);
-    return StoredRasterDataset::answers(iid);
+    return StoredRasterDataset::supports(iid);
 }
 
 // Opening
@@ -145,7 +145,7 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
     if (radar.supportData) object = radar.source;
     productFiles = radar.files;
     RETURN_IF_FAILED(GdalFile::Open(object, CPLStringList(), file, reason));
-    file->Look([&](GDALDataset& dataset) -> HRESULT {
+    file->Inspect([&](GDALDataset& dataset) -> HRESULT {
         format = dataset.GetDriver() ? formatOfDriver(dataset.GetDriver()->GetDescription()) : String();
         // HDF4 only returns the whole list.
         const char* first = dataset.GetRasterCount() ? nullptr : CSLFetchNameValue(dataset.GetMetadata("SUBDATASETS"), "SUBDATASET_1_NAME");
@@ -194,7 +194,7 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
     Georeferencing place;
     int32_t columns = 0, rows = 0;
     std::vector<std::optional<double>> noData;
-    RETURN_IF_FAILED(file->Look([&](GDALDataset& dataset) -> HRESULT {
+    RETURN_IF_FAILED(file->Inspect([&](GDALDataset& dataset) -> HRESULT {
         columns = dataset.GetRasterXSize();
         rows = dataset.GetRasterYSize();
         if (!dataset.GetRasterCount() || columns < 1 || rows < 1) return RASTER_E_OPEN;
@@ -215,7 +215,7 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
             descriptions.push_back(description);
         }
 
-        takeBlockSize(dataset);
+        readBlockSize(dataset);
         pyramidResamplingMethod = pyramidMethodOf(dataset);
         compression = compressionOf(GDALDataset::ToHandle(&dataset));
         if (CSLConstList radar = dataset.GetMetadata("json:RADAR"); radar && *radar) {
@@ -241,11 +241,11 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
     store = file;
     SetBands(descriptions);
     lookForTable();
-    return Place(columns, rows, place.xform.get(), place.native);
+    return SetGrid(columns, rows, place.xform.get(), place.native);
 }
 
 // Strips of a few rows are read together.
-void FileRasterDataset::takeBlockSize(GDALDataset& dataset) {
+void FileRasterDataset::readBlockSize(GDALDataset& dataset) {
     constexpr int32_t fewest = 128;
     dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
     if (blockWidth == dataset.GetRasterXSize() && blockHeight < fewest)
@@ -301,20 +301,20 @@ HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR data
         name = browseName = BString(FileSystemPath(path).GetFile());
         format = target->name;
         canTakeSupportData = true;
-        RETURN_IF_FAILED(file->Look([&](GDALDataset& dataset) -> HRESULT {
-            takeBlockSize(dataset);
+        RETURN_IF_FAILED(file->Inspect([&](GDALDataset& dataset) -> HRESULT {
+            readBlockSize(dataset);
             compression = compressionOf(GDALDataset::ToHandle(&dataset));
             return S_OK;
         }));
         permanent = keep != VARIANT_FALSE;
         store = file;
         SetBands(std::vector<BandDescription>(size_t(bandNumber), {String(), pixels, Variant(), rstRepresentationContinuous}));
-        RETURN_IF_FAILED(PlaceOnMap(columns, rows, {x, y, x + columns * cellWidth, y + rows * cellHeight}, reference));
-        return StorePlace();
+        RETURN_IF_FAILED(SetMapGrid(columns, rows, {x, y, x + columns * cellWidth, y + rows * cellHeight}, reference));
+        return StoreGeoreferencing();
     });
 }
 
-HRESULT FileRasterDataset::StorePlace() {
+HRESULT FileRasterDataset::StoreGeoreferencing() {
     if (!file) return E_PENDING;
     ComPtr<IGeodataXform> xform;
     get_GeodataXform(&xform);
@@ -331,14 +331,14 @@ HRESULT FileRasterDataset::RefreshRasterBlocks() {
     return guarded([&]() -> HRESULT {
         if (!file) return E_PENDING;
         const FilteredRaster::PixelChange change;
-        file->LetUsersStore(this);  // first: others may delete statistics that are older than those stored below
+        file->StoreChangesOfUsers(this);  // first: others may delete statistics that are older than those stored below
         const HRESULT stored = storeAll(), flushed = file->Flush();
         {
             std::lock_guard guard(lock);
             pyramidLevel = slices ? 0 : file->LevelCount();
         }
         lookForTable();
-        takeStored();
+        refreshMetadata();
         return FAILED(flushed) ? reportFailure(flushed, completeName) : FAILED(stored) ? reportFailure(stored, completeName) : S_OK;
     });
 }
@@ -347,15 +347,15 @@ HRESULT FileRasterDataset::CommitBands() {
     const HRESULT result = StoredRasterDataset::CommitBands();
     const auto isPending = [](StoredRasterBand* band) { return band->HasPendingEdits(); };
     if (FAILED(result) && file && std::any_of(storedBands.begin(), storedBands.end(), isPending))
-        file->ForgetRefused();  // the bands keep their edits, and may discard them
-    return tellWhyNotWritten(result);
+        file->DiscardRefusedPixels();  // the bands keep their edits, and may discard them
+    return explainWriteFailure(result);
 }
 
 HRESULT FileRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) {
-    return guarded([&] { return tellWhyNotWritten(StoredRasterDataset::WriteRasterBlock(topLeft, asking, mode, block)); });
+    return guarded([&] { return explainWriteFailure(StoredRasterDataset::WriteRasterBlock(topLeft, asking, mode, block)); });
 }
 
-HRESULT FileRasterDataset::tellWhyNotWritten(HRESULT result) const {
+HRESULT FileRasterDataset::explainWriteFailure(HRESULT result) const {
     const bool isFormat = result == STG_E_ACCESSDENIED && file && !file->CanUpdate() && RasterFiles::IsWritable(file->Name().ToUtf8());
     const char* const reason = isFormat ? "files of this format cannot be edited, only written as a whole" : "";
     return FAILED(result) && result != E_INVALIDARG ? reportFailure(result, completeName, reason) : result;
@@ -369,7 +369,7 @@ HRESULT FileRasterDataset::Close() {
             stored = file->Leave(this);
             if (status == STG_E_MEDIUMFULL && SUCCEEDED(stored)) stored = status;
         }
-        Forget();
+        ResetState();
         file.reset();
         slices.reset();
         {
@@ -434,7 +434,7 @@ HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32
         storeAll();
         const HRESULT built = file->BuildLevels(level, gdalMethod(method), options, supportData && !file->IsOnDisk());
         if (FAILED(built)) return reportFailure(built, completeName);
-        takeStored();
+        refreshMetadata();
         std::lock_guard guard(lock);
         pyramidLevel = file->LevelCount();
         pyramidResamplingMethod = methodOf(gdalMethod(method));
@@ -457,7 +457,7 @@ HRESULT FileRasterDataset::get_Files(IStringArray** files) {
             for (const std::string& beside : RasterFiles::SideCars(one.ToUtf8()))
                 RETURN_IF_FAILED(list->Add(BString(String(beside.c_str()))));
         }
-        takeStored();
+        refreshMetadata();
         *files = list.detach();
         return S_OK;
     });
@@ -495,7 +495,7 @@ HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** co
                              : reportFailure(E_NOTIMPL, completeName, "only the first of its slices would be copied. Save each slice, or "
                                                                       "copy NETCDF:\"file\":variable, which has all dates as bands");
         RETURN_IF_FAILED(file->CopyTo(path));
-        takeStored();
+        refreshMetadata();
         ComPtr<IRasterDataset> dataset;
         RETURN_IF_FAILED(folder->OpenRasterDataset(copyName, &dataset));
         *copy = query<IDataset>(dataset).detach();
@@ -557,10 +557,10 @@ HRESULT FileRasterDataset::Rename(BSTR newName) { return moveTo(newName, &GdalFi
 HRESULT FileRasterDataset::Replace(BSTR oldName) { return moveTo(oldName, &GdalFile::Replace); }
 
 void FileRasterDataset::FileRenamed() {
-    takeStored();
+    refreshMetadata();
     std::lock_guard guard(lock);
     setName(file->Name());
-    forgetTable();
+    closeAttributeTable();
 }
 
 }

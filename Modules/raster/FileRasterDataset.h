@@ -14,7 +14,7 @@ class FileRasterDataset final
       private GdalFile::User {
 public:
     ~FileRasterDataset() override;
-    bool answers(const GUID& iid) const;
+    bool supports(const GUID& iid) const;
     const std::shared_ptr<SliceStore>& Slices() const { return slices; }  // null: there are none
 
     // IRasterDatasetInit, IGdalDataset
@@ -88,7 +88,7 @@ public:
     HRESULT CreateRasters(IArray** rasters) override;
 
 protected:
-    HRESULT StorePlace() override;
+    HRESULT StoreGeoreferencing() override;
     void PixelsWritten(std::span<const int32_t> bandIndexes) override;
     int32_t FindSlice(const RasterRequest& request) const override;
 
@@ -99,27 +99,27 @@ private:
     void ResetAfterFork() override;
     HRESULT storeAll();
     DatasetChanges takeChanges();
-    void takeStored();  // adopts what others have stored since the file was opened
+    void refreshMetadata();  // adopts what others have stored since the file was opened
     std::vector<Variant> storedNoData(GDALDataset& dataset) const;  // of each band
     static rstResamplingTypes pyramidMethodOf(GDALDataset& dataset);
     void rebuildLevels();
-    void giveBack(DatasetChanges&& changes);  // marks them as changed again: they could not be stored
+    void restoreChanges(DatasetChanges&& changes);  // marks them as changed again: they could not be stored
     // Read and change the metadata: in the file or its side-car, for multidimensional data always in the latter.
-    HRESULT look(const std::function<HRESULT(GDALDataset&)>& work);
+    HRESULT inspect(const std::function<HRESULT(GDALDataset&)>& work);
     HRESULT alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage keeping);
-    void lookAtBand(int32_t band, const std::function<void(GDALRasterBand*)>& work);
+    void inspectBand(int32_t band, const std::function<void(GDALRasterBand*)>& work);
     GdalFile::Shape sliceShape() const { return {slices->columns, slices->rows, 1, slices->type}; }
     std::recursive_mutex storing;  // if another object opens the file, its thread stores the changes of this object
     String pathBeside(BSTR otherName) const;
     HRESULT moveTo(BSTR otherName, HRESULT (GdalFile::*move)(const String&));
     bool isOneFolder() const;
-    HRESULT tellWhyNotWritten(HRESULT result) const;
+    HRESULT explainWriteFailure(HRESULT result) const;
     HRESULT openFile(const String& path, std::string& reason);
     HRESULT describe(std::string& reason);
-    void takeBlockSize(GDALDataset& dataset);
+    void readBlockSize(GDALDataset& dataset);
     void setName(const String& path);
     void lookForTable();
-    void tellNoData();
+    void passNoDataToFile();
     bool opensSlices(const String& path) const;
     HRESULT describeSlices();
     HRESULT storeSlices();

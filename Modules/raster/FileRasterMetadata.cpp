@@ -49,12 +49,12 @@ void hideUnit(const DatasetChanges& changes, GDALRasterBand& band) {
 
 }
 
-HRESULT FileRasterDataset::look(const std::function<HRESULT(GDALDataset&)>& work) {
-    return slices && !slices->isImage ? file->LookBeside(sliceShape(), work) : file->Look(work);
+HRESULT FileRasterDataset::inspect(const std::function<HRESULT(GDALDataset&)>& work) {
+    return slices && !slices->isImage ? file->InspectSideCar(sliceShape(), work) : file->Inspect(work);
 }
 
 HRESULT FileRasterDataset::alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage keeping) {
-    return slices ? file->AlterBeside(sliceShape(), work) : file->Alter(work, keeping);
+    return slices ? file->AlterSideCar(sliceShape(), work) : file->Alter(work, keeping);
 }
 
 // Other threads may have held the locks, and do not exist here.
@@ -67,9 +67,9 @@ void FileRasterDataset::ResetAfterFork() {
 }
 
 // The file may have been replaced by one with fewer bands.
-void FileRasterDataset::lookAtBand(int32_t band, const std::function<void(GDALRasterBand*)>& work) {
+void FileRasterDataset::inspectBand(int32_t band, const std::function<void(GDALRasterBand*)>& work) {
     if (!file) return;
-    look([&](GDALDataset& dataset) -> HRESULT {
+    inspect([&](GDALDataset& dataset) -> HRESULT {
         if (band >= dataset.GetRasterCount()) return E_FAIL;
         work(dataset.GetRasterBand(band + 1));
         return S_OK;
@@ -77,23 +77,23 @@ void FileRasterDataset::lookAtBand(int32_t band, const std::function<void(GDALRa
 }
 
 void FileRasterDataset::LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics) {
-    lookAtBand(band, [&](GDALRasterBand* own) { statistics = readStatistics(own); });
+    inspectBand(band, [&](GDALRasterBand* own) { statistics = readStatistics(own); });
 }
 
 void FileRasterDataset::LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) {
-    lookAtBand(band, [&](GDALRasterBand* own) { histogram = readHistogram(own); });
+    inspectBand(band, [&](GDALRasterBand* own) { histogram = readHistogram(own); });
 }
 
 void FileRasterDataset::LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) {
-    lookAtBand(band, [&](GDALRasterBand* own) { colormap = readColormap(own); });
+    inspectBand(band, [&](GDALRasterBand* own) { colormap = readColormap(own); });
 }
 
 HRESULT FileRasterDataset::BandChanged(int32_t band, uint32_t change) {
-    if (change & StoredRasterBand::NoDataChange) tellNoData();
+    if (change & StoredRasterBand::NoDataChange) passNoDataToFile();
     return StoredRasterDataset::BandChanged(band, change);
 }
 
-void FileRasterDataset::tellNoData() {
+void FileRasterDataset::passNoDataToFile() {
     std::vector<std::optional<double>> values;
     for (StoredRasterBand* band : storedBands) {
         const Variant value = band->StoredNoData();
@@ -126,7 +126,7 @@ DatasetChanges FileRasterDataset::takeChanges() {
     for (size_t i = 0; i < changes.bands.size(); ++i) {
         changes.bands[i].packing = changedPacking(changes, int32_t(i));
         if (changes.propertyNames.Has(RasterDB::c_name_Units, int32_t(i)))
-            lookAtBand(int32_t(i), [&](GDALRasterBand* band) { hideUnit(changes, *band); });
+            inspectBand(int32_t(i), [&](GDALRasterBand* band) { hideUnit(changes, *band); });
     }
     const String radar = canTakeSupportData && supportData ? static_cast<RadarSupportData*>(supportData.get())->Save() : storedSupportData;
     if (radar != storedSupportData) changes.supportData = radar;
@@ -143,11 +143,11 @@ std::vector<Variant> FileRasterDataset::storedNoData(GDALDataset& dataset) const
     return values;
 }
 
-void FileRasterDataset::takeStored() {
+void FileRasterDataset::refreshMetadata() {
     const uint64_t version = MetadataVersion();
     std::vector<Variant> stored(storedBands.size());
     bool isWritten = false;
-    const HRESULT looked = look([&](GDALDataset& dataset) -> HRESULT {
+    const HRESULT looked = inspect([&](GDALDataset& dataset) -> HRESULT {
         if (size_t(dataset.GetRasterCount()) < stored.size()) return E_FAIL;
         stored = storedNoData(dataset);
         const int64_t writes = file->WritesSeen();
@@ -155,16 +155,16 @@ void FileRasterDataset::takeStored() {
         return S_OK;
     });
     if (FAILED(looked)) return;
-    TakeStored(stored, version);
+    AdoptMetadata(stored, version);
     if (isWritten)
-        for (StoredRasterBand* band : storedBands) band->ForgetMeasured();
-    tellNoData();
+        for (StoredRasterBand* band : storedBands) band->DiscardOutdatedStatistics();
+    passNoDataToFile();
 }
 
 void FileRasterDataset::PixelsWritten(std::span<const int32_t> bandIndexes) {
     const int64_t writes = file->WritesSeen();  // includes writes of others until the file was opened for update
     if (writesSeen.exchange(writes) != writes)  // first: bands then load what others have stored, which is to be discarded, too
-        for (StoredRasterBand* band : storedBands) band->ForgetMeasured();
+        for (StoredRasterBand* band : storedBands) band->DiscardOutdatedStatistics();
     StoredRasterDataset::PixelsWritten(bandIndexes);
     for (const int32_t band : bandIndexes)  // others may have stored statistics since this object read the file
         StoredRasterDataset::BandChanged(band, StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange);
@@ -173,7 +173,7 @@ void FileRasterDataset::PixelsWritten(std::span<const int32_t> bandIndexes) {
 
 void FileRasterDataset::PixelsChanged(std::span<const int32_t> bands) { StoredRasterDataset::PixelsWritten(bands); }
 
-void FileRasterDataset::giveBack(DatasetChanges&& changes) {
+void FileRasterDataset::restoreChanges(DatasetChanges&& changes) {
     for (size_t i = 0; i < std::min(storedBands.size(), changes.bands.size()); ++i) storedBands[i]->AddChanges(changes.bands[i].flags);
     std::lock_guard guard(lock);
     changedProperties.Add(std::move(changes.propertyNames));
@@ -205,8 +205,8 @@ HRESULT FileRasterDataset::storeAll() {
         return slicesStored;
     }
     // Computing statistics succeeds even if they cannot be stored.
-    const bool isOnlyMeasured = changes.IsMeasurement() && stored == STG_E_ACCESSDENIED;
-    giveBack(std::move(changes));
+    const bool isOnlyMeasured = changes.HasOnlyStatistics() && stored == STG_E_ACCESSDENIED;
+    restoreChanges(std::move(changes));
     if (isOnlyMeasured) return slicesStored;
     put_Changed(VARIANT_TRUE);
     return FAILED(slicesStored) ? slicesStored : stored;
@@ -216,7 +216,7 @@ HRESULT FileRasterDataset::storeAll() {
 void FileRasterDataset::rebuildLevels() {
     int32_t levels = 0;
     rstResamplingTypes method = rstResampleUnknown;
-    look([&](GDALDataset& dataset) {
+    inspect([&](GDALDataset& dataset) {
         FilePixels now;  // other processes may build them, too
         now.Describe(dataset);
         levels = now.FindLevel(30);
@@ -238,7 +238,7 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
     std::string stored;
     struct Meaning { double scale, offset; String units; GDALColorInterp color; };
     std::vector<Meaning> meanings;  // of the bands
-    look([&](GDALDataset& dataset) {
+    inspect([&](GDALDataset& dataset) {
         const char* text = dataset.GetMetadataItem("KeyProperties", ownDomain);
         for (GDALRasterBand* band : dataset.GetBands())
             meanings.push_back({band->GetScale(), band->GetOffset(), String(band->GetUnitType()), band->GetColorInterpretation()});
@@ -280,7 +280,7 @@ HRESULT FileRasterDataset::GetProperty(BSTR key, VARIANT* value) {
     std::string packet;
     String text;
     bool has = false;
-    file->Look([&](GDALDataset& dataset) {
+    file->Inspect([&](GDALDataset& dataset) {
         if (isThermal || isHeaderItem || name.BeginsWithNoCase(L"EXIF_")) {
             const CPLStringList tags = readImageTags(dataset, isThermal ? "FLIR" : isHeaderItem ? "" : "EXIF");
             const char* stored = tags.FetchNameValue((isThermal ? name.Mid(5) : name).ToUtf8().c_str());
@@ -300,7 +300,7 @@ HRESULT FileRasterDataset::GetMetadata(BSTR domain, IPropertySet** items) {
     if (!file) return E_PENDING;
     const std::string name = String(domain).ToUtf8();
     ComPtr<IPropertySet> set;
-    file->Look([&](GDALDataset& dataset) {
+    file->Inspect([&](GDALDataset& dataset) {
         if (STARTS_WITH(name.c_str(), "xml:")) {
             const CSLConstList list = dataset.GetMetadata(name.c_str());
             if (list && *list && SUCCEEDED(HxCreateInstance(CLSID_PropertySet, set))) set->SetProperty(domain, Variant(String(*list)));
@@ -362,7 +362,7 @@ HRESULT FileRasterDataset::AlterAttributeTable(ITable* table) {
         }
         else if (const auto stored = query<IDataset>(old)) RETURN_IF_FAILED(stored->Delete());
         std::lock_guard guard(lock);
-        forgetTable();
+        closeAttributeTable();
         hasTable = table != nullptr;
         return S_OK;
     });

@@ -12,7 +12,7 @@ inline namespace tessarin {
 static bool mayHoldMap(GdalFile& file) {
     std::string image;
     bool may = false;
-    file.Look([&](GDALDataset& dataset) {
+    file.Inspect([&](GDALDataset& dataset) {
         const CSLConstList items = dataset.GetMetadata();
         may = std::any_of(items, items + CSLCount(items), [&](const std::string& item) {  // Grid_lat_units=degrees_north
             const size_t end = item.find("_units=");
@@ -50,7 +50,7 @@ HRESULT FileRasterDataset::describeSlices() {
     Georeferencing place = slices->place;
     ComPtr<ISpatialReference> inFile;
     place.xform->get_SpatialReference(&inFile);
-    RETURN_IF_FAILED(file->LookBeside(sliceShape(), [&](GDALDataset& dataset) -> HRESULT {
+    RETURN_IF_FAILED(file->InspectSideCar(sliceShape(), [&](GDALDataset& dataset) -> HRESULT {
         const char* text = dataset.GetMetadataItem("Multidimensional", ownDomain);
         stored = text ? text : "";
         GDALRasterBand* beside = dataset.GetRasterBand(1);
@@ -64,7 +64,7 @@ HRESULT FileRasterDataset::describeSlices() {
         const bool isTold = dataset.GetSpatialRef() && query<IUnknownSpatialReference>(inFile);  // by other programs
         if (!isTold && !dataset.GetMetadataItem("SpatialReference", ownDomain)) return S_OK;
         RETURN_IF_FAILED(readGeoreferencing(dataset, place));
-        slices->Fit(place);
+        slices->AdaptGeoreferencing(place);
         return S_OK;
     }));
     if (const auto own = query<IMultidimensionalInfo>(loadFromText(stored.empty() ? nullptr : stored.c_str())))
@@ -77,7 +77,7 @@ HRESULT FileRasterDataset::describeSlices() {
     store = slices;
     SetBands({band});
     lookForTable();
-    return Place(slices->columns, slices->rows, place.xform.get(), place.native);
+    return SetGrid(slices->columns, slices->rows, place.xform.get(), place.native);
 }
 
 int32_t FileRasterDataset::FindSlice(const RasterRequest& request) const {

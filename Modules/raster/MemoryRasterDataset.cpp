@@ -17,7 +17,7 @@ HRESULT MemoryRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR, I
     double x = 0, y = 0;
     if (hasGrid && (!lowerLeft || !(cellWidth > 0) || !(cellHeight > 0))) return E_INVALIDARG;
     if (lowerLeft) RETURN_IF_FAILED(lowerLeft->QueryCoords(&x, &y));
-    Forget();
+    ResetState();
     workspace = place;
     name = browseName = BString(datasetName ? datasetName : L"");
     format = L"MEM";
@@ -28,24 +28,24 @@ HRESULT MemoryRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR, I
     if (bandNumber == 1) descriptions[0].name = name;
     SetBands(descriptions);
     if (hasGrid) RETURN_IF_FAILED(makeStore(columns, rows));
-    return PlaceOnMap(columns, rows, {x, y, x + columns * cellWidth, y + rows * cellHeight}, reference);
+    return SetMapGrid(columns, rows, {x, y, x + columns * cellWidth, y + rows * cellHeight}, reference);
 }
 
 HRESULT MemoryRasterDataset::makeStore(int32_t columns, int32_t rows) {
     memory = std::make_shared<MemoryStore>();
     if (const HRESULT result = memory->Create(columns, rows, bandCount, pixelType); FAILED(result)) {
-        Forget();
+        ResetState();
         return result;
     }
     store = memory;
     return S_OK;
 }
 
-HRESULT MemoryRasterDataset::TakeGrid(const RasterRequest& grid) {
+HRESULT MemoryRasterDataset::AdoptGrid(const RasterRequest& grid) {
     RETURN_IF_FAILED(makeStore(grid.columns, grid.rows));
     ComPtr<ISpatialReference> reference;
     get_SpatialReference(&reference);
-    return PlaceOnMap(grid.columns, grid.rows, grid.extent, reference.get());
+    return SetMapGrid(grid.columns, grid.rows, grid.extent, reference.get());
 }
 
 HRESULT MemoryRasterDataset::get_CompleteName(BSTR* text) { return get_Name(text); }
@@ -93,7 +93,7 @@ HRESULT MemoryRasterDataset::RefreshRasterBlocks() {
 }
 
 HRESULT MemoryRasterDataset::Close() {
-    Forget();
+    ResetState();
     memory.reset();
     return S_OK;
 }

@@ -7,7 +7,7 @@ inline namespace tessarin {
 // A dataset with its pixels in memory. It exists as long as there are references to it or one of its bands.
 class MemoryRasterDataset final : public ComObject<MemoryRasterDataset, StoredRasterDataset> {
 public:
-    using StoredRasterDataset::answers;
+    using StoredRasterDataset::supports;
 
     HRESULT Open(IWorkspace* place, BSTR datasetName) override;
     HRESULT Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
@@ -23,7 +23,7 @@ public:
     HRESULT Close() override;
 
 protected:
-    HRESULT TakeGrid(const RasterRequest& grid) override;
+    HRESULT AdoptGrid(const RasterRequest& grid) override;
 
 private:
     HRESULT makeStore(int32_t columns, int32_t rows);

@@ -7,10 +7,10 @@ HRESULT Raster::GetClassID(GUID* clsid) { return answer(CLSID_Raster, clsid); }
 
 static const RegisterClass<Raster> registration{CLSID_Raster, L"Raster"};
 
-HRESULT RasterRequest::Look(IRaster* asking) {
+HRESULT RasterRequest::ReadFrom(IRaster* asking) {
     if (!asking) return E_INVALIDARG;
     raster = asking;
-    if (typeid(*asking) != typeid(Raster)) return ask();
+    if (typeid(*asking) != typeid(Raster)) return readThroughInterfaces();
     Raster& own = static_cast<Raster&>(*asking);
     if (!own.extent || own.width < 1 || own.height < 1) return E_PENDING;
     own.extent->QueryWKSEnvelope(&extent);
@@ -23,7 +23,7 @@ HRESULT RasterRequest::Look(IRaster* asking) {
     return S_OK;
 }
 
-HRESULT RasterRequest::ask() {
+HRESULT RasterRequest::readThroughInterfaces() {
     const auto props = query<IRasterProps>(raster);
     const auto collection = query<IRasterBandCollection>(raster);
     if (!props || !collection) return E_INVALIDARG;

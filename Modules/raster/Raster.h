@@ -18,7 +18,7 @@ private:
 // The grid, bands and settings of a raster. For a Raster, they are read directly from members: this runs for every block, however small.
 class RasterRequest {
 public:
-    HRESULT Look(IRaster* raster);  // E_PENDING when the raster has no extent or size yet
+    HRESULT ReadFrom(IRaster* raster);  // E_PENDING when the raster has no extent or size yet
 
     WKSEnvelope extent;  // in the raster's own coordinates
     int32_t columns = 0, rows = 0;
@@ -34,7 +34,7 @@ public:
     double CellHeight() const { return (extent.ymax - extent.ymin) / rows; }
 
 private:
-    HRESULT ask();
+    HRESULT readThroughInterfaces();
     IRaster* raster = nullptr;
     const VARIANT* noData = nullptr;
     Variant askedNoData;

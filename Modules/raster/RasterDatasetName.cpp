@@ -18,7 +18,7 @@ HRESULT RasterDatasetName::Open(IUnknown** object) {
     RETURN_IF_FAILED(get_Name(&datasetName));
     RETURN_IF_FAILED(guarded([&] {
         const String source(datasetName);
-        path = workspaces::placeOf(this);
+        path = workspaces::locationOf(this);
         const bool isFile = !path.IsEmpty() && !documentPath().IsEmpty();  // "PG:1.tif" in its folder
         const char* const reason = isFile ? nullptr : whyNoSource(source.ToUtf8());
         return reason ? reportFailure(STG_E_ACCESSDENIED, source.Left(source.Find(L':')), reason) : S_OK;  // what follows may be a password
@@ -88,7 +88,7 @@ HRESULT RasterDatasetName::get_NativeType(INativeType** type) {
 }
 
 String RasterDatasetName::documentPath() {
-    const String path = workspaces::placeOf(this);
+    const String path = workspaces::locationOf(this);
     BString datasetName;
     norvWorkspaceType type = norvWorkspaceFolder;
     get_Name(&datasetName);

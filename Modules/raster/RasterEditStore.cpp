@@ -81,11 +81,11 @@ public:
 
     HRESULT put_UndoLevels(int32_t newLevels) override;
     HRESULT Commit() override {
-        const HRESULT stored = Store(), settled = Settle(SUCCEEDED(stored));
+        const HRESULT stored = Store(), settled = FinishCommit(SUCCEEDED(stored));
         return FAILED(stored) ? stored : settled;
     }
     HRESULT Store() override;
-    HRESULT Settle(bool areStored) override;
+    HRESULT FinishCommit(bool areStored) override;
     HRESULT Start() override;
     HRESULT End() override { open = false; return S_OK; }
     HRESULT Undo(int32_t count, int32_t* done) override;
@@ -256,7 +256,7 @@ HRESULT RasterEditStore::put_UndoLevels(int32_t newLevels) {
     return S_OK;
 }
 
-// Unlocked until Settle is called: others are notified of the new pixels, and may query whether edits are pending.
+// Unlocked until FinishCommit is called: others are notified of the new pixels, and may query whether edits are pending.
 HRESULT RasterEditStore::Store() {
     while (committing.exchange(true)) committing.wait(true);  // one after the other
     return guarded([&]() -> HRESULT {
@@ -267,7 +267,7 @@ HRESULT RasterEditStore::Store() {
     });
 }
 
-HRESULT RasterEditStore::Settle(bool areStored) {
+HRESULT RasterEditStore::FinishCommit(bool areStored) {
     const std::lock_guard guard(lock);
     const bool again = areStored && open && !tiles.empty();
     if (areStored) drop();

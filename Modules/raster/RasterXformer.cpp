@@ -23,11 +23,11 @@ public:
 
     HRESULT putref_Raster(IRaster* newRaster) override {
         raster = newRaster;
-        return forget();
+        return resetState();
     }
     HRESULT Reset(IRaster* newRaster) override {
         if (newRaster) raster = newRaster;
-        return forget();
+        return resetState();
     }
 
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
@@ -45,7 +45,7 @@ private:
         double CellHeight() const { return (extent.ymax - extent.ymin) / height; }
     };
 
-    HRESULT forget() {
+    HRESULT resetState() {
         xform.reset();
         original.reset();
         inner.reset();
@@ -53,13 +53,13 @@ private:
         thematic.clear();
         return S_OK;
     }
-    HRESULT look(RasterRequest& grid, Native& native);
-    HRESULT lookAtBands(const RasterRequest& grid, Native& native);
+    HRESULT describeNative(RasterRequest& grid, Native& native);
+    HRESULT describeBands(const RasterRequest& grid, Native& native);
     HRESULT prepareXform(IGeodataXform* current);
     double longestStep();
     double heightCellSize();
-    void place(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions);
-    void placeParts(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions);
+    void locate(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions);
+    void locateParts(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions);
     bool evaluate(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions);
     void toImage(WKSPoint* points, int32_t count);
     HRESULT readNative(const RasterRequest& grid, const Native& native, int32_t column, int32_t row, int32_t level, IPixelBlock* block);
@@ -114,10 +114,10 @@ template <class AddCorner> bool isOnPixels(const PositionGrid& positions, double
 
 const RegisterClass<RasterXformer> registration{CLSID_RasterXformer, L"RasterXformer"};
 
-HRESULT RasterXformer::look(RasterRequest& grid, Native& native) {
-    RETURN_IF_FAILED(grid.Look(raster));
+HRESULT RasterXformer::describeNative(RasterRequest& grid, Native& native) {
+    RETURN_IF_FAILED(grid.ReadFrom(raster));
     if (grid.bands.empty()) return S_OK;
-    RETURN_IF_FAILED(lookAtBands(grid, native));
+    RETURN_IF_FAILED(describeBands(grid, native));
     query<IRaster2>(raster)->get_GeodataXform(&native.xform);
     if (auto* const dataset = dynamic_cast<StoredRasterDataset*>(native.dataset.get()))
         RETURN_IF_FAILED(dataset->GetNativePixels(grid, native.stored, native.extent));
@@ -134,7 +134,7 @@ HRESULT RasterXformer::look(RasterRequest& grid, Native& native) {
     return S_OK;
 }
 
-HRESULT RasterXformer::lookAtBands(const RasterRequest& grid, Native& native) {
+HRESULT RasterXformer::describeBands(const RasterRequest& grid, Native& native) {
     const ComPtr<IRasterBand>& first = grid.bands[0];
     const auto props = query<IRasterProps>(first);
     const auto place = query<IGeoDataset2>(first);
@@ -257,7 +257,7 @@ double RasterXformer::heightCellSize() {
 
 constexpr int32_t largestPart = 64;  // pixels per side, of blocks at the edge of the world
 
-void RasterXformer::place(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions) {
+void RasterXformer::locate(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions) {
     // A coarser grid at the beginning would miss towers and hills.
     const double longest = std::min(longestStep() / grid.CellWidth(), std::max(8., 2 * heightCellSize() / grid.CellWidth()));
     int32_t step = 64;
@@ -266,7 +266,7 @@ void RasterXformer::place(const RasterRequest& grid, const Native& native, doubl
     bool smooth = evaluate(grid, native, column, row, positions);
     const bool hasParts = step > 8 && std::max(positions.width, positions.height) > largestPart;  // a world of few pixels needs none
     while (positions.step > 1) {
-        if (!smooth && hasParts) return placeParts(grid, native, column, row, positions);
+        if (!smooth && hasParts) return locateParts(grid, native, column, row, positions);
         PositionGrid finer = positions;
         finer.Resize(smooth ? positions.step / 2 : 1);
         smooth = evaluate(grid, native, column, row, finer);
@@ -287,14 +287,14 @@ void RasterXformer::place(const RasterRequest& grid, const Native& native, doubl
 }
 
 // Only pixels near the edge of the world are transformed one by one.
-void RasterXformer::placeParts(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions) {
+void RasterXformer::locateParts(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions) {
     positions.Resize(1);
     for (int32_t top = 0; top < positions.height; top += largestPart)
         for (int32_t left = 0; left < positions.width; left += largestPart) {
             PositionGrid part;
             part.width = std::min(largestPart, positions.width - left);
             part.height = std::min(largestPart, positions.height - top);
-            place(grid, native, column + left, row + top, part);
+            locate(grid, native, column + left, row + top, part);
             for (int32_t j = 0; j < part.height; ++j)
                 for (int32_t i = 0; i < part.width; ++i)
                     positions.nodes[size_t(top + j) * size_t(positions.width) + size_t(left + i)] = part.At(i, j);
@@ -358,7 +358,7 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
     if (!raster) return E_PENDING;
     RasterRequest grid;
     Native native;
-    RETURN_IF_FAILED(look(grid, native));
+    RETURN_IF_FAILED(describeNative(grid, native));
     if (grid.bands.empty()) return S_OK;
     const NativePixels& stored = native.stored;
     double column = 0, row = 0;
@@ -384,7 +384,7 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
                                           reference.get())
                                  .get());
         }
-        place(grid, native, column, row, positions);
+        locate(grid, native, column, row, positions);
         cellWidth = spacing(positions, 1, 0);
         cellHeight = spacing(positions, 0, 1);
     }
@@ -427,10 +427,10 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
 
 HRESULT RasterXformer::FindCorners(int32_t column, int32_t row, int32_t width, int32_t height, std::vector<WKSPoint>& corners) {
     if (!raster) return E_PENDING;
-    forget();
+    resetState();
     RasterRequest grid;
     Native native;
-    RETURN_IF_FAILED(look(grid, native));
+    RETURN_IF_FAILED(describeNative(grid, native));
     if (grid.bands.empty()) return E_INVALIDARG;
     if (native.xform) {
         RETURN_IF_FAILED(prepareXform(native.xform.get()));
@@ -463,7 +463,7 @@ HRESULT RasterXformer::findProjectedCorners(RasterRequest grid, const Native& na
         PositionGrid halves;
         halves.width = 2 * edge.columns;
         halves.height = 2 * edge.rows;
-        place(grid, native, 2.0 * edge.column, 2.0 * edge.row, halves);
+        locate(grid, native, 2.0 * edge.column, 2.0 * edge.row, halves);
         const auto addCorner = [&](const WKSPoint& seen) {
             const double x = seen.x - edge.column, y = seen.y - edge.row;
             const auto isThere = [&](const WKSPoint& corner) { return corner.x == x && corner.y == y; };

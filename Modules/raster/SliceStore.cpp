@@ -111,7 +111,7 @@ static const GDALMDArray& findMain(const std::vector<std::shared_ptr<GDALMDArray
 }
 
 // Whether GDAL finds the georeferencing of a netCDF map in the file itself: the side-car has some, too, if a reference was set.
-static bool findsPlace(GDALDataset& image) {
+static bool findsGeoreferencing(GDALDataset& image) {
     double geo[6];
     if (!isOfDriver(image, "netCDF") || image.GetRasterCount() != 1 || image.GetGeoTransform(geo) != CE_None) return false;
     if (!image.GetMetadataItem("SpatialReference", ownDomain)) return true;
@@ -123,7 +123,7 @@ static bool findsPlace(GDALDataset& image) {
 HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& part, std::shared_ptr<SliceStore>& store) {
     const GdalErrors quiet;
     bool isPlaced = false;  // by GDAL, which then reads the map itself: slices have no pyramid levels
-    file->Look([&](GDALDataset& image) { isPlaced = findsPlace(image); return S_OK; });
+    file->Inspect([&](GDALDataset& image) { isPlaced = findsGeoreferencing(image); return S_OK; });
     auto visitor = file->Visit();
     auto opened = std::make_shared<SliceStore>();
     opened->file = file;
@@ -146,7 +146,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& par
     opened->isImage = isOne && part.empty() && grid.y < grid.x;
     if (opened->isImage && isPlaced) return S_FALSE;
     Variable shown;
-    if (const HRESULT taken = opened->takeGrid(main, axes, shown); taken != S_OK) return taken;
+    if (const HRESULT taken = opened->readGrid(main, axes, shown); taken != S_OK) return taken;
     if (!traitsOf(opened->format).hasVariables && !(grid.isMap && shown.isPlaced)) return S_FALSE;  // HDF5 can contain anything
     const bool isMap = grid.isMap || (grid.isPlain && shown.isPlaced),
                isUpright = opened->isImage && !shown.isPlaced && shown.isBottomUp == opened->isTurnedByGdal();
@@ -161,7 +161,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& par
     return S_OK;
 }
 
-HRESULT SliceStore::takeGrid(const GDALMDArray& main, FileAxes& axes, Variable& shown) {
+HRESULT SliceStore::readGrid(const GDALMDArray& main, FileAxes& axes, Variable& shown) {
     const FileAxes::Grid grid = axes.FindGrid(main);
     const GUInt64 width = main.GetDimensions()[grid.x]->GetSize(), height = main.GetDimensions()[grid.y]->GetSize();
     if (width > INT32_MAX || height > INT32_MAX) return S_FALSE;
@@ -186,12 +186,12 @@ HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& v
         GetGDALDriverManager()->GetDriverByName("MEM")->Create("", columns, rows, 0, GDT_Byte, nullptr));
     if (!image) return E_FAIL;
     double geo[6] = {};
-    variable.isPlaced = axes.FindPlace(array, variable.x, variable.y, geo, own);
+    variable.isPlaced = axes.FindGeoTransform(array, variable.x, variable.y, geo, own);
     if (variable.isPlaced) {
         variable.isBottomUp = geo[5] > 0;
         if (variable.isBottomUp) geo[3] += geo[5] * rows, geo[5] = -geo[5], std::ranges::reverse(own.y);
         image->SetGeoTransform(geo);
-        image->SetMetadataItem("rows#units", axes.Of(*dimensions[variable.y])->GetUnit().c_str());
+        image->SetMetadataItem("rows#units", axes.PositionsOf(*dimensions[variable.y])->GetUnit().c_str());
     }
     else variable.isBottomUp = axes.IsBottomUp(*dimensions[variable.y]);
     if (const auto reference = axes.ReferenceOf(array)) image->SetSpatialRef(reference.get());
@@ -205,7 +205,7 @@ bool SliceStore::isHere(const WKSEnvelope& native) const {
            && same(native.ymax, place.native.ymax);
 }
 
-void SliceStore::Fit(Georeferencing& given) {
+void SliceStore::AdaptGeoreferencing(Georeferencing& given) {
     if (isHere(given.native)) return;
     if (query<IIdentityXform>(given.xform)) given.native = place.native;
     else if (isImage) variables[0].isBottomUp = isTurnedByGdal();
@@ -226,7 +226,7 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
     if (!isHere(there.native)) return S_FALSE;
     const auto& dimensions = array->GetDimensions();
     for (size_t i = 0; i < dimensions.size(); ++i) {
-        const auto positions = axes.Of(*dimensions[i]);
+        const auto positions = axes.PositionsOf(*dimensions[i]);
         variable.positions.push_back(positions ? positions->GetFullName() : "");
         if (i == variable.x || i == variable.y) continue;
         const auto axis = axes.Unpacked(*dimensions[i]);
@@ -379,14 +379,14 @@ std::shared_ptr<const SliceStore::Box> SliceStore::findBox(GDALMDArray& array, c
     for (const Dimension& dimension : variable.dimensions | std::views::reverse) {
         const size_t i = dimension.index, together = std::max<size_t>(1, size_t(block[i])), rest = together - size_t(start[i]) % together;
         box->stride[i] = GPtrDiff_t(pixels);
-        box->count[i] = std::clamp<size_t>(mostRead / pixel / pixels, 1, std::min(rest, dimension.values.size() - size_t(start[i])));
+        box->count[i] = std::clamp<size_t>(maxWindowBytes / pixel / pixels, 1, std::min(rest, dimension.values.size() - size_t(start[i])));
         pixels *= box->count[i];
     }
     if (pixels == plane) return nullptr;
     {
         const std::lock_guard guard(boxesMutex);
         size_t kept = pixels * pixel;
-        std::erase_if(boxes, [&](const std::shared_ptr<const Box>& one) { return (kept += one->pixels.size()) > mostKept; });
+        std::erase_if(boxes, [&](const std::shared_ptr<const Box>& one) { return (kept += one->pixels.size()) > maxCachedBytes; });
     }
     box->pixels.resize(pixels * pixel);
     if (!array.Read(start.data(), box->count.data(), nullptr, box->stride.data(), pixelsOf(type), box->pixels.data())) return nullptr;

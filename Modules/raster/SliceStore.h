@@ -55,7 +55,8 @@ public:
     private:
         const std::shared_ptr<SliceStore> store;
     };
-    static constexpr size_t mostKept = 64 << 20, mostRead = mostKept / 2;  // bytes of all cached windows, and of a single one
+    // bytes of all cached windows, and of a single one
+    static constexpr size_t maxCachedBytes = 64 << 20, maxWindowBytes = maxCachedBytes / 2;
 
     // S_FALSE: GDAL reads the file as an image instead. part: the name of an image in the file (in: the first one; out: the one to open),
     // or empty for the file itself.
@@ -74,7 +75,7 @@ public:
     // Adapts georeferencing from the side-car if its native extent is not that of `place`, as when it was set while GDAL read the file as
     // an image. An identity gets the extent of `place`. Another transform is kept if isImage, and the rows are then read in GDAL's order;
     // otherwise the transform of `place` replaces it. The spatial reference is always kept.
-    void Fit(Georeferencing& given);
+    void AdaptGeoreferencing(Georeferencing& given);
 
     int32_t columns = 0, rows = 0, blockColumns = 0, blockRows = 0;
     rstPixelType type = rstPixelUnknown;
@@ -95,7 +96,7 @@ private:
     };
 
     void collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const;
-    HRESULT takeGrid(const GDALMDArray& main, FileAxes& axes, Variable& shown);  // for all variables
+    HRESULT readGrid(const GDALMDArray& main, FileAxes& axes, Variable& shown);  // for all variables
     HRESULT locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, Georeferencing& there,
                    FileAxes::Centres& own) const;  // S_FALSE: the array has another size
     bool isHere(const WKSEnvelope& native) const;

@@ -1097,12 +1097,12 @@ TEST(StoredFiles, LeaveOutWhatWasMeasuredBeforeAnotherProcessWroteThem) {
     makeFile(folder / "a.tif").reset();
     auto dataset = openDataset(folder / "a.tif");
     int64_t state = 0;
-    check(need<IRasterBandMeasuring>(bandOf(dataset.get()))->get_PixelState(&state));
+    check(need<IRasterBandStatisticsStore>(bandOf(dataset.get()))->get_PixelState(&state));
     writer.tell();
     EXPECT_EQ(writer.end(), 0);
     check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
     const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
-    check(need<IRasterBandMeasuring>(bandOf(dataset.get()))->PutMeasured(state, statistics.get(), nullptr));
+    check(need<IRasterBandStatisticsStore>(bandOf(dataset.get()))->PutStatistics(state, statistics.get(), nullptr));
     dataset.reset();
     EXPECT_FALSE(HasStatistics(bandOf(openDataset(folder / "a.tif").get()).get()));
 }

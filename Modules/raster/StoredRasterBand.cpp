@@ -28,7 +28,7 @@ bool StoredRasterBand::IsThematic() {
     return representationType == rstRepresentationThematic || (HasColormap(&has), has != VARIANT_FALSE);
 }
 
-void StoredRasterBand::Place(int32_t columns, int32_t rows, IGeodataXform* xform, IEnvelope* mapExtent, IEnvelope* imageExtent) {
+void StoredRasterBand::SetGrid(int32_t columns, int32_t rows, IGeodataXform* xform, IEnvelope* mapExtent, IEnvelope* imageExtent) {
     {
         std::lock_guard guard(lock);
         width = columns;
@@ -59,7 +59,7 @@ void StoredRasterBand::DropStatistics() {
     if (HasHistogram(&has); has) AlterHistogram(static_cast<IRasterHistogram*>(nullptr));
 }
 
-void StoredRasterBand::TakeStored(const Variant& storedNoData, uint64_t version) {
+void StoredRasterBand::AdoptMetadata(const Variant& storedNoData, uint64_t version) {
     bool isOther = false;
     {
         std::lock_guard guard(lock);
@@ -68,11 +68,11 @@ void StoredRasterBand::TakeStored(const Variant& storedNoData, uint64_t version)
             Variant old = std::exchange(noData, storedNoData);
             isOther = !IsSameNoData(old, noData, pixelType);  // a number may be read back with another type
         }
-        forget(StatisticsChange, statisticsPart, statistics);
-        forget(HistogramChange, histogramPart, histogram);
-        forget(ColormapChange, colormapPart, colormap);
+        discard(StatisticsChange, statisticsPart, statistics);
+        discard(HistogramChange, histogramPart, histogram);
+        discard(ColormapChange, colormapPart, colormap);
     }
-    if (isOther) ForgetMeasured();  // another thread may have computed statistics with the old value
+    if (isOther) DiscardOutdatedStatistics();  // another thread may have computed statistics with the old value
 }
 
 uint32_t StoredRasterBand::TakeChanges() {
@@ -117,7 +117,7 @@ HRESULT StoredRasterBand::put_NoDataValue(VARIANT value) {
 }
 
 // Changes of pixels are counted before outdated statistics are discarded here: no old results can be set in between.
-uint32_t StoredRasterBand::TakeMeasured(int64_t pixelChanges, const BandMeasurement& measured) {
+uint32_t StoredRasterBand::AdoptStatistics(int64_t pixelChanges, const ComputedStatistics& measured) {
     const StoredRasterDataset::MetadataUpdate update(dataset);
     const bool isStored = !HasPendingEdits();
     uint32_t taken = 0;
@@ -132,11 +132,11 @@ HRESULT StoredRasterBand::get_PixelState(int64_t* state) {
     return guarded([&] { return answer(dataset.PixelState(), state); });
 }
 
-HRESULT StoredRasterBand::PutMeasured(int64_t state, IRasterStatistics* newStatistics, IRasterHistogram* newHistogram) {
+HRESULT StoredRasterBand::PutStatistics(int64_t state, IRasterStatistics* newStatistics, IRasterHistogram* newHistogram) {
     return guarded([&] {
-        std::vector<BandMeasurement> measured(size_t(index) + 1);
+        std::vector<ComputedStatistics> measured(size_t(index) + 1);
         measured.back() = {newStatistics, newHistogram};
-        return dataset.StoreMeasured(state, measured);
+        return dataset.StoreStatistics(state, measured);
     });
 }
 
@@ -144,21 +144,21 @@ HRESULT StoredRasterBand::PutMeasured(int64_t state, IRasterStatistics* newStati
 
 bool StoredRasterBand::HasPendingEdits() { return IsDirty(0, 0, INT32_MAX, INT32_MAX, nullptr) == S_OK; }
 
-template <class T> void StoredRasterBand::forget(Change change, uint32_t part, ComPtr<T>& object) {
+template <class T> void StoredRasterBand::discard(Change change, uint32_t part, ComPtr<T>& object) {
     if (changes & change) return;
     object.reset();
     flags &= ~(part | part << 8);
 }
 
-void StoredRasterBand::ForgetMeasured() {
+void StoredRasterBand::DiscardOutdatedStatistics() {
     dataset.CountPixelChange();
     {
         std::lock_guard guard(lock);
         uniqueValues.reset();
         statsHistogram.reset();
         analysisStatsHistogram.reset();
-        forget(StatisticsChange, statisticsPart, statistics);
-        forget(HistogramChange, histogramPart, histogram);
+        discard(StatisticsChange, statisticsPart, statistics);
+        discard(HistogramChange, histogramPart, histogram);
         if (!(changes & (StatisticsChange | HistogramChange))) return;
     }
     DropStatistics();  // those in the file are older, and may include other pixels
@@ -167,13 +167,13 @@ void StoredRasterBand::ForgetMeasured() {
 HRESULT StoredRasterBand::put_UndoLevels(int32_t levels) {
     const bool discards = levels == 0 && HasPendingEdits();
     const HRESULT result = BasicRasterBand::put_UndoLevels(levels);
-    if (discards) ForgetMeasured();
+    if (discards) DiscardOutdatedStatistics();
     return result;
 }
 
 HRESULT StoredRasterBand::Undo(int32_t steps, int32_t* done) {
     const HRESULT result = BasicRasterBand::Undo(steps, done);
-    if (steps != 0) ForgetMeasured();
+    if (steps != 0) DiscardOutdatedStatistics();
     return result;
 }
 

@@ -15,13 +15,13 @@ struct BandDescription {
     rstRepresentationType representation = rstRepresentationContinuous;
 };
 
-struct BandMeasurement {  // null: not computed
+struct ComputedStatistics {  // null: not computed
     ComPtr<IRasterStatistics> statistics;
     ComPtr<IRasterHistogram> histogram;
 };
 
 // One band of a stored dataset. The dataset reads and writes its pixels and everything else that is stored.
-class StoredRasterBand final : public ComObject<StoredRasterBand, DatasetBand, IRasterBandMeasuring> {
+class StoredRasterBand final : public ComObject<StoredRasterBand, DatasetBand, IRasterBandStatisticsStore> {
 public:
     StoredRasterBand(StoredRasterDataset& dataset, int32_t index, const BandDescription& description);
 
@@ -31,17 +31,17 @@ public:
     // For the dataset.
     Variant StoredNoData() const;
     bool IsThematic();
-    void Place(int32_t columns, int32_t rows, IGeodataXform* xform, IEnvelope* mapExtent, IEnvelope* imageExtent);
+    void SetGrid(int32_t columns, int32_t rows, IGeodataXform* xform, IEnvelope* mapExtent, IEnvelope* imageExtent);
     using DatasetBand::Rename;
     void Rename(const String& newName);
     void DropStatistics();  // the pixels changed
     // Adopts computed statistics and histograms, unless PixelChanges() of the dataset is no longer `pixelChanges`: then they are outdated.
     // Returns the flags of Change that are to be stored.
-    uint32_t TakeMeasured(int64_t pixelChanges, const BandMeasurement& measured);
-    void ForgetMeasured();  // discards statistics of pixels that the band no longer shows
+    uint32_t AdoptStatistics(int64_t pixelChanges, const ComputedStatistics& measured);
+    void DiscardOutdatedStatistics();  // discards statistics of pixels that the band no longer shows
     // Adopts what others have stored, except for properties that were set here and are not stored yet. version: MetadataVersion() before
     // the stored properties were read.
-    void TakeStored(const Variant& storedNoData, uint64_t version);
+    void AdoptMetadata(const Variant& storedNoData, uint64_t version);
     enum Change : uint32_t {
         StatisticsChange = statisticsPart,
         HistogramChange = histogramPart,
@@ -77,9 +77,9 @@ public:
     HRESULT Commit() override;  // the pending edits of all bands of the dataset
     HRESULT Flush() override;
 
-    // IRasterBandMeasuring
+    // IRasterBandStatisticsStore
     HRESULT get_PixelState(int64_t* state) override;
-    HRESULT PutMeasured(int64_t state, IRasterStatistics* newStatistics, IRasterHistogram* newHistogram) override;
+    HRESULT PutStatistics(int64_t state, IRasterStatistics* newStatistics, IRasterHistogram* newHistogram) override;
 
     // IRasterTransaction
     HRESULT put_UndoLevels(int32_t levels) override;
@@ -92,7 +92,7 @@ public:
 private:
     template <class Put> HRESULT keep(Change change, Put&& put, bool isMeasured = false);
 
-    template <class T> void forget(Change change, uint32_t part, ComPtr<T>& object);  // discards the object, unless it is to be stored
+    template <class T> void discard(Change change, uint32_t part, ComPtr<T>& object);  // discards the object, unless it is to be stored
 
     StoredRasterDataset& dataset;
     const int32_t index;

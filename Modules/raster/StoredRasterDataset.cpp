@@ -9,15 +9,15 @@
 
 inline namespace tessarin {
 
-bool StoredRasterDataset::answers(const GUID& iid) const { return iid != ITemporaryDataset::iid || !permanent; }
+bool StoredRasterDataset::supports(const GUID& iid) const { return iid != ITemporaryDataset::iid || !permanent; }
 
 void StoredRasterDataset::LoadStatistics(int32_t, ComPtr<IRasterStatistics>&) {}
 void StoredRasterDataset::LoadHistogram(int32_t, ComPtr<IRasterHistogram>&) {}
 void StoredRasterDataset::LoadColormap(int32_t, ComPtr<IRasterColormap>&) {}
 bool StoredRasterDataset::HasAttributeTable() const { return bool(attributeTable); }
-HRESULT StoredRasterDataset::TakeGrid(const RasterRequest&) { return E_UNEXPECTED; }
+HRESULT StoredRasterDataset::AdoptGrid(const RasterRequest&) { return E_UNEXPECTED; }
 int32_t StoredRasterDataset::FindSlice(const RasterRequest&) const { return 0; }
-HRESULT StoredRasterDataset::StorePlace() { return S_OK; }
+HRESULT StoredRasterDataset::StoreGeoreferencing() { return S_OK; }
 
 HRESULT StoredRasterDataset::CommitBands() {
     return commitEdits([this] { return RefreshRasterBlocks(); });  // which updates the pyramids
@@ -30,7 +30,7 @@ HRESULT StoredRasterDataset::commitEdits(const std::function<HRESULT()>& finish)
     for (size_t i = 0; i < storedBands.size() && SUCCEEDED(result); ++i)
         if (const auto edits = storedBands[i]->PendingEdits()) result = begun.emplace_back(edits)->Store();
     if (SUCCEEDED(result)) result = guarded(finish);
-    for (const ComPtr<IPendingEdits>& edits : begun) edits->Settle(SUCCEEDED(result));
+    for (const ComPtr<IPendingEdits>& edits : begun) edits->FinishCommit(SUCCEEDED(result));
     return result;
 }
 
@@ -42,9 +42,9 @@ HRESULT StoredRasterDataset::BandChanged(int32_t band, uint32_t change) {
 
 int64_t StoredRasterDataset::PixelState() { return pixelChanges; }
 
-HRESULT StoredRasterDataset::StoreMeasured(int64_t state, const std::vector<BandMeasurement>& measured) {
+HRESULT StoredRasterDataset::StoreStatistics(int64_t state, const std::vector<ComputedStatistics>& measured) {
     for (size_t i = 0; i < std::min(storedBands.size(), measured.size()); ++i)
-        if (const uint32_t change = storedBands[i]->TakeMeasured(state, measured[i])) RETURN_IF_FAILED(BandChanged(int32_t(i), change));
+        if (const uint32_t change = storedBands[i]->AdoptStatistics(state, measured[i])) RETURN_IF_FAILED(BandChanged(int32_t(i), change));
     return S_OK;
 }
 
@@ -64,8 +64,8 @@ void StoredRasterDataset::SetBands(const std::vector<BandDescription>& descripti
     pixelType = descriptions.empty() ? rstPixelUnknown : descriptions[0].type;
 }
 
-HRESULT StoredRasterDataset::Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native,
-                                   std::shared_ptr<PixelStore> newStore) {
+HRESULT StoredRasterDataset::SetGrid(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native,
+                                     std::shared_ptr<PixelStore> newStore) {
     if (!xform) return E_INVALIDARG;
     const bool identity = bool(query<IIdentityXform>(xform));
     ComPtr<ISpatialReference> mapReference, imageReference;
@@ -94,16 +94,16 @@ HRESULT StoredRasterDataset::Place(int32_t columns, int32_t rows, IGeodataXform*
         nativeExtent = imageExtent;
         if (newStore) store.swap(newStore);
     }
-    for (StoredRasterBand* band : storedBands) band->Place(columns, rows, xform, mapExtent.get(), imageExtent.get());
+    for (StoredRasterBand* band : storedBands) band->SetGrid(columns, rows, xform, mapExtent.get(), imageExtent.get());
     return S_OK;
 }
 
-HRESULT StoredRasterDataset::PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference,
+HRESULT StoredRasterDataset::SetMapGrid(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference,
                                         std::shared_ptr<PixelStore> newStore) {
     ComPtr<IGeodataXform> identity;  // with an unknown coordinate system by default
     RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, identity));
     if (reference) RETURN_IF_FAILED(identity->putref_SpatialReference(reference));
-    return Place(columns, rows, identity.get(), box, std::move(newStore));
+    return SetGrid(columns, rows, identity.get(), box, std::move(newStore));
 }
 
 uint64_t StoredRasterDataset::MetadataVersion() const {
@@ -111,15 +111,15 @@ uint64_t StoredRasterDataset::MetadataVersion() const {
     return updatesBegun == ended ? ended : 0;
 }
 
-bool StoredRasterDataset::TakeStored(const std::vector<Variant>& noData, uint64_t version) {
-    for (size_t i = 0; i < std::min(noData.size(), storedBands.size()); ++i) storedBands[i]->TakeStored(noData[i], version);
+bool StoredRasterDataset::AdoptMetadata(const std::vector<Variant>& noData, uint64_t version) {
+    for (size_t i = 0; i < std::min(noData.size(), storedBands.size()); ++i) storedBands[i]->AdoptMetadata(noData[i], version);
     std::lock_guard guard(lock);
     if (!IsCurrent(version)) return false;
     if (changedProperties.IsEmpty()) propertySet.reset();
     return true;
 }
 
-void StoredRasterDataset::Forget() {
+void StoredRasterDataset::ResetState() {
     ReleaseBands();
     storedBands.clear();
     std::lock_guard guard(lock);
@@ -140,14 +140,14 @@ HRESULT StoredRasterDataset::AlterSpatialReference(ISpatialReference* reference)
         get_GeodataXform(&xform);
         WKSEnvelope native;
         nativeExtent->QueryWKSEnvelope(&native);
-        if (!xform || query<IIdentityXform>(xform)) RETURN_IF_FAILED(PlaceOnMap(width, height, native, reference));
+        if (!xform || query<IIdentityXform>(xform)) RETURN_IF_FAILED(SetMapGrid(width, height, native, reference));
         else {
             ComPtr<IGeodataXform> relabelled;  // rasters share the old one
             RETURN_IF_FAILED(CloneAs(xform.get(), &relabelled));
             RETURN_IF_FAILED(relabelled->putref_SpatialReference(reference));
-            RETURN_IF_FAILED(Place(width, height, relabelled.get(), native));
+            RETURN_IF_FAILED(SetGrid(width, height, relabelled.get(), native));
         }
-        return StorePlace();
+        return StoreGeoreferencing();
     });
 }
 
@@ -163,8 +163,8 @@ HRESULT StoredRasterDataset::AlterGeodataXform(IGeodataXform* xform) {
         RETURN_IF_FAILED(CloneAs(xform, &own));
         WKSEnvelope native;
         nativeExtent->QueryWKSEnvelope(&native);
-        RETURN_IF_FAILED(Place(width, height, own.get(), native));
-        return StorePlace();
+        RETURN_IF_FAILED(SetGrid(width, height, own.get(), native));
+        return StoreGeoreferencing();
     });
 }
 
@@ -284,7 +284,7 @@ HRESULT StoredRasterDataset::AlterAttributeTable(ITable* table) {
     });
 }
 
-void StoredRasterDataset::forgetTable() {
+void StoredRasterDataset::closeAttributeTable() {
     std::lock_guard guard(lock);
     if (attributeTable && tableRegistry) tableRegistry->Unregister(attributeTable.get());
     attributeTable.reset();
@@ -306,13 +306,13 @@ HRESULT StoredRasterDataset::ComputeStatistics(int32_t) {
             RETURN_IF_FAILED(results->Add(result.get()));
         }
         RETURN_IF_FAILED(calculator->Compute(raster.get(), results.get()));
-        std::vector<BandMeasurement> measured(bandResults.size());
+        std::vector<ComputedStatistics> measured(bandResults.size());
         for (size_t i = 0; i < bandResults.size(); ++i) {
             const auto result = query<IStatsHistogramResult>(bandResults[i]);
             if (!result || result->get_Statistics(&measured[i].statistics) != S_OK) continue;  // no valid pixel
             result->get_Histogram(&measured[i].histogram);
         }
-        return StoreMeasured(state, measured);
+        return StoreStatistics(state, measured);
     });
 }
 

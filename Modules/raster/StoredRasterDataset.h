@@ -16,11 +16,11 @@ class RasterRequest;
 struct NativePixels;
 
 // Base of the datasets that store pixels: in files, in memory, in geodatabases. A derived class opens or creates the storage, then calls
-// SetBands and Place. This class produces the blocks that rasters request from the native pixels of the storage.
+// SetBands and SetGrid. This class produces the blocks that rasters request from the native pixels of the storage.
 class StoredRasterDataset : public Implements<BasicRasterDataset, IRasterDatasetInit, IRasterDatasetEdit, INativeRasterDataset,
                                               IDatasetStatistics, IImageCoordinateMode, ITemporaryDataset> {
 public:
-    bool answers(const GUID& iid) const;  // ITemporaryDataset only while it is not permanent
+    bool supports(const GUID& iid) const;  // ITemporaryDataset only while it is not permanent
 
     // Reads pixels of any level; the corner is in pixels of that level. A block that crosses an edge is filled as far as the dataset
     // extends; every mask bit is written. The block has a plane for each band and may be of any pixel type.
@@ -42,7 +42,7 @@ public:
     // To compute statistics, call PixelState, read the pixels, and pass the state on with the results: one per band, starting with the
     // first. They are discarded if the state has changed by then.
     virtual int64_t PixelState();
-    virtual HRESULT StoreMeasured(int64_t state, const std::vector<BandMeasurement>& measured);
+    virtual HRESULT StoreStatistics(int64_t state, const std::vector<ComputedStatistics>& measured);
     int64_t PixelChanges() const { return pixelChanges; }  // changes of the pixels that this object shows, or of their NoData values
     void CountPixelChange() { ++pixelChanges; }
 
@@ -120,26 +120,26 @@ public:
     HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override;
 
 protected:
-    // A dataset without a grid takes that of the first raster that writes to it: the derived class creates the storage and calls Place.
-    virtual HRESULT TakeGrid(const RasterRequest& grid);
+    // A dataset without a grid takes that of the first raster that writes to it: the derived class creates the storage and calls SetGrid.
+    virtual HRESULT AdoptGrid(const RasterRequest& grid);
     virtual void PixelsWritten(std::span<const int32_t> bandIndexes);  // their statistics are outdated
     // Writes the pending edits of all bands, then calls `finish`. The bands discard their edits only if all of this succeeds.
     HRESULT commitEdits(const std::function<HRESULT()>& finish);
     virtual int32_t FindSlice(const RasterRequest& request) const;  // which slice of multidimensional data a raster shows
-    virtual HRESULT StorePlace();  // after the spatial reference or the transform was altered
+    virtual HRESULT StoreGeoreferencing();  // after the spatial reference or the transform was altered
 
     void SetBands(const std::vector<BandDescription>& descriptions);  // also names them; duplicate names get the band's number appended
     // Sets the transform from image space to map coordinates, and the pixel grid in image space. With an identity transform, the native
     // extent is the map extent. Other threads may be reading: a new store is set together with its grid; null keeps the old one.
-    HRESULT Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native,
-                  std::shared_ptr<PixelStore> newStore = nullptr);
-    HRESULT PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference,
+    HRESULT SetGrid(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native,
+                    std::shared_ptr<PixelStore> newStore = nullptr);
+    HRESULT SetMapGrid(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference,
                        std::shared_ptr<PixelStore> newStore = nullptr);
     // Adopts what others have stored since: the NoData value of each band, and properties. version: MetadataVersion() before these were
     // read. Returns false if properties were set or stored here meanwhile.
-    bool TakeStored(const std::vector<Variant>& noData, uint64_t version);
-    void Forget();  // clears bands, storage and georeferencing: the dataset is closed
-    void forgetTable();  // the attribute table is opened again on next use, at its current location
+    bool AdoptMetadata(const std::vector<Variant>& noData, uint64_t version);
+    void ResetState();  // clears bands, storage and georeferencing: the dataset is closed
+    void closeAttributeTable();  // the attribute table is opened again on next use, at its current location
 
     HRESULT bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make);  // the live property set; S_FALSE: none
 

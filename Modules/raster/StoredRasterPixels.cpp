@@ -189,7 +189,7 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPi
         if (!native.store) return E_PENDING;
         RasterRequest grid;
         std::vector<int32_t> indexes;
-        RETURN_IF_FAILED(grid.Look(asking));
+        RETURN_IF_FAILED(grid.ReadFrom(asking));
         RETURN_IF_FAILED(grid.FindBands(bands, indexes));
         if (indexes.empty()) return S_OK;
         const WKSEnvelope& box = native.extent;
@@ -249,7 +249,7 @@ HRESULT StoredRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRas
         if (!topLeft || !asking || !block || level < 0) return E_INVALIDARG;
         RasterRequest grid;
         std::vector<int32_t> indexes;
-        RETURN_IF_FAILED(grid.Look(asking));
+        RETURN_IF_FAILED(grid.ReadFrom(asking));
         RETURN_IF_FAILED(grid.FindBands(bands, indexes));
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
@@ -313,10 +313,10 @@ HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, in
         if (!topLeft || !asking || !block || mode < 1 || mode > 2) return E_INVALIDARG;
         RasterRequest grid;
         std::vector<int32_t> indexes;
-        RETURN_IF_FAILED(grid.Look(asking));
+        RETURN_IF_FAILED(grid.ReadFrom(asking));
         RETURN_IF_FAILED(grid.FindBands(bands, indexes));
         if (indexes.empty()) return S_OK;
-        if (width < 1 || height < 1) RETURN_IF_FAILED(TakeGrid(grid));
+        if (width < 1 || height < 1) RETURN_IF_FAILED(AdoptGrid(grid));
         const NativeGrid native = nativeGrid();
         if (!native.store) return E_PENDING;
         double x = 0, y = 0;

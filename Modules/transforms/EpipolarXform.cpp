@@ -35,10 +35,10 @@ public:
             return source->get_SpatialReference(&reference);
         });
     }
-    HRESULT get_GroundToStereoMatrix(VARIANT* matrix) override { return giveNumbers(image.groundToStereo.data(), 12, matrix); }
-    HRESULT get_InitialPosition(VARIANT* position) override { return giveNumbers(middle.data(), 3, position); }
-    HRESULT get_XYScale(double* scale) override { return giveNumber(image.pixelSize, scale); }
-    HRESULT get_ZScale(double* scale) override { return giveNumber(pixelHeight, scale); }
+    HRESULT get_GroundToStereoMatrix(VARIANT* matrix) override { return returnNumbers(image.groundToStereo.data(), 12, matrix); }
+    HRESULT get_InitialPosition(VARIANT* position) override { return returnNumbers(middle.data(), 3, position); }
+    HRESULT get_XYScale(double* scale) override { return returnNumber(image.pixelSize, scale); }
+    HRESULT get_ZScale(double* scale) override { return returnNumber(pixelHeight, scale); }
     HRESULT get_SourceXform(IGeodataXform** xform) override { return source.copyTo(xform); }
     HRESULT get_ImageToStereoXform(IGeodataXform** xform) override {
         RETURN_IF_FAILED(answer(nullptr, xform));
@@ -84,11 +84,11 @@ public:
                 const double z = std::isnan(point.z) ? constantZ : point.z;
                 WKSPoint place{point.x, point.y};
                 if (forward) {
-                    projection.move(1, &place);
+                    projection.project(1, &place);
                     place = intoPlane(place, z);
                 } else {
                     place = ontoGround(place, z);
-                    projection.move(1, &place);
+                    projection.project(1, &place);
                 }
                 point = {place.x, place.y, z};
             }
@@ -125,13 +125,13 @@ public:
     }
 
 private:
-    HRESULT giveNumbers(const double* numbers, size_t count, VARIANT* out) const {
+    HRESULT returnNumbers(const double* numbers, size_t count, VARIANT* out) const {
         if (!out) return E_POINTER;
         VariantInit(out);
         if (!source) return E_PENDING;
         return guarded([&] { *out = arrayValue(numbers, count).Detach(); });
     }
-    HRESULT giveNumber(double number, double* out) const {
+    HRESULT returnNumber(double number, double* out) const {
         if (!out) return E_POINTER;
         *out = number;
         return source ? S_OK : E_PENDING;

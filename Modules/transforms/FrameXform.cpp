@@ -41,7 +41,7 @@ struct Distortion {
         return {x * radial + 2 * k[4] * x * y + k[5] * (rr + 2 * x * x), y * radial + k[4] * (rr + 2 * y * y) + 2 * k[5] * x * y};
     }
     // Finds the position that distortion moves to `film`: Newton's method with finite differences.
-    bool undo(WKSPoint& film) const {
+    bool undistort(WKSPoint& film) const {
         constexpr double step = 1;  // micrometre
         WKSPoint found = film;
         for (int round = 0; round < 50; ++round) {
@@ -60,14 +60,14 @@ struct Distortion {
         return false;
     }
     // Distorts the position where a ray meets the film. False beyond `turn`, where the polynomial would lead back into the image.
-    bool intoPicture(WKSPoint& film) const {
+    bool distort(WKSPoint& film) const {
         const double rr = squaredRadius(film);
         if (rr > turn) return false;
         const WKSPoint ideal = film;
         film = applied(film);
         if (rr < turn / 2) return true;
         WKSPoint back = film;  // near the turn, tangential distortion can make the position ambiguous
-        return undo(back) && std::abs(back.x - ideal.x) + std::abs(back.y - ideal.y) < 1e-3;
+        return undistort(back) && std::abs(back.x - ideal.x) + std::abs(back.y - ideal.y) < 1e-3;
     }
     bool isNone() const { return k == decltype(k){}; }
 };
@@ -179,7 +179,7 @@ public:
     HRESULT prepare() {
         if (!hasCamera() || !(focalLength > 0) || !interior) return E_PENDING;
         plane = GroundPlane(modelReference().get(), {camera.x, camera.y});
-        const WKSPoint below = plane.into({camera.x, camera.y});
+        const WKSPoint below = plane.fromGround({camera.x, camera.y});
         centre = {below.x, below.y, camera.z};
         return S_OK;
     }
@@ -193,21 +193,21 @@ public:
         WKSPoint film{point.x - principalPoint.x, point.y - principalPoint.y};
         if (isDistorted()) {
             if (distortionDirection == 1) film = distortion.applied(film);
-            else if (!distortion.undo(film)) return false;
+            else if (!distortion.undistort(film)) return false;
         }
         const Vector3 ray = transposed(rotation) * Vector3{film.x, film.y, -focalLength};
         const double reach = (z - centre[2]) / ray[2];
         if (!(reach > 0)) return false;  // the ray does not reach the ground
-        point = plane.outOf({centre[0] + reach * ray[0], centre[1] + reach * ray[1]});
+        point = plane.toGround({centre[0] + reach * ray[0], centre[1] + reach * ray[1]});
         return true;
     }
     bool toImage(WKSPoint& point, double z) const {
-        const WKSPoint ground = plane.into(point);
+        const WKSPoint ground = plane.fromGround(point);
         const Vector3 seen = rotation * (Vector3{ground.x, ground.y, z} - centre);
         if (!(seen[2] < 0)) return false;  // behind the camera
         WKSPoint film{-focalLength * seen[0] / seen[2], -focalLength * seen[1] / seen[2]};
         if (isDistorted()) {
-            if (distortionDirection == 0 ? !distortion.intoPicture(film) : !distortion.undo(film)) return false;
+            if (distortionDirection == 0 ? !distortion.distort(film) : !distortion.undistort(film)) return false;
         }
         point = {film.x + principalPoint.x, film.y + principalPoint.y};
         return interior->Transform(norvTransformReverse, 1, &point) >= 0;

@@ -24,7 +24,7 @@ GroundPlane::GroundPlane(ISpatialReference* reference, const WKSPoint& place) {
     rq_curv_to_cart(semiMajorAxis, squaredEccentricity, latitude, longitude, 0, &origin[0], &origin[1], &origin[2]);
 }
 
-WKSPoint GroundPlane::into(const WKSPoint& ground) const {
+WKSPoint GroundPlane::fromGround(const WKSPoint& ground) const {
     if (!isGeographic) return ground;
     Vector3 position;
     rq_curv_to_cart(semiMajorAxis, squaredEccentricity, ground.y * radiansPerUnit, ground.x * radiansPerUnit, 0, &position[0], &position[1],
@@ -33,7 +33,7 @@ WKSPoint GroundPlane::into(const WKSPoint& ground) const {
     return {local[0], local[1]};
 }
 
-WKSPoint GroundPlane::outOf(const WKSPoint& plane) const {
+WKSPoint GroundPlane::toGround(const WKSPoint& plane) const {
     if (!isGeographic) return plane;
     double latitude = NAN, longitude = NAN, height = 0, depth = 0;
     for (int round = 0; round < 10; ++round) {  // down to where the curved ground lies below the plane

@@ -10,8 +10,8 @@ class GroundPlane {
 public:
     GroundPlane() = default;
     GroundPlane(ISpatialReference* reference, const WKSPoint& origin);
-    WKSPoint into(const WKSPoint& ground) const;
-    WKSPoint outOf(const WKSPoint& plane) const;
+    WKSPoint fromGround(const WKSPoint& ground) const;
+    WKSPoint toGround(const WKSPoint& plane) const;
 
 private:
     bool isGeographic = false;

@@ -37,7 +37,7 @@ public:
             RETURN_IF_FAILED(self().prepare());
             openElevationModel();
             std::vector<WKSPoint> moved(points, points + count);
-            RETURN_IF_FAILED(direction == norvTransformForward ? intoMap(moved) : intoImage(moved));
+            RETURN_IF_FAILED(direction == norvTransformForward ? transformToMap(moved) : transformToImage(moved));
             const auto isLost = [](const WKSPoint& point) { return !std::isfinite(point.x) || !std::isfinite(point.y); };
             if (std::all_of(moved.begin(), moved.end(), isLost)) return E_FAIL;
             std::copy(moved.begin(), moved.end(), points);
@@ -166,7 +166,7 @@ private:
         self().copyModel(other);
     }
 
-    HRESULT intoMap(std::vector<WKSPoint>& points) {
+    HRESULT transformToMap(std::vector<WKSPoint>& points) {
         if (this->applyDEM) {  // finds the height along the ray, calling this function again without the elevation model
             if (!this->transformer3D) HxCreateInstance(CLSID_Xform3D, this->transformer3D);
             if (!this->transformer3D) return E_FAIL;
@@ -180,18 +180,18 @@ private:
             if (!self().toMap(point, this->constantZ)) point = {NAN, NAN};
         Projection projection;
         RETURN_IF_FAILED(Projection::find(self().modelReference().get(), this->spatialReference.get(), nullptr, false, projection));
-        projection.move(int32_t(points.size()), points.data());
+        projection.project(int32_t(points.size()), points.data());
         return S_OK;
     }
 
-    HRESULT intoImage(std::vector<WKSPoint>& points) {
+    HRESULT transformToImage(std::vector<WKSPoint>& points) {
         std::vector<double> heights(points.size(), this->constantZ);
         if (this->applyDEM)
             for (size_t i = 0; i < points.size(); ++i)
                 if (double z = NAN; GetZ(points[i].x, points[i].y, &z) == S_OK) heights[i] = z;
         Projection projection;
         RETURN_IF_FAILED(Projection::find(this->spatialReference.get(), self().modelReference().get(), nullptr, false, projection));
-        projection.move(int32_t(points.size()), points.data());
+        projection.project(int32_t(points.size()), points.data());
         for (size_t i = 0; i < points.size(); ++i)
             if (!self().toImage(points[i], heights[i])) points[i] = {NAN, NAN};
         return S_OK;

@@ -74,7 +74,7 @@ HeightRange heightsOver(IGeodataXform* xform, const WKSEnvelope& overlap, ISpati
         for (int j = 0; j <= 4; ++j) {
             WKSPoint place{std::lerp(overlap.xmin, overlap.xmax, i / 4.0), std::lerp(overlap.ymin, overlap.ymax, j / 4.0)};
             double z = NAN;
-            projection.move(1, &place);
+            projection.project(1, &place);
             if (heights->GetZ(place.x, place.y, &z) != S_OK) continue;
             lowest = std::min(lowest, z);
             highest = std::max(highest, z);
@@ -94,14 +94,14 @@ bool fitPinhole(const std::vector<Sighting>& sightings, bool central, Pinhole& c
         for (const double coordinate : each.ground) reach = std::max(reach, std::abs(coordinate));
     }
     if (places.empty() || !(reach > 0)) return false;
-    const Framing frame(places);
+    const PointNormalisation frame(places);
     const int32_t columns = central ? 11 : 8, rows = 2 * int32_t(sightings.size());
     std::vector<double> solution(size_t(columns), 0);
     for (int round = 0; round < (central ? 4 : 1); ++round) {
         std::vector<double> matrix, side, found;
         for (const Sighting& each : sightings) {
             const Vector3 g = 1 / reach * each.ground;
-            const WKSPoint image = frame.into(each.image);
+            const WKSPoint image = frame.normalise(each.image);
             const double weight = central ? 1 / (solution[8] * g[0] + solution[9] * g[1] + solution[10] * g[2] + 1) : 1;
             for (const bool second : {false, true}) {
                 const double aim = second ? image.y : image.x;
@@ -153,7 +153,7 @@ HRESULT findPinhole(IGeodataXform* xform, ISpatialReference* reference, const WK
                 const Vector3 ground{std::lerp(overlap.xmin, overlap.xmax, double(i) / steps),
                                      std::lerp(overlap.ymin, overlap.ymax, double(j) / steps), heights.middle + level * heights.half};
                 WKSPoint place{ground[0], ground[1]};
-                if (projection.move(1, &place) == 0) continue;
+                if (projection.project(1, &place) == 0) continue;
                 WKSPointZ solid{place.x, place.y, ground[2]};
                 if ((sensor ? sensor->MapToImage(1, &solid) : E_FAIL) != S_OK || !std::isfinite(solid.x + solid.y)) continue;
                 sightings.push_back({inMetres(ground, middle, metres), {solid.x, solid.y}});
@@ -180,15 +180,15 @@ HRESULT findPixelSize(IGeodataXform* xform, ISpatialReference* reference, const 
     const auto sensor = query<ISensorXform2>(xform);
     if (!sensor) return E_FAIL;
     WKSPoint place{middle[0], middle[1]};
-    intoImage.move(1, &place);
+    intoImage.project(1, &place);
     WKSPointZ seen{place.x, place.y, middle[2]};
     RETURN_IF_FAILED(sensor->MapToImage(1, &seen));
-    const MovePoints move = [&](int32_t count, WKSPoint* points) {
+    const PointTransform move = [&](int32_t count, WKSPoint* points) {
         for (int32_t i = 0; i < count; ++i) {
             WKSPointZ solid{points[i].x, points[i].y, middle[2]};
             RETURN_IF_FAILED(sensor->ImageToMap(1, &solid));
             WKSPoint ground{solid.x, solid.y};
-            ontoGround.move(1, &ground);
+            ontoGround.project(1, &ground);
             const auto& m = image.groundToStereo;
             const double below = m[8] * ground.x + m[9] * ground.y + m[10] * middle[2] + m[11];
             points[i] = {(m[0] * ground.x + m[1] * ground.y + m[2] * middle[2] + m[3]) / below,

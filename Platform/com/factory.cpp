@@ -53,14 +53,14 @@ constinit std::atomic<bool> loadingModules = false;
 
 // At the front, so that the latest registration applies; those of the modules at the end: classes registered before the modules were loaded
 // are meant to replace theirs.
-void putIn(Bucket& bucket, Bucket ClassEntry::*link, ClassEntry* entry) {
+void insertEntry(Bucket& bucket, Bucket ClassEntry::*link, ClassEntry* entry) {
     Bucket* place = &bucket;
     while (loadingModules && *place) place = const_cast<Bucket*>(&(place->load()->*link));
     entry->*link = place->load();
     *place = entry;
 }
 
-void takeOut(Bucket& bucket, Bucket ClassEntry::*link, const ClassEntry* entry) {
+void removeEntry(Bucket& bucket, Bucket ClassEntry::*link, const ClassEntry* entry) {
     Bucket* place = &bucket;
     for (const ClassEntry* at; (at = *place); place = const_cast<Bucket*>(&(at->*link))) {
         if (at != entry) continue;
@@ -139,14 +139,14 @@ HRESULT refuseUnknown() {
 ClassEntry::ClassEntry(const GUID& clsid, const wchar_t* name, HRESULT (*create)(const GUID& iid, void** object))
     : clsid(clsid), name(name), create(create) {
     const std::lock_guard lock(changes);
-    putIn(byIdentifier[hashOf(clsid)], &ClassEntry::next, this);
-    if (name) putIn(byName[hashOf(name)], &ClassEntry::nextByName, this);
+    insertEntry(byIdentifier[hashOf(clsid)], &ClassEntry::next, this);
+    if (name) insertEntry(byName[hashOf(name)], &ClassEntry::nextByName, this);
 }
 
 ClassEntry::~ClassEntry() {
     const std::lock_guard lock(changes);
-    takeOut(byIdentifier[hashOf(clsid)], &ClassEntry::next, this);
-    if (name) takeOut(byName[hashOf(name)], &ClassEntry::nextByName, this);
+    removeEntry(byIdentifier[hashOf(clsid)], &ClassEntry::next, this);
+    if (name) removeEntry(byName[hashOf(name)], &ClassEntry::nextByName, this);
 }
 
 HRESULT HxCreateInstance(const GUID& clsid, const GUID& iid, void** object) {

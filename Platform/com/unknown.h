@@ -96,7 +96,7 @@ public:
 
     HRESULT QueryInterface(const GUID& iid, void** object) override {
         if (!object) return E_POINTER;
-        *object = iid == IUnknown::iid ? this->asUnknown() : isAnswered(iid) ? this->find(iid) : nullptr;
+        *object = iid == IUnknown::iid ? this->asUnknown() : isSupported(iid) ? this->find(iid) : nullptr;
         if (!*object) return E_NOINTERFACE;
         this->AddRef();
         return S_OK;
@@ -109,8 +109,8 @@ public:
     }
 
 private:
-    bool isAnswered(const GUID& iid) const {
-        if constexpr (requires(const Self& self) { self.answers(iid); }) return static_cast<const Self*>(this)->answers(iid);
+    bool isSupported(const GUID& iid) const {
+        if constexpr (requires(const Self& self) { self.supports(iid); }) return static_cast<const Self*>(this)->supports(iid);
         else return true;
     }
     ReferenceCount references;

@@ -26,7 +26,7 @@ namespace {
 constexpr char magic[4] = {'N', 'R', 'V', 'F'};
 constexpr uint32_t formatVersion = 1;
 constexpr int64_t headerBytes = 16, slotBytes = 28;
-constexpr int32_t mostRecords = 1 << 24;
+constexpr int32_t maxRecords = 1 << 24;
 
 struct Slot {
     uint64_t offset = 0;
@@ -144,7 +144,7 @@ struct VFileNGInline::State {
     bool load() {
         uint8_t header[headerBytes];
         if (!read(header, sizeof header, 0) || memcmp(header, magic, 4) != 0 || get(header + 4, 4) != formatVersion
-            || get(header + 8, 4) > uint32_t(mostRecords))
+            || get(header + 8, 4) > uint32_t(maxRecords))
             return fail(otherFailure);
         records = int32_t(get(header + 8, 4));
         end = endOfSlots(records);
@@ -238,7 +238,7 @@ bool VFileNGInline::Create(int32_t, bool, int32_t, bool, int32_t recordCount) {
     state->close();
     state->error = 0;
     errno = 0;
-    if (recordCount < 1 || recordCount > mostRecords) return state->fail(cannotMake);
+    if (recordCount < 1 || recordCount > maxRecords) return state->fail(cannotMake);
     if (state->make(HostPath(state->path), recordCount, O_EXCL)) return true;
     const int32_t error = state->error;
     state->close();

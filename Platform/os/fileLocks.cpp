@@ -18,12 +18,12 @@ FileLock::FileLock(const std::string& path, int kind, int flags, int folder)
 }
 
 FileLock::~FileLock() {
-    LetGo();
+    Unlock();
     if (file >= 0) close(file);
 }
 
 // Closing is not enough: programs that are just being started share the open file.
-void FileLock::LetGo() {
+void FileLock::Unlock() {
     if (file >= 0 && process == getpid()) flock(file, LOCK_UN);
 }
 

@@ -25,7 +25,7 @@ public:
         return *this;
     }
     ~FileLock();
-    void LetGo();  // releases the lock, but keeps the file open
+    void Unlock();  // releases the lock, but keeps the file open
     operator int() const { return file; }  // -1: none
 private:
     int file;

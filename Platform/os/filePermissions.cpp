@@ -34,7 +34,7 @@ Rights rightsTo(const std::string& path, mode_t mode) {
 }
 
 // The previous owner would lose access to a file that was private or shared only with single users: adds an entry for that user.
-void letIn(uid_t oldOwner, Rights& rights) {
+void grantAccess(uid_t oldOwner, Rights& rights) {
     const bool isPlain = rights.size() == 3;
     const auto isHe = [&](const auto& entry) { return entry.e_tag == ACL_USER && entry.e_id == oldOwner; };
     if ((isPlain && (of(rights, ACL_GROUP_OBJ) | of(rights, ACL_OTHER)) & ACL_READ) || std::ranges::any_of(rights, isHe)) return;
@@ -53,7 +53,7 @@ void CopyPermissions(int file, const std::string& model) {
     Rights rights = rightsTo(model, wanted.st_mode);
     of(rights, ACL_USER_OBJ) |= ACL_READ | ACL_WRITE;
     if (own.st_gid != wanted.st_gid && fchown(file, uid_t(-1), wanted.st_gid) != 0) of(rights, ACL_GROUP_OBJ) &= of(rights, ACL_OTHER);
-    if (own.st_uid != wanted.st_uid && fchown(file, wanted.st_uid, gid_t(-1)) != 0) letIn(wanted.st_uid, rights);
+    if (own.st_uid != wanted.st_uid && fchown(file, wanted.st_uid, gid_t(-1)) != 0) grantAccess(wanted.st_uid, rights);
     for (auto& entry : rights) entry.e_perm |= isFolder && entry.e_perm & ACL_READ ? ACL_EXECUTE : 0;
     const posix_acl_xattr_header header{POSIX_ACL_XATTR_VERSION};
     std::string stored(reinterpret_cast<const char*>(&header), headerLength);

@@ -322,7 +322,7 @@ TEST(Locks, HoldOnNetworkDisks) {
     EXPECT_TRUE(TakeLock(holder, LOCK_EX | LOCK_NB));
     EXPECT_FALSE(TakeLock(other, LOCK_EX | LOCK_NB));
     EXPECT_FALSE(TakeLock(reader, LOCK_EX | LOCK_NB));
-    holder.LetGo();
+    holder.Unlock();
     EXPECT_TRUE(TakeLock(reader, LOCK_EX | LOCK_NB));  // as far as the disk permits
     EXPECT_FALSE(TakeLock(other, LOCK_EX | LOCK_NB));
     lockFailure = 0;
@@ -393,7 +393,7 @@ TEST(Processes, AnswerAll32Bits) {
         ASSERT_TRUE(process.Start(test.command));
         EXPECT_TRUE(process.Wait(10'000));
         EXPECT_EQ(process.ExitCode(), test.code);
-        EXPECT_EQ(process.AnsweredWhole(), test.isWhole) << String816Helper::convert(test.command);
+        EXPECT_EQ(process.HasFullExitCode(), test.isWhole) << String816Helper::convert(test.command);
     }
     Process process, missing;
     EXPECT_FALSE(missing.Start(L"\"/no/such program\" x"));

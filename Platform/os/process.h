@@ -44,7 +44,7 @@ public:
     // 32 bits. The system keeps only 8, so a program that returns an HRESULT (E_ABORT, E_OUTOFMEMORY, ...) writes it as decimal text to the
     // file descriptor given in NORV_EXIT_CODE. E_FAIL if a signal killed the process.
     int32_t ExitCode() const;
-    bool AnsweredWhole() const { return answered; }  // the program wrote its exit code as text, so ExitCode has all 32 bits
+    bool HasFullExitCode() const { return answered; }  // the program wrote its exit code as text, so ExitCode has all 32 bits
 
     Process() = default;  ~Process();  // a child that is still running continues
     Process(const Process&) = delete;

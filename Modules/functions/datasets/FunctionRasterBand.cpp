@@ -44,7 +44,7 @@ HRESULT FunctionRasterBand::get_NativeExtent(IEnvelope** result) {
 
 // Statistics, histogram and colormap
 
-template <class T> HRESULT FunctionRasterBand::follow(uint32_t part, ComPtr<T>& member, const ComPtr<T>& described) {
+template <class T> HRESULT FunctionRasterBand::adoptDescribed(uint32_t part, ComPtr<T>& member, const ComPtr<T>& described) {
     const std::lock_guard guard(lock);
     if (!(altered & part)) member = described;
     flags |= part;
@@ -73,19 +73,19 @@ HRESULT FunctionRasterBand::put_Colormap(IRasterColormap* newColormap) {
 HRESULT FunctionRasterBand::InitializeStats() {
     ComPtr<IRasterStatistics> described;
     if (const auto output = dataset.Output()) output->get_Statistics(index, &described);
-    return follow(statisticsPart, statistics, described);
+    return adoptDescribed(statisticsPart, statistics, described);
 }
 
 HRESULT FunctionRasterBand::InitializeHistogram() {
     ComPtr<IRasterHistogram> described;
     if (const auto output = query<IRasterInfoBands>(dataset.Output())) output->get_Histogram(index, &described);
-    return follow(histogramPart, histogram, described);
+    return adoptDescribed(histogramPart, histogram, described);
 }
 
 HRESULT FunctionRasterBand::InitializeColormap() {
     ComPtr<IRasterColormap> described;
     if (const auto output = index == 0 ? query<IRasterInfoBands>(dataset.Output()) : nullptr) output->get_Colormap(&described);
-    return follow(colormapPart, colormap, described);
+    return adoptDescribed(colormapPart, colormap, described);
 }
 
 // Pixels

@@ -51,7 +51,7 @@ public:
     HRESULT get_AttributeTable(ITable** table) override;
 
 private:
-    template <class T> HRESULT follow(uint32_t part, ComPtr<T>& member, const ComPtr<T>& described);
+    template <class T> HRESULT adoptDescribed(uint32_t part, ComPtr<T>& member, const ComPtr<T>& described);
 
     FunctionRasterDataset& dataset;
     const int32_t index;

@@ -28,10 +28,10 @@ struct Flag {  // set while the object exists
 };
 
 // Calls a getter once the dataset is bound. Objects and strings are null after a failure.
-template <class T, class Question> HRESULT whenReady(FunctionRasterDataset& dataset, T* out, Question&& question) {
+template <class T, class Question> HRESULT whenBound(FunctionRasterDataset& dataset, T* out, Question&& question) {
     if (!out) return E_POINTER;
     if constexpr (std::is_pointer_v<T>) *out = nullptr;
-    RETURN_IF_FAILED(dataset.Ready());
+    RETURN_IF_FAILED(dataset.EnsureBound());
     return question();
 }
 
@@ -66,19 +66,19 @@ void FunctionClaim::release() {
     taken.reset();
 }
 
-bool FunctionRasterDataset::answers(const GUID& iid) const {
+bool FunctionRasterDataset::supports(const GUID& iid) const {
     return (iid != IMultidimensionalDataset::iid && iid != IMultidimensionalRasterDataset::iid) || slices();
 }
 
 // Content
 
-void FunctionRasterDataset::Share(const FunctionRasterDatasetName& other) { content = other.Copy(); }
+void FunctionRasterDataset::CopyDefinition(const FunctionRasterDatasetName& other) { content = other.Copy(); }
 
 HRESULT FunctionRasterDataset::Init(IRasterFunction* function, IUnknown* arguments) {
     if (!function) return E_INVALIDARG;
     content->put_Function(function);
     content->put_Arguments(arguments);
-    return Ready();
+    return EnsureBound();
 }
 
 HRESULT FunctionRasterDataset::get_Function(IRasterFunction** function) { return content->get_Function(function); }
@@ -143,7 +143,7 @@ HRESULT FunctionRasterDataset::OpenFromFile(BSTR path) {
 
 // Binding
 
-HRESULT FunctionRasterDataset::Ready() {
+HRESULT FunctionRasterDataset::EnsureBound() {
     const ComputingLock::Guard guard(computing);
     if (!guard) return E_UNEXPECTED;
     if (output && boundRevision == content->revision) return S_OK;
@@ -201,18 +201,18 @@ HRESULT FunctionRasterDataset::Refresh() {
         });
     if (!query<IFunctionTemplate>(content->function)) content->function->Update();  // a template does that by binding
     ++content->revision;
-    return Ready();
+    return EnsureBound();
 }
 
 HRESULT FunctionRasterDataset::RefreshRasterBlocks() { return Refresh(); }
 
 ComPtr<IRasterInfo> FunctionRasterDataset::Output() {
     const ComputingLock::Guard guard(computing);  // another thread may be binding
-    return guard && (isBinding || SUCCEEDED(Ready())) ? output : nullptr;
+    return guard && (isBinding || SUCCEEDED(EnsureBound())) ? output : nullptr;
 }
 
 HRESULT FunctionRasterDataset::get_RasterInfo(IRasterInfo** result) {
-    return whenReady(*this, result, [&] { return answer(output, result); });
+    return whenBound(*this, result, [&] { return answer(output, result); });
 }
 
 // Copies the function's description of its output to the dataset.
@@ -269,7 +269,7 @@ HRESULT FunctionRasterDataset::describeVariables() {
     std::erase_if(names, [&](const BString& name) {
         Variant value;
         return !info || !properties || properties->GetBandProperty(name, 0, value.Out()) != S_OK
-               || (!value.IsEmpty() && value == ofFirstVariable(name));
+               || (!value.IsEmpty() && value == firstVariableProperty(name));
     });
     const auto own = names.empty() ? nullptr : cloneOf(info);  // that of the input remains unchanged
     if (!own) return S_OK;
@@ -327,29 +327,29 @@ void FunctionRasterDataset::fitBands(int32_t count) {
 // Georeferencing
 
 HRESULT FunctionRasterDataset::get_SpatialReference(ISpatialReference** reference) {
-    return whenReady(*this, reference, [&] { return BasicRasterDataset::get_SpatialReference(reference); });
+    return whenBound(*this, reference, [&] { return BasicRasterDataset::get_SpatialReference(reference); });
 }
 
 HRESULT FunctionRasterDataset::get_Extent(IEnvelope** result) {
-    return whenReady(*this, result, [&] { return BasicRasterDataset::get_Extent(result); });
+    return whenBound(*this, result, [&] { return BasicRasterDataset::get_Extent(result); });
 }
 
 HRESULT FunctionRasterDataset::get_GeodataXform(IGeodataXform** xform) {
-    return whenReady(*this, xform, [&] {
+    return whenBound(*this, xform, [&] {
         output->get_GeodataXform(xform);
         return *xform ? S_OK : BasicRasterDataset::get_GeodataXform(xform);
     });
 }
 
 HRESULT FunctionRasterDataset::get_NativeSpatialReference(ISpatialReference** reference) {
-    return whenReady(*this, reference, [&] {
+    return whenBound(*this, reference, [&] {
         output->get_NativeSpatialReference(reference);
         return *reference ? S_OK : BasicRasterDataset::get_NativeSpatialReference(reference);
     });
 }
 
 HRESULT FunctionRasterDataset::get_NativeExtent(IEnvelope** result) {
-    return whenReady(*this, result, [&] {
+    return whenBound(*this, result, [&] {
         ComPtr<IEnvelope> told;
         output->get_NativeExtent(&told);
         return told ? CloneAs(told.get(), result) : BasicRasterDataset::get_NativeExtent(result);
@@ -363,22 +363,22 @@ HRESULT FunctionRasterDataset::CanProject(ISpatialReference*) { return S_OK; }
 HRESULT FunctionRasterDataset::CanResample() { return S_OK; }
 
 HRESULT FunctionRasterDataset::get_IsGeoreferenced(VARIANT_BOOL* georeferenced) {
-    RETURN_IF_FAILED(Ready());
+    RETURN_IF_FAILED(EnsureBound());
     return BasicRasterDataset::get_IsGeoreferenced(georeferenced);
 }
 
 // Bands and rasters
 
 HRESULT FunctionRasterDataset::get_Count(int32_t* count) {
-    return whenReady(*this, count, [&] { return BasicRasterDataset::get_Count(count); });
+    return whenBound(*this, count, [&] { return BasicRasterDataset::get_Count(count); });
 }
 
 HRESULT FunctionRasterDataset::Item(int32_t index, IRasterBand** band) {
-    return whenReady(*this, band, [&] { return BasicRasterDataset::Item(index, band); });
+    return whenBound(*this, band, [&] { return BasicRasterDataset::Item(index, band); });
 }
 
 HRESULT FunctionRasterDataset::get_BandIndex(BSTR bandName, int32_t* index) {
-    return whenReady(*this, index, [&] { return BasicRasterDataset::get_BandIndex(bandName, index); });
+    return whenBound(*this, index, [&] { return BasicRasterDataset::get_BandIndex(bandName, index); });
 }
 
 HRESULT FunctionRasterDataset::PrepareRaster(IRaster* raster) const {
@@ -387,45 +387,45 @@ HRESULT FunctionRasterDataset::PrepareRaster(IRaster* raster) const {
 }
 
 HRESULT FunctionRasterDataset::CreateRaster(int32_t first, int32_t count, IRaster** raster) {
-    return whenReady(*this, raster, [&] {
+    return whenBound(*this, raster, [&] {
         RETURN_IF_FAILED(BasicRasterDataset::CreateRaster(first, count, raster));
         return PrepareRaster(*raster);
     });
 }
 
 HRESULT FunctionRasterDataset::CreateFullRaster(IRaster** raster) {
-    return whenReady(*this, raster, [&] {
+    return whenBound(*this, raster, [&] {
         RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(raster));
         return imageCoordinates ? PutImageCoordinates(static_cast<IRasterDataset3*>(this), *raster) : S_OK;
     });
 }
 
 HRESULT FunctionRasterDataset::get_PixelType(rstPixelType* type) {
-    return whenReady(*this, type, [&] { return BasicRasterDataset::get_PixelType(type); });
+    return whenBound(*this, type, [&] { return BasicRasterDataset::get_PixelType(type); });
 }
 
 HRESULT FunctionRasterDataset::get_IsEmpty(VARIANT_BOOL* empty) {
-    return whenReady(*this, empty, [&] { return BasicRasterDataset::get_IsEmpty(empty); });
+    return whenBound(*this, empty, [&] { return BasicRasterDataset::get_IsEmpty(empty); });
 }
 
 HRESULT FunctionRasterDataset::get_BlockWidth(int32_t* columns) {
-    return whenReady(*this, columns, [&] { return BasicRasterDataset::get_BlockWidth(columns); });
+    return whenBound(*this, columns, [&] { return BasicRasterDataset::get_BlockWidth(columns); });
 }
 
 HRESULT FunctionRasterDataset::get_BlockHeight(int32_t* rows) {
-    return whenReady(*this, rows, [&] { return BasicRasterDataset::get_BlockHeight(rows); });
+    return whenBound(*this, rows, [&] { return BasicRasterDataset::get_BlockHeight(rows); });
 }
 
 HRESULT FunctionRasterDataset::CreatePixelBlock(IPixelBlock** block) {
-    return whenReady(*this, block, [&] { return BasicRasterDataset::CreatePixelBlock(block); });
+    return whenBound(*this, block, [&] { return BasicRasterDataset::CreatePixelBlock(block); });
 }
 
 HRESULT FunctionRasterDataset::get_StorageDef(IRasterStorageDef** definition) {
-    return whenReady(*this, definition, [&] { return BasicRasterDataset::get_StorageDef(definition); });
+    return whenBound(*this, definition, [&] { return BasicRasterDataset::get_StorageDef(definition); });
 }
 
 HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** result) {
-    return whenReady(*this, result, [&] { return BasicRasterDataset::get_PropertySet(result); });
+    return whenBound(*this, result, [&] { return BasicRasterDataset::get_PropertySet(result); });
 }
 
 HRESULT FunctionRasterDataset::GetVAT(ITable** table) {  // that of the function: another dataset has registered it
@@ -436,12 +436,12 @@ HRESULT FunctionRasterDataset::GetVAT(ITable** table) {  // that of the function
 }
 
 HRESULT FunctionRasterDataset::CopyRasterDataset(IRasterDataset* target) {
-    RETURN_IF_FAILED(Ready());
+    RETURN_IF_FAILED(EnsureBound());
     return BasicRasterDataset::CopyRasterDataset(target);
 }
 
 HRESULT FunctionRasterDataset::Synchronize(IPropertySet* document, norvMetadataSyncAction action, int32_t interval) {
-    RETURN_IF_FAILED(Ready());
+    RETURN_IF_FAILED(EnsureBound());
     get_Name(&name);
     get_BrowseName(&browseName);
     return BasicRasterDataset::Synchronize(document, action, interval);
@@ -462,7 +462,7 @@ ComPtr<IMultidimensionalInfo> FunctionRasterDataset::slices() const {
     return info;
 }
 
-Variant FunctionRasterDataset::ofFirstVariable(BSTR name) const {
+Variant FunctionRasterDataset::firstVariableProperty(BSTR name) const {
     const ComPtr<IMultidimensionalInfo> info = slices();
     ComPtr<IStringArray> variables;
     ComPtr<IPropertySet> description;

@@ -38,10 +38,10 @@ class FunctionRasterDataset final
 public:
     static constexpr BSTR copyFormat = L"TIFF"_bstr;  // of copies, unless the caller specifies a format
 
-    bool answers(const GUID& iid) const;  // the multidimensional interfaces only for multidimensional data
+    bool supports(const GUID& iid) const;  // the multidimensional interfaces only for multidimensional data
 
-    void Share(const FunctionRasterDatasetName& content);
-    HRESULT Ready();  // binds the function if necessary; E_PENDING without one
+    void CopyDefinition(const FunctionRasterDatasetName& content);
+    HRESULT EnsureBound();  // binds the function if necessary; E_PENDING without one
     ComPtr<IRasterInfo> Output();  // the live description; empty when the function cannot be bound
     HRESULT PrepareRaster(IRaster* raster) const;  // turns off the raster's resampling: the function itself resamples and projects
 
@@ -179,7 +179,8 @@ private:
     void fitBands(int32_t count);
     String nameOfBand(int32_t band);
     ComPtr<IMultidimensionalInfo> slices() const;
-    Variant ofFirstVariable(BSTR name) const;  // property of the first variable: functions return it for inputs with several; empty: none
+    // property of the first variable: functions return it for inputs with several; empty: none
+    Variant firstVariableProperty(BSTR name) const;
 
     HRESULT read(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     HRESULT clip(IPnt* topLeft, IRaster* grid, IPixelBlock* block);
@@ -189,7 +190,7 @@ private:
     HRESULT makeGrid(const Cells& cells, ComPtr<IRaster>& result);
     HRESULT readMasked(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     HRESULT findSource();
-    HRESULT showSource(IRaster2* asking);
+    HRESULT prepareSource(IRaster2* asking);
     HRESULT fillEdges(IPnt* topLeft, IRaster* asking, IPixelBlock* block);
 
     ComPtr<IPropertySet> bandProperties(int32_t band, bool make);

@@ -30,7 +30,7 @@ std::filesystem::path folderOf(IStream* stream) {  // of its file; empty when it
 }
 
 // The base folder of relative paths in a template or an argument set. Datasets among the arguments have their own.
-BString inputFolderOf(IUnknown* node, OpenObjects& met) {
+BString inputFolderOf(IUnknown* node, VisitedObjects& met) {
     BString folder;
     const auto look = [&](IUnknown* below) { if (below && folder.IsEmpty()) folder = inputFolderOf(below, met); };
     met.enter(node, [&] {
@@ -66,7 +66,7 @@ ComPtr<FunctionRasterDatasetName> FunctionRasterDatasetName::Copy() const {
 }
 
 String FunctionRasterDatasetName::InputFolderFor(IStream* stream) const {
-    OpenObjects met;
+    VisitedObjects met;
     BString folder = inputFolderOf(arguments.get(), met);
     if (folder.IsEmpty()) folder = inputFolderOf(function.get(), met);
     std::error_code none;
@@ -129,8 +129,8 @@ HRESULT FunctionRasterDatasetName::put_Arguments(IUnknown* newArguments) {
 }
 
 void FunctionRasterDatasetName::PassBasePath(const wchar_t* place) const {
-    struct Teller final : ForeachOperator {
-        explicit Teller(const wchar_t* place) : place(place) {}
+    struct BasePathSetter final : ForeachOperator {
+        explicit BasePathSetter(const wchar_t* place) : place(place) {}
         HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** children) override {  // each set once: others may contain it, too
             return BasePathOf(arguments).IsEmpty() ? ForeachOperator::GetObjects(arguments, children) : S_OK;
         }
@@ -139,9 +139,9 @@ void FunctionRasterDatasetName::PassBasePath(const wchar_t* place) const {
             return based && BasePathOf(node).IsEmpty() ? based->put_BasePath(place) : S_OK;
         }
         const BString place;
-    } teller(place);
+    } setter(place);
     for (IUnknown* part : {static_cast<IUnknown*>(query<IFunctionTemplate>(function).get()), arguments.get()})
-        if (part && !teller.place.IsEmpty()) ForeachDatasetName(part, &teller);
+        if (part && !setter.place.IsEmpty()) ForeachDatasetName(part, &setter);
 }
 
 String FunctionRasterDatasetName::Folder() const {
@@ -194,10 +194,10 @@ HRESULT FunctionRasterDatasetName::Open(IUnknown** object) {
 
 HRESULT FunctionRasterDatasetName::openNew(ComPtr<IUnknown>& dataset) {
     const auto made = makeObject<FunctionRasterDataset>();
-    if (function) made->Share(*this);
+    if (function) made->CopyDefinition(*this);
     else if (const String path = Path(); path.IsEmpty()) return E_PENDING;
     else RETURN_IF_FAILED(made->OpenFromFile(BString(path)));
-    RETURN_IF_FAILED(made->Ready());
+    RETURN_IF_FAILED(made->EnsureBound());
     dataset = query<IUnknown>(made);
     return S_OK;
 }

@@ -173,7 +173,7 @@ ComPtr<IRasterXformer> FunctionRasterDataset::findResampler(IPnt* topLeft, IRast
     if (bool(query<IImageCoordinateSystem>(reference)) != ImageCells().has_value()) return nullptr;
     raster->get_RasterXformer(&xformer);
     VARIANT_BOOL isThere = VARIANT_TRUE;  // in other spatial references, the transformer itself finds cells that need no resampling
-    if (showSource(raster.get()) == S_OK) source->toMap->get_IsIdentity(&isThere);
+    if (prepareSource(raster.get()) == S_OK) source->toMap->get_IsIdentity(&isThere);
     if (!isThere) return xformer;
     const auto finder = query<INativeCellFinder>(xformer);
     const BlockShape shape = shapeOf(block);
@@ -192,8 +192,8 @@ HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, I
         {
             const ComputingLock::Guard guard(computing);
             if (!guard) return E_UNEXPECTED;
-            RETURN_IF_FAILED(Ready());
-            RETURN_IF_FAILED(on.Look(asking));
+            RETURN_IF_FAILED(EnsureBound());
+            RETURN_IF_FAILED(on.ReadFrom(asking));
             RETURN_IF_FAILED(on.FindBands(bands, indexes));
             if (indexes.empty()) return S_OK;
             const BlockShape shape = shapeOf(block);
@@ -268,7 +268,7 @@ HRESULT FunctionRasterDataset::ReadNative(IPnt* topLeft, int32_t level, std::spa
     if (!topLeft || !block) return E_INVALIDARG;
     const ComputingLock::Guard guard(computing);
     if (!guard) return E_UNEXPECTED;
-    RETURN_IF_FAILED(Ready());
+    RETURN_IF_FAILED(EnsureBound());
     return guarded([&]() -> HRESULT {
         ComPtr<IRaster> on;
         RETURN_IF_FAILED(nativeGrid(level, &on));
@@ -305,7 +305,7 @@ HRESULT FunctionRasterDataset::findSource() {
 
 // Sets up the source in the spatial reference of the requesting raster. S_FALSE: there is no source, or the raster does not use map
 // coordinates.
-HRESULT FunctionRasterDataset::showSource(IRaster2* asking) {
+HRESULT FunctionRasterDataset::prepareSource(IRaster2* asking) {
     if (!source) RETURN_IF_FAILED(findSource());
     if (!source->raster || imageCoordinates || !isProjected(asking, spatialReference.get())) return S_FALSE;
     ComPtr<ISpatialReference> map;
@@ -341,14 +341,14 @@ HRESULT FunctionRasterDataset::fillEdges(IPnt* topLeft, IRaster* asking, IPixelB
 HRESULT FunctionRasterDataset::GetNativePixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& place, ComPtr<IGeodataXform>& xform) {
     const ComputingLock::Guard guard(computing);
     if (!guard) return E_UNEXPECTED;
-    RETURN_IF_FAILED(Ready());
+    RETURN_IF_FAILED(EnsureBound());
     return guarded([&]() -> HRESULT {
         RasterRequest on, all;
         std::vector<int32_t> indexes;
-        RETURN_IF_FAILED(on.Look(asking));
+        RETURN_IF_FAILED(on.ReadFrom(asking));
         RETURN_IF_FAILED(on.FindBands(bands, indexes));
-        if (showSource(query<IRaster2>(asking).get()) != S_OK) return S_FALSE;
-        RETURN_IF_FAILED(all.Look(source->raster.get()));
+        if (prepareSource(query<IRaster2>(asking).get()) != S_OK) return S_FALSE;
+        RETURN_IF_FAILED(all.ReadFrom(source->raster.get()));
         RETURN_IF_FAILED(source->dataset->GetNativePixels(all, pixels, place));
         hasCutCells |= !pixels.findGrid(pixels.findLevel(30)).IsWithin(pixels.width, pixels.height);
         xform = source->toMap;
@@ -361,7 +361,7 @@ HRESULT FunctionRasterDataset::GetNativePixels(IRaster* asking, NativePixels& pi
                           int32_t column, int32_t row, int32_t level, IPixelBlock* block) -> HRESULT {
             const ComputingLock::Guard guard(computing);
             if (!guard) return E_UNEXPECTED;
-            RETURN_IF_FAILED(Ready());
+            RETURN_IF_FAILED(EnsureBound());
             ComPtr<IPnt> topLeft;
             ComPtr<IRaster> on;
             const LevelGrid cells = findGrid(level);
@@ -378,7 +378,7 @@ HRESULT FunctionRasterDataset::GetNativePixels(IRaster* asking, NativePixels& pi
 
 HRESULT FunctionRasterDataset::ReadNativeBlock(int32_t blockColumn, int32_t blockRow, int32_t level, std::span<const int32_t> bandIndexes,
                                                IPixelBlock* block) {
-    RETURN_IF_FAILED(Ready());
+    RETURN_IF_FAILED(EnsureBound());
     ComPtr<IPnt> corner;
     RETURN_IF_FAILED(rasterobject::makePnt(double(blockColumn) * blockWidth, double(blockRow) * blockHeight, corner));
     return ReadNative(corner.get(), level, bandIndexes, block);
@@ -388,11 +388,11 @@ HRESULT FunctionRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IR
     if (!topLeft || !asking || !block) return E_INVALIDARG;
     const ComputingLock::Guard guard(computing);
     if (!guard) return E_UNEXPECTED;
-    RETURN_IF_FAILED(Ready());
+    RETURN_IF_FAILED(EnsureBound());
     return guarded([&]() -> HRESULT {
         RasterRequest wanted;
         std::vector<int32_t> indexes;
-        RETURN_IF_FAILED(wanted.Look(asking));
+        RETURN_IF_FAILED(wanted.ReadFrom(asking));
         RETURN_IF_FAILED(wanted.FindBands(bands, indexes));
         ComPtr<IRaster> on;
         RETURN_IF_FAILED(nativeGrid(level, &on));
@@ -403,7 +403,7 @@ HRESULT FunctionRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IR
 }
 
 HRESULT FunctionRasterDataset::ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
-    RETURN_IF_FAILED(Ready());
+    RETURN_IF_FAILED(EnsureBound());
     return guarded([&] {
         std::vector<int32_t> all(static_cast<size_t>(bandCount));
         for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);

@@ -83,7 +83,7 @@ HRESULT FunctionRasterDataset::GetProperty(BSTR key, VARIANT* value) {
     VariantInit(value);
     if (!key || !*key) return E_INVALIDARG;
     if (content->properties && take(content->properties->GetProperty(key, value), value)) return S_OK;
-    RETURN_IF_FAILED(Ready());
+    RETURN_IF_FAILED(EnsureBound());
     if (take(RasterKeyPropertiesHelper::GetProperty(content->function.get(), content->arguments.get(), key, value), value)) return S_OK;
     return BasicRasterDataset::GetProperty(key, value);
 }
@@ -112,7 +112,7 @@ HRESULT FunctionRasterDataset::GetAllProperties(IStringArray** names, IVariantAr
     if (!names || !values) return E_POINTER;
     *names = nullptr;
     *values = nullptr;
-    RETURN_IF_FAILED(Ready());
+    RETURN_IF_FAILED(EnsureBound());
     RETURN_IF_FAILED(content->MakeProperties());
     ComPtr<IStringArray> ownNames, computedNames;
     ComPtr<IVariantArray> ownValues, computedValues;
@@ -145,13 +145,13 @@ HRESULT FunctionRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* 
     const OpenedInputs::Scope scope(inputs);
     if (!value) return E_POINTER;
     VariantInit(value);
-    RETURN_IF_FAILED(Ready());
+    RETURN_IF_FAILED(EnsureBound());
     if (!key || !*key || band < 0 || band >= bandCount) return E_INVALIDARG;
     if (const auto own = bandProperties(band, false); own && take(own->GetProperty(key, value), value)) return S_OK;
     const bool isBandName = isName(key, RasterDB::c_name_BandName);
     if (!(isBandName && datasetsNaming)
         && take(RasterKeyPropertiesHelper::GetBandProperty(content->function.get(), content->arguments.get(), key, band, value), value)) {
-        if (Variant(*value) != ofFirstVariable(key)) return S_OK;
+        if (Variant(*value) != firstVariableProperty(key)) return S_OK;
         VariantClear(value);  // rasters know which variable they show
     }
     if (!isBandName) return BasicRasterDataset::GetBandProperty(key, band, value);
@@ -162,7 +162,7 @@ HRESULT FunctionRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* 
 }
 
 HRESULT FunctionRasterDataset::SetBandProperty(BSTR key, int32_t band, VARIANT value) {
-    RETURN_IF_FAILED(Ready());
+    RETURN_IF_FAILED(EnsureBound());
     const HRESULT own = BasicRasterDataset::SetBandProperty(key, band, value);
     if (own != S_FALSE) return own;
     const auto properties = bandProperties(band, true);
@@ -182,7 +182,7 @@ HRESULT FunctionRasterDataset::GetAllBandProperties(int32_t band, IStringArray**
     if (!names || !values) return E_POINTER;
     *names = nullptr;
     *values = nullptr;
-    RETURN_IF_FAILED(Ready());
+    RETURN_IF_FAILED(EnsureBound());
     if (band < 0 || band >= bandCount) return E_INVALIDARG;
     const auto own = bandProperties(band, false);
     const HRESULT computed = RasterKeyPropertiesHelper::GetAllBandProperties(content->function.get(), content->arguments.get(), band, names,

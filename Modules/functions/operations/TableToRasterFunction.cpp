@@ -45,7 +45,7 @@ private:
         double value;
     };
     HRESULT load(ITable* table, IQueryFilter* filter, int32_t valueField);
-    HRESULT placeOn(ISpatialReference* reference, double cell);
+    HRESULT projectShapes(ISpatialReference* reference, double cell);
     HRESULT read(IPnt* topLeft, IRaster* grid, IPixelBlock* block);
     HRESULT burn(const WKSEnvelope& place, const PixelPlane& plane, std::vector<double>& cells) const;
 
@@ -120,7 +120,7 @@ HRESULT TableToRasterFunction::load(ITable* table, IQueryFilter* filter, int32_t
 
 // Straight edges become curves when they are projected. The shapes follow them to a hundredth of a cell, or to a tenth if they were
 // projected for larger cells.
-HRESULT TableToRasterFunction::placeOn(ISpatialReference* reference, double cell) {
+HRESULT TableToRasterFunction::projectShapes(ISpatialReference* reference, double cell) {
     const bool isSamePlace = placedOn.get() == reference || IsSameSpatialReference(placedOn.get(), reference);
     if (isPlaced && isSamePlace && cell >= placedCell / 10) return S_OK;
     isPlaced = false;
@@ -166,7 +166,7 @@ HRESULT TableToRasterFunction::read(IPnt* topLeft, IRaster* grid, IPixelBlock* b
     if (columns < 1 || rows < 1) return E_INVALIDARG;
 
     const double cellWidth = (box.xmax - box.xmin) / columns, cellHeight = (box.ymax - box.ymin) / rows;
-    RETURN_IF_FAILED(placeOn(reference.get(), std::min(cellWidth, cellHeight)));
+    RETURN_IF_FAILED(projectShapes(reference.get(), std::min(cellWidth, cellHeight)));
     const double left = box.xmin + column * cellWidth, top = box.ymax - row * cellHeight;
     const WKSEnvelope place{left, top - plane.height * cellHeight, left + plane.width * cellWidth, top};
     std::vector<double> cells(plane.count(), NAN);  // the last shape on each

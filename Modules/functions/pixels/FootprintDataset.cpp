@@ -23,7 +23,7 @@ HRESULT FootprintDataset::Define(int32_t columns, int32_t rows, IEnvelope* exten
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
     RETURN_IF_FAILED(extent->get_SpatialReference(&reference));
     SetBands({{L"Frame", rstPixelU8, Variant()}});
-    return PlaceOnMap(columns, rows, box, reference.get(), std::make_shared<ValidPixels>());
+    return SetMapGrid(columns, rows, box, reference.get(), std::make_shared<ValidPixels>());
 }
 
 }

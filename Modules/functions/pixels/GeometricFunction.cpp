@@ -19,8 +19,8 @@ public:
                                              {replacesOwn, ResolveAndUpdate_ValueTypeBoolean},
                                              {constantZ, ResolveAndUpdate_ValueTypeDouble}};
 
-    HRESULT get_Raster(IUnknown** raster) override { return give(L"Raster", raster); }
-    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(storedXform, xform); }
+    HRESULT get_Raster(IUnknown** raster) override { return getRawValue(L"Raster", raster); }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override { return getRawValue(storedXform, xform); }
     HRESULT putref_GeodataXform(IGeodataXform* xform) override {
         if (xform) return PutValue(BString(storedXform), Variant(xform));
         Remove(BString(storedXform));
@@ -37,7 +37,7 @@ public:
     HRESULT put_ConstantZ(double z) override { return PutValue(BString(constantZ), Variant(z)); }
 
 private:
-    template <class T> HRESULT give(const wchar_t* name, T** out) {  // as it was set: variables are not resolved
+    template <class T> HRESULT getRawValue(const wchar_t* name, T** out) {  // as it was set: variables are not resolved
         if (!out) return E_POINTER;
         Variant value;
         GetProperty(BString(name), value.Out());

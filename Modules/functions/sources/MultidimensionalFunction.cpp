@@ -23,7 +23,7 @@ class MultidimensionalFunction final : public StoredByClass<MultidimensionalFunc
 public:
     MultidimensionalFunction() { m_invalidKeyProperties.clear(); }
     static constexpr GUID classId = CLSID_MultidimensionalFunction;
-    bool answers(const GUID& iid) const { return PixelFunction::answers(iid) && (iid != IBandwiseFunction::iid || !bandSlices.empty()); }
+    bool supports(const GUID& iid) const { return PixelFunction::supports(iid) && (iid != IBandwiseFunction::iid || !bandSlices.empty()); }
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;
     HRESULT ReadBands(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bands, IPixelBlock* block) override;
 
@@ -32,8 +32,8 @@ protected:
     HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override;
 
 private:
-    HRESULT follow(IRaster* grid);
-    HRESULT show(IMultidimensionalDefinition* slice);
+    HRESULT selectSliceOf(IRaster* grid);
+    HRESULT selectSlice(IMultidimensionalDefinition* slice);
 
     ComPtr<IMultidimensionalInfo> info;  // of the wanted variables; empty for plain data
     ComPtr<IMultidimensionalDefinition> wanted, asked, shown;  // the variables; the last raster's selection; that of the input
@@ -102,7 +102,7 @@ bool hasVariables(IMultidimensionalInfo* info, const std::vector<BString>& names
 }
 
 // A variable on a grid of its own, or the only one of a plain file: GDAL opens it by name, with one band per slice.
-HRESULT openAlone(const String& path, const wchar_t* variable, ComPtr<IRaster>& raster) {
+HRESULT openSingleVariable(const String& path, const wchar_t* variable, ComPtr<IRaster>& raster) {
     String name;
     if (RasterUtil::IsZarr(path)) name.Format(L"ZARR:\"%s\":/%s", path, variable);
     else if (RasterUtil::IsNetCDF(path)) name.Format(L"NETCDF:\"%s\":%s", path, variable);
@@ -162,7 +162,7 @@ HRESULT MultidimensionalFunction::openInput(RasterFunctionArguments& values, Com
     }
     else if (!names.empty()) {
         const String path = locationOf(values);
-        if (names.size() > 1 || path.IsEmpty() || FAILED(openAlone(path, names[0], input))) return invalid(L"Variables");
+        if (names.size() > 1 || path.IsEmpty() || FAILED(openSingleVariable(path, names[0], input))) return invalid(L"Variables");
     }
 
     shown = wanted;
@@ -183,7 +183,7 @@ HRESULT MultidimensionalFunction::define(RasterFunctionArguments&, IRasterInfo* 
 }
 
 // Selects the slice of the requesting raster among the wanted variables. The selection of a raster with other data is ignored.
-HRESULT MultidimensionalFunction::follow(IRaster* grid) {
+HRESULT MultidimensionalFunction::selectSliceOf(IRaster* grid) {
     ComPtr<IMultidimensionalDefinition> definition, selection = wanted;
     if (const auto asking = info ? query<IMultidimensionalRaster>(grid) : nullptr) asking->get_MultidimensionalDefinition(&definition);
     if (definition.get() == asked.get()) return S_OK;
@@ -194,12 +194,12 @@ HRESULT MultidimensionalFunction::follow(IRaster* grid) {
         RETURN_IF_FAILED(addItems(definition.get(), selection.get()));
         RETURN_IF_FAILED(addItems(wanted.get(), selection.get()));
     }
-    RETURN_IF_FAILED(show(selection.get()));
+    RETURN_IF_FAILED(selectSlice(selection.get()));
     asked = definition;
     return S_OK;
 }
 
-HRESULT MultidimensionalFunction::show(IMultidimensionalDefinition* slice) {
+HRESULT MultidimensionalFunction::selectSlice(IMultidimensionalDefinition* slice) {
     if (slice == shown.get()) return S_OK;
     ComPtr<IUnknown> input;
     RETURN_IF_FAILED(m_helper->get_InputRaster(&input));
@@ -213,7 +213,7 @@ HRESULT MultidimensionalFunction::show(IMultidimensionalDefinition* slice) {
 HRESULT MultidimensionalFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
     if (!m_arguments) return E_PENDING;
     if (bandSlices.empty()) {
-        RETURN_IF_FAILED(follow(grid));
+        RETURN_IF_FAILED(selectSliceOf(grid));
         return PixelFunction::Read(topLeft, grid, block);
     }
     std::vector<int32_t> all(bandSlices.size());
@@ -225,7 +225,7 @@ HRESULT MultidimensionalFunction::ReadBands(IPnt* topLeft, IRaster* grid, std::s
     for (size_t i = 0; i < bands.size(); ++i) {
         if (bands[i] < 0 || size_t(bands[i]) >= bandSlices.size()) return E_INVALIDARG;
         ComPtr<IPixelBlock> pixels;
-        RETURN_IF_FAILED(show(bandSlices[size_t(bands[i])].get()));
+        RETURN_IF_FAILED(selectSlice(bandSlices[size_t(bands[i])].get()));
         RETURN_IF_FAILED(readInput(topLeft, grid, block, &pixels));
         const PixelPlane from = planeOf(pixels.get(), 0), to = planeOf(block, int32_t(i));
         if (!from || !to) return E_INVALIDARG;

@@ -8,7 +8,7 @@ inline namespace tessarin {
 namespace {
 
 // Templates that contain others twice multiply them: a few stored bytes could require more datasets than fit into memory.
-constexpr int32_t mostDatasets = 1000;
+constexpr int32_t maxDatasets = 1000;
 constexpr int32_t deepestBinding = 200;  // also stops templates that contain themselves as their function
 thread_local int32_t bindings = 0, datasets = 0;  // in progress, and created since the outermost began
 
@@ -106,7 +106,7 @@ HRESULT BoundArguments::compute(IFunctionTemplate* nested, Variant& bound) {
     ComPtr<IUnknown> own, arguments;
     nested->get_Function(&function);
     nested->get_Arguments(&own);
-    if (!function || ++datasets > mostDatasets) return RASTER_E_TEMPLATE;
+    if (!function || ++datasets > maxDatasets) return RASTER_E_TEMPLATE;
     RETURN_IF_FAILED(bind(own.get(), arguments));
     const auto ownFunction = copyFunction(function.get());
     if (!ownFunction) return RASTER_E_TEMPLATE;

@@ -17,7 +17,7 @@ class RasterFunctionTemplate final
                        IGeodataXformFunction, IPointFunction, IValueMaskFunction, IClippingFunction> {
 public:
     RasterFunctionTemplate() : ComObject(firstWithFunctions) {}
-    bool answers(const GUID& iid) const {
+    bool supports(const GUID& iid) const {
         if (iid == IGeodataXformFunction::iid) return bool(query<IGeodataXformFunction>(bound));
         if (iid == IPointFunction::iid) return bool(query<IPointFunction>(bound));
         if (iid == IValueMaskFunction::iid) return bool(query<IValueMaskFunction>(bound));
@@ -44,37 +44,37 @@ public:
 
     // IRasterFunction2
     HRESULT ComputeFootprint(int32_t segments, IGeometry** footprint) override {
-        return ask(E_PENDING, &IRasterFunction2::ComputeFootprint, segments, footprint);
+        return invoke(E_PENDING, &IRasterFunction2::ComputeFootprint, segments, footprint);
     }
-    HRESULT RefreshCache() override { return ask(S_OK, &IRasterFunction2::RefreshCache); }
-    HRESULT ClearCache(IUnknown* given) override { return ask(S_OK, &IRasterFunction2::ClearCache, given); }
-    HRESULT GetFiles(IGeometry* area, IStringArray** files) override { return ask(E_PENDING, &IRasterFunction2::GetFiles, area, files); }
-    HRESULT get_ProcessingCost(double* cost) override { return ask(E_PENDING, &IRasterFunction2::get_ProcessingCost, cost); }
-    HRESULT get_IsCacheStale(VARIANT_BOOL* stale) override { return ask(E_PENDING, &IRasterFunction2::get_IsCacheStale, stale); }
-    HRESULT get_IsActive(VARIANT_BOOL* active) override { return ask(E_PENDING, &IRasterFunction2::get_IsActive, active); }
+    HRESULT RefreshCache() override { return invoke(S_OK, &IRasterFunction2::RefreshCache); }
+    HRESULT ClearCache(IUnknown* given) override { return invoke(S_OK, &IRasterFunction2::ClearCache, given); }
+    HRESULT GetFiles(IGeometry* area, IStringArray** files) override { return invoke(E_PENDING, &IRasterFunction2::GetFiles, area, files); }
+    HRESULT get_ProcessingCost(double* cost) override { return invoke(E_PENDING, &IRasterFunction2::get_ProcessingCost, cost); }
+    HRESULT get_IsCacheStale(VARIANT_BOOL* stale) override { return invoke(E_PENDING, &IRasterFunction2::get_IsCacheStale, stale); }
+    HRESULT get_IsActive(VARIANT_BOOL* active) override { return invoke(E_PENDING, &IRasterFunction2::get_IsActive, active); }
 
     // IGeodataXformFunction
-    HRESULT get_CellSize(IPnt** size) override { return ask(E_PENDING, &IGeodataXformFunction::get_CellSize, size); }
-    HRESULT get_Extent(IEnvelope** extent) override { return ask(E_PENDING, &IGeodataXformFunction::get_Extent, extent); }
-    HRESULT get_GeodataXform(IGeodataXform** xform) override { return ask(E_PENDING, &IGeodataXformFunction::get_GeodataXform, xform); }
+    HRESULT get_CellSize(IPnt** size) override { return invoke(E_PENDING, &IGeodataXformFunction::get_CellSize, size); }
+    HRESULT get_Extent(IEnvelope** extent) override { return invoke(E_PENDING, &IGeodataXformFunction::get_Extent, extent); }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override { return invoke(E_PENDING, &IGeodataXformFunction::get_GeodataXform, xform); }
 
     // IPointFunction
-    HRESULT get_InputRaster(IUnknown** raster) override { return ask(E_PENDING, &IPointFunction::get_InputRaster, raster); }
+    HRESULT get_InputRaster(IUnknown** raster) override { return invoke(E_PENDING, &IPointFunction::get_InputRaster, raster); }
 
     // IRasterKeyProperties
-    HRESULT GetProperty(BSTR name, VARIANT* value) override { return ask(S_FALSE, &IRasterKeyProperties::GetProperty, name, value); }
-    HRESULT RemoveProperty(BSTR name) override { return ask(S_FALSE, &IRasterKeyProperties::RemoveProperty, name); }
+    HRESULT GetProperty(BSTR name, VARIANT* value) override { return invoke(S_FALSE, &IRasterKeyProperties::GetProperty, name, value); }
+    HRESULT RemoveProperty(BSTR name) override { return invoke(S_FALSE, &IRasterKeyProperties::RemoveProperty, name); }
     HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override {
-        return ask(S_FALSE, &IRasterKeyProperties::GetAllProperties, names, values);
+        return invoke(S_FALSE, &IRasterKeyProperties::GetAllProperties, names, values);
     }
     HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override {
-        return ask(S_FALSE, &IRasterKeyProperties::GetBandProperty, name, band, value);
+        return invoke(S_FALSE, &IRasterKeyProperties::GetBandProperty, name, band, value);
     }
     HRESULT RemoveBandProperty(BSTR name, int32_t band) override {
-        return ask(S_FALSE, &IRasterKeyProperties::RemoveBandProperty, name, band);
+        return invoke(S_FALSE, &IRasterKeyProperties::RemoveBandProperty, name, band);
     }
     HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override {
-        return ask(S_FALSE, &IRasterKeyProperties::GetAllBandProperties, band, names, values);
+        return invoke(S_FALSE, &IRasterKeyProperties::GetAllBandProperties, band, names, values);
     }
 
     // IRasterFunctionTemplate, IJSONRasterSerialize
@@ -98,7 +98,7 @@ public:
 
 private:
     template <class I, class... Parameters>
-    HRESULT ask(HRESULT unbound, HRESULT (I::*operation)(Parameters...), std::type_identity_t<Parameters>... values) {
+    HRESULT invoke(HRESULT unbound, HRESULT (I::*operation)(Parameters...), std::type_identity_t<Parameters>... values) {
         const auto own = query<I>(bound);
         return own ? (own.get()->*operation)(values...) : unbound;
     }

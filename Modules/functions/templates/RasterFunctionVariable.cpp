@@ -27,8 +27,8 @@ public:
     }
     HRESULT put_Value(VARIANT newValue) override {
         return guarded([&]() -> HRESULT {
-            Variant kept = keptValue(newValue);
-            if (leadsHere(kept)) return E_INVALIDARG;
+            Variant kept = ownedValue(newValue);
+            if (wouldFormCycle(kept)) return E_INVALIDARG;
             std::swap(value, kept);
             return S_OK;
         });
@@ -49,14 +49,14 @@ public:
     }
     HRESULT Load(IStream* stream) override {
         RETURN_IF_FAILED(RecordObject::Load(stream));
-        if (!leadsHere(value)) return S_OK;
+        if (!wouldFormCycle(value)) return S_OK;
         value.Clear();
         return E_FAIL;
     }
 
 private:
     // Callers follow a chain of variables to its last value, so it must not be a cycle.
-    bool leadsHere(const Variant& start) {
+    bool wouldFormCycle(const Variant& start) {
         auto next = query<IRasterFunctionVariable>(start.Object());
         while (next && !sameObject(next.get(), asUnknown())) {
             Variant held;

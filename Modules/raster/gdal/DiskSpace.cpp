@@ -44,7 +44,7 @@ HRESULT DiskSpace::ForPixels(const PixelWindow& window, std::span<const BandPlan
     int64_t all = 0, fresh = 0;
     eachBlock(window, bands, [&](size_t block) { ++all, fresh += !touched[block]; });
     const int64_t most = (blockBytes + (isMasked ? int64_t(blockWidth) * blockHeight / 8 : 0)) * 3 / 2;  // compressed ones may be larger
-    const auto askFor = [&](int64_t blocks) { return ask(blocks * most + levelBytes()); };
+    const auto askFor = [&](int64_t blocks) { return checkSpace(blocks * most + levelBytes()); };
     if (FAILED(askFor(touchedCount + fresh))) {
         dataset.FlushCache(false);
         looked = {};
@@ -58,13 +58,13 @@ HRESULT DiskSpace::ForPixels(const PixelWindow& window, std::span<const BandPlan
     return S_OK;
 }
 
-HRESULT DiskSpace::ForItems() { return grows ? ask(0) : S_OK; }
+HRESULT DiskSpace::ForItems() { return grows ? checkSpace(0) : S_OK; }
 
 // All levels together have a third as many pixels as the raster, and may compress less well.
-HRESULT DiskSpace::ForLevels() { return grows ? ask(sizeOf(file) / 2) : S_OK; }
+HRESULT DiskSpace::ForLevels() { return grows ? checkSpace(sizeOf(file) / 2) : S_OK; }
 
 // Pixels may be written one by one, and each query of a network share takes time.
-void DiskSpace::look() {
+void DiskSpace::queryFreeSpace() {
     if (std::chrono::steady_clock::now() - looked < std::chrono::milliseconds(10)) return;
     struct statvfs disk{};
     const bool isKnown = statvfs(file.c_str(), &disk) == 0 && disk.f_blocks != 0;  // some file systems report no size
@@ -75,15 +75,15 @@ void DiskSpace::look() {
 
 // GDAL may rewrite all levels inside the file. Uncompressed ones stay in place, except for their masks.
 int64_t DiskSpace::levelBytes() {
-    look();
+    queryFreeSpace();
     GDALRasterBand* const level = pixels.overviews.empty() || !grows ? nullptr : dataset.GetRasterBand(1)->GetOverview(0);
     if (!level || !FileLevels::FileOf(dataset).empty()) return 0;
     return isPacked(level->GetDataset()) ? fileBytes / 2 : isMasked ? int64_t(pixels.width) * pixels.height / 16 : 0;
 }
 
 // Checks the space for `bytes` and the directories of pixels and mask, each with two 8-byte numbers per storage block and little else.
-HRESULT DiskSpace::ask(int64_t bytes) {
-    look();
+HRESULT DiskSpace::checkSpace(int64_t bytes) {
+    queryFreeSpace();
     const int64_t directory = (256 << 10) + 32 * int64_t(touched.size());
     return freeBytes >= bytes + directory ? S_OK : STG_E_MEDIUMFULL;
 }

@@ -21,8 +21,8 @@ public:
     HRESULT ForLevels();  // for a pyramid inside the file
 
 private:
-    void look();  // queries the disk, at most every 10 ms
-    HRESULT ask(int64_t bytes);
+    void queryFreeSpace();  // queries the disk, at most every 10 ms
+    HRESULT checkSpace(int64_t bytes);
     int64_t levelBytes();
     template <class Visit> void eachBlock(const PixelWindow& window, std::span<const BandPlane> bands, Visit&& visit) const;
 

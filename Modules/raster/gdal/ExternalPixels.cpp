@@ -76,7 +76,7 @@ std::string folderAround(hid_t object) {
 class Search {
 public:
     void Group(hid_t group) {
-        if (depth == mostNested) { files.emplace_back(); return; }  // treated as foreign
+        if (depth == maxNested) { files.emplace_back(); return; }  // treated as foreign
         ++depth;
         H5Lvisit(group, H5_INDEX_NAME, H5_ITER_NATIVE, link, this);
         --depth;
@@ -84,11 +84,11 @@ public:
     std::vector<std::string> files;
 
 private:
-    static constexpr int mostNested = 16, mostElsewhere = 10000;  // files, and objects in them: links may form cycles
+    static constexpr int maxNested = 16, maxElsewhere = 10000;  // files, and objects in them: links may form cycles
 
     static herr_t link(hid_t group, const char* name, const H5L_info_t* info, void* data) {
         Search& search = *static_cast<Search*>(data);
-        if (search.depth > 1 && ++search.elsewhere > mostElsewhere) {
+        if (search.depth > 1 && ++search.elsewhere > maxElsewhere) {
             search.files.emplace_back();
             return 1;
         }

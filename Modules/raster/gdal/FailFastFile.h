@@ -14,39 +14,39 @@ public:
     FailFastFile(VSIVirtualHandle* own, bool isWritten) : own(own), isWritten(isWritten) {}
 
     size_t Write(const void* bytes, size_t size, size_t count) {
-        const size_t written = isCut() ? 0 : own->Write(bytes, size, count);
-        heed(size && written != count);
+        const size_t written = hasFailed() ? 0 : own->Write(bytes, size, count);
+        recordFailure(size && written != count);
         return written;
     }
     size_t Write(const void* bytes, size_t size) { return Write(bytes, 1, size); }
-    int Truncate(vsi_l_offset size) override { return isCut() ? -1 : heed(own->Truncate(size)); }
-    int Flush() override { return heed(own->Flush()); }
-    int Seek(vsi_l_offset offset, int from) override { return heed(own->Seek(offset, from)); }  // also writes buffered data
-    int Close() override { return own->Close() != 0 || isCut() ? -1 : 0; }
+    int Truncate(vsi_l_offset size) override { return hasFailed() ? -1 : recordFailure(own->Truncate(size)); }
+    int Flush() override { return recordFailure(own->Flush()); }
+    int Seek(vsi_l_offset offset, int from) override { return recordFailure(own->Seek(offset, from)); }  // also writes buffered data
+    int Close() override { return own->Close() != 0 || hasFailed() ? -1 : 0; }
 
     size_t Read(void* bytes, size_t size, size_t count) {
-        if (isCut()) return 0;
+        if (hasFailed()) return 0;
         const size_t read = own->Read(bytes, size, count);
-        if (size && read != count && !own->Eof()) FailedReads::Add(), heed(true);
+        if (size && read != count && !own->Eof()) FailedReads::Add(), recordFailure(true);
         return read;
     }
     size_t Read(void* bytes, size_t size) { return Read(bytes, 1, size); }
-    size_t PRead(void* bytes, size_t size, vsi_l_offset offset) const override { return isCut() ? 0 : own->PRead(bytes, size, offset); }
+    size_t PRead(void* bytes, size_t size, vsi_l_offset offset) const override { return hasFailed() ? 0 : own->PRead(bytes, size, offset); }
     bool HasPRead() const override { return own->HasPRead(); }
-    int Eof() override { return isCut() || own->Eof(); }
-    int Error() { return isCut() || errorOf(*own); }
+    int Eof() override { return hasFailed() || own->Eof(); }
+    int Error() { return hasFailed() || errorOf(*own); }
     void ClearErr() { clearError(*own); }
     vsi_l_offset Tell() override { return own->Tell(); }
     void* GetNativeFileDescriptor() override { return own->GetNativeFileDescriptor(); }
     VSIRangeStatus GetRangeStatus(vsi_l_offset offset, vsi_l_offset length) override { return own->GetRangeStatus(offset, length); }
 
 private:
-    int heed(int failure) {
+    int recordFailure(int failure) {
         const bool isRefused = failure && isWritten && errno != EINVAL;  // reported for invalid offsets, which damaged files may contain
         if (isRefused && !reason) reason = errno ? errno : EIO;
         return failure;
     }
-    bool isCut() const { return reason && (errno = reason); }  // GdalErrors classifies failures by errno
+    bool hasFailed() const { return reason && (errno = reason); }  // GdalErrors classifies failures by errno
 
     const std::unique_ptr<VSIVirtualHandle> own;
     const bool isWritten;

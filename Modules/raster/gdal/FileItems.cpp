@@ -42,7 +42,7 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
         statistics->get_IgnoredValues(ignored.Out());
     }
     if (!valid && !readStatistics(band)) return;
-    const bool forgets = forgetsItems(*band->GetDataset());
+    const bool forgets = keepsDeletions(*band->GetDataset());
     if (!forgets || band->GetMetadataItem("Statistics", ownDomain))
         band->SetMetadataItem("Statistics", forgets ? nullptr : valid ? "known" : noneItem, ownDomain);
     const bool sampled = factorX > 1 || factorY > 1;
@@ -197,9 +197,9 @@ double impossibleNoData(GDALRasterBand* band) { return GDALDataTypeIsFloating(ba
 CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const std::optional<double>& told, bool asItem) {
     int has = FALSE;
     band->GetNoDataValue(&has);
-    asItem |= !forgetsItems(*band->GetDataset()) && ((has && !value) || band->GetMetadataItem("NoData", ownDomain));
+    asItem |= !keepsDeletions(*band->GetDataset()) && ((has && !value) || band->GetMetadataItem("NoData", ownDomain));
     band->SetMetadataItem("NoData", !asItem ? nullptr : value ? CPLSPrintf(numberFormat, *value) : noneItem, ownDomain);
-    takeNoDataBeside(band);
+    removeSideCarNoData(band);
     if (told && band->SetNoDataValue(*told) != CE_None) return CE_Failure;
     if (has && !told) band->DeleteNoDataValue();
     const bool isFloating = GDALDataTypeIsFloating(band->GetRasterDataType());  // its missing pixels are NaN
@@ -210,8 +210,8 @@ CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const
 
 }
 
-bool forgetsItems(GDALDataset& dataset) {
-    return dataset.GetAccess() == GA_Update && !traitsOf(dataset).bringsItemsBack;
+bool keepsDeletions(GDALDataset& dataset) {
+    return dataset.GetAccess() == GA_Update && !traitsOf(dataset).restoresItems;
 }
 
 std::string saveToText(IUnknown* object) {
@@ -358,7 +358,7 @@ std::optional<double> readNoData(GDALRasterBand* band) {
     return has ? std::optional(value) : std::nullopt;
 }
 
-std::optional<double> hidingValue(GDALRasterBand* band) {
+std::optional<double> foreignNoData(GDALRasterBand* band) {
     int has = FALSE;
     const double told = band->GetNoDataValue(&has);
     return has && !isSame(told, readNoData(band), pixelTypeOf(band)) ? std::optional(told) : std::nullopt;
@@ -398,7 +398,7 @@ double withFullPrecision(double noData) {
     return std::fabs(noData) > 0.99999 * largest ? std::copysign(largest, noData) : noData;
 }
 
-std::optional<double> takeNoDataBeside(GDALRasterBand* band) {
+std::optional<double> removeSideCarNoData(GDALRasterBand* band) {
     auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
     int has = FALSE;
     const double value = own ? own->GDALPamRasterBand::GetNoDataValue(&has) : 0;
@@ -409,7 +409,7 @@ std::optional<double> takeNoDataBeside(GDALRasterBand* band) {
 CPLErr overrideFileNoData(GDALDataset& beside) {
     CPLErr result = CE_None;
     for (GDALRasterBand* band : beside.GetBands())
-        if (hidingValue(band))
+        if (foreignNoData(band))
             result = std::max(result, static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::SetNoDataValue(impossibleNoData(band)));
     return result;
 }
@@ -444,7 +444,7 @@ ItemStorage DatasetChanges::Storage() const {
                                                       : ItemStorage::Beside;
 }
 
-bool DatasetChanges::IsMeasurement() const {
+bool DatasetChanges::HasOnlyStatistics() const {
     return propertyNames.IsEmpty() && !supportData && !(Flags() & ~measured);
 }
 

@@ -13,7 +13,7 @@ constexpr const char* noneItem = "none";  // the item is not set, and the file's
 inline bool isNone(const char* item) { return !*item || EQUAL(item, noneItem); }
 // Whether items deleted from a dataset are still deleted when the file is opened again. IMAGINE files and the headers of some other formats
 // restore them, and a side-car cannot hide items of its file: there, items are set to noneItem instead of being deleted.
-bool forgetsItems(GDALDataset& dataset);
+bool keepsDeletions(GDALDataset& dataset);
 constexpr const char* pyramidMethodItem = "PyramidMethod";  // of a dataset: how its pyramid was resampled
 constexpr const char* photoNoDataItem = "PhotoNoData";  // of a band: the value of its missing pixels before compression changed them
 
@@ -27,8 +27,8 @@ ComPtr<IRasterStatistics> readStatistics(GDALRasterBand* band);
 ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band);
 ComPtr<IRasterColormap> readColormap(GDALRasterBand* band);
 std::optional<double> readNoData(GDALRasterBand* band);
-std::optional<double> hidingValue(GDALRasterBand* band);  // the value that other programs treat as NoData, if it is not the band's own
-CPLErr overrideFileNoData(GDALDataset& beside);  // for other programs: overrides hidingValue in the side-car by a value that no pixel has
+std::optional<double> foreignNoData(GDALRasterBand* band);  // the value that other programs treat as NoData, if it is not the band's own
+CPLErr overrideFileNoData(GDALDataset& beside);  // for other programs: overrides foreignNoData in the side-car by a value that no pixel has
 // Variables of climate data may have further values for missing pixels: those that they list, and the format's default if they specify no
 // fill value. known: the value that GDAL reports. It is not returned, since another one may be set instead.
 std::vector<double> readOtherNoData(GDALRasterBand* band);
@@ -36,7 +36,7 @@ std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, 
 double withFullPrecision(double noData);  // returns ±FLT_MAX or ±DBL_MAX for values close to them: headers may contain only some digits
 // Removes the band's NoData value from the side-car and returns it. Values are stored there if bands have different ones, and GDAL reads
 // them first.
-std::optional<double> takeNoDataBeside(GDALRasterBand* band);
+std::optional<double> removeSideCarNoData(GDALRasterBand* band);
 
 // Writes units, and which bands are alpha, red, green and blue, for other programs. This is the last step of writing a file: a TIFF accepts
 // colour interpretations only after a flush, which with JPEG compression damages pixels that are written later.
@@ -79,7 +79,7 @@ struct DatasetChanges {
 
     uint32_t Flags() const;  // those of all bands
     ItemStorage Storage() const;
-    bool IsMeasurement() const;  // only statistics and histograms: nothing that was set
+    bool HasOnlyStatistics() const;  // only statistics and histograms: nothing that was set
     bool IsEmpty() const { return !Flags() && propertyNames.IsEmpty() && !supportData; }
     // Sets isOutdated. Returns whether a NoData value is set that is not stored yet.
     bool Compare(const std::vector<Variant>& storedNoData, bool hasOtherPixels);

@@ -183,7 +183,7 @@ std::set<uint64_t> findDirectories(const std::string& tiff) {
 
 // Removes some directories from the chain, and ends it before one that is missing because its process was killed. GDAL can remove levels,
 // too, but after two removed ones it loses the rest, such as the raster's mask.
-bool takeOutDirectories(const std::string& tiff, const std::set<uint64_t>& unwanted) {
+bool removeTiffDirectories(const std::string& tiff, const std::set<uint64_t>& unwanted) {
     const std::unique_ptr<VSILFILE, int (*)(VSILFILE*)> file(VSIFOpenL(tiff.c_str(), "r+b"), VSIFCloseL);
     uint8_t start[4]{};
     if (!file || VSIFReadL(start, 1, 4, file.get()) != 4) return false;
@@ -233,7 +233,7 @@ bool isBuilt(const FilePixels& pixels, int32_t level) {
 }
 
 // Whether levels can be stored next to a file. Otherwise GDAL writes them to the folder that the user has set for side-cars.
-bool mayLieBeside(const std::string& file) {
+bool canHaveExternalLevels(const std::string& file) {
     const std::string folder = file.substr(0, file.rfind('/') + 1);
     return RasterFiles::IsLocal(file) && RasterFiles::Exists(file) && access(folder.empty() ? "." : folder.c_str(), W_OK) == 0;
 }
@@ -292,7 +292,7 @@ bool FileLevels::MustGoFirst(GDALDataset& dataset, const FilePixels& pixels, con
 HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan) {
     const bool areDeleted = plan.factors.empty(), isTiff = isOfDriver(dataset, "GTiff") && dataset.GetDescription() == file;
     std::vector<std::optional<double>> noData;  // GDAL would write each into the levels inside a TIFF, which hold one, and damage all
-    for (GDALRasterBand* band : dataset.GetBands()) noData.push_back(isTiff ? takeNoDataBeside(band) : std::nullopt);
+    for (GDALRasterBand* band : dataset.GetBands()) noData.push_back(isTiff ? removeSideCarNoData(band) : std::nullopt);
     const HRESULT built = areDeleted && isTiff ? S_OK : canHoldLevels(dataset) ? buildInPlace(dataset, file, plan) : E_NOTIMPL;
     for (GDALRasterBand* band : dataset.GetBands())
         if (const auto& value = noData[size_t(band->GetBand()) - 1])
@@ -308,12 +308,12 @@ HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, c
 
 HRESULT FileLevels::DeleteUnwanted(const std::string& file, bool isCut) {
     if (std::exchange(areFresh, false) && isCut) areUnwanted = true;
-    return !std::exchange(areUnwanted, false) || takeOutDirectories(file, findDirectories(file)) ? S_OK : STG_E_WRITEFAULT;
+    return !std::exchange(areUnwanted, false) || removeTiffDirectories(file, findDirectories(file)) ? S_OK : STG_E_WRITEFAULT;
 }
 
-HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, const Plan& plan) {
+HRESULT FileLevels::BuildExternal(GDALDataset& dataset, const std::string& file, const Plan& plan) {
     const std::string levels = file + ".ovr", mask = file + ".msk";
-    if (!mayLieBeside(file)) {
+    if (!canHaveExternalLevels(file)) {
         std::error_code none;
         if (std::filesystem::is_symlink(levels, none)) return STG_E_ACCESSDENIED;  // GDAL would write into its target
         const GdalErrors errors;
@@ -360,13 +360,13 @@ HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, c
     return take(work.levels, levels) ? S_OK : STG_E_ACCESSDENIED;
 }
 
-HRESULT FileLevels::BuildBesideImages(GDALDataset& dataset, const Plan& plan) {
+HRESULT FileLevels::BuildForSourceImages(GDALDataset& dataset, const Plan& plan) {
     const CPLStringList files(dataset.GetFileList());
     for (int i = 0; i < files.size(); ++i) {
         const char* const ending = CPLGetExtension(files[i]);
         if (EQUAL(ending, "ovr") || EQUAL(ending, "msk")) continue;
         const GDALDatasetUniquePtr image(GDALDataset::Open(files[i], GDAL_OF_RASTER));
-        if (image) RETURN_IF_FAILED(BuildBeside(*image, files[i], plan));
+        if (image) RETURN_IF_FAILED(BuildExternal(*image, files[i], plan));
     }
     return S_OK;
 }
@@ -412,7 +412,7 @@ HRESULT FileLevels::FindHidden(const std::string& file) {
     hidden.reset();
     const std::string levels = file + ".ovr", oldLevels = CPLResetExtension(file.c_str(), "aux");
     const auto isHidden = [](const std::string& name) { return RasterFiles::Exists(name) && !RasterFiles::IsWritable(name); };
-    const bool areReplaced = mayLieBeside(file);  // otherwise they are changed in place
+    const bool areReplaced = canHaveExternalLevels(file);  // otherwise they are changed in place
     const auto isFixed = [&](const std::string& name) { return areReplaced ? !RasterFiles::IsRemovable(name) : isHidden(name); };
     // A mask is replaced together with the levels, since it gets levels, too.
     const bool areFixed = RasterFiles::Exists(levels) && (isFixed(levels) || isFixed(file + ".msk"));

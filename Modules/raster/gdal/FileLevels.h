@@ -37,8 +37,8 @@ public:
     // write everything.
     HRESULT DeleteUnwanted(const std::string& file, bool isCut);
     // Builds "<file>.ovr", and replaces an old one when the new one is complete.
-    static HRESULT BuildBeside(GDALDataset& dataset, const std::string& file, const Plan& plan);
-    static HRESULT BuildBesideImages(GDALDataset& dataset, const Plan& plan);  // for VRT XML: builds levels next to the source images
+    static HRESULT BuildExternal(GDALDataset& dataset, const std::string& file, const Plan& plan);
+    static HRESULT BuildForSourceImages(GDALDataset& dataset, const Plan& plan);  // for VRT XML: builds levels next to the source images
 
     // The resampling method of levels is stored among the dataset's metadata items, since GDAL does not keep it.
     static bool IsMethodKept(GDALDataset& dataset, const Plan& plan);

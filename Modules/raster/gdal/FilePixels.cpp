@@ -185,7 +185,7 @@ bool FilePixels::Describe(GDALDataset& dataset) {
     photoNoData.assign(size_t(bandCount), {});
     keepsEachNoData = traitsOf(dataset).keepsEachNoData;
     overviews.clear();
-    waiting = {};
+    pending = {};
     hasMask = ownMasks = levelsLackMask = areLevelsRoundedDown = losesNoData = false;
     if (!bandCount) return !failedReads;
     GDALRasterBand* band = dataset.GetRasterBand(1);
@@ -274,7 +274,7 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
     const auto together = dataset.GetAccess() == GA_Update ? withSharedBlocks(sources) : std::vector<GDALRasterBand*>();
     int blockWidth = 0, blockHeight = 0;
     sources[0]->GetBlockSize(&blockWidth, &blockHeight);
-    const auto forget = [&](const PixelWindow& read) {
+    const auto discardBlocks = [&](const PixelWindow& read) {
         for (const PixelWindow& one : partsOf(*sources[0], read, 1))
             for (GDALRasterBand* band : sources) band->FlushBlock(one.x / blockWidth, one.y / blockHeight, false);
     };
@@ -286,9 +286,9 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
             if (transfer(GF_Read, *sources[i], part, bands[i].plane, x + part.x - window.x, y + part.y - window.y, gdalPixels(type).type)
                 != CE_None)
                 return E_FAIL;
-        if (passesCache && bands.size() >= size_t(bandCount)) forget(std::exchange(last, part));
+        if (passesCache && bands.size() >= size_t(bandCount)) discardBlocks(std::exchange(last, part));
     }
-    forget(last);  // none stays: it would be mixed with new ones once another process has edited the file
+    discardBlocks(last);  // none stays: it would be mixed with new ones once another process has edited the file
     std::vector<uint8_t> flags;
     for (size_t i = 0; i < bands.size(); ++i) {
         const PixelPlane& plane = bands[i].plane;
@@ -341,7 +341,7 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
         first.GetActualBlockSize(column, row, &columns, &rows);
         const bool isBlock = part.width == columns && part.height == rows;
         // The rest of a storage block is written later. If GDAL's cache has dropped it by then, it is compressed again, and the file grows.
-        if (!isBlock) makeRoomFor(std::max(window.height, blockHeight) * lineBytes);
+        if (!isBlock) growCacheFor(std::max(window.height, blockHeight) * lineBytes);
         PinnedBlock held;
         if (isBlock) held.Hold(written, column, row);  // otherwise a thread that stores older pixels might be the last
         else if (!held.Prepare(together, column, row)) return STG_E_WRITEFAULT;
@@ -373,10 +373,10 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
             if (band->FlushBlock(column, row) != CE_None) return STG_E_WRITEFAULT;
     }
     if (!touched) return S_OK;
-    waiting.written += int64_t(countOf(window) * bands.size()) * bytesPerPixel(type);
-    waiting.top = std::min(waiting.top, window.y / blockHeight * blockHeight);
-    waiting.bottom = std::max(waiting.bottom, std::min(((window.y + window.height - 1) / blockHeight + 1) * blockHeight, height));
-    waiting.bytes = std::min(waiting.bytes + touched * int64_t(together.size()), lineBytes * (waiting.bottom - waiting.top));
+    pending.written += int64_t(countOf(window) * bands.size()) * bytesPerPixel(type);
+    pending.top = std::min(pending.top, window.y / blockHeight * blockHeight);
+    pending.bottom = std::max(pending.bottom, std::min(((window.y + window.height - 1) / blockHeight + 1) * blockHeight, height));
+    pending.bytes = std::min(pending.bytes + touched * int64_t(together.size()), lineBytes * (pending.bottom - pending.top));
     // Blocks that contain several bands wait for the last one; otherwise they would be read for each.
     const bool isLast = std::ranges::count(written, together.back());
     const int64_t line = int64_t(width) * int64_t(together.size()) * bytesPerPixel(type);
@@ -388,18 +388,18 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
 // of their pixels were received, or half of them and writing continues further down. Other lines would have to be stored again, and
 // compressed ones may grow the file each time.
 HRESULT FilePixels::storeFinished(GDALDataset& dataset, int64_t line, int32_t left) {
-    const int64_t all = line * (waiting.bottom - waiting.top);
-    const int32_t end = waiting.written < all ? left : waiting.bottom;
+    const int64_t all = line * (pending.bottom - pending.top);
+    const int32_t end = pending.written < all ? left : pending.bottom;
     const int64_t many = std::max<int64_t>(32 << 20, isPacked ? GDALGetCacheMax64() / 2 : 0);  // further edits would compress them again
-    if (DirtyBytes::OfAllFiles() < many || waiting.written < all / 2 || end <= waiting.top) return S_OK;
-    const int64_t stored = line * (end - waiting.top);
+    if (DirtyBytes::TotalOfAllFiles() < many || pending.written < all / 2 || end <= pending.top) return S_OK;
+    const int64_t stored = line * (end - pending.top);
     RETURN_IF_FAILED(storeLines(dataset, end));
-    waiting.written = std::max<int64_t>(waiting.written - stored, 0);
+    pending.written = std::max<int64_t>(pending.written - stored, 0);
     return S_OK;
 }
 
 HRESULT FilePixels::FlushDirty(GDALDataset& dataset, int64_t most) {
-    return waiting.bytes <= most ? S_OK : storeLines(dataset, waiting.bottom);
+    return pending.bytes <= most ? S_OK : storeLines(dataset, pending.bottom);
 }
 
 HRESULT FilePixels::storeLines(GDALDataset& dataset, int32_t end) {
@@ -407,15 +407,15 @@ HRESULT FilePixels::storeLines(GDALDataset& dataset, int32_t end) {
     for (GDALRasterBand* band : dataset.GetBands()) {
         int width = 0, height = 0;
         band->GetBlockSize(&width, &height);
-        for (int row = waiting.top / height; row * height < end; ++row)
+        for (int row = pending.top / height; row * height < end; ++row)
             for (int column = 0; column * width < band->GetXSize(); ++column) {
                 if (!storeBlock(*band, column, row)) return errors.Failure(dataset.GetDescription());
                 band->FlushBlock(column, row);
             }
     }
-    if (end >= waiting.bottom) { waiting = {}; return S_OK; }
-    waiting.top = end;
-    waiting.bytes = std::min<int64_t>(waiting.bytes, lineBytes * (waiting.bottom - end));
+    if (end >= pending.bottom) { pending = {}; return S_OK; }
+    pending.top = end;
+    pending.bytes = std::min<int64_t>(pending.bytes, lineBytes * (pending.bottom - end));
     return S_OK;
 }
 

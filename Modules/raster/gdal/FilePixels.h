@@ -29,11 +29,11 @@ struct FilePixels {
     std::vector<double> otherNoData;  // in all bands: further values that missing pixels have
     std::vector<std::optional<double>> photoNoData;  // of bands whose value was removed: callers may still write it for missing pixels
     // Lines that may not be completely in the file yet, from the first to the last storage block that was changed.
-    struct Waiting {
+    struct PendingLines {
         DirtyBytes bytes;  // of these blocks, at most
         int64_t written = 0;  // bytes of these lines that were received so far
         int32_t top = INT32_MAX, bottom = 0;
-    } waiting;
+    } pending;
 
     bool Describe(GDALDataset& dataset);  // reads all members from the dataset, except noData; false: some reads failed
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const;

@@ -60,8 +60,8 @@ void limitCache() {
     resizeCache(usualCache);
 }
 
-void makeRoomFor(int64_t bytes) { if (4 * bytes > ownCache) resizeCache(4 * bytes); }  // others need some too
-void makeRoomForNewFile(int64_t values) { if (values > usualCache) resizeCache(std::max<GIntBig>(usualCache, CacheReservation::OfAll())); }
+void growCacheFor(int64_t bytes) { if (4 * bytes > ownCache) resizeCache(4 * bytes); }  // others need some too
+void sizeCacheForNewFile(int64_t values) { if (values > usualCache) resizeCache(std::max<GIntBig>(usualCache, CacheReservation::Total())); }
 
 CacheReservation::CacheReservation(int64_t bytes) {
     int64_t others = ofAll;

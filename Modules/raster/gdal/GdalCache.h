@@ -10,8 +10,8 @@
 inline namespace tessarin {
 
 void limitCache();  // call it once, before all below; has no effect if somebody has set the size
-void makeRoomFor(int64_t bytes);  // bytes: how many pass through the cache before a storage block is needed again
-void makeRoomForNewFile(int64_t values);  // values: of all bands. A large new file is written faster through a small cache
+void growCacheFor(int64_t bytes);  // bytes: how many pass through the cache before a storage block is needed again
+void sizeCacheForNewFile(int64_t values);  // values: of all bands. A large new file is written faster through a small cache
 
 // Reserves space for data that is needed repeatedly, for the lifetime of this object. False: the cache is too small for all
 // reservations.
@@ -22,7 +22,7 @@ public:
     CacheReservation(const CacheReservation&) = delete;
     CacheReservation& operator=(const CacheReservation&) = delete;
     explicit operator bool() const { return isThere; }
-    static int64_t OfAll() { return ofAll; }
+    static int64_t Total() { return ofAll; }
 private:
     static inline std::atomic<int64_t> ofAll = 0;
     int64_t own = 0;
@@ -39,7 +39,7 @@ public:
     DirtyBytes& operator=(int64_t bytes) { ofAllFiles += bytes - own; own = bytes; lastChange = bytes ? ++changes : 0; return *this; }
     operator int64_t() const { return own; }
     int64_t LastChange() const { return lastChange; }  // for ordering several files
-    static int64_t OfAllFiles() { return ofAllFiles; }
+    static int64_t TotalOfAllFiles() { return ofAllFiles; }
     static int64_t Changes() { return changes; }  // number of assignments, except those of 0
 private:
     static inline std::atomic<int64_t> ofAllFiles = 0, changes = 0;
@@ -66,8 +66,8 @@ public:
     bool Prepare(std::span<GDALRasterBand* const> bands, int column, int row);
 
 private:
-    struct LetGo { void operator()(GDALRasterBlock* block) const { block->DropLock(); } };
-    std::vector<std::unique_ptr<GDALRasterBlock, LetGo>> held;
+    struct BlockUnlocker { void operator()(GDALRasterBlock* block) const { block->DropLock(); } };
+    std::vector<std::unique_ptr<GDALRasterBlock, BlockUnlocker>> held;
 };
 
 // False: the block cannot be written. It stays in GDAL's cache, so that closing the file fails, too.

@@ -12,14 +12,14 @@
 
 inline namespace tessarin {
 
-static void CPL_STDCALL tellReceivers(CPLErr kind, CPLErrorNum, const char* message) {
+static void CPL_STDCALL dispatchMessage(CPLErr kind, CPLErrorNum, const char* message) {
     if (kind < CE_Warning) return;
     try { Tessarin::GDALMessageDispatcher::GetInstance().Dispatch(String(message), kind == CE_Warning ? 2 : 1); }
     catch (const std::exception&) {}  // GDAL's own code would not expect it
 }
 
 static thread_local int scopes = 0;  // only the outermost installs the handler: GdalErrors around another scope get the messages from there
-LibraryMessages::LibraryMessages() { if (scopes++ == 0) CPLPushErrorHandler(tellReceivers); }
+LibraryMessages::LibraryMessages() { if (scopes++ == 0) CPLPushErrorHandler(dispatchMessage); }
 LibraryMessages::~LibraryMessages() { if (--scopes == 0) CPLPopErrorHandler(); }
 
 GdalErrors::GdalErrors() { CPLPushErrorHandlerEx(handle, this); }
@@ -76,7 +76,7 @@ HRESULT GdalErrors::WriteResult(const std::string& path) const {
 }
 
 // The function that failed may have reported more details.
-static bool isTold(HRESULT result, const String& path) {
+static bool isReported(HRESULT result, const String& path) {
     ComPtr<IErrorInfo> last;
     BString text;
     ERRORINFO newest{};
@@ -89,8 +89,8 @@ static bool isTold(HRESULT result, const String& path) {
 
 HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason) {
     const String address = WithoutSecrets(path);
-    const String shown(path[0] == L'<' ? L"<VRTDataset>" : cutUnfinished(std::wstring(address)));  // not a whole mosaic
-    if (reason.empty() && isTold(result, shown)) return result;
+    const String shown(path[0] == L'<' ? L"<VRTDataset>" : finishedName(std::wstring(address)));  // not a whole mosaic
+    if (reason.empty() && isReported(result, shown)) return result;
     String detail(reason.c_str());
     if (shown != path) detail.Replace(path, shown);
     if (detail.Find(shown) < 0) detail = detail.IsEmpty() ? shown : shown + L": " + detail;

@@ -43,7 +43,7 @@ GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::s
     return made;
 }
 
-bool tellsNoData(GDALDataset& dataset) {  // for all bands
+bool allBandsHaveNoData(GDALDataset& dataset) {  // for all bands
     int has = TRUE;
     for (GDALRasterBand* band : dataset.GetBands())
         if (has) band->GetNoDataValue(&has);
@@ -72,7 +72,7 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
     do {  // repeated while another program replaces it
         file = OpenFiles::Get().Find(key, [&] { return std::shared_ptr<GdalFile>(new GdalFile(disk, key, options, store)); });
         OpenFiles::Get().RenewParts(key);
-        file->LetUsersStore(nullptr);
+        file->StoreChangesOfUsers(nullptr);
         opened = file->open(reason);
     } while (FAILED(opened) && reason == GdalHandles::replaced);
     return opened;
@@ -89,7 +89,7 @@ HRESULT GdalFile::open(std::string& reason) {
         if (isRewritten) handles.CloseIdle(), reopen();
         return S_OK;
     }
-    hearFromParent();
+    updateInheritedFailure();
     handles.RememberIdentity();
     GDALDatasetUniquePtr dataset = handles.Open(&reason);
     if (!dataset) return RASTER_E_OPEN;
@@ -139,7 +139,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
         for (const char* ending : {".aux.xml", ".msk", ".ovr", ".vat.dbf", ".vat.cpg"}) VSIUnlink((name + ending).c_str());
 
     OpenFiles::Get().EndInherited();  // otherwise the parent's blocks are flushed first once the cache is full, and wait for its threads
-    makeRoomForNewFile(int64_t(description.columns) * description.rows * description.bands);
+    sizeCacheForNewFile(int64_t(description.columns) * description.rows * description.bands);
     const GdalErrors errors;
     GDALDatasetUniquePtr made = isCopied ? StagedCopy::MakeStage(description.columns, description.rows, description.bands, description.type)
                                          : makeFile(description, name, errors);
@@ -185,7 +185,7 @@ void GdalFile::resetAfterFork(std::vector<std::shared_ptr<void>>& inherited) {
     staged.release();
     new (&room) std::optional<DiskSpace>;
     levels = {};
-    pixels.waiting = {};
+    pixels.pending = {};
     isOpen = isMadeHere = false;
     permanent = true;
     headers.clear();
@@ -194,7 +194,7 @@ void GdalFile::resetAfterFork(std::vector<std::shared_ptr<void>>& inherited) {
     for (User* user : users) user->ResetAfterFork();
 }
 
-void GdalFile::hearFromParent() {
+void GdalFile::updateInheritedFailure() {
     if (!isOpen && FAILED(lost) && handles.IsWrittenSinceFork() && !IsBeingWritten(handles.Name())) pendingFailure = lost = S_OK;
 }
 
@@ -207,7 +207,7 @@ HRESULT GdalFile::reopen() {
 }
 
 HRESULT GdalFile::describe(GDALDataset& dataset) {
-    sideCar = GdalSideCar::PlaceOf(dataset, handles.Name());
+    sideCar = GdalSideCar::LocationOf(dataset, handles.Name());
     FilePixels fresh = pixels;
     if (!fresh.Describe(dataset)) return RASTER_E_OPEN;
     const bool isOther = fresh.width != pixels.width || fresh.height != pixels.height || fresh.bandCount != pixels.bandCount;
@@ -222,7 +222,7 @@ HRESULT GdalFile::describe(GDALDataset& dataset) {
 
 void GdalFile::Join(User* user) {
     std::lock_guard guard(usersMutex);
-    LetUsersStore(user);
+    StoreChangesOfUsers(user);
     users.push_back(user);
 }
 
@@ -237,7 +237,7 @@ HRESULT GdalFile::Leave(User* user) {
     return storePixels();
 }
 
-void GdalFile::LetUsersStore(User* except) {
+void GdalFile::StoreChangesOfUsers(User* except) {
     std::lock_guard guard(usersMutex);
     for (User* user : users)
         if (user != except) user->StoreChanges();
@@ -259,7 +259,7 @@ bool GdalFile::IsShared() {
 HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     if (!isOpen && FAILED(lost)) {  // in a forked process
         const GdalHandles::ExclusiveAccess alone(handles);
-        hearFromParent();
+        updateInheritedFailure();
         if (SUCCEEDED(lost)) handles.CloseIdle(), reopen();
         if (!isOpen) return reportFailure(E_PENDING, Name(), "its parent process had not stored all pixels yet; refresh it");
     }
@@ -274,9 +274,9 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
 }
 
 HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
-    OpenFiles::Get().StoreForgotten(*this, window.height * LineBytes());
+    OpenFiles::Get().FlushOtherFiles(*this, window.height * LineBytes());
     const GdalHandles::ExclusiveAccess alone(handles);
-    hearFromParent();
+    updateInheritedFailure();
     if (FAILED(pendingFailure)) return pendingFailure.exchange(S_OK);
     RETURN_IF_FAILED(openWriter());
     const auto isGone = [&](const BandPlane& band) { return band.band >= pixels.bandCount; };  // another program has removed it
@@ -295,7 +295,7 @@ void GdalFile::FlushDirty(std::unique_lock<std::mutex>& openFiles) {
     if (!alone || weak_from_this().expired()) return;  // one that is closing may be destroyed as soon as the lock is released
     openFiles.unlock();
     const HRESULT stored = handles.Writer() ? pixels.FlushDirty(*handles.Writer(), 0) : S_OK;
-    if (SUCCEEDED(stored)) pixels.waiting = {};  // also of a file that was deleted since
+    if (SUCCEEDED(stored)) pixels.pending = {};  // also of a file that was deleted since
     else if (SUCCEEDED(pendingFailure)) pendingFailure = stored;
     openFiles = handles.LockOpenFiles(*openFiles.mutex());
 }
@@ -314,13 +314,13 @@ HRESULT GdalFile::openWriter() {
 }
 
 // All steps are executed, and the first failure is returned.
-HRESULT GdalFile::makeWhole() {
+HRESULT GdalFile::completeFile() {
     HRESULT result = S_OK;
     const auto keep = [&](HRESULT step) { if (SUCCEEDED(result)) result = step; };
     const std::string name = handles.Name();
     GDALDataset& writer = *handles.Writer();
     // The header of a BIL has one NoData value. Set for a single band later, it would hide pixels of the others there.
-    const bool isBil = isOfDriver(writer, "EHdr"), isForAll = isMadeHere || tellsNoData(writer);
+    const bool isBil = isOfDriver(writer, "EHdr"), isForAll = isMadeHere || allBandsHaveNoData(writer);
     std::string copy;
     const bool hasEdits = unfinished != nullptr;
     if (unfinished) keep(unfinished->Complete(writer, name, staged.get()));
@@ -344,13 +344,13 @@ HRESULT GdalFile::makeWhole() {
     if (!copy.empty()) {
         RasterFiles old(name);
         if (!hasEdits) old.ExcludeTable();  // the same pixels are written again
-        const HRESULT moved = RasterFiles(copy).TakePlaceOf(old);
+        const HRESULT moved = RasterFiles(copy).ReplaceFilesOf(old);
         if (FAILED(moved)) RasterFiles::RemoveUnfinished(copy);
         keep(moved);
     }
     if (!copy.empty() || !handles.IsReplaced()) handles.RememberIdentity();  // otherwise the edits are lost
     if (areHidden) {
-        const HRESULT shown = alterBeside(ownShape(), overrideFileNoData);
+        const HRESULT shown = alterSideCar(ownShape(), overrideFileNoData);
         if (shown != STG_E_ACCESSDENIED) keep(shown);
     }
     keep(SUCCEEDED(reopen()) ? S_OK : STG_E_WRITEFAULT);
@@ -358,10 +358,10 @@ HRESULT GdalFile::makeWhole() {
 }
 
 HRESULT GdalFile::closeWriter() {
-    hearFromParent();
+    updateInheritedFailure();
     const HRESULT earlier = pendingFailure.exchange(S_OK);
     if (!handles.Writer()) return earlier;
-    const HRESULT closed = makeWhole(), refreshed = refreshLevels();
+    const HRESULT closed = completeFile(), refreshed = refreshLevels();
     const HRESULT failure = FAILED(earlier) ? earlier : closed;
     if (SUCCEEDED(lost) && failure != E_NOTIMPL) {  // which refers to missing pixels, and a NoData value may still indicate them
         lost = failure;
@@ -382,7 +382,7 @@ HRESULT GdalFile::storePixels() {
                                         : "some bands lack pixels that others have, but the file has only one mask: set a NoData value");
 }
 
-void GdalFile::ForgetRefused() {
+void GdalFile::DiscardRefusedPixels() {
     const GdalHandles::ExclusiveAccess alone(handles);
     if (isRefusing()) unfinished.reset();
 }
@@ -390,7 +390,7 @@ void GdalFile::ForgetRefused() {
 HRESULT GdalFile::Flush() {
     const GdalHandles::ExclusiveAccess alone(handles);
     if (unfinished || handles.Writer()) return storePixels();
-    hearFromParent();
+    updateInheritedFailure();
     handles.CloseIdle();  // another process may have written
     if (handles.WritesSeen() != lostAt) lost = S_OK;
     reopen();  // it may have levels now, or a mask
@@ -484,7 +484,7 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
                    mustGo = areNew && FileLevels::MustGoFirst(*reader, pixels, plan);
         reader.reset();
         if (mustGo) RETURN_IF_FAILED(buildInside({}));
-        if (lackNoData) RETURN_IF_FAILED(takeInNoData());
+        if (lackNoData) RETURN_IF_FAILED(moveNoDataIntoFile());
         return buildInside(plan);
     }
     if (!plan.factors.empty()) {  // otherwise the levels would continue to show pixels that others overwrite meanwhile
@@ -492,12 +492,12 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
         reader = handles.Open();
         if (!reader) return RASTER_E_OPEN;
     }
-    const HRESULT built = inImages ? FileLevels::BuildBesideImages(*reader, plan) : FileLevels::BuildBeside(*reader, name, plan);
+    const HRESULT built = inImages ? FileLevels::BuildForSourceImages(*reader, plan) : FileLevels::BuildExternal(*reader, name, plan);
     const bool isMethodKept = FileLevels::IsMethodKept(*reader, plan);
     const std::string levelFile = FileLevels::FileOf(*reader);
     reader.reset();
     if (SUCCEEDED(built) && !isMethodKept)
-        alterBeside(ownShape(), [&](GDALDataset& side) { return FileLevels::KeepMethod(side, plan); });
+        alterSideCar(ownShape(), [&](GDALDataset& side) { return FileLevels::KeepMethod(side, plan); });
     reopen();
     if (FAILED(built) || plan.factors.empty() || LevelCount() > 0) return built;
     VSIUnlink((isOwnPyramid(name, levelFile) ? levelFile : name + ".ovr").c_str());  // some formats ignore them
@@ -505,7 +505,7 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
 }
 
 // Copies the NoData value from the side-car into the file. Levels inside would get it too late, so they were deleted before.
-HRESULT GdalFile::takeInNoData() {
+HRESULT GdalFile::moveNoDataIntoFile() {
     const GdalSideCar::Lock others(sideCar.file);  // GDAL rewrites the side-car as it was when the file was opened
     if (!others.IsHeld()) return STG_E_ACCESSDENIED;
     RETURN_IF_FAILED(openWriter());
@@ -514,7 +514,7 @@ HRESULT GdalFile::takeInNoData() {
     changes.bands.resize(size_t(pixels.bandCount));
     changes.bands[0].flags = StoredRasterBand::NoDataChange;
     changes.bands[0].noData = readNoData(handles.Writer()->GetRasterBand(1));
-    const HRESULT stored = writeItems([&](GDALDataset& writer) { return changes.Write(writer); }), closed = makeWhole();
+    const HRESULT stored = writeItems([&](GDALDataset& writer) { return changes.Write(writer); }), closed = completeFile();
     return FAILED(stored) ? stored : closed;
 }
 
@@ -526,13 +526,13 @@ HRESULT GdalFile::buildInside(const FileLevels::Plan& plan) {
     if (SUCCEEDED(built)) built = levels.BuildInside(writer, handles.Name(), plan);
     if (SUCCEEDED(built) && !FileLevels::IsMethodKept(writer, plan)) FileLevels::KeepMethod(writer, plan);
     if (FAILED(built) && staged) return built;  // the stage holds the only pixels
-    const HRESULT closed = makeWhole();
+    const HRESULT closed = completeFile();
     return FAILED(built) ? built : closed;
 }
 
 // Everything except pixels
 
-HRESULT GdalFile::Look(const std::function<HRESULT(GDALDataset&)>& work) {
+HRESULT GdalFile::Inspect(const std::function<HRESULT(GDALDataset&)>& work) {
     const GdalHandles::Reader reader(handles);
     const HRESULT result = reader.Dataset() ? work(*reader.Dataset()) : RASTER_E_OPEN;
     return reader.failedReads ? reportFailure(E_FAIL, Name()) : result;
@@ -553,8 +553,8 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, ItemSto
         if (!stage) return RASTER_E_OPEN;
         handles.SetWriter(std::move(stage));
     }
-    if (!handles.Writer()) { others.reset(); return alterBeside(ownShape(), work); }
-    const HRESULT stored = writeItems(work), closed = makeWhole();
+    if (!handles.Writer()) { others.reset(); return alterSideCar(ownShape(), work); }
+    const HRESULT stored = writeItems(work), closed = completeFile();
     return FAILED(stored) ? stored : closed;
 }
 
@@ -565,19 +565,19 @@ HRESULT GdalFile::writeItems(const std::function<CPLErr(GDALDataset&)>& work) {
     return done == CE_None ? errors.WriteResult(handles.Name()) : errors.Failure(handles.Name());
 }
 
-HRESULT GdalFile::LookBeside(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work) {
+HRESULT GdalFile::InspectSideCar(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work) {
     const GdalHandles::ExclusiveAccess alone(handles);
-    return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type).Look(work);
+    return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type).Inspect(work);
 }
 
-HRESULT GdalFile::AlterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work) {
+HRESULT GdalFile::AlterSideCar(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work) {
     const GdalHandles::ExclusiveAccess alone(handles);
-    return RasterFiles::IsLocal(handles.Name()) ? alterBeside(shape, work) : STG_E_ACCESSDENIED;
+    return RasterFiles::IsLocal(handles.Name()) ? alterSideCar(shape, work) : STG_E_ACCESSDENIED;
 }
 
-HRESULT GdalFile::alterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work) {
+HRESULT GdalFile::alterSideCar(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work) {
     const std::string name = handles.Name();
-    if (!GdalSideCar::HasPlace(name, sideCar)) return STG_E_ACCESSDENIED;
+    if (!GdalSideCar::CanHaveSideCar(name, sideCar)) return STG_E_ACCESSDENIED;
     const GdalSideCar::Lock others(sideCar.file);
     if (!others.IsHeld()) return STG_E_ACCESSDENIED;
     GDALDatasetUniquePtr file = handles.Open();
@@ -650,7 +650,7 @@ HRESULT GdalFile::Replace(const String& oldPath) {
         RETURN_IF_FAILED(handles.RefuseWhileWritten());
         const RasterFiles own = files(), old(target);
         if (own.WouldOverwrite(old)) return DATASET_E_EXISTS;
-        moved = own.TakePlaceOf(old);
+        moved = own.ReplaceFilesOf(old);
         if (FAILED(moved) && moved != STG_E_WRITEFAULT) return moved;
         sideCar.file = RasterFiles::NameBeside(sideCar.file, handles.Name(), target);
         OpenFiles::Get().Rename(*this, target);
@@ -665,7 +665,7 @@ HRESULT GdalFile::Replace(const String& oldPath) {
 HRESULT GdalFile::CopyTo(const String& newPath) {
     const std::string target = ExactHostPath(newPath);
     if (RasterFiles::Exists(target)) return DATASET_E_EXISTS;
-    LetUsersStore(nullptr);
+    StoreChangesOfUsers(nullptr);
     const GdalHandles::ExclusiveAccess alone(handles);
     RETURN_IF_FAILED(storePixels());
     return files().CopyTo(target);

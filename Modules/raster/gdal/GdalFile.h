@@ -53,22 +53,22 @@ public:
 
     void Join(User* user);  // the other users store their changes first
     HRESULT Leave(User* user);  // fails if something could not be stored; the last user's call also completes the file
-    void LetUsersStore(User* except);
+    void StoreChangesOfUsers(User* except);
     void NotifyPixelsChanged(User* writer, std::span<const int32_t> bands);
 
     // Calls `work` with a handle. `work` must be short and take no second handle. RASTER_E_OPEN if the file cannot be opened any more.
-    HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);
+    HRESULT Inspect(const std::function<HRESULT(GDALDataset&)>& work);
     GdalHandles::ArrayReader Visit() { return GdalHandles::ArrayReader(handles); }  // for reading arrays through a handle of its own
     // Changes anything except pixels. Until a new file is complete, all changes go into the file itself.
     HRESULT Alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage keeping);
-    // Look and Alter for the side-car alone, as a dataset of the given shape: for data whose pixels another class reads.
+    // Inspect and Alter for the side-car alone, as a dataset of the given shape: for data whose pixels another class reads.
     struct Shape { int32_t columns = 0, rows = 0, bands = 0; rstPixelType type = rstPixelUnknown; };
-    HRESULT LookBeside(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work);
-    HRESULT AlterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);
+    HRESULT InspectSideCar(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work);
+    HRESULT AlterSideCar(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
-    void ExpectRereads() override { makeRoomFor(256 << 20); }  // GDAL caches blocks separately for each open handle
+    void ExpectRereads() override { growCacheFor(256 << 20); }  // GDAL caches blocks separately for each open handle
     StorageBlock Block() const override;
     int32_t FindLevel(int32_t level) const override;
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;
@@ -77,7 +77,7 @@ public:
     // Closes the handle for update, which completes the file. E_NOTIMPL if pixels are missing in some bands only, and the file cannot store
     // that; the next Flush tries again.
     HRESULT Flush();
-    void ForgetRefused();
+    void DiscardRefusedPixels();
     // levels: 0 deletes the pyramid. inImages: for a VRT given as XML: builds the levels next to its source images.
     HRESULT BuildLevels(int32_t levels, const char* method, const CPLStringList& options, bool inImages = false);
     int32_t LevelCount() const;
@@ -97,7 +97,7 @@ public:
     bool IsOnDisk() const;  // false for a subdataset, and for a VRT given as XML
     bool IsShared();  // by several users
     int64_t WritesSeen() const { return handles.WritesSeen(); }  // number of writes by other processes that newly opened handles see
-    int64_t CountWritesOfOthers() const { return handles.CountWritesOfOthers(); }  // also unseen ones; only inside Alter or AlterBeside
+    int64_t CountWritesOfOthers() const { return handles.CountWritesOfOthers(); }  // also unseen ones; only inside Alter or AlterSideCar
     HRESULT Rename(const String& newPath);
     HRESULT Replace(const String& oldPath);  // replaces the dataset there in one step
     HRESULT CopyTo(const String& newPath);
@@ -110,18 +110,18 @@ private:
     // part, and does not exist here to finish that: these are constructed again in place, since nobody may unlock or destroy the old ones.
     // A new field may need the same.
     void resetAfterFork(std::vector<std::shared_ptr<void>>& inherited);
-    void hearFromParent();  // in a forked process: clears the failure once the parent has stored the pixels that the file lacked
+    void updateInheritedFailure();  // in a forked process: clears the failure once the parent has stored the pixels that the file lacked
 
     // For the thread with exclusive access. Each step calls only those above it.
     Shape ownShape() const { return {pixels.width, pixels.height, pixels.bandCount, pixels.type}; }
-    HRESULT alterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);
+    HRESULT alterSideCar(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);
     HRESULT describe(GDALDataset& dataset);
     HRESULT reopen();
     HRESULT openWriter();
     HRESULT writeItems(const std::function<CPLErr(GDALDataset&)>& work);  // everything except pixels
-    HRESULT makeWhole();  // closes the writer; levels may be due then
+    HRESULT completeFile();  // closes the writer; levels may be due then
     HRESULT buildInside(const FileLevels::Plan& plan);
-    HRESULT takeInNoData();
+    HRESULT moveNoDataIntoFile();
     HRESULT buildLevels(const FileLevels::Plan& plan, bool inImages);
     HRESULT replaceLevels(const FileLevels::Plan& plan, bool inImages);
     HRESULT refreshLevels();
@@ -134,7 +134,7 @@ private:
 
     std::string key;  // in OpenFiles
     GdalHandles handles;
-    GdalSideCar::Place sideCar;
+    GdalSideCar::Location sideCar;
     FilePixels pixels;
     mutable std::mutex levelsMutex;  // for the levels of `pixels`: others query them while a thread has exclusive access
     FileLevels levels;

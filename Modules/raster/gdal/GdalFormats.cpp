@@ -18,27 +18,27 @@ namespace {
 
 constexpr GdalFormat formats[] = {
     {L"TIFF", "GTiff", L"*.tif;*.tiff;*.tff", GdalFormat::InPlace,
-     {.keepsLevelsInside = true, .growsWithEdits = true, .keepsTurnedPlace = true, .mergesSideCar = true}},
+     {.keepsLevelsInside = true, .growsWithEdits = true, .keepsRotatedGeoTransform = true, .mergesSideCar = true}},
     {L"COG", "COG", L"", GdalFormat::ByCopy, {.copyKeepsLevels = true}},
     {L"IMAGINE Image", "HFA", L"*.img", GdalFormat::InPlace,
      {.headers = {"ige"},  // pixels of a large one
       .parts = {"ige"},  // a copy made by hand refers to that of the original
-      .keepsEachNoData = true, .keepsLevelsInside = true, .findsLevelsByName = true, .bringsItemsBack = true, .cannotLoseReference = true,
+      .keepsEachNoData = true, .keepsLevelsInside = true, .findsLevelsByName = true, .restoresItems = true, .cannotLoseReference = true,
       .changesReferences = true}},
     {L"BMP", "BMP", L"*.bmp", GdalFormat::InPlace, {.parts = {"bpw"}, .maxBands = 3, .putsWorldFileFirst = true}},
     {L"PNG", "PNG", L"*.png", GdalFormat::ByCopy,
-     {.isOnePicture = true, .maxBands = 4, .compression = L"DEFLATE", .copyLosesNothing = true, .putsWorldFileFirst = true}},
+     {.isSelfContained = true, .maxBands = 4, .compression = L"DEFLATE", .copyLosesNothing = true, .putsWorldFileFirst = true}},
     {L"GIF", "GIF", L"*.gif", GdalFormat::ByCopy,
-     {.isOnePicture = true, .maxBands = 1, .compression = L"LZW", .copyLosesNothing = true, .putsWorldFileFirst = true}},
+     {.isSelfContained = true, .maxBands = 1, .compression = L"LZW", .copyLosesNothing = true, .putsWorldFileFirst = true}},
     {L"JPEG", "JPEG", L"*.jpg;*.jpeg;*.jpe", GdalFormat::ByCopy,
-     {.isOnePicture = true, .maxBands = 4, .maxBytes = 1, .compression = L"JPEG"}},
+     {.isSelfContained = true, .maxBands = 4, .maxBytes = 1, .compression = L"JPEG"}},
     {L"JP2", "JP2OpenJPEG", L"*.jp2;*.j2k", GdalFormat::ByCopy,
-     {.isOnePicture = true, .maxBytes = 2, .lossless = {"REVERSIBLE=YES", "QUALITY=100"}, .copyLosesNothing = true}},
+     {.isSelfContained = true, .maxBytes = 2, .lossless = {"REVERSIBLE=YES", "QUALITY=100"}, .copyLosesNothing = true}},
     {L"BIL", "EHdr", L"*.bil;*.flt", GdalFormat::InPlace,
-     {.headers = {"hdr", "prj"}, .parts = {"blw", "bpw", "bqw", "ftw"}, .endsWithLastRow = true, .bringsItemsBack = true,
+     {.headers = {"hdr", "prj"}, .parts = {"blw", "bpw", "bqw", "ftw"}, .endsWithLastRow = true, .restoresItems = true,
       .changesReferences = true, .putsWorldFileFirst = true}},
     {L"ENVI", "ENVI", L"*.dat", GdalFormat::InPlace,
-     {.headers = {"hdr"}, .bringsItemsBack = true, .changesReferences = true, .losesColors = true}},
+     {.headers = {"hdr"}, .restoresItems = true, .changesReferences = true, .losesColors = true}},
     {L"MRF", "MRF", L"*.mrf", GdalFormat::ByCopy,
      {.parts = {"idx", "ppg", "pjg", "pzp", "psz", "til", "lrc"}, .spoilsMaskedJpeg = true, .lossless = {"COMPRESS=DEFLATE"}}},
     {L"NITF", "NITF", L"*.ntf;*.nitf;*.nsf", GdalFormat::InPlace},
@@ -54,7 +54,7 @@ constexpr GdalFormat formats[] = {
 // Drivers that have no format name in the product family
 constexpr struct { const char* driver; FormatTraits traits; } others[] = {
     {"VRT", {.listsSources = true}},
-    {"MEM", {.keepsTurnedPlace = true}},
+    {"MEM", {.keepsRotatedGeoTransform = true}},
     {"GPKG", {.readsSideCarInPart = true}},
     {"MBTiles", {.readsSideCarInPart = true}},
     {"RRASTER", {.readsSideCarInPart = true}},
@@ -63,7 +63,7 @@ constexpr struct { const char* driver; FormatTraits traits; } others[] = {
 
 std::string metadataItem(const GdalFormat& format, const char* name) {
     prepareGdal();
-    const std::lock_guard lock(OpenFiles::Get().asking);
+    const std::lock_guard lock(OpenFiles::Get().optionsMutex);
     const GDALDriverH driver = GDALGetDriverByName(format.driver);
     const char* text = driver ? GDALGetMetadataItem(driver, name, nullptr) : nullptr;
     return text ? text : "";

@@ -17,7 +17,7 @@ struct FormatTraits {
 
     // Its files
     bool isFolder = false;
-    bool isOnePicture = false;  // a single file that can be read under any name: testing a renamed one would decompress all of it
+    bool isSelfContained = false;  // a single file that can be read under any name: testing a renamed one would decompress all of it
     bool listsSources = false;  // GDAL's list of its files includes those that it only refers to
     Texts headers = {};  // extensions of files that a new raster treats as its own: a.hdr of a.bil
     Texts parts = {};  // extensions of files that GDAL may omit from its list
@@ -44,11 +44,11 @@ struct FormatTraits {
     const char* nameOption = nullptr;  // creation option for the name of the array inside, which is otherwise that of the unfinished file
 
     // Everything except pixels
-    bool bringsItemsBack = false;  // deleted items are there again when the file is opened
+    bool restoresItems = false;  // deleted items are there again when the file is opened
     bool cannotLoseReference = false;  // GDAL fails to remove it
     bool changesReferences = false;  // some spatial references are changed: these are also stored in the side-car
     bool losesColors = false;  // accepts a colormap, but does not write it
-    bool keepsTurnedPlace = false;  // stores a rotated geotransform; others accept one but lose it, or ignore one in the side-car
+    bool keepsRotatedGeoTransform = false;  // stores a rotated geotransform; others accept one but lose it, or ignore one in the side-car
     // GDAL reads a world file before all other georeferencing, or does not list it among the raster's files. If that changes the
     // georeferencing of a renamed or copied image, the image gets a world file of its own.
     bool putsWorldFileFirst = false;

@@ -35,7 +35,7 @@ bool isText(const std::string& name) {  // "photo<1>.tif" is a file
     return first != std::string::npos && (name[first] == '<' || name[first] == '{');
 }
 
-std::string endingOf(const std::string& name) {
+std::string extensionOf(const std::string& name) {
     const size_t end = name.find("://") == std::string::npos ? name.size() : std::min(name.find('?'), name.size());
     const size_t dot = name.rfind('.', end), slash = name.rfind('/', end);
     return dot == std::string::npos || (slash != std::string::npos && dot < slash) ? "" : name.substr(dot + 1, end - dot - 1);
@@ -51,17 +51,17 @@ bool isReference(const std::string& name) {
 namespace {
 
 // Users who open one of these expect it to refer to other files.
-bool leadsElsewhere(const std::string& name) { return isReference(name) || isOneOf(endingOf(name), "vrt wms wmts wcs xml mrf json kml kmz moaw"); }
+bool refersToOtherSources(const std::string& name) { return isReference(name) || isOneOf(extensionOf(name), "vrt wms wmts wcs xml mrf json kml kmz moaw"); }
 
 // The same is true of an OziExplorer map: its image is where it was scanned. But a map refers only to files.
-bool leadsOn(const std::string& name) { return leadsElsewhere(name) || isOneOf(endingOf(name), "map"); }
+bool refersToOtherFiles(const std::string& name) { return refersToOtherSources(name) || isOneOf(extensionOf(name), "map"); }
 
-bool liesInNetwork(const std::string& name) {
+bool isRemote(const std::string& name) {
     constexpr const char* systems[] = {"/vsicurl", "/vsis3", "/vsigs", "/vsiaz", "/vsiadls", "/vsioss", "/vsiswift", "/vsiwebhdfs", "/vsihdfs"};
     return std::any_of(std::begin(systems), std::end(systems), [&](const char* system) { return name.find(system) != std::string::npos; });
 }
 
-std::string besides(const std::string& header, const std::string& file) {  // as GDAL reads a name in a header
+std::string resolveName(const std::string& header, const std::string& file) {  // as GDAL reads a name in a header
     return isText(header) || file.starts_with("/") || file.find(":/") != std::string::npos ? file : folderOf(header) + "/" + file;
 }
 
@@ -70,10 +70,10 @@ class Opening {
 public:
     Opening(const std::string& name, const Opening* by) : name(name), by(by) {
         // Any side-car and any header may name an address.
-        if (!(by && by->isLocal()) && !liesInNetwork(name) && !leadsElsewhere(name))
+        if (!(by && by->isLocal()) && !isRemote(name) && !refersToOtherSources(name))
             withoutNetwork = std::make_unique<GdalOption>("CPL_VSIL_CURL_ALLOWED_FILENAME", "none");
         // A mosaic may name any server. The user's logins are only for those that the user names.
-        if (!by && leadsElsewhere(name) && !isOneOf(name.substr(0, name.find(':')), "NGW DAAS"))
+        if (!by && refersToOtherSources(name) && !isOneOf(name.substr(0, name.find(':')), "NGW DAAS"))
             for (const char* login : logins) withoutLogins.emplace_back(login, "");
         outer = std::exchange(current, this);
     }
@@ -169,24 +169,24 @@ bool headerContains(const GDALOpenInfo& info, const char* mark) {
 }
 
 // Accepts files by their extension; descriptions and addresses if the caller gave them, or a file that is known to refer to others.
-bool isNamedSo(const GDALOpenInfo& info, const Guard& guard) {
+bool isAllowed(const GDALOpenInfo& info, const Guard& guard) {
     const std::string name = info.pszFilename;
     const std::string& asked = Opening::Current()->Asked();
-    if (info.bStatOK ? isOneOf(endingOf(name), guard.endings) : name == asked || leadsElsewhere(asked)) return true;
+    if (info.bStatOK ? isOneOf(extensionOf(name), guard.endings) : name == asked || refersToOtherSources(asked)) return true;
     if (headerContains(info, guard.mark)) refuse(info.pszFilename, "a description of other files needs a matching file extension");
     return false;
 }
 
-GDALDataset* openByName(GDALOpenInfo* info, const Opener& own, const Guard& guard) { return isNamedSo(*info, guard) ? own(info) : nullptr; }
+GDALDataset* openByName(GDALOpenInfo* info, const Opener& own, const Guard& guard) { return isAllowed(*info, guard) ? own(info) : nullptr; }
 
 // GDAL gives new mosaics the levels of their first image. A mosaic that is older than these levels would read all its images at full
 // resolution for each small view. Mosaics that filter or compute pixels get none, and no remote image is opened for this.
 void addLevels(GDALDataset& mosaic, const std::string& name, CPLXMLNode* text) {
     const std::string first = CPLGetXMLValue(CPLSearchXMLNode(text, "SourceFilename"), "", "");
     const bool isComputed = CPLSearchXMLNode(text, "subClass") || CPLSearchXMLNode(text, "Kernel");
-    if (isComputed || leadsElsewhere(first) || liesInNetwork(name + first) || !mosaic.GetRasterCount()) return;
+    if (isComputed || refersToOtherSources(first) || isRemote(name + first) || !mosaic.GetRasterCount()) return;
     const QuietGdal quiet;  // it may be missing. It is not opened through the mosaic, which might never look for it again
-    const GDALDatasetUniquePtr picture(GDALDataset::Open(besides(name, first).c_str(), GDAL_OF_RASTER));
+    const GDALDatasetUniquePtr picture(GDALDataset::Open(resolveName(name, first).c_str(), GDAL_OF_RASTER));
     if (!picture || !picture->GetRasterCount() || mosaic.GetRasterBand(1)->GetOverviewCount()) return;
     constexpr int factors[] = {2, 4, 8, 16, 32, 64, 128, 256, 512, 1024};
     const int count = std::min(picture->GetRasterBand(1)->GetOverviewCount(), int(std::size(factors)));
@@ -206,7 +206,7 @@ GDALDataset* openVrt(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
         const std::string file = CPLGetXMLValue(&band, "SourceFilename", "");
         const bool isRelative = std::atoi(CPLGetXMLValue(&band, "SourceFilename.relativeToVRT", "1")) != 0;  // else to the working folder
         const bool isMoved = CSLFetchNameValue(info->papszOpenOptions, "ROOT_PATH");  // the folder to which file names are relative
-        const std::string path = isRelative ? besides(name, file) : file;
+        const std::string path = isRelative ? resolveName(name, file) : file;
         isSafe &= info->bStatOK && !isMoved && liesBelow(name, path);
         if (isSafe && info->eAccess == GA_Update) isSafe = RasterFiles::Exists(path);  // GDAL would make one, without pixels
     });
@@ -245,7 +245,7 @@ GDALDataset* openRaw(GDALOpenInfo* info, const Opener& own, const Guard&) {
 // These drivers open images when their first pixel is read: too late to determine which file names them.
 GDALDataset* openTiles(GDALOpenInfo* info, const Opener& own, const Guard&) {
     GDALDataset* dataset = own(info);
-    if (!dataset || leadsOn(info->pszFilename)) return dataset;
+    if (!dataset || refersToOtherFiles(info->pszFilename)) return dataset;
     const CPLStringList files(dataset->GetFileList());
     for (int i = 0; i < files.size(); ++i)
         if (!isOwnFile(info->pszFilename, files[i])) {
@@ -258,7 +258,7 @@ GDALDataset* openTiles(GDALOpenInfo* info, const Opener& own, const Guard&) {
 // Large IMAGINE files store pixels and levels in files that they name relative to their own folder. On a server, checking each takes long,
 // and these files are the server's.
 GDALDataset* openHfa(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
-    return liesInNetwork(info->pszFilename) ? own(info) : openTiles(info, own, guard);
+    return isRemote(info->pszFilename) ? own(info) : openTiles(info, own, guard);
 }
 
 // The cache of a web service is where the user's settings specify, under GDAL's own names.
@@ -274,7 +274,7 @@ GDALDataset* openWms(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
                 isChanged = true;
             }
     });
-    if (!isNamedSo(*info, guard)) return nullptr;
+    if (!isAllowed(*info, guard)) return nullptr;
     if (!isChanged) return own(info);
     const std::unique_ptr<char, decltype(&VSIFree)> text(CPLSerializeXMLTree(tree.get()), VSIFree);
     GDALOpenInfo cleaned(text.get(), int(info->nOpenFlags));
@@ -298,20 +298,20 @@ GDALDataset* openMrf(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
     if (!headerContains(whole, guard.mark)) return own(info);
     const CPLXMLTreeCloser tree = parse(textOf(whole));
     bool areCaches = true, areBeside = true, hasSource = false, isForeign = false;
-    std::string index = name.substr(0, name.size() - endingOf(name).size()) + "idx";
+    std::string index = name.substr(0, name.size() - extensionOf(name).size()) + "idx";
     eachElement(tree.get(), [&](CPLXMLNode& element) {
         hasSource |= EQUAL(element.pszValue, "CachedSource");
         if (EQUAL(element.pszValue, "Source")) isForeign |= !isOwnFile(name, CPLGetXMLValue(&element, "", ""));  // from the working folder
         const bool isIndex = EQUAL(element.pszValue, "IndexFile");
         if (!isIndex && !EQUAL(element.pszValue, "DataFile")) return;
         const std::string file = CPLGetXMLValue(&element, "", "");
-        if (isIndex) index = besides(name, file);
-        if (isOneOf(endingOf(file), "mrfcache til idx ppg pjg pjp pzp ptf lrc pzs pq3")) return;
+        if (isIndex) index = resolveName(name, file);
+        if (isOneOf(extensionOf(file), "mrfcache til idx ppg pjg pjp pzp ptf lrc pzs pq3")) return;
         areCaches = false;
-        areBeside &= !isText(name) && liesBelow(name, besides(name, file));
+        areBeside &= !isText(name) && liesBelow(name, resolveName(name, file));
     });
-    if (isForeign && !leadsElsewhere(name)) return refuse(info->pszFilename, foreignFile);
-    const bool mayWrite = areCaches && (whole.bStatOK ? isOneOf(endingOf(name), guard.endings) : name == Opening::Current()->Asked());
+    if (isForeign && !refersToOtherSources(name)) return refuse(info->pszFilename, foreignFile);
+    const bool mayWrite = areCaches && (whole.bStatOK ? isOneOf(extensionOf(name), guard.endings) : name == Opening::Current()->Asked());
     if (!mayWrite && info->eAccess == GA_Update) return refuse(info->pszFilename, "its files are not named as those of an MRF");
     // Pixels in the index are read from the data file, all others from the source.
     VSIStatBufL status;
@@ -349,7 +349,7 @@ bool areBelow(const std::string& header, const std::vector<std::string>& files) 
 
 // GDAL identifies open netCDF files by their names, as the library of HDF4 does, and reuses them. Each file that has replaced another since
 // the last opening gets a path that was never used before: "/data/././a.nc".
-std::string detourTo(const std::string& file) {
+std::string uniqueDetour(const std::string& file) {
     static auto& mutex = *new std::mutex;
     static auto& known = *new std::map<std::string, std::pair<std::pair<dev_t, ino_t>, int>>;
     struct stat status{};
@@ -364,13 +364,13 @@ std::string detourTo(const std::string& file) {
 }
 
 struct Levels : GDALDataset {  // a protected member
-    static void LieBeside(GDALDataset& dataset, const std::string& file) {
+    static void InitializeOverviews(GDALDataset& dataset, const std::string& file) {
         (dataset.*&Levels::oOvManager).Initialize(&dataset, file.c_str());
     }
 };
 
 GDALDataset* openAsItIs(GDALOpenInfo* info, const std::string& file, const std::function<GDALDataset*(GDALOpenInfo*)>& open) {
-    const std::string detour = detourTo(file);
+    const std::string detour = uniqueDetour(file);
     std::string name = info->pszFilename;
     const size_t at = name.find(file), start = file.rfind('/') + 1;
     if (detour.empty() || at == std::string::npos) return open(info);  // a name may contain a file's with escaped quotes
@@ -391,12 +391,12 @@ GDALDataset* openAsItIs(GDALOpenInfo* info, const std::string& file, const std::
     if (!beside) return dataset;
     straighten(beside->pszPamFilename);
     if (!beside->osPhysicalFilename.empty()) beside->osPhysicalFilename = file;
-    else if (dataset->GetRasterCount()) Levels::LieBeside(*dataset, file);
+    else if (dataset->GetRasterCount()) Levels::InitializeOverviews(*dataset, file);
     return dataset;
 }
 
 GDALDataset* openHdf4(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
-    if (info->bStatOK && !isOneOf(endingOf(info->pszFilename), guard.endings)) return nullptr;  // damaged files crash its library
+    if (info->bStatOK && !isOneOf(extensionOf(info->pszFilename), guard.endings)) return nullptr;  // damaged files crash its library
     const std::string file = fileOf(*info, 2);
     return areBelow(file, externalFilesOfHdf4(file.c_str())) ? openAsItIs(info, file, own) : refuse(info->pszFilename, foreignPixels);
 }
@@ -488,7 +488,7 @@ constexpr Guard guards[] = {
 // While an image is being opened, it is the image that names others. What GDAL opens later is its pyramid, or was checked before.
 bool mayOpen(const std::string& name) {
     for (const Opening* one = Opening::Current(); one->by; one = one->by)
-        if (name != one->name && !leadsOn(one->name) && (isReference(name) || !isOwnFile(one->name, name))) return false;
+        if (name != one->name && !refersToOtherFiles(one->name) && (isReference(name) || !isOwnFile(one->name, name))) return false;
     return true;
 }
 
@@ -502,7 +502,7 @@ CPLStringList harmlessOptions(char** given) {
     return options;
 }
 
-bool mayStaySilent(const char* file) {  // a pipe or a terminal
+bool mayBlock(const char* file) {  // a pipe or a terminal
     struct stat status;
     return stat(file, &status) == 0 && (S_ISFIFO(status.st_mode) || S_ISCHR(status.st_mode));
 }
@@ -520,7 +520,7 @@ GDALDataset* openGuarded(const Opener& own, GDALOpenInfo* info) {
     if (own.guard && own.driver->pfnIdentify && own.driver->pfnIdentify(info) == FALSE) return nullptr;
     // Some libraries open the file of a part without using GDAL for it.
     const CPLStringList parts(own.guard && !info->bStatOK ? CSLTokenizeString2(info->pszFilename, ":", CSLT_HONOURSTRINGS) : nullptr);
-    if (std::any_of(parts.List(), parts.List() + parts.size(), mayStaySilent))
+    if (std::any_of(parts.List(), parts.List() + parts.size(), mayBlock))
         return refuse(info->pszFilename, "a pipe or a device cannot be opened as an image");
     char** const given = info->papszOpenOptions;
     CPLStringList harmless = isSource ? harmlessOptions(given) : CPLStringList();
@@ -531,12 +531,12 @@ GDALDataset* openGuarded(const Opener& own, GDALOpenInfo* info) {
 }
 
 // A driver's function does not know for which driver it is called: each gets one of its own.
-constexpr size_t mostDrivers = 400;  // GDAL 3.6 has 210; any beyond would stay unguarded
-Opener openers[mostDrivers];
+constexpr size_t maxDrivers = 400;  // GDAL 3.6 has 210; any beyond would stay unguarded
+Opener openers[maxDrivers];
 
 template <size_t number> GDALDataset* openNumbered(GDALOpenInfo* info) { return openGuarded(openers[number], info); }
 
-template <size_t... numbers> constexpr std::array<OpenFunction, mostDrivers> openFunctions(std::index_sequence<numbers...>) {
+template <size_t... numbers> constexpr std::array<OpenFunction, maxDrivers> openFunctions(std::index_sequence<numbers...>) {
     return {openNumbered<numbers>...};
 }
 
@@ -550,21 +550,21 @@ bool isHarmful(const char* file, const char*) {
 
 // If no driver opens a downloaded file from memory, GDAL writes it into the temporary folder for a moment: the server chooses the name, and
 // an existing file there would be lost.
-bool isNoFile(const char* file, const char* access) {
+bool mustBeHidden(const char* file, const char* access) {
     const Opening* const opening = Opening::Current();
     if (!opening || !access) return false;
     const bool isFetching = opening->by && isOneOf(opening->name.substr(0, opening->name.find(':')), "http https ftp");
     struct stat status;
-    return (isFetching && *access == 'w' && lstat(file, &status) == 0) || mayStaySilent(file);
+    return (isFetching && *access == 'w' && lstat(file, &status) == 0) || mayBlock(file);
 }
 
 }
 
 void installGdalGuards() {
-    static constexpr auto functions = openFunctions(std::make_index_sequence<mostDrivers>());
+    static constexpr auto functions = openFunctions(std::make_index_sequence<maxDrivers>());
     GDALDriverManager& drivers = *GetGDALDriverManager();
     size_t count = 0;
-    for (int i = 0; i < drivers.GetDriverCount() && count < mostDrivers; ++i) {
+    for (int i = 0; i < drivers.GetDriverCount() && count < maxDrivers; ++i) {
         GDALDriver* const driver = drivers.GetDriver(i);
         const auto guard = std::find_if(std::begin(guards), std::end(guards),
                                         [&](const Guard& one) { return EQUAL(one.driver, driver->GetDescription()); });
@@ -574,7 +574,7 @@ void installGdalGuards() {
     for (const char* start : {"/vsicurl/", "/vsicurl?", "/vsisparse/", "/vsikerchunk_json_ref/", "/vsikerchunk_json_ref_cached/",
                               "/vsikerchunk_parquet_ref/"})
         guardFileSystem(start, isHarmful);
-    guardFileSystem("", isNoFile);
+    guardFileSystem("", mustBeHidden);
 }
 
 struct GuardedFile::State {

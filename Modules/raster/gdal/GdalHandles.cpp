@@ -54,7 +54,7 @@ GdalHandles::ExclusiveAccess::~ExclusiveAccess() {
 
 // No further handle is opened on a file that was replaced or deleted, even if GDAL is opening it at that moment: readers take turns with
 // the existing ones.
-template <class Handle> Handle GdalHandles::lend(std::vector<Handle>& idle, std::optional<GuardedFile>& guarded, const auto& open) {
+template <class Handle> Handle GdalHandles::acquire(std::vector<Handle>& idle, std::optional<GuardedFile>& guarded, const auto& open) {
     std::unique_lock guard(mutex);
     while (true) {
         changed.wait(guard, [&] { return !isTaken && !waiting && (!idle.empty() || !reading || isThere()); });
@@ -79,7 +79,7 @@ template <class Handle> Handle GdalHandles::lend(std::vector<Handle>& idle, std:
     }
 }
 
-template <class Handle> void GdalHandles::takeBack(std::vector<Handle>& idle, Handle& own, bool isWriter) {
+template <class Handle> void GdalHandles::release(std::vector<Handle>& idle, Handle& own, bool isWriter) {
     {
         std::lock_guard guard(mutex);
         if (isWriter) isTaken = false;
@@ -91,22 +91,22 @@ template <class Handle> void GdalHandles::takeBack(std::vector<Handle>& idle, Ha
         }
     }
     changed.notify_all();
-    OpenFiles::Get().CloseForgotten();
+    OpenFiles::Get().LimitOpenHandles();
 }
 
 GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
-    own = handles.lend(handles.idle, guarded, [&] { return handles.open(false, nullptr); });
+    own = handles.acquire(handles.idle, guarded, [&] { return handles.open(false, nullptr); });
     isWriter = !own && handles.writer;
 }
 
 GdalHandles::Reader::~Reader() {
     if (isWriter) handles.isSpoilt |= bool(failedReads);
     else if (failedReads) own.reset();
-    handles.takeBack(handles.idle, own, isWriter);
+    handles.release(handles.idle, own, isWriter);
 }
 
 GdalHandles::ArrayReader::ArrayReader(GdalHandles& handles) : handles(handles) {
-    own = handles.lend(handles.idleArrays, guarded, [&] {
+    own = handles.acquire(handles.idleArrays, guarded, [&] {
         auto arrays = std::make_unique<Arrays>();
         OpenFiles::Get().EndInherited();
         arrays->dataset.reset(GDALDataset::Open(handles.name.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_VERBOSE_ERROR));
@@ -117,7 +117,7 @@ GdalHandles::ArrayReader::ArrayReader(GdalHandles& handles) : handles(handles) {
 
 GdalHandles::ArrayReader::~ArrayReader() {
     if (!isKept || failedReads) own.reset();
-    handles.takeBack(handles.idleArrays, own, false);
+    handles.release(handles.idleArrays, own, false);
 }
 
 GDALMDArray* GdalHandles::ArrayReader::Array(const std::string& path) {
@@ -128,7 +128,7 @@ GDALMDArray* GdalHandles::ArrayReader::Array(const std::string& path) {
 
 // Which file
 
-static bool look(const std::string& name, struct stat& status) {
+static bool queryStatus(const std::string& name, struct stat& status) {
     if (!RasterFiles::IsLocal(name)) return false;
     const bool isThere = stat(name.c_str(), &status) == 0 || stat(fileAround(name).c_str(), &status) == 0;
     return isThere && (S_ISREG(status.st_mode) || S_ISDIR(status.st_mode));
@@ -136,7 +136,7 @@ static bool look(const std::string& name, struct stat& status) {
 
 GdalHandles::Identity GdalHandles::identityOf(const std::string& name) {
     struct stat status{};
-    return look(name, status) ? Identity{status.st_dev, status.st_ino, S_ISDIR(status.st_mode)} : Identity{};
+    return queryStatus(name, status) ? Identity{status.st_dev, status.st_ino, S_ISDIR(status.st_mode)} : Identity{};
 }
 
 std::string GdalHandles::Name() const {
@@ -157,7 +157,7 @@ void GdalHandles::RememberIdentity() {
 
 GdalHandles::Content GdalHandles::contentOf(const std::string& name) {
     struct stat status{};
-    return look(name, status) ? Content{status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec} : Content{};
+    return queryStatus(name, status) ? Content{status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec} : Content{};
 }
 
 int64_t GdalHandles::WritesSeen() const {
@@ -241,13 +241,13 @@ GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
         }
         if (reason) *reason = errors.Text();
         if (dataset || std::chrono::steady_clock::now() > end) break;
-        OpenFiles::Get().MakeRoom(this);  // the process may have had too many open
+        OpenFiles::Get().CloseLeastRecentlyUsed(this);  // the process may have had too many open
         const bool wasQuiet = std::exchange(isQuiet, before == contentOf(name) && !isWrittenByOthers());
         if (wasQuiet && isQuiet) break;
         if (!isQuiet) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     if (dataset && hasOtherIdentity()) return open(update, reason);  // GDAL may have opened the other one
-    return RasterFiles::IsLocal(name) ? GDALDatasetUniquePtr(GdalSideCar::ShowIn(dataset.release(), name)) : std::move(dataset);
+    return RasterFiles::IsLocal(name) ? GDALDatasetUniquePtr(GdalSideCar::WithSideCar(dataset.release(), name)) : std::move(dataset);
 }
 
 GDALDatasetUniquePtr GdalHandles::Open(std::string* reason) const { return open(false, reason); }
@@ -305,7 +305,7 @@ std::unique_lock<std::mutex> GdalHandles::LockOpenFiles(std::mutex& openFiles) c
 }
 
 // Discards a dataset's blocks in GDAL's cache: dirty ones would be written when it makes room.
-static void forgetBlocks(GDALDataset* dataset) {
+static void discardBlocks(GDALDataset* dataset) {
     for (GDALRasterBand* band : dataset->GetBands()) {
         int width = 1, height = 1;
         band->GetBlockSize(&width, &height);
@@ -317,7 +317,7 @@ static void forgetBlocks(GDALDataset* dataset) {
 void GdalHandles::ResetAfterFork(std::vector<std::shared_ptr<void>>& inherited) {
     std::ranges::move(idle, std::back_inserter(inherited));
     std::ranges::move(idleArrays, std::back_inserter(inherited));
-    if (writer && isAtRest()) inherited.emplace_back(writer.get(), forgetBlocks);  // closing would complete the file
+    if (writer && isAtRest()) inherited.emplace_back(writer.get(), discardBlocks);  // closing would complete the file
     writer.release();
     idle.clear();
     idleArrays.clear();
@@ -336,7 +336,7 @@ bool GdalHandles::HasWriter() const {
 HRESULT GdalHandles::OpenWriter(GDALDatasetUniquePtr& dataset) {
     CloseIdle();
     RETURN_IF_FAILED(Lock());
-    if (const HRESULT taken = RasterFiles::TakeOverLinks(name); FAILED(taken)) {
+    if (const HRESULT taken = RasterFiles::ReplaceLinksWithCopies(name); FAILED(taken)) {
         Unlock();
         return taken;
     }

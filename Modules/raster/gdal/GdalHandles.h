@@ -91,8 +91,8 @@ private:
     HRESULT lockAs(int kind);
     GDALDatasetUniquePtr open(bool update, std::string* reason) const;
     // Returns an idle handle, or what `open` returns; null: no handle can be opened, or the caller gets the one for update.
-    template <class Handle> Handle lend(std::vector<Handle>& idle, std::optional<GuardedFile>& guarded, const auto& open);
-    template <class Handle> void takeBack(std::vector<Handle>& idle, Handle& own, bool isWriter);
+    template <class Handle> Handle acquire(std::vector<Handle>& idle, std::optional<GuardedFile>& guarded, const auto& open);
+    template <class Handle> void release(std::vector<Handle>& idle, Handle& own, bool isWriter);
 
     mutable std::mutex mutex;  // never held while GDAL works
     mutable std::condition_variable changed;

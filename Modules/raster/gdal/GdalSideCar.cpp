@@ -50,7 +50,7 @@ struct Band final : GDALPamRasterBand {
     }
 
     // Copies name, unit, scale and offset: if a band has an entry in the side-car without these, GDAL treats it as having none.
-    void TakeOver() {
+    void CopyFileItems() {
         if (!inFile) return;
         if (!*GetDescription()) SetDescription(inFile->GetDescription());
         if (!*GetUnitType()) SetUnitType(inFile->GetUnitType());
@@ -69,7 +69,7 @@ bool isWhole(const std::string& path) {
 }
 
 // Sets the file into which a dataset writes its side-car.
-void putPlace(GDALDatasetPamInfo& info, const std::string& file) {
+void setSideCarFile(GDALDatasetPamInfo& info, const std::string& file) {
     CPLFree(info.pszPamFilename);
     info.pszPamFilename = CPLStrdup(file.c_str());
 }
@@ -77,7 +77,7 @@ void putPlace(GDALDatasetPamInfo& info, const std::string& file) {
 bool canBeMade(const std::string& path) { return std::ofstream(path) && unlink(path.c_str()) == 0; }
 
 // Without a new file, nothing is left to be stored, and the old one is deleted, unless it is unreadable.
-HRESULT takePlace(const std::string& fresh, const std::string& old) {
+HRESULT replaceSideCar(const std::string& fresh, const std::string& old) {
     if (!RasterFiles::Exists(fresh))
         return (access(old.c_str(), R_OK) == 0 && unlink(old.c_str()) == 0) || errno == ENOENT ? S_OK : STG_E_ACCESSDENIED;
     const bool isFull = !isWhole(fresh);
@@ -87,7 +87,7 @@ HRESULT takePlace(const std::string& fresh, const std::string& old) {
 }
 
 // Whether GDAL reads the whole side-car of a dataset: not for virtual rasters, Zarr and a few other formats.
-bool looksBeside(GDALDataset& dataset) { return dynamic_cast<GDALPamDataset*>(&dataset) && !traitsOf(dataset).readsSideCarInPart; }
+bool readsWholeSideCar(GDALDataset& dataset) { return dynamic_cast<GDALPamDataset*>(&dataset) && !traitsOf(dataset).readsSideCarInPart; }
 
 GDALDataType typeOf(GDALDataset& dataset) { return dataset.GetRasterCount() ? dataset.GetRasterBand(1)->GetRasterDataType() : GDT_Byte; }
 
@@ -124,9 +124,9 @@ CPLErr add(const std::vector<MissingItems>& missing, GDALDataset& copy) {
 // Metadata items of the dataset are read from the side-car, then from the file; those of the bands were copied into the bands.
 class SideCarOverlay final : public GDALProxyDataset {
 public:
-    const GdalSideCar::Place place;
+    const GdalSideCar::Location place;
 
-    SideCarOverlay(GDALDataset* file, std::unique_ptr<GdalSideCar> beside, const GdalSideCar::Place& place)
+    SideCarOverlay(GDALDataset* file, std::unique_ptr<GdalSideCar> beside, const GdalSideCar::Location& place)
         : place(place), file(file), beside(std::move(beside)) {
         nRasterXSize = file->GetRasterXSize();
         nRasterYSize = file->GetRasterYSize();
@@ -161,7 +161,7 @@ private:
 
 }
 
-GdalSideCar::Place GdalSideCar::PlaceOf(GDALDataset& dataset, const std::string& file) {
+GdalSideCar::Location GdalSideCar::LocationOf(GDALDataset& dataset, const std::string& file) {
     if (const auto* shown = dynamic_cast<SideCarOverlay*>(&dataset)) return shown->place;
     // GDAL 3.10 stores a side-car for each view of a Zarr array, among its tiles.
     auto* own = isOfDriver(dataset, "Zarr") ? nullptr : dynamic_cast<GDALPamDataset*>(&dataset);
@@ -171,7 +171,7 @@ GdalSideCar::Place GdalSideCar::PlaceOf(GDALDataset& dataset, const std::string&
     return {info && info->pszPamFilename ? info->pszPamFilename : file + ".aux.xml", info ? std::string(info->osSubdatasetName) : ""};
 }
 
-bool GdalSideCar::HasPlace(const std::string& raster, const Place& place) {
+bool GdalSideCar::CanHaveSideCar(const std::string& raster, const Location& place) {
     for (const char* archive : {"/vsizip/", "/vsitar/", "/vsigzip/", "/vsi7z/", "/vsirar/"})
         if (STARTS_WITH_CI(raster.c_str(), archive)) return false;
     if (!RasterFiles::IsLocal(raster)) return true;
@@ -229,7 +229,7 @@ GdalSideCar::Lock::~Lock() {
     folder->lastHeld = std::chrono::steady_clock::now();
 }
 
-GdalSideCar::GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type, GDALDataset* file)
+GdalSideCar::GdalSideCar(const Location& place, int columns, int rows, int bands, GDALDataType type, GDALDataset* file)
     : place(place), file(file) {
     nRasterXSize = columns;
     nRasterYSize = rows;
@@ -265,7 +265,7 @@ CPLErr GdalSideCar::keepParts(const std::string& fresh) const {
     return root && CPLSerializeXMLTreeToFile(made.get(), fresh.c_str()) ? CE_None : CE_Failure;
 }
 
-HRESULT GdalSideCar::Look(const std::function<HRESULT(GDALDataset&)>& work) {
+HRESULT GdalSideCar::Inspect(const std::function<HRESULT(GDALDataset&)>& work) {
     {
         const QuietGdal quiet;
         TryLoadXML();
@@ -281,12 +281,12 @@ HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
     VSIStatBufL status;
     TryLoadXML();
     const bool isMerged = file && traitsOf(*file).mergesSideCar;
-    for (int i = 1; !isMerged && i <= nBands; ++i) static_cast<Band*>(GetRasterBand(i))->TakeOver();
+    for (int i = 1; !isMerged && i <= nBands; ++i) static_cast<Band*>(GetRasterBand(i))->CopyFileItems();
     nPamFlags &= ~GPF_DIRTY;
     if (work(*this) != CE_None || failedReads) return E_FAIL;
     if (!(nPamFlags & GPF_DIRTY)) return S_OK;
     CreateWithPermissionsOf(fresh, target);
-    putPlace(*psPam, fresh);
+    setSideCarFile(*psPam, fresh);
     const bool hasOthers = !place.part.empty() && VSIStatL(target.c_str(), &status) == 0;  // GDAL adds a part to the others
     CPLErr saved = hasOthers && CPLCopyFile(fresh.c_str(), target.c_str()) != 0 ? CE_Failure : TrySaveXML();
     if (saved == CE_None && place.part.empty()) saved = keepParts(fresh);
@@ -295,7 +295,7 @@ HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
         VSIUnlink(fresh.c_str());
         return failedReads ? E_FAIL : isCut ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
     }
-    return takePlace(fresh, target);
+    return replaceSideCar(fresh, target);
 }
 
 void GdalSideCar::Close(GDALDatasetUniquePtr dataset) {
@@ -303,18 +303,18 @@ void GdalSideCar::Close(GDALDatasetUniquePtr dataset) {
     GDALDatasetPamInfo* const info = own ? own->GetPamInfo() : nullptr;
     if (!info) return;
     const std::string file = dataset->GetDescription();
-    const auto [target, part] = PlaceOf(*dataset, file);
+    const auto [target, part] = LocationOf(*dataset, file);
     const std::string fresh = RasterFiles::UnfinishedName(target), folder = target.substr(0, target.rfind('/') + 1);
     if (!RasterFiles::IsLocal(target) || !part.empty() || access(folder.empty() ? "." : folder.c_str(), W_OK) != 0) return;
     VSIUnlink(fresh.c_str());  // a link there would be followed
-    putPlace(*info, fresh);
+    setSideCarFile(*info, fresh);
     const bool isChanged = own->GetPamFlags() & GPF_DIRTY;
     dataset.reset();
     const bool isMade = RasterFiles::Exists(fresh);
     if (!RasterFiles::Exists(file)) VSIUnlink(fresh.c_str());  // of a temporary one, which was deleted once it was created
     else if (isMade || isChanged) {
         const bool isMeant = isMade || canBeMade(fresh);  // GDAL only warns when it cannot make one
-        if (!isMeant || FAILED(takePlace(fresh, target))) CPLError(CE_Failure, CPLE_FileIO, "%s cannot be written", target.c_str());
+        if (!isMeant || FAILED(replaceSideCar(fresh, target))) CPLError(CE_Failure, CPLE_FileIO, "%s cannot be written", target.c_str());
     }
 }
 
@@ -324,7 +324,7 @@ HRESULT GdalSideCar::ChangeThrough(GDALDatasetUniquePtr dataset, const std::stri
     if (!dynamic_cast<GDALPamDataset*>(dataset.get())) return STG_E_ACCESSDENIED;  // an XML description that joins images has no side-car
     if (RasterFiles::IsLocal(raster)) {
         const int columns = dataset->GetRasterXSize(), rows = dataset->GetRasterYSize(), bands = dataset->GetRasterCount();
-        return GdalSideCar(PlaceOf(*dataset, raster), columns, rows, bands, typeOf(*dataset), dataset.get()).Change(work);
+        return GdalSideCar(LocationOf(*dataset, raster), columns, rows, bands, typeOf(*dataset), dataset.get()).Change(work);
     }
     const GdalErrors errors;
     const CPLErr done = work(*dataset);
@@ -339,7 +339,7 @@ HRESULT GdalSideCar::CompleteCopy(GDALDataset& source, const std::string& copy, 
     const std::vector<MissingItems> missing = findMissing(source, *made);
     if (missing.empty()) return S_OK;
     const int bands = made->GetRasterCount();
-    GdalSideCar sideCar(PlaceOf(*made, copy), made->GetRasterXSize(), made->GetRasterYSize(), bands, typeOf(*made));
+    GdalSideCar sideCar(LocationOf(*made, copy), made->GetRasterXSize(), made->GetRasterYSize(), bands, typeOf(*made));
     return sideCar.Change([&](GDALDataset& beside) {
         const CPLErr added = add(missing, beside);
         for (int i = 1; losesNoData && i <= bands; ++i) beside.GetRasterBand(i)->SetMetadataItem("NoData", nullptr, ownDomain);
@@ -349,10 +349,10 @@ HRESULT GdalSideCar::CompleteCopy(GDALDataset& source, const std::string& copy, 
 
 bool GdalSideCar::CompleteStage(GDALDataset& source, GDALDataset& stage) { return add(findMissing(source, stage), stage) == CE_None; }
 
-GDALDataset* GdalSideCar::ShowIn(GDALDataset* dataset, const std::string& file) {
+GDALDataset* GdalSideCar::WithSideCar(GDALDataset* dataset, const std::string& file) {
     VSIStatBufL status;
-    if (!dataset || looksBeside(*dataset)) return dataset;
-    const Place place = PlaceOf(*dataset, file);
+    if (!dataset || readsWholeSideCar(*dataset)) return dataset;
+    const Location place = LocationOf(*dataset, file);
     if (VSIStatL(place.file.c_str(), &status) != 0) return dataset;
     const QuietGdal quiet;
     const int bands = dataset->GetRasterCount();

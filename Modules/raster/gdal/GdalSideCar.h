@@ -14,9 +14,10 @@ inline namespace tessarin {
 class GdalSideCar final : public GDALPamDataset {
 public:
     // Where a driver stores the metadata of its dataset: in which file, and in which part of it if images of one file share it.
-    struct Place { std::string file, part; };
-    static Place PlaceOf(GDALDataset& dataset, const std::string& file);
-    static bool HasPlace(const std::string& raster, const Place& place);  // false in users' archives, and for images that cannot have one
+    struct Location { std::string file, part; };
+    static Location LocationOf(GDALDataset& dataset, const std::string& file);
+    // false in users' archives, and for images that cannot have one
+    static bool CanHaveSideCar(const std::string& raster, const Location& place);
 
     // Prevents other threads and processes from changing the side-cars of its folder. Threads take turns; the constructor waits at most
     // three seconds for other processes: check IsHeld. A thread that holds the lock may take it again.
@@ -36,12 +37,12 @@ public:
     };
 
     // file: the raster itself, which provides what is not in the side-car
-    GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type, GDALDataset* file = nullptr);
+    GdalSideCar(const Location& place, int columns, int rows, int bands, GDALDataType type, GDALDataset* file = nullptr);
     ~GdalSideCar() override;
 
     const char* GetMetadataItem(const char* name, const char* domain) override;
 
-    HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);  // reads the side-car
+    HRESULT Inspect(const std::function<HRESULT(GDALDataset&)>& work);  // reads the side-car
     // Changes the side-car; the new file replaces the old one atomically. Take a Lock before, to exclude others.
     HRESULT Change(const std::function<CPLErr(GDALDataset&)>& work);
     // Closes a dataset that was open for update. The side-car that GDAL writes then also replaces the old one atomically.
@@ -52,12 +53,12 @@ public:
     static HRESULT CompleteCopy(GDALDataset& source, const std::string& copy, bool losesNoData = false);
     static bool CompleteStage(GDALDataset& source, GDALDataset& stage);  // like CompleteCopy, for an open dataset
     // For formats that ignore side-cars: the same dataset with the content of its side-car. Takes ownership of `dataset`.
-    static GDALDataset* ShowIn(GDALDataset* dataset, const std::string& file);
-    static constexpr const char* histogramItem = "Histogram";  // of a band that ShowIn returns: its limits, then the counts
+    static GDALDataset* WithSideCar(GDALDataset* dataset, const std::string& file);
+    static constexpr const char* histogramItem = "Histogram";  // of a band that WithSideCar returns: its limits, then the counts
 
 private:
     CPLErr keepParts(const std::string& fresh) const;
-    const Place place;
+    const Location place;
     GDALDataset* const file;
 };
 

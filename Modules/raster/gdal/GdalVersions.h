@@ -14,8 +14,8 @@ inline namespace tessarin {
 
 using GdalItems = decltype(std::declval<GDALMajorObject&>().GetMetadata());  // a list of strings
 
-template <class GeoTransform> std::remove_cvref_t<GeoTransform> taken(CPLErr (GDALPamDataset::*)(GeoTransform));
-using GeoTransformBeside = decltype(taken(&GDALPamDataset::SetGeoTransform));  // constructed from a pointer to its six numbers
+template <class GeoTransform> std::remove_cvref_t<GeoTransform> parameterOf(CPLErr (GDALPamDataset::*)(GeoTransform));
+using GeoTransformBeside = decltype(parameterOf(&GDALPamDataset::SetGeoTransform));  // constructed from a pointer to its six numbers
 
 // A band that forwards all calls to another one.
 class ForwardingBand : public GDALProxyRasterBand {
@@ -34,7 +34,7 @@ protected:
 
 // An open file: a raw or a smart pointer.
 using OpenedFile = decltype(std::declval<VSIFilesystemHandler&>().Open("", "", false, nullptr));
-template <class File> VSIVirtualHandle* takeOut(File& opened) {
+template <class File> VSIVirtualHandle* releaseHandle(File& opened) {
     if constexpr (std::is_pointer_v<File>) return opened;
     else return opened.release();
 }

@@ -126,7 +126,7 @@ HRESULT controlPoints(GDALDataset& dataset, ISpatialReference* reference, ComPtr
     const WKSEnvelope grid = pixelGrid(dataset);
     const int32_t order = areSpreadOut(image, grid) ? 3 : determineQuadratic(image, grid) ? 2 : 1;
     RETURN_IF_FAILED(polynomial->DefineFromControlPoints(source.get(), target.get(), order));
-    RETURN_IF_FAILED(polynomial->LeadThroughControlPoints());
+    RETURN_IF_FAILED(polynomial->PassThroughControlPoints());
     WKSPoint there = image[0];  // forward and back: fails if all points coincide or lie on a line
     RETURN_IF_FAILED(polynomial->Transform(norvTransformForward, 1, &there));
     RETURN_IF_FAILED(polynomial->Transform(norvTransformReverse, 1, &there));
@@ -244,7 +244,7 @@ HRESULT storedXform(GDALDataset& dataset, ComPtr<IGeodataXform>& xform) {
 
 // Polynomials in files next to a TIFF: GDAL would delete these together with those inside, though other images may use them. It reads them
 // first, anyway.
-bool hasPolynomialsBeside(GDALDataset& dataset) {
+bool hasRpcFile(GDALDataset& dataset) {
     const std::string file = dataset.GetDescription(), stem = file.substr(0, file.rfind('.'));
     return isOfDriver(dataset, "GTiff") && (RasterFiles::Exists(stem + ".RPB") || RasterFiles::Exists(stem + "_RPC.TXT"));
 }
@@ -284,7 +284,7 @@ std::string textOf(ISpatialReference* reference) {
 }
 
 // Whether a file of this driver has the same reference when it is opened again, tested with a tiny one in memory.
-static bool bringsBack(const std::string& driver, const std::string& text) {
+static bool preservesReference(const std::string& driver, const std::string& text) {
     const QuietGdal quiet;
     const std::string folder = CPLSPrintf("/vsimem/%p/", &quiet), name = folder + "a";
     const char* const drivers[] = {driver.c_str(), nullptr};
@@ -312,7 +312,7 @@ bool changesReference(const std::string& driver, const std::string& text) {
         std::lock_guard guard(mutex);
         if (const auto place = known.find(key); place != known.end()) return place->second;
     }
-    const bool isChanged = !bringsBack(driver, text);
+    const bool isChanged = !preservesReference(driver, text);
     std::lock_guard guard(mutex);
     if (known.size() > 1000) known.clear();
     return known[key] = isChanged;
@@ -433,7 +433,7 @@ static CPLErr writeReference(GDALDataset& dataset, const std::string& text, cons
     CPLErr result = CE_None;
     const bool hasItem = dataset.GetMetadataItem("SpatialReference", ownDomain), isTaken = !known && dataset.GetSpatialRef();
     const auto needsItem = [&] { return isTaken || hasItem || changesReference(dataset.GetDriver()->GetDescription(), text); };
-    if (dataset.GetAccess() == GA_Update && (forgetsItems(dataset) || !needsItem())) {
+    if (dataset.GetAccess() == GA_Update && (keepsDeletions(dataset) || !needsItem())) {
         if (known || dataset.GetSpatialRef()) result = putSpatialReference(dataset, known);
         if (hasItem) dataset.SetMetadataItem("SpatialReference", nullptr, ownDomain);
     } else {  // what the driver makes of it is for other programs
@@ -454,7 +454,7 @@ CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKS
     CPLErr result = writeReference(dataset, text, known);
     if (dataset.GetGCPCount()) dataset.SetGCPs(0, nullptr, static_cast<const OGRSpatialReference*>(nullptr));
     ComPtr<IGeodataXform> last;  // its polynomials would give other programs the old georeferencing
-    if (storedXform(dataset, last) == S_OK && query<IRPCXform>(last) && !hasPolynomialsBeside(dataset))
+    if (storedXform(dataset, last) == S_OK && query<IRPCXform>(last) && !hasRpcFile(dataset))
         dataset.SetMetadata(nullptr, MD_DOMAIN_RPC);
     if (dataset.GetMetadataItem(nativeItem, ownDomain)) dataset.SetMetadataItem(nativeItem, nullptr, ownDomain);
     const PixelPlaces places(dataset, native);
@@ -468,7 +468,7 @@ CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKS
         places.plainGeoTransform(dataset, geo);
         result = std::max(result, putGeoTransform(dataset, geo));
     }
-    const bool isKept = affine && dataset.GetAccess() == GA_Update && traitsOf(dataset).keepsTurnedPlace;
+    const bool isKept = affine && dataset.GetAccess() == GA_Update && traitsOf(dataset).keepsRotatedGeoTransform;
     if (identity || isKept) {
         if (dataset.GetMetadata(xformDomain)) dataset.SetMetadata(nullptr, xformDomain);
         return result;
@@ -487,7 +487,7 @@ CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKS
     return std::max(result, dataset.SetMetadata(items, xformDomain));
 }
 
-GeoTransform placeByWorldFile(const std::string& picture, const std::string& driver) {
+GeoTransform worldFileGeoTransform(const std::string& picture, const std::string& driver) {
     GeoTransform place{0, 1, 0, 0, 0, 1};
     if (!traitsOf(driver).putsWorldFileFirst) return place;
     const GuardedFile guarded(picture, cloud::StoreScope::Current());
@@ -514,8 +514,8 @@ static bool writeWorldFile(const std::string& picture, const GeoTransform& place
     return isWritten;
 }
 
-bool keepPlace(const std::string& picture, const std::string& driver, const GeoTransform& place) {
-    return placeByWorldFile(picture, driver) == place || (!std::isnan(place[0]) && writeWorldFile(picture, place));
+bool preserveGeoTransform(const std::string& picture, const std::string& driver, const GeoTransform& place) {
+    return worldFileGeoTransform(picture, driver) == place || (!std::isnan(place[0]) && writeWorldFile(picture, place));
 }
 
 }

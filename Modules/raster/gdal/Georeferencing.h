@@ -20,10 +20,11 @@ HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& place);
 CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope& native);
 
 // The geotransform of an image in a format that reads a world file before all other georeferencing; an identity for other formats; NaN if a
-// read fails. After an image was renamed or copied, GDAL may find another raster's world file: keepPlace then writes one for the image.
+// read fails. After an image was renamed or copied, GDAL may find another raster's world file: preserveGeoTransform then writes one for the
+// image.
 using GeoTransform = std::array<double, 6>;
-GeoTransform placeByWorldFile(const std::string& picture, const std::string& driver);
-bool keepPlace(const std::string& picture, const std::string& driver, const GeoTransform& place);
+GeoTransform worldFileGeoTransform(const std::string& picture, const std::string& driver);
+bool preserveGeoTransform(const std::string& picture, const std::string& driver, const GeoTransform& place);
 
 bool isLatitudeUnit(const char* unit);  // degrees north, as climate data spell it
 bool isLongitudeUnit(const char* unit);  // degrees east

@@ -30,7 +30,7 @@ public:
         struct stat status{};
         const bool isFile = descriptor && fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode);  // GDAL also reads folders, in vain
         const bool isWritten = std::strpbrk(access, "wa+");
-        return isFile || isWritten ? OpenedFile(new FailFastFile(takeOut(opened), isWritten)) : std::move(opened);
+        return isFile || isWritten ? OpenedFile(new FailFastFile(releaseHandle(opened), isWritten)) : std::move(opened);
     }
     int Stat(const char* file, VSIStatBufL* status, int flags) override { return hides(file) ? -1 : own->Stat(file, status, flags); }
     char** ReadDirEx(const char* folder, int most) override { return hides(folder) ? nullptr : own->ReadDirEx(folder, most); }

@@ -18,7 +18,7 @@ OpenFiles& OpenFiles::Get() {
 }
 
 OpenFiles::OpenFiles() {
-    pthread_atfork([] { Get().pause(); }, [] { Get().goOn(); }, [] { Get().resetAfterFork(); });
+    pthread_atfork([] { Get().pause(); }, [] { Get().resume(); }, [] { Get().resetAfterFork(); });
 }
 
 void OpenFiles::pause() {
@@ -27,17 +27,17 @@ void OpenFiles::pause() {
     for (GdalFile* file : unclosed) file->handles.Pause(end);
     // A pyramid takes minutes: only the first fork waits long for it.
     patience = std::chrono::milliseconds(std::chrono::steady_clock::now() < end ? 1000 : 100);
-    asking.lock();
+    optionsMutex.lock();
 }
 
-void OpenFiles::goOn() {
-    asking.unlock();
+void OpenFiles::resume() {
+    optionsMutex.unlock();
     for (GdalFile* file : unclosed) file->handles.Resume();
     mutex.unlock();
 }
 
 void OpenFiles::resetAfterFork() {
-    asking.unlock();
+    optionsMutex.unlock();
     cutInheritedFiles();
     for (GdalFile* file : unclosed) file->resetAfterFork(inherited);
     hasInherited = true;
@@ -150,23 +150,23 @@ void OpenFiles::Leave(GdalFile& file) {
     closed.notify_all();
 }
 
-void OpenFiles::CloseForgotten() {
+void OpenFiles::LimitOpenHandles() {
     if (GdalHandles::Uses() < nextLook) return;
-    try { MakeRoom(); }
+    try { CloseLeastRecentlyUsed(); }
     catch (const std::bad_alloc&) {}  // the next call does
 }
 
-void OpenFiles::StoreForgotten(const GdalFile& writer, int64_t needed) {
-    const DirtyBytes& own = writer.pixels.waiting.bytes;
-    const auto others = [&] { return DirtyBytes::OfAllFiles() - own; };
-    makeRoomFor(others());  // most are written in part: they would be compressed again for the rest
+void OpenFiles::FlushOtherFiles(const GdalFile& writer, int64_t needed) {
+    const DirtyBytes& own = writer.pixels.pending.bytes;
+    const auto others = [&] { return DirtyBytes::TotalOfAllFiles() - own; };
+    growCacheFor(others());  // most are written in part: they would be compressed again for the rest
     const int64_t cache = GDALGetCacheMax64(), most = std::max(cache / 8 * 7 - std::max<int64_t>(own, needed), cache / 4);
     const auto areMany = [&] { return others() > most; };
     if (cache < 8 << 20 || !areMany()) return;  // in small caches, blocks would be flushed before their last band is written
     std::unique_lock guard(mutex);
     std::vector<std::pair<int64_t, GdalFile*>> newest;
     for (GdalFile* file : unclosed)
-        if (file != &writer && file->pixels.waiting.bytes > 0) newest.emplace_back(file->pixels.waiting.bytes.LastChange(), file);
+        if (file != &writer && file->pixels.pending.bytes > 0) newest.emplace_back(file->pixels.pending.bytes.LastChange(), file);
     std::ranges::sort(newest, std::greater());
     // Of files that are written in turn, the one written last will be needed last, and is flushed first. Only files that were not written
     // for many rounds are flushed before it.
@@ -189,7 +189,7 @@ static int64_t countFreeNumbers(int64_t limit, int64_t enough) {
     return free;
 }
 
-void OpenFiles::MakeRoom(const GdalHandles* opening) {
+void OpenFiles::CloseLeastRecentlyUsed(const GdalHandles* opening) {
     std::vector<GDALDatasetUniquePtr> forgotten;  // closed after the lock is released
     const auto guard = opening ? opening->LockOpenFiles(mutex) : std::unique_lock(mutex);
     rlimit most{};

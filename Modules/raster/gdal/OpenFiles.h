@@ -37,24 +37,24 @@ public:
 
     // A process can open only some thousand files. If too few are left for those that are read here, the least recently used handles are
     // closed, many at a time; the next read opens the file again.
-    void MakeRoom(const GdalHandles* opening = nullptr);  // opening: the handles that the calling thread uses
-    void CloseForgotten();  // calls MakeRoom once enough handles were used since the last call
+    void CloseLeastRecentlyUsed(const GdalHandles* opening = nullptr);  // opening: the handles that the calling thread uses
+    void LimitOpenHandles();  // calls CloseLeastRecentlyUsed once enough handles were used since the last call
     void EndInherited();  // in a forked process, before GDAL opens a file there
 
     // GDAL has one cache for all files, and searches all dirty blocks in it when it needs room for more. So the cache grows with the dirty
     // blocks, and once it must not grow any more, other files are flushed before the writer adds `needed` bytes.
-    void StoreForgotten(const GdalFile& writer, int64_t needed);
+    void FlushOtherFiles(const GdalFile& writer, int64_t needed);
 
     // Held while a driver's options are queried. Some drivers build their list at the first query, and return an empty one meanwhile: a
     // process that is forked then would always get the empty one, so forks wait.
-    std::mutex asking;
+    std::mutex optionsMutex;
 
 private:
     OpenFiles();
     // Called around a fork. The parent's files stay its own: the new process must not move the position in them, nor write or close what
     // the parent has begun.
     void pause();  // threads inside GDAL would leave its locks taken in the new process
-    void goOn();
+    void resume();
     void resetAfterFork();
 
     void enter(const std::string& key, const Make& make, std::shared_ptr<GdalFile>& file);

@@ -120,7 +120,7 @@ bool isSharedWithOthers(const std::string& file, const std::string& main) {
 }
 
 // The file's name in the letter case that it has on the disk: programs that look for "A.prj" accept "A.PRJ" as well.
-std::string asFound(const std::string& file) {
+std::string withCaseOnDisk(const std::string& file) {
     if (dependentExtensions(file).empty()) return file;
     const std::string found = CPLFormCIFilename(CPLGetPath(file.c_str()), CPLGetBasename(file.c_str()), CPLGetExtension(file.c_str()));
     return withoutEnding(found) == withoutEnding(file) ? found : file;
@@ -128,7 +128,7 @@ std::string asFound(const std::string& file) {
 
 // Whether two files contain the same georeferencing or spatial reference: then one of them is enough. Programs describe a reference
 // differently.
-bool saysTheSame(const std::string& file, const std::string& other) {
+bool haveSameContent(const std::string& file, const std::string& other) {
     const bool isPrj = EQUAL(CPLGetExtension(file.c_str()), "prj");
     std::error_code none;
     if (dependentExtensions(file).empty() || !RasterFiles::Exists(file) || !RasterFiles::Exists(other)
@@ -156,7 +156,7 @@ bool isPartOfArray(const std::string& name) {  // its tiles have numbers
 // IMAGINE files refer to their other files and levels by name. GDAL corrects the names, except in copies that were made by hand. The same
 // applies to levels that older programs store in this format next to other images: a.aux names a.rrd. If only the extension changes,
 // nothing must be corrected, and GDAL mistakes the old name for the new one: a copy would empty its original.
-bool letHfa(CPLErr (GDALDriver::*step)(const char*, const char*), const std::string& from, const std::string& to) {
+bool updateHfaNames(CPLErr (GDALDriver::*step)(const char*, const char*), const std::string& from, const std::string& to) {
     if (EQUAL(CPLGetBasename(from.c_str()), CPLGetBasename(to.c_str())) && !EQUAL(CPLGetFilename(from.c_str()), CPLGetFilename(to.c_str())))
         return false;
     const QuietGdal quiet;
@@ -236,7 +236,7 @@ RasterFiles::RasterFiles(const std::string& main, GDALDataset* open, const std::
     const size_t listed = names.size();
     if (isTiffName(main) && Exists(main))  // otherwise they may be meant for a raster that is still to come
         for (const char* ending : {".tfw", ".TFW"}) add(withoutEnding(main) + ending);
-    for (const char* part : traits.parts) add(asFound(withoutEnding(main) + "." + part));
+    for (const char* part : traits.parts) add(withCaseOnDisk(withoutEnding(main) + "." + part));
     if (names.size() > listed && !dependentExtensions(names.back()).empty()) spareWorldFile = names.back();
     for (const char* header : headers) add(withoutEnding(main) + "." + header);
     for (const std::string& file : SideCars(main)) add(file);
@@ -295,7 +295,7 @@ RasterFiles::Moves RasterFiles::namesUnder(const std::string& newMain) const {
         const std::string name = NameBeside(file, main, newMain);
         const bool staysBehind = file == spareWorldFile
                               && (isTiffName(main) != isTiffName(newMain) || (Exists(name) && !RasterFiles(newMain).IsOwn(name)));
-        if (!name.empty() && !file.starts_with(main + "/") && !staysBehind) all.emplace_back(file, asFound(name));
+        if (!name.empty() && !file.starts_with(main + "/") && !staysBehind) all.emplace_back(file, withCaseOnDisk(name));
     }
     return all;
 }
@@ -307,11 +307,11 @@ bool RasterFiles::mayNameEachOther() const {
 }
 
 // Archives are often extracted among other files. A folder named like an array contains nothing else.
-bool RasterFiles::liesAmongOthers() const {
-    return !folder.empty() && !EQUAL(CPLGetExtension(folder.c_str()), "zarr") && holdsOthers(folder);
+bool RasterFiles::sharesFolder() const {
+    return !folder.empty() && !EQUAL(CPLGetExtension(folder.c_str()), "zarr") && containsOtherFiles(folder);
 }
 
-bool RasterFiles::holdsOthers(const std::string& place) const {
+bool RasterFiles::containsOtherFiles(const std::string& place) const {
     const CPLStringList entries(VSIReadDir(place.c_str()));
     for (int i = 0; i < entries.size(); ++i) {
         const std::string name = entries[i], path = place + "/" + name;
@@ -319,7 +319,7 @@ bool RasterFiles::holdsOthers(const std::string& place) const {
         const bool isOwn = isGrid             ? isPartOfGrid(path) || name == "log" || name == "metadata.xml"
                            : driver == "Zarr" ? isPartOfArray(name)
                                               : std::find(names.begin(), names.end(), path) != names.end();
-        if (isFolder(path) && !isLink(path) ? isGrid || holdsOthers(path) : !isOwn) return true;
+        if (isFolder(path) && !isLink(path) ? isGrid || containsOtherFiles(path) : !isOwn) return true;
     }
     return false;
 }
@@ -327,11 +327,11 @@ bool RasterFiles::holdsOthers(const std::string& place) const {
 // Side-cars: "a.hdr" may be the header of another raster, "a.prj" that of a shapefile.
 bool RasterFiles::WouldOverwrite(const RasterFiles& old) const {
     std::vector<std::string> wanted;
-    for (const char* header : headers) wanted.push_back(asFound(withoutEnding(old.main) + "." + header));  // it would read them
+    for (const char* header : headers) wanted.push_back(withCaseOnDisk(withoutEnding(old.main) + "." + header));  // it would read them
     for (const auto& [from, to] : namesUnder(old.main)) {
         if (from == main || from == to) continue;  // a.wld of a.png, which becomes a.PNG
         if (to == old.main) return true;  // a.bil as b.hdr
-        if (saysTheSame(from, to)) std::erase(wanted, to);
+        if (haveSameContent(from, to)) std::erase(wanted, to);
         else wanted.push_back(to);
     }
     return std::any_of(wanted.begin(), wanted.end(), [&](const std::string& name) {
@@ -341,17 +341,17 @@ bool RasterFiles::WouldOverwrite(const RasterFiles& old) const {
 
 // All files together
 
-HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
+HRESULT RasterFiles::ReplaceFilesOf(const RasterFiles& old) const {
     for (const RasterFiles* one : {this, &old})
-        if (one->main == one->folder && one->liesAmongOthers()) return STG_E_ACCESSDENIED;
+        if (one->main == one->folder && one->sharesFolder()) return STG_E_ACCESSDENIED;
     const Moves moves = namesUnder(old.main);
     if (Exists(old.main)) {  // this cannot be undone
         RETURN_IF_FAILED(mayNameEachOther() ? refuseName(main) : moveOver(old, moves));
-        return SUCCEEDED(keepCamera(old.main)) ? S_OK : STG_E_WRITEFAULT;
+        return SUCCEEDED(keepRationalPolynomials(old.main)) ? S_OK : STG_E_WRITEFAULT;
     }
     RETURN_IF_FAILED(moveOver(old, moves));
-    const bool isWhole = traitsOf(driver).isOnePicture || isReadable(old.main);
-    const HRESULT kept = isWhole ? keepCamera(old.main) : refuseName(main);
+    const bool isWhole = traitsOf(driver).isSelfContained || isReadable(old.main);
+    const HRESULT kept = isWhole ? keepRationalPolynomials(old.main) : refuseName(main);
     if (SUCCEEDED(kept)) return kept;
     RasterFiles there = *this;  // which GDAL cannot list
     there.main = old.main;
@@ -364,14 +364,14 @@ HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
 
 HRESULT RasterFiles::moveOver(const RasterFiles& old, const Moves& moves) const {
     for (const RasterFiles* one : {this, &old}) RETURN_IF_FAILED(one->refuseIfHeld());
-    const GeoTransform place = placeByWorldFile(main, driver);
+    const GeoTransform place = worldFileGeoTransform(main, driver);
     const bool isSave = Exists(old.main);  // otherwise files there are left over from a deleted raster
     for (const auto& [from, to] : moves)
         if (isSave && IsOwn(from) && !isLink(to) && access(to.c_str(), R_OK) == 0) CopyPermissions(from, to);
     // The old pyramid is deleted first: if the process were killed after the next step, it would be next to other pixels. Levels that lost
     // their raster may themselves get its name.
     if (main != old.main + ".ovr") VSIUnlink((old.main + ".ovr").c_str());
-    const bool isMoved = driver == "HFA" && (letHfa(&GDALDriver::Rename, main, old.main) || !Exists(main));
+    const bool isMoved = driver == "HFA" && (updateHfaNames(&GDALDriver::Rename, main, old.main) || !Exists(main));
     if (!isMoved && Exists(old.main) && (isFolder(main) || isFolder(old.main))) {  // a folder cannot replace another one by renaming
         if (renameat2(AT_FDCWD, main.c_str(), AT_FDCWD, old.main.c_str(), RENAME_EXCHANGE) != 0) return STG_E_ACCESSDENIED;
         removeEntry(main);
@@ -384,11 +384,11 @@ HRESULT RasterFiles::moveOver(const RasterFiles& old, const Moves& moves) const 
     bool moved = true;
     for (const auto& [from, to] : moves) {
         if (from == main || from == to || !Exists(from)) continue;
-        if (!old.IsOwn(to) && saysTheSame(from, to)) moved &= !IsOwn(from) || VSIUnlink(from.c_str()) == 0;
+        if (!old.IsOwn(to) && haveSameContent(from, to)) moved &= !IsOwn(from) || VSIUnlink(from.c_str()) == 0;
         else if (!IsOwn(from)) moved &= SUCCEEDED(copyEntry(from, to));
-        else moved &= (areOldLevels(from) && letHfa(&GDALDriver::Rename, from, to)) || VSIRename(from.c_str(), to.c_str()) == 0;
+        else moved &= (areOldLevels(from) && updateHfaNames(&GDALDriver::Rename, from, to)) || VSIRename(from.c_str(), to.c_str()) == 0;
     }
-    return moved && keepPlace(old.main, driver, place) ? S_OK : STG_E_WRITEFAULT;
+    return moved && preserveGeoTransform(old.main, driver, place) ? S_OK : STG_E_WRITEFAULT;
 }
 
 HRESULT RasterFiles::CopyTo(const std::string& target) const {
@@ -402,39 +402,38 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
     RETURN_IF_FAILED(old.refuseIfHeld());
     for (const std::string& left : SideCars(target))  // left over from a deleted raster
         if (std::find(names.begin(), names.end(), left) == names.end()) VSIUnlink(left.c_str());
-    std::erase_if(copies, [](const auto& copy) { return saysTheSame(copy.first, copy.second); });
+    std::erase_if(copies, [](const auto& copy) { return haveSameContent(copy.first, copy.second); });
     for (const auto& [from, to] : copies) {
         VSIUnlink(to.c_str());  // a link there would be followed
         CreateWithPermissionsOf(to, from);
     }
-    bool isCopied = driver == "HFA" && letHfa(&GDALDriver::CopyFiles, main, target);
+    bool isCopied = driver == "HFA" && updateHfaNames(&GDALDriver::CopyFiles, main, target);
     HRESULT result = S_OK;
     for (const auto& [from, to] : copies) {
         const bool isVirtual = from == main && EQUAL(CPLGetExtension(from.c_str()), "vrt");
         if (FAILED(result)) continue;
-        if (areOldLevels(from) && letHfa(&GDALDriver::CopyFiles, from, to)) isCopied = true;  // with those that it names
+        if (areOldLevels(from) && updateHfaNames(&GDALDriver::CopyFiles, from, to)) isCopied = true;  // with those that it names
         if (!isCopied || sizeOf(to) < sizeOf(from)) result = isVirtual ? copyVirtual(from, to) : copyEntry(from, to);
     }
-    const GeoTransform place = placeByWorldFile(main, driver);  // read twice: GDAL ignores a world file that it cannot read
-    if (SUCCEEDED(result) && !(placeByWorldFile(main, driver) == place && keepPlace(target, driver, place))) result = STG_E_WRITEFAULT;
-    if (SUCCEEDED(result)) result = keepCamera(target);
-    if (SUCCEEDED(result) && !isWholeAs(target)) result = refuseName(main);
+    if (SUCCEEDED(result) && !preserveGeoTransform(target, driver, worldFileGeoTransform(main, driver))) result = STG_E_WRITEFAULT;
+    if (SUCCEEDED(result)) result = keepRationalPolynomials(target);
+    if (SUCCEEDED(result) && !isCompleteCopy(target)) result = refuseName(main);
     if (FAILED(result))
         for (const auto& [from, to] : copies) removeEntry(to);
     return result;
 }
 
 // A header that refers to the others by their old names shows the pixels of the original, or none.
-bool RasterFiles::isWholeAs(const std::string& copy) const {
+bool RasterFiles::isCompleteCopy(const std::string& copy) const {
     const GuardedFile guarded(copy, cloud::StoreScope::Current());
     const RasterFiles there(copy);
     return std::none_of(there.names.begin(), there.names.end(), [this](const std::string& file) { return IsOwn(file); })
-        && (traitsOf(driver).isOnePicture || isReadable(copy) || !isReadable(main));
+        && (traitsOf(driver).isSelfContained || isReadable(copy) || !isReadable(main));
 }
 
 // The tiles of a scene find its files by their own names: IMG_x_R1C2.TIF has its polynomials in RPC_x.XML. These files stay with the
 // others, and their metadata about the tile is copied. E_NOTIMPL if GDAL reads files first that it finds by the new name.
-HRESULT RasterFiles::keepCamera(const std::string& picture) const {
+HRESULT RasterFiles::keepRationalPolynomials(const std::string& picture) const {
     GDALRPCInfoV2 own{}, found{};
     if (camera.empty() || !GDALExtractRPCInfoV2(CPLStringList(camera.front().second).List(), &own)) return S_OK;
     const GuardedFile guarded(picture, cloud::StoreScope::Current());
@@ -464,7 +463,7 @@ HRESULT RasterFiles::refuseIfHeld() const {
 
 HRESULT RasterFiles::Remove() const {
     if (!Exists(main)) return S_OK;
-    const bool isAlone = !folder.empty() && folder != "." && !liesAmongOthers();
+    const bool isAlone = !folder.empty() && folder != "." && !sharesFolder();
     if (main == folder && !isAlone && !isGrid) return STG_E_ACCESSDENIED;
     RETURN_IF_FAILED(refuseIfHeld());
     if (isAlone && !(IsRemovable(folder) && mayBeEmptied(folder))) return refuseToRemove(folder);
@@ -476,7 +475,7 @@ HRESULT RasterFiles::Remove() const {
 }
 
 // Replaces a file by a copy.
-static HRESULT takeOver(const std::string& file) {
+static HRESULT replaceWithCopy(const std::string& file) {
     const std::string copy = RasterFiles::UnfinishedName(file);
     std::error_code none;
     const bool isThere = std::filesystem::is_regular_file(file, none);  // false, for example, if its disk is not mounted
@@ -487,12 +486,12 @@ static HRESULT takeOver(const std::string& file) {
     return FAILED(copied) ? copied : STG_E_ACCESSDENIED;
 }
 
-HRESULT RasterFiles::TakeOverLinks(const std::string& main) {
+HRESULT RasterFiles::ReplaceLinksWithCopies(const std::string& main) {
     const std::string sideCar = main + ".aux.xml", mask = main + ".msk", oldLevels = withoutEnding(main) + ".rrd";
     const auto isHidden = [&](const std::string& file) { return IsLocal(main) && Exists(file) && !IsWritable(file); };
-    if (isLink(sideCar)) RETURN_IF_FAILED(takeOver(sideCar));
-    if (isLink(mask) || isHidden(mask)) RETURN_IF_FAILED(takeOver(mask));
-    return EQUAL(CPLGetExtension(main.c_str()), "img") && isHidden(oldLevels) ? takeOver(oldLevels) : S_OK;
+    if (isLink(sideCar)) RETURN_IF_FAILED(replaceWithCopy(sideCar));
+    if (isLink(mask) || isHidden(mask)) RETURN_IF_FAILED(replaceWithCopy(mask));
+    return EQUAL(CPLGetExtension(main.c_str()), "img") && isHidden(oldLevels) ? replaceWithCopy(oldLevels) : S_OK;
 }
 
 // Unfinished files
@@ -513,7 +512,7 @@ void RasterFiles::RemoveUnfinished(const std::string& unfinished) {
 void RasterFiles::RemoveLeftovers(const std::string& main) {
     const size_t slash = main.rfind('/') + 1;
     const std::string folder = main.substr(0, slash);
-    const std::string name = cutUnfinished(main).substr(slash);
+    const std::string name = finishedName(main).substr(slash);
     const CPLStringList files(VSIReadDir(slash ? folder.c_str() : "."));
     for (int i = 0; i < files.size(); ++i) {
         char* end = nullptr;

@@ -39,13 +39,13 @@ public:
     // and moves those of this raster. STG_E_WRITEFAULT: this failed for some of them. After any other failure the old raster is unchanged,
     // except for its pyramid. STG_E_ACCESSDENIED: some files cannot be moved or removed, or one is a folder that contains other files, too.
     // E_NOTIMPL: the raster's header refers to its files by their names.
-    HRESULT TakePlaceOf(const RasterFiles& old) const;
+    HRESULT ReplaceFilesOf(const RasterFiles& old) const;
     HRESULT CopyTo(const std::string& target) const;  // E_NOTIMPL as above; after a failure, no copies are left
     // Removes the main file last, so that the call can be repeated after a failure. STG_E_ACCESSDENIED as above.
     HRESULT Remove() const;
     // GDAL writes side-cars in place. Links among side-cars and masks are replaced by copies, so that their targets stay unchanged. So are
     // read-only masks and read-only .rrd pyramids, which GDAL ignores when it opens a raster for update.
-    static HRESULT TakeOverLinks(const std::string& main);
+    static HRESULT ReplaceLinksWithCopies(const std::string& main);
 
     // The name of `main` until it is complete: "~NUMBER.NAME", with the ID of this process.
     static std::string UnfinishedName(const std::string& main);
@@ -57,12 +57,12 @@ private:
     void add(const std::string& file);
     Moves namesUnder(const std::string& newMain) const;  // main file first; without those in its folder, which are moved with that
     bool mayNameEachOther() const;
-    bool holdsOthers(const std::string& place) const;
-    bool liesAmongOthers() const;
+    bool containsOtherFiles(const std::string& place) const;
+    bool sharesFolder() const;
     HRESULT refuseIfHeld() const;
     HRESULT moveOver(const RasterFiles& old, const Moves& moves) const;
-    bool isWholeAs(const std::string& copy) const;
-    HRESULT keepCamera(const std::string& picture) const;
+    bool isCompleteCopy(const std::string& copy) const;
+    HRESULT keepRationalPolynomials(const std::string& picture) const;
 
     std::string main, driver;
     std::string folder;  // of the raster, if it has its own

@@ -82,7 +82,7 @@ bool hasNaN(GDALDataset& dataset) {
 }
 
 // If some pixels are missing, some compressions cannot be read again, or damage all pixels: they are replaced by DEFLATE.
-void keepGaps(const GdalFormat& format, GDALDataset& source, CPLStringList& options) {
+void avoidUnsafeCompression(const GdalFormat& format, GDALDataset& source, CPLStringList& options) {
     const char* const method = options.FetchNameValueDef("COMPRESS", "");
     GDALRasterBand& band = *source.GetRasterBand(1);
     const bool isSpoilt = format.traits.spoilsMaskedJpeg && EQUAL(method, "JPEG") && isMask(band.GetMaskFlags());
@@ -94,10 +94,10 @@ void keepGaps(const GdalFormat& format, GDALDataset& source, CPLStringList& opti
 }
 
 void prepareCopy(const GdalFormat& format, GDALDataset& source, const std::string& file, CPLStringList& options) {
-    keepGaps(format, source, options);
+    avoidUnsafeCompression(format, source, options);
     adjustForLineLength(format, source.GetRasterXSize(), options);
     if (format.traits.nameOption) {
-        const CPLString inside = CPLString(CPLGetBasename(cutUnfinished(file).c_str())).replaceAll(':', '_');  // which GDAL refuses there
+        const CPLString inside = CPLString(CPLGetBasename(finishedName(file).c_str())).replaceAll(':', '_');  // which GDAL refuses there
         options.SetNameValue(format.traits.nameOption, inside.c_str());
     }
     const std::string reference = format.traits.changesReferences ? textOf(referenceOf(source.GetSpatialRef()).get()) : "";
@@ -218,7 +218,7 @@ HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::str
     for (const char* ending : {"", ".aux.xml", ".msk"}) VSIUnlink((work + ending).c_str());  // links would be followed
     int blockWidth = 0, blockHeight = 0;
     stage.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
-    makeRoomFor(int64_t(blockHeight) * pixels.width * pixels.bandCount * bytesPerPixel(pixels.type));  // most drivers copy line by line
+    growCacheFor(int64_t(blockHeight) * pixels.width * pixels.bandCount * bytesPerPixel(pixels.type));  // most drivers copy line by line
     GDALDatasetUniquePtr copy;
     try { copy.reset(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), cancellableProgress, nullptr)); }
     catch (const std::logic_error&) {}  // thrown by GDAL 3.10 instead of returning null

@@ -4,8 +4,8 @@
 #include <vector>
 #include <gdal_priv.h>
 #include "Modules/raster/gdal/FilePixels.h"
-#include "Modules/raster/gdal/FreeValue.h"
 #include "Modules/raster/gdal/GdalFormats.h"
+#include "Modules/raster/gdal/UnusedValue.h"
 
 inline namespace tessarin {
 

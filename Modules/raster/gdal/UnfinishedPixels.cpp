@@ -87,13 +87,13 @@ HRESULT UnfinishedPixels::Read(GDALDataset& dataset, const PixelWindow& window, 
 }
 
 HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> given, int32_t x, int32_t y) {
-    RETURN_IF_FAILED(takeNoData(dataset));
+    RETURN_IF_FAILED(applyNewNoData(dataset));
     if (sharesMask()) RETURN_IF_FAILED(eachTile(window, [&](const PixelWindow& tile) { return storeAgreed(dataset, tile); }));
     if (!isWritten) sought = pixels.noData;
     else if (sought != pixels.noData) sought.clear();
     isWritten = true;
     const std::optional<double> shared = isNew ? sharedNoData(pixels.noData, pixels.type) : std::nullopt;
-    const bool isByValue = tellByValue();
+    const bool isByValue = identifiesMissingByValue();
     std::vector<BandPlane> sources(given.begin(), given.end()), plain;
     std::vector<std::vector<uint8_t>> masks;
     for (BandPlane& source : sources) {
@@ -114,7 +114,7 @@ HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window,
         band.present.Put(window, isByValue ? whole : source.plane, x, y);
         band.written.Put(window, written, x, y);
         if (areHidden || pixels.noData[size_t(source.band)]) continue;
-        if (const auto value = isNew ? shared : hidingValue(dataset.GetRasterBand(source.band + 1)))
+        if (const auto value = isNew ? shared : foreignNoData(dataset.GetRasterBand(source.band + 1)))
             areHidden = pixels.isLossy || hasPixel(source.plane, window, x, y, *value);
     }
     return S_OK;
@@ -122,9 +122,9 @@ HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window,
 
 HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file, StagedCopy* copy) {
     if (!isNew && !isWritten) return S_OK;
-    RETURN_IF_FAILED(takeNoData(dataset));
+    RETURN_IF_FAILED(applyNewNoData(dataset));
     const auto hasAll = [](const Band& band) { return band.present.HasAll(); };
-    if (!pixels.hasMask && !std::ranges::all_of(bands, hasAll)) RETURN_IF_FAILED(tellMissing(dataset, file, copy));
+    if (!pixels.hasMask && !std::ranges::all_of(bands, hasAll)) RETURN_IF_FAILED(markMissingPixels(dataset, file, copy));
     isRefused = false;
     if (pixels.hasMask) {
         RETURN_IF_FAILED(pixels.FlushDirty(dataset, 32 << 20));
@@ -147,7 +147,7 @@ HRESULT UnfinishedPixels::shareNoData(GDALDataset& dataset) {
     if (sought != pixels.noData) RETURN_IF_FAILED(findHidden(dataset, *value));
     for (GDALRasterBand* band : dataset.GetBands()) {
         if (areHidden || pixels.noData[size_t(band->GetBand()) - 1]) continue;
-        takeNoDataBeside(band);
+        removeSideCarNoData(band);
         band->SetNoDataValue(*value);
     }
     return S_OK;
@@ -180,7 +180,7 @@ void UnfinishedPixels::hideNoData(GDALDataset& dataset, bool isCopied) {
     }
 }
 
-bool UnfinishedPixels::tellByValue() const {
+bool UnfinishedPixels::identifiesMissingByValue() const {
     if (pixels.hasMask || pixels.losesNoData) return false;
     for (int32_t band = 0; band < pixels.bandCount; ++band)
         if (!pixels.keepsNaN && !pixels.MissingValue(band)) return false;
@@ -203,16 +203,16 @@ template <class Use> HRESULT UnfinishedPixels::eachTile(const PixelWindow& windo
 
 // A photograph may get its NoData value late. Pixels that have it then are missing, and those that have it later may be due to the
 // compression.
-HRESULT UnfinishedPixels::takeNoData(GDALDataset& dataset) {
+HRESULT UnfinishedPixels::applyNewNoData(GDALDataset& dataset) {
     for (int32_t band = 0; pixels.losesNoData && band < pixels.bandCount; ++band) {
         const std::optional<double> value = pixels.MissingValue(band);
-        if (std::exchange(knownNoData[size_t(band)], value) != value && value) RETURN_IF_FAILED(loseValue(dataset, band, *value));
+        if (std::exchange(knownNoData[size_t(band)], value) != value && value) RETURN_IF_FAILED(treatAsMissing(dataset, band, *value));
     }
     return S_OK;
 }
 
 // From now on the band's pixels that have the value are missing.
-HRESULT UnfinishedPixels::loseValue(GDALDataset& dataset, int32_t band, double value) {
+HRESULT UnfinishedPixels::treatAsMissing(GDALDataset& dataset, int32_t band, double value) {
     PixelSet& present = bands[size_t(band)].present;
     return eachTile(all(), [&](const PixelWindow& tile) -> HRESULT {
         if (present.Of(tile) == PixelSet::None) return S_OK;
@@ -250,7 +250,7 @@ HRESULT UnfinishedPixels::writePresent(GDALDataset& dataset, const PixelWindow& 
 }
 
 // The valid pixels of a band
-HRESULT UnfinishedPixels::look(GDALDataset& dataset, int32_t band, const PixelWindow& window, Flags& has) const {
+HRESULT UnfinishedPixels::findValidPixels(GDALDataset& dataset, int32_t band, const PixelWindow& window, Flags& has) const {
     has = bands[size_t(band)].present.Get(window);
     const std::optional<double> value = pixels.isLossy ? std::nullopt : pixels.MissingValue(band);
     if (!value && bands[size_t(band)].written.Of(window) == PixelSet::All) return S_OK;
@@ -272,11 +272,11 @@ HRESULT UnfinishedPixels::fill(GDALDataset& dataset, int32_t band, const PixelWi
 
 // All bands of whole storage blocks at a time: files may store them together, and read and write a block for each part of it.
 HRESULT UnfinishedPixels::fillAll(GDALDataset& dataset) const {
-    constexpr int32_t mostRows = 1024;  // a file may be a single block
+    constexpr int32_t maxRows = 1024;  // a file may be a single block
     int blockWidth = 0, blockHeight = 0;
     dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
     const auto inBlocks = [](int32_t least, int32_t block) { return (least + block - 1) / block * block; };
-    const int32_t columns = inBlocks(PixelSet::side, blockWidth), rows = std::min(inBlocks(16, blockHeight), mostRows);
+    const int32_t columns = inBlocks(PixelSet::side, blockWidth), rows = std::min(inBlocks(16, blockHeight), maxRows);
     for (int32_t y = 0; y < pixels.height; y += rows)
         for (int32_t x = 0; x < pixels.width; x += columns) {
             const PixelWindow part{x, y, std::min(columns, pixels.width - x), std::min(rows, pixels.height - y)};
@@ -290,7 +290,7 @@ HRESULT UnfinishedPixels::fillAll(GDALDataset& dataset) const {
 }
 
 // Makes a file without a mask indicate which pixels are missing.
-HRESULT UnfinishedPixels::tellMissing(GDALDataset& dataset, const std::string& file, StagedCopy* copy) {
+HRESULT UnfinishedPixels::markMissingPixels(GDALDataset& dataset, const std::string& file, StagedCopy* copy) {
     std::vector<MaskedBand> masked;
     int32_t values = 0;
     bool isTold = !pixels.losesNoData;
@@ -305,8 +305,8 @@ HRESULT UnfinishedPixels::tellMissing(GDALDataset& dataset, const std::string& f
     if (isTold) return S_OK;
     const std::optional<double> ofOthers = sharedNoData(pixels.noData, pixels.type);
     for (int32_t band = 0; band < pixels.bandCount && !pixels.losesNoData; ++band)  // other programs read only the mask
-        if (const auto& value = pixels.MissingValue(band)) RETURN_IF_FAILED(loseValue(dataset, band, *value));
-        else if (takeNoDataBeside(masked[size_t(band)].pixels) && ofOthers)  // or only the value: missing pixels have this one
+        if (const auto& value = pixels.MissingValue(band)) RETURN_IF_FAILED(treatAsMissing(dataset, band, *value));
+        else if (removeSideCarNoData(masked[size_t(band)].pixels) && ofOthers)  // or only the value: missing pixels have this one
             masked[size_t(band)].pixels->SetNoDataValue(*ofOthers);
     const bool lackTheSame = std::ranges::all_of(bands, [&](const Band& band) { return band.present == bands[0].present; });
     const bool isDark = pixels.losesNoData && (values == pixels.bandCount || (copy && !copy->KeepsValues()));  // where others have pixels
@@ -318,7 +318,7 @@ HRESULT UnfinishedPixels::storeMasks(GDALDataset& dataset, const PixelWindow& ti
     if (!pixels.ownMasks) return storeOneMask(dataset, tile);
     Flags has;
     for (int32_t band = 0; band < pixels.bandCount; ++band) {
-        RETURN_IF_FAILED(look(dataset, band, tile, has));
+        RETURN_IF_FAILED(findValidPixels(dataset, band, tile, has));
         RETURN_IF_FAILED(pixels.WriteMask(dataset, band, tile, has));
     }
     return S_OK;
@@ -331,7 +331,7 @@ HRESULT UnfinishedPixels::storeOneMask(GDALDataset& dataset, const PixelWindow& 
     Flags valid(all.size()), open(all.size());
     std::vector<Flags> has(bands.size());
     for (size_t band = 0; band < bands.size(); ++band) {
-        RETURN_IF_FAILED(look(dataset, int32_t(band), tile, has[band]));
+        RETURN_IF_FAILED(findValidPixels(dataset, int32_t(band), tile, has[band]));
         combine(valid, has[band], std::bit_or());
     }
     for (size_t band = 0; band < bands.size(); ++band)

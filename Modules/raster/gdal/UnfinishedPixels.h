@@ -33,19 +33,19 @@ public:
 private:
     struct Band { PixelSet written, present; };  // a pixel is valid if it is present, and written or valid in the file
 
-    bool tellByValue() const;  // whether all bands indicate missing pixels by value, and nothing else does
+    bool identifiesMissingByValue() const;  // whether all bands indicate missing pixels by value, and nothing else does
     bool sharesMask() const { return pixels.bandCount > 1 && pixels.hasMask && !pixels.ownMasks; }
     bool hasValue(int32_t band) const;  // in addition to a mask: for pixels that only this band lacks
     Flags writtenInAll(const PixelWindow& window) const;
-    HRESULT takeNoData(GDALDataset& dataset);
+    HRESULT applyNewNoData(GDALDataset& dataset);
     HRESULT shareNoData(GDALDataset& dataset);
     HRESULT findHidden(GDALDataset& dataset, double value);
-    HRESULT loseValue(GDALDataset& dataset, int32_t band, double value);
+    HRESULT treatAsMissing(GDALDataset& dataset, int32_t band, double value);
     HRESULT writePresent(GDALDataset& dataset, const PixelWindow& window, const BandPlane& source, int32_t x, int32_t y) const;
-    HRESULT look(GDALDataset& dataset, int32_t band, const PixelWindow& window, Flags& has) const;
+    HRESULT findValidPixels(GDALDataset& dataset, int32_t band, const PixelWindow& window, Flags& has) const;
     HRESULT fill(GDALDataset& dataset, int32_t band, const PixelWindow& window, const Flags& missing) const;
     HRESULT fillAll(GDALDataset& dataset) const;
-    HRESULT tellMissing(GDALDataset& dataset, const std::string& file, StagedCopy* copy);
+    HRESULT markMissingPixels(GDALDataset& dataset, const std::string& file, StagedCopy* copy);
     HRESULT storeMasks(GDALDataset& dataset, const PixelWindow& tile);
     HRESULT storeOneMask(GDALDataset& dataset, const PixelWindow& tile);
     HRESULT storeAgreed(GDALDataset& dataset, const PixelWindow& tile);

@@ -48,7 +48,7 @@ HRESULT failed(const wchar_t* doing, const std::string& object, HRESULT result) 
                                                                                : E_FAIL;
     ComPtr<IErrorChain> chain;
     String message = String(doing) + L" \"" + String816(object.substr(0, object.find('?'))) + L"\" failed.";
-    if (StoreScope::KeepsKeysBack())
+    if (StoreScope::WithholdsCredentials())
         message += L" Its connection file names a server that your own settings do not: your keys are not sent there.";
     if (SUCCEEDED(HxCreateInstance(CLSID_ErrorChain, chain)))
         chain->Add(code, 0, L"CloudStorage"_bstr, IRasterCloudStorage::iid, BString(message));

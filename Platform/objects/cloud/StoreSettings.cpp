@@ -83,7 +83,7 @@ bool StoreSettings::bringsKeys() const {
 }
 
 const StoreSettingsPtr& StoreScope::Current() { return current; }
-bool StoreScope::KeepsKeysBack() { return keepsBack; }
+bool StoreScope::WithholdsCredentials() { return keepsBack; }
 
 StoreScope::StoreScope(StoreSettingsPtr settings) {
     if (!settings || settings == current) return;

@@ -39,7 +39,7 @@ public:
     StoreScope(const StoreScope&) = delete;
     StoreScope& operator=(const StoreScope&) = delete;
     static const StoreSettingsPtr& Current();
-    static bool KeepsKeysBack();  // whether the user's keys are withheld from the current store's server
+    static bool WithholdsCredentials();  // whether the user's keys are withheld from the current store's server
 
 private:
     void set(const std::string& name, const char* value);

@@ -134,7 +134,7 @@ HRESULT Envelope::put_FilterFlag(VARIANT_BOOL flag) {
     return S_OK;
 }
 
-void Envelope::moveBy(const Projection& projection, const Densification&) { projection.moveBox(box); }
+void Envelope::apply(const Projection& projection, const Densification&) { projection.projectBox(box); }
 
 bool Envelope::sameShape(const Envelope& other) const {
     return sameNumber(box.xmin, other.box.xmin) && sameNumber(box.ymin, other.box.ymin) && sameNumber(box.xmax, other.box.xmax) &&

@@ -47,7 +47,7 @@ public:
     HRESULT get_FilterFlag(VARIANT_BOOL* flag) override;
     HRESULT put_FilterFlag(VARIANT_BOOL flag) override;
 
-    void moveBy(const Projection& projection, const Densification&);
+    void apply(const Projection& projection, const Densification&);
     bool sameShape(const Envelope& other) const;
     HRESULT writeShape(IStream* stream) const;
     HRESULT readShape(IStream* stream);

@@ -18,8 +18,8 @@ public:
     void dropEmptyParts() {}
 
     // Number and order of the points are unchanged, whatever densification is requested.
-    void moveBy(const Projection& projection, const Densification&) {
-        projection.move(int32_t(all.size()), all.points.data(), all.heights.empty() ? nullptr : all.heights.data());
+    void apply(const Projection& projection, const Densification&) {
+        projection.project(int32_t(all.size()), all.points.data(), all.heights.empty() ? nullptr : all.heights.data());
     }
     bool sameShape(const Multipoint& other) const { return samePart(all, other.all); }
     HRESULT writeShape(IStream* stream) const { return writePart(stream, all); }

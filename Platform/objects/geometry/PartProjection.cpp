@@ -12,7 +12,7 @@ double* heightsOf(Part& part) { return part.heights.empty() ? nullptr : part.hei
 // Splits edges so that they follow their projected curve: the midpoint of an edge gives its deviation, which falls with the square of the
 // length of the pieces.
 void densifyAlong(Part& part, bool isRing, const Projection& projection, double deviation) {
-    constexpr double mostPieces = 1000;
+    constexpr double maxPieces = 1000;
     if (part.size() < 2) return;
     if (isRing) part.close();
     std::vector<WKSPoint> halves;
@@ -22,7 +22,7 @@ void densifyAlong(Part& part, bool isRing, const Projection& projection, double 
         halves.push_back({std::midpoint(from.x, to.x), std::midpoint(from.y, to.y)});
     }
     halves.push_back(part.points.back());
-    projection.moveOutline(int32_t(halves.size()), halves.data());
+    projection.projectContinuously(int32_t(halves.size()), halves.data());
     if (!(deviation > 0)) {
         WKSEnvelope box;
         for (const WKSPoint& point : halves) include(box, point);
@@ -40,7 +40,7 @@ void densifyAlong(Part& part, bool isRing, const Projection& projection, double 
         const WKSPoint &from = part.points[i], &to = part.points[i + 1];
         // Many maps show some places at infinity: near there, even the short edges of a coast seem to need hundreds of pieces.
         const double shortest = extent / (std::isnan(start.x) && std::isnan(end.x) ? 100 : 10000);
-        const double pieces = std::min({std::isnan(strayed) ? 64 : std::ceil(std::sqrt(strayed / deviation)), mostPieces,
+        const double pieces = std::min({std::isnan(strayed) ? 64 : std::ceil(std::sqrt(strayed / deviation)), maxPieces,
                                         std::ceil(from.Distance(to) / shortest)});
         for (double piece = 1; piece < pieces; ++piece) {
             const double share = piece / pieces;
@@ -57,7 +57,7 @@ double poleWithin(const Projection& projection, const WKSEnvelope& source, const
     const WKSEnvelope horizon = projection.targetHorizon();
     const auto isInside = [&](double latitude) {
         WKSPoint pole{box.xmin, latitude};
-        return projection.reversed().move(1, &pole) == 1 && pole.x >= source.xmin && pole.x <= source.xmax && pole.y >= source.ymin
+        return projection.reversed().project(1, &pole) == 1 && pole.x >= source.xmin && pole.x <= source.xmax && pole.y >= source.ymin
                && pole.y <= source.ymax;
     };
     const bool isNorth = isInside(horizon.ymax), isSouth = isInside(horizon.ymin);
@@ -65,16 +65,16 @@ double poleWithin(const Projection& projection, const WKSEnvelope& source, const
 }
 
 // False if points were lost, or if parts must be clipped to the horizon.
-bool moveParts(Parts& parts, bool areRings, const Projection& projection) {
+bool projectPoints(Parts& parts, bool areRings, const Projection& projection) {
     const WKSEnvelope horizon = projection.targetHorizon();
-    const double turn = projection.intoLongitudes() ? horizon.xmax - horizon.xmin : 0;
+    const double turn = projection.hasGeographicTarget() ? horizon.xmax - horizon.xmin : 0;
     WKSEnvelope first;
     bool whole = true;
     for (Part& part : parts) {
         if (part.size() == 0) continue;
         const bool wasClosed = part.isClosed();
         const WKSEnvelope source = boxOf(part);
-        whole &= projection.moveOutline(int32_t(part.size()), part.points.data(), heightsOf(part)) == int32_t(part.size());
+        whole &= projection.projectContinuously(int32_t(part.size()), part.points.data(), heightsOf(part)) == int32_t(part.size());
         part.isSimple = false;
         WKSEnvelope box = boxOf(part);
         if (!turn) {
@@ -117,14 +117,14 @@ void dropLost(Parts& parts, size_t fewest) {
 }
 
 // The area of the source that can be projected to the target, in source units.
-Parts reachOf(const Projection& projection) {
-    if (projection.intoLongitudes()) return {ringOf(projection.reversed().targetHorizon())};
+Parts projectableArea(const Projection& projection) {
+    if (projection.hasGeographicTarget()) return {ringOf(projection.reversed().targetHorizon())};
     if (const WKSEnvelope side = projection.nearSide(); !side.IsEmpty()) return {ringOf(side)};
     WKSEnvelope horizon = projection.targetHorizon();
     const double dx = (horizon.xmax - horizon.xmin) * 1e-9, dy = (horizon.ymax - horizon.ymin) * 1e-9;
     horizon = {horizon.xmin + dx, horizon.ymin + dy, horizon.xmax - dx, horizon.ymax - dy};
     Parts reach{ringOf(horizon, 60)};
-    moveParts(reach, true, projection.reversed());
+    projectPoints(reach, true, projection.reversed());
     dropLost(reach, 3);
     return reach;
 }
@@ -218,7 +218,7 @@ bool meetSeam(const Parts& rings, const Projection& there, const Projection& onw
         std::vector<WKSPoint> points = there.sourceTurn() ? ringOf(boxOf(ring)).points : ring.points;
         if (points.empty()) continue;
         points.push_back(points.front());
-        there.moveOutline(int32_t(points.size()), points.data());
+        there.projectContinuously(int32_t(points.size()), points.data());
         WKSEnvelope box;
         for (const WKSPoint& point : points) include(box, point);
         if (box.IsEmpty()) continue;
@@ -226,7 +226,7 @@ bool meetSeam(const Parts& rings, const Projection& there, const Projection& onw
         const double seam = onwards.seam(std::midpoint(box.ymin, box.ymax));
         if (!(std::abs(points.back().x - points.front().x) < turn / 2)) {
             WKSPoint pole{box.xmin, poleWithin(there, boxOf(ring), box)};
-            onwards.move(1, &pole);
+            onwards.project(1, &pole);
             WKSEnvelope shown{pole.x, pole.y, pole.x, pole.y};
             shown.Intersect(onwards.targetHorizon());
             if (!std::isnan(seam) || shown.IsEmpty()) return true;
@@ -243,7 +243,7 @@ bool meetSeam(const Parts& rings, const Projection& there, const Projection& onw
 Parts projectParts(Parts parts, bool areRings, const Projection& projection, bool edges, double maximumSegment, double maximumDeviation) {
     const QuietShapes quiet;
     Projection there, onwards;
-    const bool hasDetour = areRings && projection.byLongitudes(there, onwards);
+    const bool hasDetour = areRings && projection.splitAtGeographic(there, onwards);
     const auto throughLongitudes = [&] {
         const WKSEnvelope horizon = projection.targetHorizon();
         const double deviation = maximumDeviation * onwards.sourceTurn() / (horizon.xmax - horizon.xmin);
@@ -257,23 +257,23 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
     if (edges)
         for (Part& part : parts) densifyAlong(part, areRings, projection, maximumDeviation);
     Parts moved = parts;
-    if (moveParts(moved, areRings, projection)) return moved;
+    if (projectPoints(moved, areRings, projection)) return moved;
     if (!areRings) {
         dropLost(moved, 2);
         return moved;
     }
-    if (hasDetour && !projection.intoLongitudes()) return throughLongitudes();
+    if (hasDetour && !projection.hasGeographicTarget()) return throughLongitudes();
     // Part of it is outside the horizon: only the rest is projected.
     OgrShape source = ogrPolygon(parts);
     if (!source->IsValid()) source.reset(source->MakeValid());
-    const OgrShape reach = inAllTurns(simpleRings(reachOf(projection)), projection.sourceTurn());
+    const OgrShape reach = inAllTurns(simpleRings(projectableArea(projection)), projection.sourceTurn());
     moved = commonRings(source.get(), reach.get());
     if (edges)
         for (Part& part : moved) densifyAlong(part, true, projection, maximumDeviation);
-    moveParts(moved, true, projection);
+    projectPoints(moved, true, projection);
     dropLost(moved, 3);
     for (Part& ring : moved) ring.close();
-    if (projection.intoLongitudes()) return moved;
+    if (projection.hasGeographicTarget()) return moved;
     const WKSEnvelope horizon = projection.targetHorizon(), box = boxOf(moved);
     if (box.IsEmpty() || (box.xmin >= horizon.xmin && box.ymin >= horizon.ymin && box.xmax <= horizon.xmax && box.ymax <= horizon.ymax))
         return moved;
@@ -294,7 +294,7 @@ HRESULT projectOutline(const WKSEnvelope& box, ISpatialReference* reference, ISp
     const bool usable = target && !query<IUnknownSpatialReference>(target);
     // Cuts along the curved edge of a map are split like the sides: longer edges would cut across.
     const double side = projection.sourceTurn() ? std::max(shown.xmax - shown.xmin, shown.ymax - shown.ymin) : 0;
-    if (!projection.movesNothing())
+    if (!projection.isIdentity())
         rings = simpleRings(projectParts(std::move(rings), true, projection, maximumDeviation > 0, side / std::max(segmentsPerSide, 1),
                                          maximumDeviation));
     *out = makeObject<Polygon>(std::move(rings), usable ? target : reference).detach();

@@ -58,7 +58,7 @@ HRESULT Path::get_Centroid(IPoint** centroid) {
 
 HRESULT Path::GetClassID(GUID* clsid) { return answer(isClosed ? CLSID_Polygon : CLSID_Polyline, clsid); }
 
-void Path::moveBy(const Projection& projection, const Densification& densification) {
+void Path::apply(const Projection& projection, const Densification& densification) {
     Parts moved = projectParts({points}, isClosed, projection, densification.edges, densification.maximumSegment,
                                densification.maximumDeviation);
     points = moved.empty() ? Part{} : std::move(moved.front());
@@ -210,13 +210,13 @@ template <class Self, class Kind, class... Others> Parts PathShape<Self, Kind, O
     return parts;
 }
 
-template <class Self, class Kind, class... Others> void PathShape<Self, Kind, Others...>::label(ISpatialReference* newReference) {
+template <class Self, class Kind, class... Others> void PathShape<Self, Kind, Others...>::setReference(ISpatialReference* newReference) {
     this->reference = newReference;
-    for (const auto& path : paths) path->label(newReference);
+    for (const auto& path : paths) path->setReference(newReference);
 }
 
 template <class Self, class Kind, class... Others>
-void PathShape<Self, Kind, Others...>::moveBy(const Projection& projection, const Densification& densification) {
+void PathShape<Self, Kind, Others...>::apply(const Projection& projection, const Densification& densification) {
     Parts moved = projectParts(copyOfParts(), Self::isClosed, projection, densification.edges, densification.maximumSegment,
                                densification.maximumDeviation);
     if (Self::isClosed && densification.simplify) moved = simpleRings(moved);
@@ -346,7 +346,7 @@ HRESULT Polygon::SetRectangle(IEnvelope* box) {
         if (reference) return S_OK;
         ComPtr<ISpatialReference> boxReference;
         RETURN_IF_FAILED(box->get_SpatialReference(&boxReference));
-        label(boxReference.get());
+        setReference(boxReference.get());
         return S_OK;
     });
 }

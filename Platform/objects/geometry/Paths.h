@@ -9,7 +9,7 @@ public:
     static constexpr GUID classId = CLSID_Polygon;
     Path() = default;
     Path(Part part, bool isRing, ISpatialReference* newReference, bool aware);
-    bool answers(const GUID& iid) const { return isClosed || iid != IArea::iid; }
+    bool supports(const GUID& iid) const { return isClosed || iid != IArea::iid; }
 
     HRESULT get_GeometryType(norvGeometryType* type) override;
     HRESULT get_Area(double* area) override;  // negative for a hole, so that the areas of all rings add up to the polygon's
@@ -20,11 +20,11 @@ public:
     Part& part(int32_t) { return points; }
     void putSinglePart(Part&& part) { points = std::move(part); }
     void dropEmptyParts() {}
-    void moveBy(const Projection& projection, const Densification& densification);
+    void apply(const Projection& projection, const Densification& densification);
     bool sameShape(const Path& other) const { return isClosed == other.isClosed && samePart(points, other.points); }
     HRESULT writeShape(IStream* stream) const;
     HRESULT readShape(IStream* stream);
-    using VertexShape::label;
+    using VertexShape::setReference;
 
     Part points;
     bool isClosed = true;
@@ -56,8 +56,8 @@ public:
     void putParts(Parts&& parts);  // keeps the Path objects, which callers may hold, if their number is unchanged
     Parts copyOfParts() const;
 
-    void label(ISpatialReference* newReference);
-    void moveBy(const Projection& projection, const Densification& densification);
+    void setReference(ISpatialReference* newReference);
+    void apply(const Projection& projection, const Densification& densification);
     bool sameShape(const Self& other) const;
     HRESULT writeShape(IStream* stream) const;
     HRESULT readShape(IStream* stream);

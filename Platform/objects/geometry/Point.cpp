@@ -55,8 +55,8 @@ HRESULT Point::put_Z(double value) {  // a defined height makes any shape Z-awar
     return S_OK;
 }
 
-void Point::moveBy(const Projection& projection, const Densification&) {
-    projection.move(1, &position, zAware ? &z : nullptr);
+void Point::apply(const Projection& projection, const Densification&) {
+    projection.project(1, &position, zAware ? &z : nullptr);
 }
 
 bool Point::sameShape(const Point& other) const {

@@ -22,7 +22,7 @@ public:
     HRESULT get_Z(double* value) override;
     HRESULT put_Z(double value) override;
 
-    void moveBy(const Projection& projection, const Densification&);
+    void apply(const Projection& projection, const Densification&);
     bool sameShape(const Point& other) const;
     HRESULT writeShape(IStream* stream) const;
     HRESULT readShape(IStream* stream);

@@ -15,7 +15,7 @@ public:
         return guarded([&]() -> HRESULT {
             Projection projection;
             RETURN_IF_FAILED(Projection::find(from, to, transformation, false, projection));
-            const int32_t arrived = projection.move(count, points);
+            const int32_t arrived = projection.project(count, points);
             if (projected) *projected = arrived;
             return S_OK;
         });

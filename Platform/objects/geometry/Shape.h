@@ -19,7 +19,7 @@ struct Densification {
 
 // Common base of all shapes: the spatial reference, Z-awareness, projecting, and the common part of the stored form.
 // Self supplies
-//     moveBy(const Projection&, const Densification&)   projects in place: shapes that cannot be projected become empty, single points NaN
+//     apply(const Projection&, const Densification&)   projects in place: shapes that cannot be projected become empty, single points NaN
 //     sameShape(const Self&)                            compares coordinates exactly
 //     writeShape(IStream*), readShape(IStream*)         everything except the reference and Z-awareness
 //     dropHeights(), allHeightsDefined()
@@ -29,7 +29,7 @@ class Shape : public PersistentObject<Self, Kind, IZAwareGeometry, IDatumProject
 public:
     HRESULT get_SpatialReference(ISpatialReference** out) override { return reference.copyTo(out); }
     HRESULT putref_SpatialReference(ISpatialReference* newReference) override {
-        this->self().label(newReference);
+        this->self().setReference(newReference);
         return S_OK;
     }
     HRESULT Project(ISpatialReference* target) override { return projectTo(target, nullptr, 0, 0, 0); }
@@ -75,12 +75,12 @@ public:
         RETURN_IF_FAILED(this->self().readShape(stream));
         ComPtr<ISpatialReference> loaded;
         RETURN_IF_FAILED(LoadObject(stream, loaded));
-        this->self().label(loaded.get());
+        this->self().setReference(loaded.get());
         return S_OK;
     }
 
 protected:
-    void label(ISpatialReference* newReference) { reference = newReference; }
+    void setReference(ISpatialReference* newReference) { reference = newReference; }
 
     ComPtr<ISpatialReference> reference;
     bool zAware = false;
@@ -91,12 +91,12 @@ private:
         return guarded([&]() -> HRESULT {
             Projection projection;
             RETURN_IF_FAILED(Projection::find(reference.get(), target, transformation, flags & norvProjectVertical, projection));
-            if (!projection.movesNothing()) {
+            if (!projection.isIdentity()) {
                 const bool densified = (flags & norvProjectDensified) == norvProjectDensified;
-                this->self().moveBy(projection,
-                                    {densified || maximumSegment > 0 || maximumDeviation > 0, maximumSegment, maximumDeviation, densified});
+                this->self().apply(projection,
+                                   {densified || maximumSegment > 0 || maximumDeviation > 0, maximumSegment, maximumDeviation, densified});
             }
-            if (target) this->self().label(target);
+            if (target) this->self().setReference(target);
             return S_OK;
         });
     }

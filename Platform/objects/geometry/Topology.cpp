@@ -80,7 +80,7 @@ void addLines(const OGRGeometry& shape, Parts& lines) {
         for (const OGRLineString* member : *shape.toMultiLineString()) lines.push_back(partOf(*member));
 }
 
-bool isAware(IGeometry* geometry) {
+bool isZAware(IGeometry* geometry) {
     VARIANT_BOOL aware = VARIANT_FALSE;
     if (const auto heights = query<IZAwareGeometry>(geometry)) heights->get_ZAware(&aware);
     return aware;
@@ -117,7 +117,7 @@ Parts ringsOf(const OGRGeometry& shape) {
 }
 
 OgrShape ogrShape(IGeometry* geometry) {
-    const bool aware = isAware(geometry);
+    const bool aware = isZAware(geometry);
     if (const auto* polygon = dynamic_cast<const Polygon*>(geometry)) return polygonOf(polygon->copyOfParts(), aware);
     if (const auto* line = dynamic_cast<const Polyline*>(geometry)) return lineOf(line->copyOfParts(), aware);
     if (const auto* path = dynamic_cast<const Path*>(geometry))

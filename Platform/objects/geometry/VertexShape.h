@@ -21,7 +21,7 @@ public:
     HRESULT get_PointCount(int32_t* count) override { return answer(pointCount(), count); }
     HRESULT get_Point(int32_t index, IPoint** point) override {
         RETURN_IF_FAILED(answer(nullptr, point));
-        const Place place = find(index);
+        const PointInPart place = find(index);
         if (!place.part) return E_INVALIDARG;
         return guarded([&] {
             const WKSPoint& position = place.part->points[place.index];
@@ -30,7 +30,7 @@ public:
     }
     HRESULT UpdatePoint(int32_t index, IPoint* point) override {
         if (!point) return E_INVALIDARG;
-        const Place place = find(index);
+        const PointInPart place = find(index);
         if (!place.part) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             WKSPoint position;
@@ -113,11 +113,11 @@ public:
     }
 
 protected:
-    struct Place {
+    struct PointInPart {
         Part* part = nullptr;
         size_t index = 0;
     };
-    Place find(int32_t index) {
+    PointInPart find(int32_t index) {
         if (index < 0) return {};
         for (int32_t i = 0; i < this->self().partCount(); ++i) {
             Part& part = this->self().part(i);

@@ -98,7 +98,7 @@ size_t depthOf(const Value& value, const void* unwanted, size_t level = 0) {
     return depth;
 }
 
-HRESULT tellFound(bool isFound, VARIANT_BOOL* found) {
+HRESULT returnFound(bool isFound, VARIANT_BOOL* found) {
     if (found) *found = isFound ? VARIANT_TRUE : VARIANT_FALSE;
     return isFound ? S_OK : S_FALSE;
 }
@@ -108,7 +108,7 @@ HRESULT readValue(const Value* value, VARIANT* target, VARIANT_BOOL* found) {
     if (!target) return E_POINTER;
     return guarded([&] {
         if (value) *target = value->toVariant().Detach();
-        return tellFound(value, found);
+        return returnFound(value, found);
     });
 }
 HRESULT readString(const Value* value, BSTR* target, VARIANT_BOOL* found) {
@@ -117,26 +117,26 @@ HRESULT readString(const Value* value, BSTR* target, VARIANT_BOOL* found) {
         BString text;
         const bool isFound = value && value->isText(text);
         if (isFound) *target = text.Detach();
-        return tellFound(isFound, found);
+        return returnFound(isFound, found);
     });
 }
 HRESULT readBoolean(const Value* value, VARIANT_BOOL* target, VARIANT_BOOL* found) {
     if (!target) return E_POINTER;
     const bool* boolean = value ? std::get_if<bool>(&value->content) : nullptr;
     if (boolean) *target = *boolean ? VARIANT_TRUE : VARIANT_FALSE;
-    return tellFound(boolean, found);
+    return returnFound(boolean, found);
 }
 HRESULT readLong(const Value* value, int32_t* target, VARIANT_BOOL* found) {
-    return target ? tellFound(value && value->isLong(*target), found) : E_POINTER;
+    return target ? returnFound(value && value->isLong(*target), found) : E_POINTER;
 }
 HRESULT readDouble(const Value* value, double* target, VARIANT_BOOL* found) {
-    return target ? tellFound(value && value->isDouble(*target), found) : E_POINTER;
+    return target ? returnFound(value && value->isDouble(*target), found) : E_POINTER;
 }
 template <class T> HRESULT readContainer(const Value* value, T** target, VARIANT_BOOL* found) {
     if (!target) return E_POINTER;
     const auto* container = value ? std::get_if<ComPtr<T>>(&value->content) : nullptr;
     if (container) container->copyTo(target);
-    return tellFound(container, found);
+    return returnFound(container, found);
 }
 
 HRESULT textOf(const Value& value, int32_t indentation, bool escape, BSTR* text) {
@@ -168,7 +168,7 @@ HRESULT Value::from(const VARIANT& value, Value& result) {
         result = Value(ComPtr<IJSONArray>(array));
         return S_OK;
     }
-    if (value.vt & VT_BYREF) return from(keptValue(value), result);
+    if (value.vt & VT_BYREF) return from(ownedValue(value), result);
     const auto whole = [&](auto number) {
         if (number >= decltype(number)(0) ? uint64_t(number) <= INT32_MAX : int64_t(number) >= INT32_MIN) result = Value(int32_t(number));
         else result = Value(Number{double(number), std::to_string(number)});

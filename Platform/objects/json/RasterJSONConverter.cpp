@@ -22,12 +22,12 @@ class Level {   // objects that contain themselves would be written for ever
 public:
     Level() {
         objects = depth == 0 ? 1 : objects + 1;
-        if (depth == NestingLimit || objects > mostObjects) throw ComError(E_FAIL);
+        if (depth == NestingLimit || objects > maxObjects) throw ComError(E_FAIL);
         ++depth;
     }
     ~Level() { --depth; }
 private:
-    static constexpr int mostObjects = 200000;  // lists that each hold the next one twice are practically endless, too
+    static constexpr int maxObjects = 200000;  // lists that each hold the next one twice are practically endless, too
     static inline thread_local int depth = 0, objects = 0;
 };
 

@@ -12,7 +12,7 @@ public:
 
     HRESULT put_Input(VARIANT path) override {
         return guarded([&]() -> HRESULT {
-            const Variant text = keptValue(path);
+            const Variant text = ownedValue(path);
             if (text.vt != VT_BSTR) return E_INVALIDARG;
             input = text.Text();
             return S_OK;

@@ -11,7 +11,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr unsigned parseOptions = pugi::parse_default | pugi::parse_comments | pugi::parse_pi | pugi::parse_ws_pcdata_single;
-constexpr int32_t mostSiblings = 100000;
+constexpr int32_t maxSiblings = 100000;
 
 // One step of a path: an element name, and which of the elements with that name is meant.
 struct Step {
@@ -27,7 +27,7 @@ struct Step {
         const std::string_view inside = text.substr(bracket + 1, text.size() - bracket - 2);
         if (inside.empty() || inside[0] != '@') {
             const auto [end, error] = std::from_chars(inside.data(), inside.data() + inside.size(), step.index);
-            return error == std::errc() && end == inside.data() + inside.size() && step.index >= 0 && step.index < mostSiblings;
+            return error == std::errc() && end == inside.data() + inside.size() && step.index >= 0 && step.index < maxSiblings;
         }
         const size_t equals = inside.find('=');
         if (equals == std::string_view::npos || inside.size() < equals + 3) return false;
@@ -93,7 +93,7 @@ public:
         RETURN_IF_FAILED(set->SetProperties(names, values));
         return guarded([&]() -> HRESULT {
             std::vector<String> paths;
-            RETURN_IF_FAILED(takeArray(keptValue(names), paths));
+            RETURN_IF_FAILED(takeArray(ownedValue(names), paths));
             for (const String& path : paths) {
                 Variant value;
                 RETURN_IF_FAILED(set->GetProperty(BString(path), value.Out()));

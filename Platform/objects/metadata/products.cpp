@@ -53,7 +53,7 @@ public:
     HRESULT FindCamera(VARIANT dataset, IPropertySet** camera) override {
         RETURN_IF_FAILED(answer(nullptr, camera));
         return guarded([&]() -> HRESULT {
-            const auto keys = query<IRasterKeyProperties>(keptValue(dataset).Object());
+            const auto keys = query<IRasterKeyProperties>(ownedValue(dataset).Object());
             if (!keys) return E_INVALIDARG;
             Variant make, model;
             if (keys->GetProperty(L"EXIF_Make"_bstr, make.Out()) != S_OK || keys->GetProperty(L"EXIF_Model"_bstr, model.Out()) != S_OK)

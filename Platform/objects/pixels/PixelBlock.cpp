@@ -248,7 +248,7 @@ public:
     HRESULT put_Attached(IBGLPath* path) override { region = path; return S_OK; }
     HRESULT get_Attached(IBGLPath** path) override { return region.copyTo(path); }
     HRESULT get_LargestValue(double* value) override { return answer(0.0, value); }
-    HRESULT put_NoDataValue(VARIANT value) override { return guarded([&] { noData = keptValue(value); }); }
+    HRESULT put_NoDataValue(VARIANT value) override { return guarded([&] { noData = ownedValue(value); }); }
     HRESULT get_NoDataValue(VARIANT* value) override {
         if (!value) return E_POINTER;
         VariantInit(value);

@@ -34,7 +34,7 @@ struct Layout {
 };
 
 // Whether neighbours in a row may be in different rows of a file: after a transform, or with functions, which may contain one.
-bool mayLieAskew(IUnknown* pixels, IRasterDataset* dataset) {
+bool mayBeRotated(IUnknown* pixels, IRasterDataset* dataset) {
     ComPtr<IGeodataXform> xform;
     VARIANT_BOOL isIdentity = VARIANT_TRUE;
     if (const auto raster = query<IRaster2>(pixels)) raster->get_GeodataXform(&xform);
@@ -44,7 +44,7 @@ bool mayLieAskew(IUnknown* pixels, IRasterDataset* dataset) {
 
 // Whole rows of tiles if they fit into a block, otherwise as many adjacent tiles as do. Files stored in rows decompress a whole row for
 // each block that has a part of it: their blocks have as many pixels in whole rows. Pixels that may be rotated are read in squares.
-HRESULT layOut(IRasterProps* properties, IRasterDataset* dataset, int32_t planes, Layout& layout) {
+HRESULT chooseLayout(IRasterProps* properties, IRasterDataset* dataset, int32_t planes, Layout& layout) {
     int32_t width = 0, height = 0, tileWidth = 0, tileHeight = 0;
     rstPixelType type = rstPixelUnknown;
     RETURN_IF_FAILED(properties->get_Width(&width));
@@ -61,7 +61,7 @@ HRESULT layOut(IRasterProps* properties, IRasterDataset* dataset, int32_t planes
     const int64_t pixelBytes = std::max<int64_t>(1, int64_t(bytesPerPixel(type)) * planes),
                   pixels = std::max<int64_t>(blockBytes / pixelBytes, 1);
     layout = {width, height, width, tileHeight, pixelBytes};
-    if (mayLieAskew(properties, dataset)) {
+    if (mayBeRotated(properties, dataset)) {
         int32_t bands = planes;  // files and functions read all bands to get one
         if (const auto collection = query<IRasterBandCollection>(dataset)) collection->get_Count(&bands);
         const int64_t most = cachedBytes / std::max(bytesPerPixel(type) * bands, 1) / width, side = int64_t(std::sqrt(double(pixels)));
@@ -81,7 +81,7 @@ template <class Source> class BlockReader {
 public:
     explicit BlockReader(const ComPtr<Source>& source) : source(source) {}
 
-    HRESULT read(const Layout& layout, const BlockPlace& place, const BlockUse& use) {
+    HRESULT read(const Layout& layout, const BlockPosition& place, const BlockVisitor& use) {
         const int64_t x = place.index % layout.across() * layout.columns, y = place.index / layout.across() * layout.rows;
         const int64_t columns = std::min(layout.columns, layout.width - x), rows = std::min(layout.rows, layout.height - y);
         if (!corner) {
@@ -104,7 +104,7 @@ private:
     int64_t lastColumns = 0, lastRows = 0;
 };
 
-template <class Source> HRESULT walk(const std::vector<ComPtr<Source>>& sources, const Layout& layout, const BlockUse& use) {
+template <class Source> HRESULT walk(const std::vector<ComPtr<Source>>& sources, const Layout& layout, const BlockVisitor& use) {
     std::vector<BlockReader<Source>> readers(sources.begin(), sources.end());
     return runWorkers(layout.blocks(), int32_t(readers.size()), [&](int64_t index, int32_t worker) {
         return readers[size_t(worker)].read(layout, {worker, index}, use);
@@ -119,7 +119,7 @@ size_t workersFor(IRasterDataset* dataset, const Layout& layout, int32_t workers
 
 }
 
-HRESULT walkRaster(IRaster* raster, int32_t workers, const BlockUse& use) {
+HRESULT walkRaster(IRaster* raster, int32_t workers, const BlockVisitor& use) {
     const auto properties = query<IRasterProps>(raster);
     if (!properties) return E_INVALIDARG;
     int32_t planes = 1;
@@ -127,7 +127,7 @@ HRESULT walkRaster(IRaster* raster, int32_t workers, const BlockUse& use) {
     ComPtr<IRasterDataset> dataset;
     if (const auto bands = query<IRasterBandCollection>(raster)) bands->get_Count(&planes);
     if (const auto raster2 = query<IRaster2>(raster)) raster2->get_RasterDataset(&dataset);
-    RETURN_IF_FAILED(layOut(properties.get(), dataset.get(), planes, layout));
+    RETURN_IF_FAILED(chooseLayout(properties.get(), dataset.get(), planes, layout));
 
     std::vector<ComPtr<IRaster>> sources{raster};
     // A filter can be used by one thread only, and pending edits belong to this raster.
@@ -145,14 +145,14 @@ HRESULT walkRaster(IRaster* raster, int32_t workers, const BlockUse& use) {
     return walk(sources, layout, use);
 }
 
-HRESULT walkBand(IRasterBand* band, int32_t workers, const BlockUse& use) {
+HRESULT walkBand(IRasterBand* band, int32_t workers, const BlockVisitor& use) {
     const auto properties = query<IRasterProps>(band);
     const auto pixels = query<IRawPixels>(band);
     if (!properties || !pixels) return E_INVALIDARG;
     Layout layout;
     ComPtr<IRasterDataset> dataset;
     band->get_RasterDataset(&dataset);
-    RETURN_IF_FAILED(layOut(properties.get(), dataset.get(), 1, layout));
+    RETURN_IF_FAILED(chooseLayout(properties.get(), dataset.get(), 1, layout));
     return walk(std::vector<ComPtr<IRawPixels>>(workersFor(dataset.get(), layout, workers), pixels), layout, use);
 }
 

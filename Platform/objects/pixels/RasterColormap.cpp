@@ -45,7 +45,7 @@ public:
     HRESULT put_Values(VARIANT list) override {
         return guarded([&]() -> HRESULT {
             if (list.vt != VT_EMPTY && !(list.vt & VT_ARRAY)) return E_INVALIDARG;
-            values = keptValue(list);
+            values = ownedValue(list);
             return S_OK;
         });
     }

@@ -25,7 +25,7 @@ public:
         VariantInit(values);
         return VariantCopy(values, &ignoredValues);
     }
-    HRESULT put_IgnoredValues(VARIANT values) override { return guarded([&] { ignoredValues = keptValue(values); }); }
+    HRESULT put_IgnoredValues(VARIANT values) override { return guarded([&] { ignoredValues = ownedValue(values); }); }
     HRESULT get_IsValid(VARIANT_BOOL* valid) override {
         return answer(isValid == unset ? maximum >= minimum : isValid != 0, valid);
     }

@@ -114,7 +114,7 @@ template <class Walk>
 HRESULT countTogether(std::span<Target> targets, rstPixelType type, const std::vector<double>& ignored, int32_t workers, Walk&& walk) {
     for (Target& target : targets) target.begin(type, ignored, workers);
     bool isFirstPass = true;
-    const BlockUse add = [&](IPixelBlock* block, const BlockPlace& place) -> HRESULT {
+    const BlockVisitor add = [&](IPixelBlock* block, const BlockPosition& place) -> HRESULT {
         for (Target& target : targets) {
             if (target.tallies.empty()) continue;
             PixelTally& tally = target.tallies[place.worker];
@@ -177,14 +177,14 @@ public:
         if (!band || !own) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             std::vector<double> ignored;
-            const Variant values = keptValue(ignoredValues);
+            const Variant values = ownedValue(ignoredValues);
             if (!values.IsEmpty() && !numbersOf(values, ignored)) return E_INVALIDARG;
             std::vector<Target> targets;
             targets.push_back({result, own, {0}});
             rstPixelType type = rstPixelUnknown;
             const auto properties = query<IRasterProps>(band);
             RETURN_IF_FAILED(properties ? properties->get_PixelType(&type) : E_INVALIDARG);
-            const auto walk = [&](int32_t workers, const BlockUse& use) { return walkBand(band, workers, use); };
+            const auto walk = [&](int32_t workers, const BlockVisitor& use) { return walkBand(band, workers, use); };
             RETURN_IF_FAILED(count(targets, type, ignored, usefulWorkers(), walk));
             return own->take(targets.front().summary, values, 1, 1, 1);
         });
@@ -196,7 +196,7 @@ public:
             rstPixelType type = rstPixelUnknown;
             RETURN_IF_FAILED(targetsOf(results, std::max(plane, 0), targets));
             RETURN_IF_FAILED(block->get_PixelType(0, &type));
-            RETURN_IF_FAILED(count(targets, type, {}, 1, [&](int32_t, const BlockUse& use) { return use(block, {}); }));
+            RETURN_IF_FAILED(count(targets, type, {}, 1, [&](int32_t, const BlockVisitor& use) { return use(block, {}); }));
             for (const Target& target : targets) RETURN_IF_FAILED(target.result->take(target.summary, Variant(), 1, 1, 1));
             return S_OK;
         });
@@ -207,7 +207,7 @@ private:
         rstPixelType type = rstPixelUnknown;
         const auto properties = query<IRasterProps>(raster);
         RETURN_IF_FAILED(properties ? properties->get_PixelType(&type) : E_INVALIDARG);
-        const auto walk = [&](int32_t workers, const BlockUse& use) { return walkRaster(raster, workers, use); };
+        const auto walk = [&](int32_t workers, const BlockVisitor& use) { return walkRaster(raster, workers, use); };
         RETURN_IF_FAILED(count(targets, type, {}, usefulWorkers(), walk));
         for (const Target& target : targets) {
             const Sampling sampling = samplingOf(raster, target.planes.front());

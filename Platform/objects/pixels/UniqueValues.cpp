@@ -120,7 +120,7 @@ public:
         if (!raster || !values || band < 0) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             std::unordered_map<double, double> counts;
-            RETURN_IF_FAILED(walkRaster(raster, 1, [&](IPixelBlock* block, const BlockPlace&) -> HRESULT {
+            RETURN_IF_FAILED(walkRaster(raster, 1, [&](IPixelBlock* block, const BlockPosition&) -> HRESULT {
                 const PixelPlane plane = planeOf(block, band);
                 if (!plane) return E_INVALIDARG;
                 return plane.values == 1 && visitElementType(plane.type, [&](auto element) { count<decltype(element)>(plane, counts); })

@@ -145,7 +145,7 @@ TEST(PixelWalk, TakesWholeRowsOfWideFiles) {
     char* options[] = {sparse, nullptr};
     GDALClose(GDALCreate(GDALGetDriverByName("GTiff"), (folder / "a.tif").c_str(), columns, rows, 4, GDT_Byte, options));
     std::atomic<int64_t> pixels = 0;
-    EXPECT_EQ(walkRaster(fullRaster(openDataset(folder / "a.tif").get()).get(), 4, [&](IPixelBlock* block, const BlockPlace&) {
+    EXPECT_EQ(walkRaster(fullRaster(openDataset(folder / "a.tif").get()).get(), 4, [&](IPixelBlock* block, const BlockPosition&) {
         const PixelPlane plane = planeOf(block, 3);
         EXPECT_EQ(plane.width, columns);
         EXPECT_LE(plane.count() * 4, 9 << 20);  // each thread holds one

@@ -45,7 +45,7 @@ public:
         VariantInit(values);
         return guarded([&]() -> HRESULT {
             std::vector<String> wanted;
-            if (takeArray(keptValue(names), wanted) < 0) return E_INVALIDARG;
+            if (takeArray(ownedValue(names), wanted) < 0) return E_INVALIDARG;
             std::vector<const Variant*> found;
             static const Variant none;
             const std::lock_guard guard(mutex);
@@ -72,19 +72,19 @@ public:
             *values = copies.Detach();
         });
     }
-    HRESULT SetProperty(BSTR name, VARIANT value) override { return guarded([&] { set(name, keptValue(value)); }); }
+    HRESULT SetProperty(BSTR name, VARIANT value) override { return guarded([&] { set(name, ownedValue(value)); }); }
     HRESULT SetProperties(VARIANT names, VARIANT values) override {
         return guarded([&]() -> HRESULT {
             std::vector<String> keys;
-            const Variant all = keptValue(values);
+            const Variant all = ownedValue(values);
             void* data = nullptr;
-            if (takeArray(keptValue(names), keys) < 0 || all.vt != (VT_ARRAY | VT_VARIANT) || SafeArrayAccessData(all.parray, &data) < 0)
+            if (takeArray(ownedValue(names), keys) < 0 || all.vt != (VT_ARRAY | VT_VARIANT) || SafeArrayAccessData(all.parray, &data) < 0)
                 return E_INVALIDARG;
             int32_t low = 0, high = -1;
             SafeArrayGetLBound(all.parray, 1, &low);
             SafeArrayGetUBound(all.parray, 1, &high);
             if (SafeArrayGetDim(all.parray) != 1 || size_t(int64_t(high) - low + 1) != keys.size()) return E_INVALIDARG;
-            for (size_t i = 0; i < keys.size(); ++i) set(keys[i], keptValue(static_cast<const VARIANT*>(data)[i]));
+            for (size_t i = 0; i < keys.size(); ++i) set(keys[i], ownedValue(static_cast<const VARIANT*>(data)[i]));
             return S_OK;
         });
     }

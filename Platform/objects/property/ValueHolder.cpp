@@ -20,7 +20,7 @@ public:
         VariantInit(out);
         return VariantCopy(out, &value);
     }
-    HRESULT put_Value(VARIANT newValue) override { return guarded([&] { value = keptValue(newValue); }); }
+    HRESULT put_Value(VARIANT newValue) override { return guarded([&] { value = ownedValue(newValue); }); }
 
 private:
     Variant value;

@@ -10,13 +10,13 @@ namespace {
 // The differences between lists of strings, numbers and variants.
 template <class Element> struct ElementRules {
     static Element keep(Element value) { return value; }
-    static HRESULT give(const Element& element, Element* target) { *target = element; return S_OK; }
+    static HRESULT copyElement(const Element& element, Element* target) { *target = element; return S_OK; }
     static HRESULT write(IXMLSerializeData* data, const Element& element) { return data->AddValue(L"Item"_bstr, Variant(element)); }
     static Element fromXml(const Variant& value) { return Element(value); }
 };
 template <> struct ElementRules<BString> {
     static BString keep(BSTR text) { return BString(text ? text : L""); }
-    static HRESULT give(const BString& element, BSTR* target) {
+    static HRESULT copyElement(const BString& element, BSTR* target) {
         BSTR copy = SysAllocString(element);
         if (!copy) return E_OUTOFMEMORY;
         *target = copy;
@@ -27,8 +27,8 @@ template <> struct ElementRules<BString> {
     static BString fromXml(const Variant& value) { return value.IsText() ? BString(value.bstrVal) : BString(L""); }
 };
 template <> struct ElementRules<Variant> {
-    static Variant keep(const VARIANT& value) { return keptValue(value); }
-    static HRESULT give(const Variant& element, VARIANT* target) {
+    static Variant keep(const VARIANT& value) { return ownedValue(value); }
+    static HRESULT copyElement(const Variant& element, VARIANT* target) {
         VARIANT copy{};
         RETURN_IF_FAILED(VariantCopy(&copy, &element));
         *target = copy;
@@ -58,7 +58,7 @@ public:
     HRESULT get_Count(int32_t* count) override { return answer(int32_t(elements.size()), count); }
     HRESULT get_Element(int32_t index, Plain* value) override {
         if (!value) return E_POINTER;
-        return has(index) ? Rules::give(elements[index], value) : E_INVALIDARG;
+        return has(index) ? Rules::copyElement(elements[index], value) : E_INVALIDARG;
     }
     HRESULT put_Element(int32_t index, Plain value) override {
         if (!has(index)) return E_INVALIDARG;

@@ -119,10 +119,10 @@ HRESULT eachElement(const VARIANT& array, const std::function<HRESULT(const VARI
     return result;
 }
 
-Variant keptValue(const VARIANT& value) {
+Variant ownedValue(const VARIANT& value) {
     if (!(value.vt & VT_BYREF) || !value.byref) return Variant(value);
     const VARTYPE type = VARTYPE(value.vt & ~VT_BYREF);
-    if (type == VT_VARIANT) return value.pvarVal->vt == (VT_BYREF | VT_VARIANT) ? Variant() : keptValue(*value.pvarVal);
+    if (type == VT_VARIANT) return value.pvarVal->vt == (VT_BYREF | VT_VARIANT) ? Variant() : ownedValue(*value.pvarVal);
     VARIANT plain{};
     plain.vt = type;
     if (type & VT_ARRAY) plain.parray = *value.pparray;
@@ -190,7 +190,7 @@ ComPtr<IUnknown> persistableForm(IUnknown* object) {
 }
 Variant persistableForm(const Variant& value) {
     if (value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH) return Variant(persistableForm(value.punkVal));
-    Variant kept = keptValue(value);
+    Variant kept = ownedValue(value);
     if (kept.vt != (VT_ARRAY | VT_VARIANT) && kept.vt != (VT_ARRAY | VT_UNKNOWN)) return kept;
     void* data = nullptr;
     const size_t count = elementCount(kept.parray);

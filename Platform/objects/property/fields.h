@@ -17,7 +17,7 @@
 inline namespace tessarin {
 
 // A copy that owns its value. A value passed by reference (VT_BYREF) is dereferenced.
-Variant keptValue(const VARIANT& value);
+Variant ownedValue(const VARIANT& value);
 // Copies nested property sets, arrays, value holders and JSON values; all other objects are shared. Throws ComError(E_FAIL) if nested
 // deeper than 256.
 Variant deepCopy(const Variant& value);

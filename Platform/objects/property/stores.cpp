@@ -27,7 +27,7 @@ public:
     HRESULT Add(VARIANT key, IUnknown* object) override {
         if (!object) return Remove(key) < 0 ? E_INVALIDARG : S_OK;
         return guarded([&]() -> HRESULT {
-            const Variant name = keptValue(key);
+            const Variant name = ownedValue(key);
             if (name.vt != VT_BSTR) return E_INVALIDARG;
             ComPtr<IUnknown> kept = object;   // holds the old object until the lock is released
             const std::lock_guard guard(content().lock);
@@ -38,7 +38,7 @@ public:
     HRESULT Get(VARIANT key, IUnknown** object) override {
         RETURN_IF_FAILED(answer(nullptr, object));
         return guarded([&]() -> HRESULT {
-            const Variant name = keptValue(key);
+            const Variant name = ownedValue(key);
             const std::shared_lock guard(content().lock);
             const auto found = content().objects.find(name);
             return found == content().objects.end() ? S_FALSE : found->second.copyTo(object);
@@ -46,7 +46,7 @@ public:
     }
     HRESULT Remove(VARIANT key) override {
         return guarded([&]() -> HRESULT {
-            const Variant name = keptValue(key);
+            const Variant name = ownedValue(key);
             if (name.vt != VT_BSTR) return E_INVALIDARG;
             ComPtr<IUnknown> released;
             const std::lock_guard guard(content().lock);

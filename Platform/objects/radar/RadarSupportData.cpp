@@ -32,7 +32,7 @@ HRESULT RadarSupportData::GetProperty(BSTR name, VARIANT* value) {
 }
 HRESULT RadarSupportData::SetProperty(BSTR name, VARIANT value) {
     return guarded([&] {
-        Variant kept = keptValue(value), released;   // the old value is destroyed after the lock is released
+        Variant kept = ownedValue(value), released;   // the old value is destroyed after the lock is released
         const std::lock_guard guard(lock);
         released = values.set(name, std::move(kept));
     });

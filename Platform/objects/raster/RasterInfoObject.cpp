@@ -98,7 +98,7 @@ HRESULT RasterInfo::get_NoData(VARIANT* value) {
     return VariantCopy(value, &noData);
 }
 
-HRESULT RasterInfo::put_NoData(VARIANT value) { return guarded([&] { noData = keptValue(value); }); }
+HRESULT RasterInfo::put_NoData(VARIANT value) { return guarded([&] { noData = ownedValue(value); }); }
 
 namespace {
 

@@ -26,8 +26,8 @@ public:
     HRESULT TransformPointsFF(norvTransformDirection direction, int32_t count, double* in, double* out) override {
         if (count > 0 && (!in || !out)) return E_POINTER;
         for (int32_t i = 0; i < count; ++i) {
-            out[2 * i] = x.move(direction, in[2 * i]);
-            out[2 * i + 1] = y.move(direction, in[2 * i + 1]);
+            out[2 * i] = x.transform(direction, in[2 * i]);
+            out[2 * i + 1] = y.transform(direction, in[2 * i + 1]);
         }
         return S_OK;
     }
@@ -45,7 +45,7 @@ public:
 private:
     struct Axis {
         double from = 0, to = 0, scale = 1;
-        double move(norvTransformDirection direction, double value) const {
+        double transform(norvTransformDirection direction, double value) const {
             return direction == norvTransformForward ? to + (value - from) * scale : from + (value - to) / scale;
         }
         bool operator==(const Axis&) const = default;

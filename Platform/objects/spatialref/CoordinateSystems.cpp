@@ -24,7 +24,7 @@ HRESULT exportText(const SystemDefinition* system, const VerticalDefinition* ver
     return E_FAIL;
 }
 
-HRESULT giveExport(const String& text, BSTR* out, int32_t* bytes) {
+HRESULT returnExport(const String& text, BSTR* out, int32_t* bytes) {
     RETURN_IF_FAILED(answer(text, out));
     if (bytes) *bytes = int32_t(2 * Utf16Length(text));
     return S_OK;
@@ -85,7 +85,7 @@ template <class Self, class Kind, class... Others> HRESULT EarthSystem<Self, Kin
     return guarded([&]() -> HRESULT {
         String written;
         RETURN_IF_FAILED(exportText(system, verticalDefinition(), {PJ_WKT2_2019}, written));
-        return giveExport(written, text, bytes);
+        return returnExport(written, text, bytes);
     });
 }
 
@@ -246,7 +246,7 @@ HRESULT UnknownSystem::IsEqualNoNames(ISpatialReference* other, int32_t, VARIANT
 HRESULT UnknownSystem::Export(BSTR* text, int32_t* bytes) {
     if (!text) return E_POINTER;
     *text = nullptr;
-    return guarded([&] { return giveExport(L"LOCAL_CS[\"Unknown\",UNIT[\"metre\",1]]", text, bytes); });
+    return guarded([&] { return returnExport(L"LOCAL_CS[\"Unknown\",UNIT[\"metre\",1]]", text, bytes); });
 }
 
 ComPtr<ISpatialReference> makeReference(const ReferenceDefinition& definition) {

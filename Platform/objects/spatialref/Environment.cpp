@@ -21,7 +21,7 @@ OperationSet& defaultTransformations() {
     return *set;
 }
 
-template <class T> HRESULT give(const ReferenceDefinition& definition, T** out) {
+template <class T> HRESULT returnReference(const ReferenceDefinition& definition, T** out) {
     const auto made = query<T>(makeReference(definition));
     if (!made) return E_INVALIDARG;
     return made.copyTo(out);
@@ -72,7 +72,7 @@ WKSEnvelope inDegrees(IEnvelope* extent) {
     if (!defined || !defined->definition()) return {};
     const auto degrees = makeReference({defined->definition()->inDegrees});
     Projection projection;
-    if (Projection::find(reference.get(), degrees.get(), nullptr, false, projection) < 0 || !projection.moveBox(area)) return {};
+    if (Projection::find(reference.get(), degrees.get(), nullptr, false, projection) < 0 || !projection.projectBox(area)) return {};
     return area;
 }
 
@@ -96,7 +96,7 @@ public:
     HRESULT CreateFromText(BSTR text, ISpatialReference** reference) override {
         RETURN_IF_FAILED(answer(nullptr, reference));
         if (!text) return E_INVALIDARG;
-        return guarded([&] { return give(readText(String(text).ToUtf8()), reference); });
+        return guarded([&] { return returnReference(readText(String(text).ToUtf8()), reference); });
     }
 
     HRESULT CreateFromFile(BSTR path, ISpatialReference** reference) override {
@@ -108,7 +108,7 @@ public:
             // a projection file has a few thousand characters
             std::string text(size_t(std::min<int64_t>(file.GetLength64(), 1 << 20)), '\0');
             text.resize(size_t(std::max(0, file.Read(text.data(), int32_t(text.size())))));
-            return give(readText(String816(std::string_view(text)).ToUtf8()), reference);
+            return returnReference(readText(String816(std::string_view(text)).ToUtf8()), reference);
         });
     }
 
@@ -176,7 +176,7 @@ public:
 private:
     template <class T> static HRESULT create(int32_t code, T** out) {
         RETURN_IF_FAILED(answer(nullptr, out));
-        const HRESULT given = guarded([&] { return give(referenceFromCode(code), out); });
+        const HRESULT given = guarded([&] { return returnReference(referenceFromCode(code), out); });
         ComPtr<IErrorChain> chain;
         if (SUCCEEDED(given) || FAILED(HxCreateInstance(CLSID_ErrorChain, chain))) return given;
         return guarded([&] {

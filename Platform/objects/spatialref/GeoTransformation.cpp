@@ -44,7 +44,7 @@ template <class Self, class Kind> class Transformation
     : public PointsOnly<PersistentObject<Self, Kind, ITransformationUsability, ITransformationEnabled, ITransformationRestored>> {
 public:
     HRESULT TransformPointsFF(norvTransformDirection direction, int32_t count, double* in, double* out) override {
-        return guarded([&] { return pipeline.move(direction, count, in, out); });
+        return guarded([&] { return pipeline.transform(direction, count, in, out); });
     }
 
     HRESULT get_Name(BSTR* name) override { return answer(pipeline.name, name); }
@@ -92,7 +92,7 @@ class HVTransformation final : public Transformation<HVTransformation, IHVCompos
 public:
     static constexpr GUID classId = CLSID_HVTransformation;
     HRESULT TransformPointsZ(norvTransformDirection direction, int32_t count, WKSPointZ* points) override {
-        return guarded([&] { return pipeline.move(direction, count, points); });
+        return guarded([&] { return pipeline.transform(direction, count, points); });
     }
 };
 
@@ -138,7 +138,7 @@ HRESULT DatumPipeline::load(IStream* stream) {
     return S_OK;
 }
 
-HRESULT DatumPipeline::move(norvTransformDirection direction, int32_t count, const double* in, double* out) const {
+HRESULT DatumPipeline::transform(norvTransformDirection direction, int32_t count, const double* in, double* out) const {
     if (count <= 0) return S_OK;
     if (!in || !out) return E_POINTER;
     PJ* const pipeline = threadPipeline(text);
@@ -151,7 +151,7 @@ HRESULT DatumPipeline::move(norvTransformDirection direction, int32_t count, con
     return S_OK;
 }
 
-HRESULT DatumPipeline::move(norvTransformDirection direction, int32_t count, WKSPointZ* points) const {
+HRESULT DatumPipeline::transform(norvTransformDirection direction, int32_t count, WKSPointZ* points) const {
     if (count <= 0) return S_OK;
     if (!points) return E_POINTER;
     PJ* const pipeline = threadPipeline(text);

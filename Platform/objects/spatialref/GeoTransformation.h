@@ -16,8 +16,8 @@ struct DatumPipeline {
     bool sameAs(const DatumPipeline& other) const;
     HRESULT save(IStream* stream) const;
     HRESULT load(IStream* stream);
-    HRESULT move(norvTransformDirection direction, int32_t count, const double* in, double* out) const;
-    HRESULT move(norvTransformDirection direction, int32_t count, WKSPointZ* points) const;
+    HRESULT transform(norvTransformDirection direction, int32_t count, const double* in, double* out) const;
+    HRESULT transform(norvTransformDirection direction, int32_t count, WKSPointZ* points) const;
 };
 
 // Returns the best available transformation for an area in degrees (empty: the common area of use of both systems). If none is found, the

@@ -7,7 +7,7 @@
 #include <vector>
 #include "objects/base/base.h"
 #include "objects/spatialref/DefinedSystem.h"
-#include "objects/spatialref/Routes.h"
+#include "objects/spatialref/Pipeline.h"
 
 inline namespace tessarin {
 
@@ -15,7 +15,7 @@ namespace {
 
 constexpr int outlineSteps = 20;  // per side
 
-double turnOf(const SystemDefinition& system) { return system.projected ? 0 : system.fullTurn(); }
+double fullTurnOf(const SystemDefinition& system) { return system.projected ? 0 : system.fullTurn(); }
 
 // Whether the system has a rotated pole, as in weather models: its longitudes are not those of the Earth.
 bool hasOwnPole(const SystemDefinition& system) { return system.text.find("DERIVINGCONVERSION") != std::string::npos; }
@@ -93,16 +93,16 @@ HRESULT Projection::find(ISpatialReference* from, ISpatialReference* to, ITransf
     }
     const bool sameSystem = sourceSystem->sameAs(*targetSystem) && sameHeights && !found.datumShift;
     if (sameSystem && (sourceSystem->projected || found.sourceLeft == found.targetLeft)) return S_OK;
-    if (!found.datumShift && !Route::between(*sourceSystem, found.fromVertical, *targetSystem, found.toVertical)) return E_FAIL;
+    if (!found.datumShift && !Pipeline::between(*sourceSystem, found.fromVertical, *targetSystem, found.toVertical)) return E_FAIL;
     found.from = sourceSystem;
     found.to = targetSystem;
     projection = found;
     return S_OK;
 }
 
-bool Projection::intoLongitudes() const { return to && !to->projected; }
+bool Projection::hasGeographicTarget() const { return to && !to->projected; }
 
-double Projection::sourceTurn() const { return from ? turnOf(*from) : 0; }
+double Projection::sourceTurn() const { return from ? fullTurnOf(*from) : 0; }
 
 double Projection::oppositeMeridian() const {
     const double turn = sourceTurn();
@@ -113,7 +113,7 @@ double Projection::oppositeMeridian() const {
 bool Projection::areApart(WKSPoint first, WKSPoint second) const {
     WKSPoint sides[]{first, second};
     const WKSEnvelope horizon = targetHorizon();
-    return moveRaw(2, sides, nullptr) != 2 || !(sides[0].Distance(sides[1]) < (horizon.xmax - horizon.xmin) * 1e-5);
+    return projectRaw(2, sides, nullptr) != 2 || !(sides[0].Distance(sides[1]) < (horizon.xmax - horizon.xmin) * 1e-5);
 }
 
 double Projection::seam(double latitude) const {
@@ -137,7 +137,7 @@ WKSEnvelope Projection::nearSide() const {
     return {centre - reach * degree, -90 * degree, centre + reach * degree, 90 * degree};
 }
 
-bool Projection::byLongitudes(Projection& there, Projection& onwards) const {
+bool Projection::splitAtGeographic(Projection& there, Projection& onwards) const {
     if (!from || !(to->projected || hasOwnPole(*to))) return false;
     const SystemDefinition* const between = (to->projected ? to : from)->geographic;
     if (from->sameAs(*between)) return false;
@@ -172,11 +172,11 @@ Projection Projection::reversed() const {
     return back;
 }
 
-int32_t Projection::moveRaw(int32_t count, WKSPoint* points, double* heights) const {
+int32_t Projection::projectRaw(int32_t count, WKSPoint* points, double* heights) const {
     const auto along = [&](const SystemDefinition& a, const VerticalDefinition* va, const SystemDefinition& b, const VerticalDefinition* vb,
                            double* z) {
         if (a.known == b.known && !va) return;
-        if (const Route* route = Route::between(a, va, b, vb)) route->move(count, points, z);
+        if (const Pipeline* route = Pipeline::between(a, va, b, vb)) route->transform(count, points, z);
         else std::fill_n(points, count, WKSPoint{NAN, NAN});
     };
     if (datumShift) {
@@ -203,10 +203,10 @@ int32_t Projection::moveRaw(int32_t count, WKSPoint* points, double* heights) co
     return arrived;
 }
 
-int32_t Projection::move(int32_t count, WKSPoint* points, double* heights) const {
-    if (movesNothing() || count <= 0) return count;
-    const int32_t arrived = moveRaw(count, points, heights);
-    if (const double turn = turnOf(*to)) {
+int32_t Projection::project(int32_t count, WKSPoint* points, double* heights) const {
+    if (isIdentity() || count <= 0) return count;
+    const int32_t arrived = projectRaw(count, points, heights);
+    if (const double turn = fullTurnOf(*to)) {
         const double left = targetLeft / 360 * turn;
         for (int32_t i = 0; i < count; ++i) points[i].x = intoTurn(points[i].x, left, turn);
     }
@@ -232,7 +232,7 @@ void joinLongitudes(const Projection& projection, const std::vector<WKSPoint>& s
                 for (int part = 1; part <= parts; ++part) {
                     WKSPoint between{std::lerp(sources[before].x, sources[i].x, double(part) / parts),
                                      std::lerp(sources[before].y, sources[i].y, double(part) / parts)};
-                    projection.move(1, &between);
+                    projection.project(1, &between);
                     if (!std::isnan(between.x)) reached += step(reached, between.x);
                 }
                 offset += std::round((reached - x) / turn) * turn;
@@ -245,13 +245,13 @@ void joinLongitudes(const Projection& projection, const std::vector<WKSPoint>& s
 
 }
 
-int32_t Projection::moveOutline(int32_t count, WKSPoint* points, double* heights) const {
-    if (movesNothing() || count <= 0) return count;
-    const double turn = turnOf(*to), sourceTurn = turnOf(*from);
-    if (!turn) return move(count, points, heights);
+int32_t Projection::projectContinuously(int32_t count, WKSPoint* points, double* heights) const {
+    if (isIdentity() || count <= 0) return count;
+    const double turn = fullTurnOf(*to), sourceTurn = fullTurnOf(*from);
+    if (!turn) return project(count, points, heights);
 
     const std::vector<WKSPoint> sources(points, points + count);
-    const int32_t arrived = move(count, points, heights);
+    const int32_t arrived = project(count, points, heights);
     if (arrived == 0) return 0;
     const bool keepsLongitudes = sourceTurn && !hasOwnPole(*from) && !hasOwnPole(*to);
     if (!keepsLongitudes) joinLongitudes(*this, sources, points, turn, sourceTurn ? sourceTurn / 4 : 1e7 / from->unit.factor);
@@ -275,17 +275,17 @@ int32_t Projection::moveOutline(int32_t count, WKSPoint* points, double* heights
     return arrived;
 }
 
-bool Projection::moveBox(WKSEnvelope& box) const {
-    if (movesNothing() || box.IsEmpty()) return !box.IsEmpty();
+bool Projection::projectBox(WKSEnvelope& box) const {
+    if (isIdentity() || box.IsEmpty()) return !box.IsEmpty();
     const WKSEnvelope source = box;
     std::vector<WKSPoint> outline = ringOf(source, outlineSteps).points;
     const int32_t count = int32_t(outline.size());
-    const int32_t arrived = moveOutline(count, outline.data());
+    const int32_t arrived = projectContinuously(count, outline.data());
     const WKSEnvelope horizon = targetHorizon();
-    const double sourceTurn = turnOf(*from);
+    const double sourceTurn = fullTurnOf(*from);
     box = WKSEnvelope{};
 
-    if (const double turn = turnOf(*to)) {
+    if (const double turn = fullTurnOf(*to)) {
         bool isOverAntimeridian = false;
         if (arrived == count) {
             for (const WKSPoint& point : outline) include(box, point);
@@ -295,10 +295,10 @@ bool Projection::moveBox(WKSEnvelope& box) const {
             usable.Intersect(source);
             if (usable.xmax - usable.xmin < source.xmax - source.xmin || usable.ymax - usable.ymin < source.ymax - source.ymin) {
                 box = usable;
-                return moveBox(box);
+                return projectBox(box);
             }
             std::vector<WKSPoint> inside = gridOf(source, 3 * outlineSteps);
-            move(int32_t(inside.size()), inside.data());
+            project(int32_t(inside.size()), inside.data());
             std::erase_if(inside, [](const WKSPoint& point) { return std::isnan(point.y); });
             for (const WKSPoint& point : inside) include(box, point);
             const auto isLeap = [turn](const WKSPoint& one, const WKSPoint& next) { return std::abs(next.x - one.x) > turn / 2; };
@@ -308,7 +308,7 @@ bool Projection::moveBox(WKSEnvelope& box) const {
         if (roundThePole || hasOwnPole(*from) || hasOwnPole(*to))
             for (const double latitude : {horizon.ymin, horizon.ymax}) {
                 WKSPoint pole{horizon.xmin, latitude};
-                if (!reversed().move(1, &pole) || !contains(source, pole, sourceTurn)) continue;
+                if (!reversed().project(1, &pole) || !contains(source, pole, sourceTurn)) continue;
                 include(box, {box.xmin, latitude});
                 roundThePole = true;
             }
@@ -324,13 +324,13 @@ bool Projection::moveBox(WKSEnvelope& box) const {
         if (contains(horizon, point)) include(box, point);
         else whole = false;
     }
-    const Route* const route = Route::between(*from, nullptr, *to, nullptr);
+    const Pipeline* const route = Pipeline::between(*from, nullptr, *to, nullptr);
     if (whole && route && route->isSafe(source) && isInOnePiece(outline, box)) return true;
     // Part of it is outside the horizon, where the rest ends.
     const Part edge = ringOf(horizon, 3 * outlineSteps);
     for (const WKSPoint& point : edge.points) {
         WKSPoint home = point;
-        if (reversed().move(1, &home) && contains(source, home, sourceTurn)) include(box, point);
+        if (reversed().project(1, &home) && contains(source, home, sourceTurn)) include(box, point);
     }
     WKSEnvelope shown = source;
     if (arrived == 0 && !sourceTurn) shown.Intersect(reversed().targetHorizon());  // the corners of a full-disk image show no Earth
@@ -340,7 +340,7 @@ bool Projection::moveBox(WKSEnvelope& box) const {
         const std::vector<WKSPoint> sides = gridOf({cut - beside, source.ymin, cut + beside, source.ymax}, outlineSteps);
         inside.insert(inside.end(), sides.begin(), sides.end());
     }
-    whole = move(int32_t(inside.size()), inside.data()) == int32_t(inside.size());
+    whole = project(int32_t(inside.size()), inside.data()) == int32_t(inside.size());
     WKSEnvelope all = box;
     for (const WKSPoint& point : inside) {
         include(all, point);
@@ -378,13 +378,13 @@ const WKSEnvelope& SystemDefinition::horizon() const {
         std::vector<WKSPoint> area = gridOf(areaOfUse.IsEmpty() ? world : areaOfUse, outlineSteps),
                               all = isOfTheWorld ? gridOf(world, 3 * outlineSteps) : std::vector<WKSPoint>(),
                               equator{{world.xmin, 0}, {world.xmax, 0}};
-        const Route* route = Route::between(*inDegrees, nullptr, *this, nullptr);
+        const Pipeline* route = Pipeline::between(*inDegrees, nullptr, *this, nullptr);
         if (!route) return;
-        for (std::vector<WKSPoint>* points : {&area, &all, &equator}) route->move(int32_t(points->size()), points->data(), nullptr);
+        for (std::vector<WKSPoint>* points : {&area, &all, &equator}) route->transform(int32_t(points->size()), points->data(), nullptr);
         add(area);
         if (usable.IsEmpty()) return;
 
-        const Route* back = Route::between(*this, nullptr, *inDegrees, nullptr);
+        const Pipeline* back = Pipeline::between(*this, nullptr, *inDegrees, nullptr);
         if (!back) return;
         // An oblique cylindrical projection always has an inverse, even after a full turn around the Earth.
         const bool isOblique = text.find("Oblique Mercator") != std::string::npos;
@@ -393,7 +393,7 @@ const WKSEnvelope& SystemDefinition::horizon() const {
         const auto works = [&](const WKSEnvelope& edge) {
             for (const WKSPoint& point : gridOf(edge, 8)) {
                 WKSPoint moved = point;
-                back->move(1, &moved, nullptr);
+                back->transform(1, &moved, nullptr);
                 if (std::isnan(moved.x) || !isNear(point)
                     || std::max(std::abs(point.x - middle.x), std::abs(point.y - middle.y)) > reach)
                     return false;

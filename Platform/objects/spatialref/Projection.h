@@ -21,16 +21,16 @@ public:
                         Projection& projection);
 
     // True if coordinates remain unchanged: for a null, unknown or image reference on either side, or the same system on both.
-    bool movesNothing() const { return !from; }
+    bool isIdentity() const { return !from; }
     // Points that cannot be projected become NaN; the others may be outside the horizon of the target. `heights` may be null. Returns the
     // number of points that could be projected.
-    int32_t move(int32_t count, WKSPoint* points, double* heights = nullptr) const;
+    int32_t project(int32_t count, WKSPoint* points, double* heights = nullptr) const;
     // Replaces the box by the extent of its projected outline, clipped to the horizon of the target unless mayLieBeyond() is true for that
     // extent. In longitudes, xmax may exceed the left longitude + 360: the extent then crosses that meridian. False and an empty box if no
     // part of the box can be projected.
-    bool moveBox(WKSEnvelope& box) const;
+    bool projectBox(WKSEnvelope& box) const;
     // Projects a closed outline or a line, whose longitudes continue across the antimeridian instead of jumping.
-    int32_t moveOutline(int32_t count, WKSPoint* points, double* heights = nullptr) const;
+    int32_t projectContinuously(int32_t count, WKSPoint* points, double* heights = nullptr) const;
     Projection reversed() const;
     // The horizon: the area where the target can be used, in the target's unit.
     WKSEnvelope targetHorizon() const;
@@ -38,7 +38,7 @@ public:
     // horizon is a rectangle, unlike the usable area of most systems. box: the extent of the shape in the target. False if the box has at
     // least half the width or height of the horizon, and for Web Mercator, whose map ends there.
     bool mayLieBeyond(const WKSEnvelope& box) const;
-    bool intoLongitudes() const;  // the target is a geographic system
+    bool hasGeographicTarget() const;  // the target is a geographic system
     double sourceTurn() const;  // 360 degrees in the unit of a geographic source; 0 for projected ones
     // The longitude at which a map of the whole world is split, opposite its central meridian. NaN if the source is projected, if the
     // target has no central meridian, and if the map is continuous at this latitude, as around a pole.
@@ -50,12 +50,12 @@ public:
     WKSEnvelope nearSide() const;
     // Splits the projection into two steps, `there` and `onwards`, through a geographic system: that of a projected target or, for a target
     // with a rotated pole, that of the source. False for other targets, and if the source is this geographic system.
-    bool byLongitudes(Projection& there, Projection& onwards) const;
+    bool splitAtGeographic(Projection& there, Projection& onwards) const;
 
 private:
     double oppositeMeridian() const;  // opposite the centre of the target's map, in longitudes of the source; NaN if there is none
     bool areApart(WKSPoint first, WKSPoint second) const;  // whether neighbouring points are far apart on the map
-    int32_t moveRaw(int32_t count, WKSPoint* points, double* heights) const;
+    int32_t projectRaw(int32_t count, WKSPoint* points, double* heights) const;
 
     const SystemDefinition* from = nullptr;
     const SystemDefinition* to = nullptr;

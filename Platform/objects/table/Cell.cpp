@@ -12,7 +12,7 @@
 #include "objects/table/SqlText.h"
 #include "objects/table/TableSchema.h"
 #include "objects/table/copies.h"
-#include "os/codings.h"
+#include "os/encoding.h"
 
 inline namespace tessarin {
 
@@ -114,7 +114,7 @@ HRESULT wholeStream(IStream* stream, std::string& bytes) {
     return result;
 }
 
-HRESULT giveBlob(const Cell& cell, VARIANT* value) {
+HRESULT returnBlob(const Cell& cell, VARIANT* value) {
     ComPtr<IMemoryBlobStream> blob;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryBlobStream, blob));
     std::string read;
@@ -126,7 +126,7 @@ HRESULT giveBlob(const Cell& cell, VARIANT* value) {
     return S_OK;
 }
 
-HRESULT giveObject(ComPtr<IUnknown> object, VARIANT* value) {  // damaged bytes are read as null
+HRESULT returnObject(ComPtr<IUnknown> object, VARIANT* value) {  // damaged bytes are read as null
     value->vt = object ? VT_UNKNOWN : VT_NULL;
     value->punkVal = object.detach();
     return S_OK;
@@ -147,7 +147,7 @@ ComPtr<ISpatialReference> referenceOf(const FieldInfo& shapes) {
 
 bool isOneMap(ISpatialReference* from, ISpatialReference* to) {  // or one is unknown
     Projection way;
-    return Projection::find(from, to, nullptr, false, way) == S_OK && way.movesNothing();
+    return Projection::find(from, to, nullptr, false, way) == S_OK && way.isIdentity();
 }
 
 // In the spatial reference of the table's shapes; empty if nothing of the shape can be projected.
@@ -200,7 +200,7 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
             if (!isText) VariantClear(&converted);
             if (schema.fixedWidth) {
                 std::string stored;
-                if (!toCoding(text, schema.coding, stored) || int32_t(stored.size()) > field.length) return TABLE_E_VALUE_REFUSED;
+                if (!toEncoding(text, schema.encoding, stored) || int32_t(stored.size()) > field.length) return TABLE_E_VALUE_REFUSED;
             }
             cell.kind = Cell::Text;
             cell.bytes.swap(text);
@@ -251,9 +251,9 @@ HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value) {
     if (cell.kind == Cell::Null) return S_OK;
 
     if (field.type == norvFieldGeometry && cell.kind == Cell::Blob)
-        return giveObject(unpackShape(cell.bytes, referenceOf(field).get()), value);
-    if (field.type == norvFieldRaster && cell.kind == Cell::Blob) return giveObject(unpackRaster(cell.bytes), value);
-    if (cell.kind == Cell::Blob) return giveBlob(cell, value);
+        return returnObject(unpackShape(cell.bytes, referenceOf(field).get()), value);
+    if (field.type == norvFieldRaster && cell.kind == Cell::Blob) return returnObject(unpackRaster(cell.bytes), value);
+    if (cell.kind == Cell::Blob) return returnBlob(cell, value);
 
     if (cell.kind == Cell::Text) {
         double date;
@@ -275,7 +275,7 @@ HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value) {
         value->vt = VT_R8;
         value->dblVal = cell.real;
     }
-    const bool isExact = field.type == norvFieldDouble && value->vt == VT_I8 && isBeyondReal(value->llVal);
+    const bool isExact = field.type == norvFieldDouble && value->vt == VT_I8 && exceedsDoublePrecision(value->llVal);
     const VARTYPE type = isExact ? value->vt : variantType(field.type);
     // a value that cannot be converted stays unchanged
     if (value->vt != type && type != VT_UNKNOWN) VariantChangeTypeEx(value, value, LOCALE_USER_DEFAULT, 0, type);

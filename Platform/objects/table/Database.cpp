@@ -24,20 +24,20 @@ void bindText(sqlite3_stmt* statement, int parameter, const std::string& text) {
     sqlite3_bind_text(statement, parameter, text.data(), int(text.size()), SQLITE_TRANSIENT);
 }
 
-Statement::~Statement() { if (statement) database->giveBack(statement, std::move(sql)); }
+Statement::~Statement() { if (statement) database->releaseStatement(statement, std::move(sql)); }
 
 Database::~Database() {
-    forgetStatements();
-    if (handle && !isParents()) sqlite3_close_v2(handle);
+    finalizeStatements();
+    if (handle && !isFromParentProcess()) sqlite3_close_v2(handle);
 }
 
-void Database::forgetStatements() {
+void Database::finalizeStatements() {
     for (const auto& [sql, statement] : idle) sqlite3_finalize(statement);
     idle.clear();
 }
 
 void Database::close() {
-    forgetStatements();
+    finalizeStatements();
     sqlite3_close_v2(std::exchange(handle, nullptr));
     callerTransaction = cursorTransaction = changing = false;
     objectIds.clear();
@@ -45,7 +45,7 @@ void Database::close() {
 }
 
 HRESULT Database::open(const std::string& uri, int flags) {
-    forgetStatements();
+    finalizeStatements();
     if (handle) sqlite3_close_v2(std::exchange(handle, nullptr));
     // Triggers in layers of other programs write into their spatial index. They may use SQLite's own functions, which access no other
     // files, but not those that GDAL adds to every new connection of the process, which connect to servers.
@@ -100,12 +100,12 @@ HRESULT Database::prepare(const std::string& sql, Statement& result) {
     return S_OK;
 }
 
-void Database::giveBack(sqlite3_stmt* statement, std::string sql) {
+void Database::releaseStatement(sqlite3_stmt* statement, std::string sql) {
     constexpr size_t most = 64;
     const std::lock_guard guard(mutex);
     sqlite3_reset(statement);
     sqlite3_clear_bindings(statement);
-    if (idle.size() >= most) forgetStatements();
+    if (idle.size() >= most) finalizeStatements();
     bool isKept = false;
     guarded([&] { isKept = idle.emplace(std::move(sql), statement).second; });  // called by a destructor
     if (!isKept) sqlite3_finalize(statement);
@@ -173,7 +173,7 @@ HRESULT Database::begin(bool isPatient) {
     return S_OK;
 }
 
-bool Database::isParents() const { return changing && changingProcess != getpid(); }
+bool Database::isFromParentProcess() const { return changing && changingProcess != getpid(); }
 
 HRESULT Database::flush() {
     if (!pending) return S_OK;
@@ -183,10 +183,10 @@ HRESULT Database::flush() {
 }
 
 HRESULT Database::commit() {
-    if (isParents()) return broken = TABLE_E_LOCKED;
+    if (isFromParentProcess()) return broken = TABLE_E_LOCKED;
     flush();
     const HRESULT result = FAILED(broken) ? broken : guarded([&]() -> HRESULT {
-        RETURN_IF_FAILED(checkRoom());
+        RETURN_IF_FAILED(checkDiskSpace());
         return run("COMMIT");
     });
     if (FAILED(result)) rollBack();
@@ -197,8 +197,8 @@ HRESULT Database::commit() {
 }
 
 void Database::rollBack() {
-    if (isParents()) return;
-    loseMade(0);
+    if (isFromParentProcess()) return;
+    releaseCreatedTables(0);
     flush();  // buffered rows are discarded, too
     if (!sqlite3_get_autocommit(handle)) sqlite3_exec(handle, "ROLLBACK", nullptr, nullptr, nullptr);
     truncateLog();
@@ -209,7 +209,7 @@ void Database::rollBack() {
 }
 
 HRESULT Database::startTransaction() {
-    const Writing turn(*this);
+    const WriteAccess turn(*this);
     RETURN_IF_FAILED(turn.result);
     if (callerTransaction || writer) return E_FAIL;
     RETURN_IF_FAILED(lateFailure());
@@ -221,14 +221,14 @@ HRESULT Database::startTransaction() {
 }
 
 HRESULT Database::commitTransaction() {
-    const Writing turn(*this);
+    const WriteAccess turn(*this);
     RETURN_IF_FAILED(turn.result);
     if (writer) return E_FAIL;
     return std::exchange(callerTransaction, false) ? commit() : S_FALSE;
 }
 
 HRESULT Database::abortTransaction() {
-    const Writing turn(*this);
+    const WriteAccess turn(*this);
     RETURN_IF_FAILED(turn.result);
     if (writer) return E_FAIL;
     if (!std::exchange(callerTransaction, false)) return S_FALSE;
@@ -308,7 +308,7 @@ HRESULT Change::commit() {
 Change::~Change() {
     if (state == Own) database.rollBack();
     if (state != Nested) return;
-    database.loseMade(madeBefore);
+    database.releaseCreatedTables(madeBefore);
     database.flush();
     sqlite3_exec(database.handle, "ROLLBACK TO change; RELEASE change", nullptr, nullptr, nullptr);
     database.objectIds.clear();

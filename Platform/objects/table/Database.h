@@ -45,7 +45,7 @@ private:
 // The SQLite connection shared by the tables, cursors and rows of one workspace. They write in one transaction:
 // - the caller's, from StartTransaction until it is committed or aborted;
 // - otherwise that of the cursors, from their first change to the release of the last open insert or update cursor.
-// There are two locks: `mutex` is held for one or a few statements, `writer` during a long change (RasterChange). Use Reading and Writing,
+// There are two locks: `mutex` is held for one or a few statements, `writer` during a RasterChange. Use ReadAccess and WriteAccess,
 // which observe both.
 class Database {
 public:
@@ -98,7 +98,7 @@ public:
     void openEditor() { ++editors; }
     void closeEditor();  // commits the cursors' transaction if no other editor is open
     HRESULT beginChange();  // to be called before every change
-    void bring(size_t bytes);  // to be called before every insertion outside a batch, with the size of the row
+    void countInsertedBytes(size_t bytes);  // to be called before every insertion outside a batch, with the size of the row
     HRESULT lateFailure();  // the error of the commit in closeEditor; returned only once
 
     // Object ids are never reused, although SQLite alone would assign the highest one again after its row was deleted.
@@ -110,13 +110,13 @@ public:
     // Rows that a cursor buffers to insert many at once. Any other use of the connection inserts them first, so that it finds them in
     // their table.
     struct Pending { virtual HRESULT flush() = 0; };
-    void holdBack(Pending* rows) { pending = rows; }
+    void setPendingRows(Pending* rows) { pending = rows; }
     HRESULT flush();
 
     // A table created by the open transaction disappears if the transaction, or the savepoint in which it was created, is rolled back. The
     // locks of its users are then released, because the next table of that name is a different one.
-    void noteMade(const std::string& table) { made.push_back({table, {}}); }
-    void noteUse(const std::string& table, const std::shared_ptr<TableLock>& use);
+    void recordCreatedTable(const std::string& table) { made.push_back({table, {}}); }
+    void recordTableUse(const std::string& table, const std::shared_ptr<TableLock>& use);
 
 protected:
     // Milliseconds to wait for the changes of others. shortTimeout applies if isPatient is false: many short changes finish within it.
@@ -127,23 +127,23 @@ protected:
     HRESULT keepWritersOut(bool isPatient);  // begins a write transaction without writing anything, because the disk may be full
     virtual HRESULT prepareForWriting() { return S_OK; }  // called before write transactions until it returns S_OK; S_FALSE: not complete
     virtual bool keepsObjectIds() const { return false; }
-    void forgetStatements();
-    void forgetWatcher();  // to be called before the main connection closes
+    void finalizeStatements();
+    void closeWatcher();  // to be called before the main connection closes
     void close();  // objects that still use this connection then see an empty database
 
 private:
     friend class Statement;
     friend class Change;
-    friend class Writing;
-    void giveBack(sqlite3_stmt* statement, std::string sql);
+    friend class WriteAccess;
+    void releaseStatement(sqlite3_stmt* statement, std::string sql);
     HRESULT begin(bool isPatient = true);
-    bool isParents() const;  // whether the parent process began the open transaction: a forked process must not end it
+    bool isFromParentProcess() const;  // whether the parent process began the open transaction: a forked process must not end it
     HRESULT expectFile();
     HRESULT commit();
-    HRESULT checkRoom();
+    HRESULT checkDiskSpace();
     void truncateLog();
     void rollBack();
-    void loseMade(size_t kept);
+    void releaseCreatedTables(size_t kept);
     HRESULT findNextId(const TableSchema& table, int64_t& id);
 
     sqlite3* handle = nullptr;
@@ -161,11 +161,11 @@ private:
     std::condition_variable_any turn;
     size_t brought = 0;  // bytes counted by bring in the open transaction
     std::vector<std::shared_ptr<void>> heldLocks;
-    struct MadeTable {
+    struct CreatedTable {
         std::string name;
         std::vector<std::weak_ptr<TableLock>> uses;
     };
-    std::vector<MadeTable> made;  // in the order of their creation
+    std::vector<CreatedTable> made;  // in the order of their creation
     std::mutex watcherMutex;
     std::shared_ptr<Database> watcher;  // the connection for contentVersion: SQLite's version numbers differ between connections
     int editors = 0;
@@ -180,11 +180,11 @@ private:
 
 // Selects the connection for one or a few reading statements: the main one, or, while another thread has a long change open, one that reads
 // the last committed state. apart: prefers a separate connection, unless a transaction is open, whose changes must be visible.
-class Reading {
+class ReadAccess {
 public:
-    explicit Reading(Database& database, bool apart = false);
-    ~Reading();
-    Reading(const Reading&) = delete;
+    explicit ReadAccess(Database& database, bool apart = false);
+    ~ReadAccess();
+    ReadAccess(const ReadAccess&) = delete;
     Database& operator*() const { return *shown; }
     Database* operator->() const { return shown; }
 private:
@@ -195,9 +195,9 @@ private:
 };
 
 // Required around every write: waits while another thread has a long change open, then holds the mutex.
-class Writing {
+class WriteAccess {
 public:
-    explicit Writing(Database& database, bool isPatient = true);
+    explicit WriteAccess(Database& database, bool isPatient = true);
     HRESULT result = S_OK;  // TABLE_E_LOCKED after waiting too long, RASTER_E_CANCELLED if cancelled: nothing may be written
 private:
     std::unique_lock<std::recursive_mutex> lock;

@@ -24,7 +24,7 @@ Database* snapshotOf(const Database& database) {
 
 }
 
-Reading::Reading(Database& database, bool apart) : database(database), shown(snapshotOf(database)) {
+ReadAccess::ReadAccess(Database& database, bool apart) : database(database), shown(snapshotOf(database)) {
     const auto isShut = [&] {
         const uintptr_t writer = database.currentWriter();
         return writer && writer != ScopedPrincipal::Current();
@@ -41,12 +41,12 @@ Reading::Reading(Database& database, bool apart) : database(database), shown(sna
     lock = std::unique_lock(shown->mutex);
 }
 
-Reading::~Reading() {
+ReadAccess::~ReadAccess() {
     lock.unlock();
     if (lent) database.releaseReader(std::move(lent));
 }
 
-Writing::Writing(Database& database, bool isPatient) : lock(database.mutex, std::defer_lock) {
+WriteAccess::WriteAccess(Database& database, bool isPatient) : lock(database.mutex, std::defer_lock) {
     using Clock = std::chrono::steady_clock;
     const uintptr_t self = ScopedPrincipal::Current();
     const auto isShut = [&] {
@@ -92,15 +92,15 @@ void Database::leaveChange() {
     turn.notify_all();
 }
 
-void Database::noteUse(const std::string& table, const std::shared_ptr<TableLock>& use) {
+void Database::recordTableUse(const std::string& table, const std::shared_ptr<TableLock>& use) {
     const std::lock_guard guard(mutex);
-    const auto last = std::find_if(made.rbegin(), made.rend(), [&](const MadeTable& one) {
+    const auto last = std::find_if(made.rbegin(), made.rend(), [&](const CreatedTable& one) {
         return sqlite3_stricmp(one.name.c_str(), table.c_str()) == 0;
     });
     if (last != made.rend()) last->uses.push_back(use);
 }
 
-void Database::loseMade(size_t kept) {
+void Database::releaseCreatedTables(size_t kept) {
     for (; made.size() > kept; made.pop_back())
         for (const auto& user : made.back().uses)
             if (const auto use = user.lock()) use->unlock();
@@ -116,7 +116,7 @@ HRESULT Database::contentVersion(int64_t& version) {
     return S_OK;
 }
 
-void Database::forgetWatcher() {
+void Database::closeWatcher() {
     const std::lock_guard alone(watcherMutex);
     watcher.reset();
 }
@@ -126,7 +126,7 @@ void Database::forgetWatcher() {
 
 static constexpr size_t much = 4 << 20;  // bytes. Smaller transactions are not worth a check of the disk
 
-void Database::bring(size_t bytes) {
+void Database::countInsertedBytes(size_t bytes) {
     const bool wasMuch = brought >= much;
     brought += bytes;
     if (wasMuch || brought < much) return;
@@ -138,7 +138,7 @@ void Database::bring(size_t bytes) {
     });
 }
 
-HRESULT Database::checkRoom() {
+HRESULT Database::checkDiskSpace() {
     const char* const file = sqlite3_db_filename(handle, nullptr);
     if (brought < much || !file || !*file) return S_OK;
     if (const int code = sqlite3_db_cacheflush(handle); code != SQLITE_OK && (code & 0xFF) != SQLITE_BUSY) return failure(code);

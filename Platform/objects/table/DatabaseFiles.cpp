@@ -16,7 +16,7 @@ const sqlite3_vfs& systemFiles() {
 
 // A journal may end with the super-journal's name, the length of that name, a checksum, and the eight bytes with which each journal begins.
 // A length of 0 means that there is no name.
-void forgetStrangeName(sqlite3_file* journal) {
+void eraseForeignJournalName(sqlite3_file* journal) {
     constexpr char magic[] = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7", nothing[4] = {};
     constexpr int given = 12;  // names given by SQLite end in "-mj" and nine hexadecimal digits
     char end[given + 16];
@@ -30,7 +30,7 @@ void forgetStrangeName(sqlite3_file* journal) {
 
 int openFile(sqlite3_vfs* files, const char* name, sqlite3_file* file, int flags, int* granted) {
     const int code = systemFiles().xOpen(files, name, file, flags, granted);
-    if (code == SQLITE_OK && (flags & SQLITE_OPEN_MAIN_JOURNAL) && (flags & SQLITE_OPEN_READWRITE)) forgetStrangeName(file);
+    if (code == SQLITE_OK && (flags & SQLITE_OPEN_MAIN_JOURNAL) && (flags & SQLITE_OPEN_READWRITE)) eraseForeignJournalName(file);
     return code;
 }
 

@@ -12,7 +12,7 @@
 #include <unistd.h>
 #include "halvex/text.h"
 #include "objects/table/FolderTables.h"
-#include "os/codings.h"
+#include "os/encoding.h"
 #include "os/filePermissions.h"
 
 inline namespace tessarin {
@@ -62,12 +62,12 @@ size_t readWhole(int descriptor, void* data, size_t size, int64_t position) {
     return read;
 }
 
-uint32_t little(const uint8_t* bytes, int count) {
+uint32_t readLittleEndian(const uint8_t* bytes, int count) {
     uint32_t value = 0;
     for (int i = count; i-- > 0;) value = value << 8 | bytes[i];
     return value;
 }
-void putLittle(char* bytes, int count, uint32_t value) { for (int i = 0; i < count; ++i, value >>= 8) bytes[i] = char(value); }
+void writeLittleEndian(char* bytes, int count, uint32_t value) { for (int i = 0; i < count; ++i, value >>= 8) bytes[i] = char(value); }
 
 void putDate(char* bytes) {
     const time_t now = time(nullptr);
@@ -89,29 +89,29 @@ char columnLetter(norvFieldType type) {
 }
 
 // The encoding given by a ".cpg" file or the header.
-std::string codingOf(const std::string& path) {
+std::string encodingOf(const std::string& path) {
     const std::shared_ptr<void> dataset = openVector(path, "ESRI Shapefile", nullptr);
     const char* name = dataset ? GDALGetMetadataItem(GDALDatasetGetLayer(dataset.get(), 0), "SOURCE_ENCODING", "SHAPEFILE") : nullptr;
     return name && !EQUAL(name, "UTF-8") ? name : "";
 }
 
 // A name has at most ten bytes, and ends with a complete character. Empty if the encoding lacks a character.
-std::string columnName(String name, const std::string& coding) {
+std::string columnName(String name, const std::string& encoding) {
     std::string coded;
-    while (toCoding(name.ToUtf8(), coding, coded))
+    while (toEncoding(name.ToUtf8(), encoding, coded))
         if (coded.size() <= 10) return coded;
         else name = name.Left(name.Length() - 1);
     return {};
 }
 
 // The header for these fields, or an empty string if dBase cannot store them.
-std::string headerFor(const FieldInfos& fields, uint32_t records, const std::string& coding) {
+std::string headerFor(const FieldInfos& fields, uint32_t records, const std::string& encoding) {
     std::string header(32 + fields.size() * 32 + 1, '\0');
     size_t recordLength = 1;
     for (size_t i = 0; i < fields.size(); ++i) {
         const FieldInfo& field = fields[i];
         char* column = &header[32 + i * 32];
-        const std::string name = columnName(field.name, coding);
+        const std::string name = columnName(field.name, encoding);
         if (!columnLetter(field.type) || name.empty()) return {};
         memcpy(column, name.data(), name.size());
         column[11] = columnLetter(field.type);
@@ -122,9 +122,9 @@ std::string headerFor(const FieldInfos& fields, uint32_t records, const std::str
     if (recordLength > 0xFFFF || header.size() > 0xFFFF) return {};
     header[0] = 3;
     putDate(&header[1]);
-    putLittle(&header[4], 4, records);
-    putLittle(&header[8], 2, uint32_t(header.size()));
-    putLittle(&header[10], 2, uint32_t(recordLength));
+    writeLittleEndian(&header[4], 4, records);
+    writeLittleEndian(&header[8], 2, uint32_t(header.size()));
+    writeLittleEndian(&header[10], 2, uint32_t(recordLength));
     header.back() = '\r';
     return header;
 }
@@ -190,7 +190,7 @@ HRESULT DbaseFile::addField(const std::string& path, const FieldInfo& field) {
     FieldInfos fields = old->fields();
     fields.push_back(field);
     std::error_code none;
-    const std::string header = headerFor(fields, uint32_t(old->counted), old->textCoding),
+    const std::string header = headerFor(fields, uint32_t(old->counted), old->textEncoding),
                       target = std::filesystem::weakly_canonical(path, none), rewritten = target + ".new";  // a link stays one
     if (header.empty()) return E_INVALIDARG;
     // The other columns keep their exact descriptions, and the strings their encoding.
@@ -249,8 +249,8 @@ HRESULT DbaseFile::load() {
     const auto damaged = [&] { return reportFailure(E_FAIL, String816("\"" + path + "\" is not a dBase table.")); };
     uint8_t start[32];
     if (readWhole(descriptor, start, sizeof start, 0) != sizeof start) return damaged();
-    headerLength = int32_t(little(start + 8, 2));
-    recordLength = int32_t(little(start + 10, 2));
+    headerLength = int32_t(readLittleEndian(start + 8, 2));
+    recordLength = int32_t(readLittleEndian(start + 10, 2));
     if (headerLength < 33 || recordLength < 1) return damaged();
     std::vector<uint8_t> header(static_cast<size_t>(headerLength));
     if (readWhole(descriptor, header.data(), header.size(), 0) != header.size()) return damaged();
@@ -264,7 +264,7 @@ HRESULT DbaseFile::load() {
         layout.push_back(std::move(column));
     }
     description.assign(header.begin() + 8, header.end());
-    textCoding = codingOf(path);
+    textEncoding = encodingOf(path);
     return refresh() ? S_OK : failed(path);
 }
 
@@ -289,7 +289,7 @@ FieldInfos DbaseFile::fields() const {
     FieldInfos infos;
     for (const Column& column : layout) {
         FieldInfo field;
-        field.name = String816(fromCoding(column.name, textCoding));
+        field.name = String816(fromEncoding(column.name, textEncoding));
         field.length = column.width;
         field.scale = column.decimals;
         if (column.type == 'N' || column.type == 'F') {
@@ -305,15 +305,15 @@ FieldInfos DbaseFile::fields() const {
 bool DbaseFile::refresh() {
     const std::lock_guard guard(mutex);
     window.clear();
-    return !appended.empty() || takeCount();
+    return !appended.empty() || readCount();
 }
 
-bool DbaseFile::takeCount() {
+bool DbaseFile::readCount() {
     if (written > counted) return true;
     uint8_t count[4];
     struct stat info;
     if (readWhole(descriptor, count, 4, 4) != 4 || fstat(descriptor, &info) != 0) return false;
-    counted = written = std::clamp<int64_t>((info.st_size - headerLength) / recordLength, 0, little(count, 4));
+    counted = written = std::clamp<int64_t>((info.st_size - headerLength) / recordLength, 0, readLittleEndian(count, 4));
     return true;
 }
 
@@ -370,7 +370,7 @@ bool DbaseFile::append(const std::string& bytes) {
 bool DbaseFile::writeAppended() {
     if (!hasSameColumns()) { errno = ESTALE; return false; }
     // others may have added records since ours were appended
-    if (!takeCount() || !writeWhole(descriptor, appended.data(), appended.size(), positionOf(written))) return false;
+    if (!readCount() || !writeWhole(descriptor, appended.data(), appended.size(), positionOf(written))) return false;
     written += int64_t(appended.size()) / recordLength;
     appended.clear();
     return true;
@@ -382,7 +382,7 @@ bool DbaseFile::flush() {
     char start[7];  // date and count
     if (!writeAppended() || !writeWhole(descriptor, "\x1A", 1, positionOf(written))) return false;
     putDate(start);
-    putLittle(start + 3, 4, uint32_t(written));
+    writeLittleEndian(start + 3, 4, uint32_t(written));
     if (!writeWhole(descriptor, start, sizeof start, 1)) return false;
     counted = written;
     return true;
@@ -395,7 +395,7 @@ void DbaseFile::rollBack() {
     window.clear();
 }
 
-void DbaseFile::giveValue(const std::string& record, size_t index, sqlite3_context* context) const {
+void DbaseFile::returnValue(const std::string& record, size_t index, sqlite3_context* context) const {
     const Column& column = layout[index];
     const char* bytes = record.data() + column.offset;
     const std::string_view text = trimmed(bytes, column.width);
@@ -405,7 +405,7 @@ void DbaseFile::giveValue(const std::string& record, size_t index, sqlite3_conte
         int64_t whole = 0;
         double real = 0;
         if (const auto read = std::from_chars(start, end, whole); column.decimals == 0 && read.ptr == end && read.ec == std::errc()
-            && (column.width <= integerWidth || isBeyondReal(whole)))
+            && (column.width <= integerWidth || exceedsDoublePrecision(whole)))
             return sqlite3_result_int64(context, whole);
         if (std::from_chars(start, end, real).ec == std::errc() && start != end) return sqlite3_result_double(context, real);
         return sqlite3_result_null(context);
@@ -417,11 +417,11 @@ void DbaseFile::giveValue(const std::string& record, size_t index, sqlite3_conte
         return sqlite3_result_text(context, date.data(), int(date.size()), SQLITE_TRANSIENT);
     }
     // Strings keep their leading spaces.
-    const std::string utf8 = fromCoding({bytes, text.empty() ? 0 : size_t(text.data() + text.size() - bytes)}, textCoding);
+    const std::string utf8 = fromEncoding({bytes, text.empty() ? 0 : size_t(text.data() + text.size() - bytes)}, textEncoding);
     sqlite3_result_text(context, utf8.data(), int(utf8.size()), SQLITE_TRANSIENT);
 }
 
-void DbaseFile::takeValue(std::string& record, size_t index, sqlite3_value* value) const {
+void DbaseFile::storeValue(std::string& record, size_t index, sqlite3_value* value) const {
     const Column& column = layout[index];
     const auto width = size_t(column.width);
     std::string text;
@@ -433,7 +433,7 @@ void DbaseFile::takeValue(std::string& record, size_t index, sqlite3_value* valu
             if (text.size() < width) text.insert(0, width - text.size(), ' ');
         } else {
             text.assign(reinterpret_cast<const char*>(sqlite3_value_text(value)), size_t(sqlite3_value_bytes(value)));
-            if (column.type != 'D') toCoding(text, textCoding, text);
+            if (column.type != 'D') toEncoding(text, textEncoding, text);
             else if (text.size() >= 10) text = text.substr(0, 4) + text.substr(5, 2) + text.substr(8, 2);
         }
     }

@@ -31,7 +31,7 @@ public:
 
     const std::string path;
     const std::vector<Column>& columns() const { return layout; }
-    const std::string& coding() const { return textCoding; }  // encoding of names and strings; empty: UTF-8
+    const std::string& encoding() const { return textEncoding; }  // encoding of names and strings; empty: UTF-8
     FieldInfos fields() const;
     bool isReadOnly() const { return readOnly; }
     bool isOutdated() const;  // the file was deleted or replaced, or has other columns now
@@ -47,14 +47,14 @@ public:
     bool flush();  // writes the appended records and their count
     void rollBack();  // discards the records appended since the last flush
 
-    void giveValue(const std::string& record, size_t column, sqlite3_context* context) const;
-    void takeValue(std::string& record, size_t column, sqlite3_value* value) const;
+    void returnValue(const std::string& record, size_t column, sqlite3_context* context) const;
+    void storeValue(std::string& record, size_t column, sqlite3_value* value) const;
     std::string emptyRecord() const { return std::string(size_t(recordLength), ' '); }
 
 private:
     explicit DbaseFile(const std::string& path) : path(path) {}
     HRESULT load();
-    bool takeCount();  // sets `counted` and `written` from the header, unless that lacks records written here
+    bool readCount();  // sets `counted` and `written` from the header, unless that lacks records written here
     bool writeAppended();
     int64_t positionOf(int64_t record) const { return headerLength + record * recordLength; }
 
@@ -65,7 +65,7 @@ private:
     int32_t headerLength = 0, recordLength = 0;
     std::string description;  // the header after date and count
     std::vector<Column> layout;
-    std::string textCoding;
+    std::string textEncoding;
     int64_t counted = 0;  // number of records according to the header
     int64_t written = 0;  // number of records in the file, including those that the header does not count yet
     std::string appended;  // records that are not in the file yet

@@ -26,7 +26,7 @@ struct DbaseCursor : sqlite3_vtab_cursor {
     std::string bytes;
     DbaseTable& table() const { return *static_cast<DbaseTable*>(pVtab); }
     bool isOver() const { return record < first || record > last; }
-    int settle() {  // skips deleted records
+    int skipDeletedRecords() {  // skips deleted records
         HRESULT status = S_OK;
         while (!isOver() && (status = table().source.file->read(record, bytes)) == S_FALSE) record += backwards ? -1 : 1;
         return FAILED(status) ? SQLITE_IOERR_READ : SQLITE_OK;
@@ -111,17 +111,17 @@ int filter(sqlite3_vtab_cursor* base, int bounds, const char*, int, sqlite3_valu
     }
     cursor.backwards = bounds & Backwards;
     cursor.record = cursor.backwards ? cursor.last : cursor.first;
-    return cursor.settle();
+    return cursor.skipDeletedRecords();
 }
 int next(sqlite3_vtab_cursor* base) {
     auto& cursor = *static_cast<DbaseCursor*>(base);
     cursor.record += cursor.backwards ? -1 : 1;
-    return cursor.settle();
+    return cursor.skipDeletedRecords();
 }
 int atEnd(sqlite3_vtab_cursor* cursor) { return static_cast<DbaseCursor*>(cursor)->isOver(); }
 int rowId(sqlite3_vtab_cursor* cursor, sqlite3_int64* id) { *id = static_cast<DbaseCursor*>(cursor)->record; return SQLITE_OK; }
 
-void giveShape(void* dataset, int64_t record, sqlite3_context* context) {
+void returnShape(void* dataset, int64_t record, sqlite3_context* context) {
     const OGRLayerH layer = GDALDatasetGetLayer(dataset, 0);
     const OGRFeatureH feature = OGR_L_GetFeature(layer, record);
     if (!feature) return;
@@ -143,9 +143,9 @@ int column(sqlite3_vtab_cursor* base, sqlite3_context* context, int index) {
     if (sqlite3_vtab_nochange(context)) return SQLITE_OK;
     const auto& cursor = *static_cast<DbaseCursor*>(base);
     const DbaseTable& table = cursor.table();
-    if (index >= table.extra) table.source.file->giveValue(cursor.bytes, size_t(index - table.extra), context);
+    if (index >= table.extra) table.source.file->returnValue(cursor.bytes, size_t(index - table.extra), context);
     else if (index == 0 && table.source.hasObjectId) sqlite3_result_int64(context, cursor.record);
-    else giveShape(table.source.shapes.get(), cursor.record, context);
+    else returnShape(table.source.shapes.get(), cursor.record, context);
     return SQLITE_OK;
 }
 
@@ -167,7 +167,7 @@ int update(sqlite3_vtab* base, int count, sqlite3_value** values, sqlite3_int64*
         return FAILED(status) ? SQLITE_IOERR_READ : SQLITE_OK;
     for (size_t i = 0; i < file.columns().size(); ++i) {
         sqlite3_value* value = values[2 + size_t(table.extra) + i];
-        if (isInsert || !sqlite3_value_nochange(value)) file.takeValue(bytes, i, value);
+        if (isInsert || !sqlite3_value_nochange(value)) file.storeValue(bytes, i, value);
     }
     *id = record;
     return (isInsert ? file.append(bytes) : file.write(record, bytes)) ? SQLITE_OK : failure();

@@ -13,16 +13,16 @@ inline namespace tessarin {
 namespace tables {
 namespace {
 
-enum class Place { Geodatabase, DbaseFolder, TextFolder };
-Place placeOf(IWorkspace* workspace) {
+enum class TableStorage { Geodatabase, DbaseFolder, TextFolder };
+TableStorage storageOf(IWorkspace* workspace) {
     norvWorkspaceType type = norvWorkspaceLocalDatabase;
     if (workspace) workspace->get_Type(&type);
-    if (type != norvWorkspaceFolder) return Place::Geodatabase;
+    if (type != norvWorkspaceFolder) return TableStorage::Geodatabase;
     ComPtr<IWorkspaceFactory> factory;
     ComPtr<IUID> id;
     GUID clsid{};
     if (workspace->get_WorkspaceFactory(&factory) == S_OK && factory->get_ClassID(&id) == S_OK) id->GetGuid(&clsid, 0);
-    return clsid == CLSID_TextFileWorkspaceFactory ? Place::TextFolder : Place::DbaseFolder;
+    return clsid == CLSID_TextFileWorkspaceFactory ? TableStorage::TextFolder : TableStorage::DbaseFolder;
 }
 
 class FieldChecker final : public ComObject<FieldChecker, IFieldChecker> {
@@ -39,7 +39,7 @@ public:
         *problem = 0;
         if (!name || !*name) return E_INVALIDARG;
         return guarded([&] {
-            const bool allowsDots = placeOf(workspace.get()) != Place::Geodatabase;
+            const bool allowsDots = storageOf(workspace.get()) != TableStorage::Geodatabase;
             const String corrected = unique(correct(name, L'T', allowsDots), INT32_MAX, [&](const String& other) {
                 ComPtr<ITable> table;
                 auto existing = query<ITableWorkspace>(workspace);
@@ -56,7 +56,7 @@ public:
         *valid = nullptr;
         if (!fields) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            const int32_t longest = placeOf(workspace.get()) == Place::DbaseFolder ? 10 : INT32_MAX;
+            const int32_t longest = storageOf(workspace.get()) == TableStorage::DbaseFolder ? 10 : INT32_MAX;
             FieldInfos checked;
             ComPtr<IStringArray> problems;
             for (FieldInfo& field : describe(fields)) {

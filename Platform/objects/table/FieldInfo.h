@@ -27,7 +27,7 @@ using FieldInfos = std::vector<FieldInfo>;
 
 // Whether doubles cannot represent all integers of this magnitude (2^53 and above). Smaller integers in fields of doubles are converted to
 // doubles, because SQL truncates the quotient of two integers.
-inline bool isBeyondReal(int64_t value) { return std::fabs(double(value)) >= 0x1p53; }
+inline bool exceedsDoublePrecision(int64_t value) { return std::fabs(double(value)) >= 0x1p53; }
 
 FieldInfo describe(IField* field);  // copies the geometry and raster definitions
 FieldInfos describe(IFields* fields);

@@ -101,7 +101,7 @@ HRESULT FolderTables::open(const String& folder, Kind kind, std::shared_ptr<Fold
     result = std::move(tables);
     return S_OK;
 }
-FolderTables::~FolderTables() { forgetStatements(); }
+FolderTables::~FolderTables() { finalizeStatements(); }
 
 const FolderTables::Source* FolderTables::source(const std::string& table) const {
     for (const auto& [file, entry] : opened)
@@ -148,7 +148,7 @@ HRESULT FolderTables::openDbase(const String& name, const std::string& file, Sch
     Opened& entry = opened[file];
     if (entry.schema && !entry.source.file->isOutdated()) { result = entry.schema; return S_OK; }
     if (entry.schema) {  // the file was rewritten, perhaps with other fields
-        forgetStatements();
+        finalizeStatements();
         run("DROP TABLE " + entry.schema->source);
     }
     entry = {};
@@ -158,7 +158,7 @@ HRESULT FolderTables::openDbase(const String& name, const std::string& file, Sch
     schema->name = name;
     schema->file = schema->lockFile = file;
     schema->fixedWidth = true;
-    schema->coding = entry.source.file->coding();
+    schema->encoding = entry.source.file->encoding();
     schema->readOnly = entry.source.file->isReadOnly();
     schema->isGrid = kind == Grid;
     entry.source.hasObjectId = kind != Grid;
@@ -228,7 +228,7 @@ HRESULT FolderTables::deleteTable(const TableSchema& table) {
     if (kind == Text || table.shape >= 0) return E_NOTIMPL;
     const auto entry = opened.find(table.file);
     if (entry != opened.end()) {
-        forgetStatements();
+        finalizeStatements();
         run("DROP TABLE " + entry->second.schema->source);
         opened.erase(entry);
     }
@@ -244,7 +244,7 @@ HRESULT FolderTables::moveTable(const TableSchema& table, const wchar_t* path, S
     mkdir(target.substr(0, target.rfind('/')).c_str(), 0777);
     if (rename(table.file.c_str(), target.c_str()) != 0) return errno == ENOENT ? DATASET_E_MISSING : STG_E_ACCESSDENIED;
     rmdir(table.file.substr(0, table.file.rfind('/')).c_str());  // the folder that was created for it, if it is empty
-    forgetStatements();
+    finalizeStatements();
     run("DROP TABLE " + table.source);
     opened.erase(table.file);
     return openDbase(table.name, target, schema);
@@ -320,7 +320,7 @@ HRESULT FolderTables::importText(const std::string& file, TableSchema& schema) {
                 case norvFieldInteger: sqlite3_bind_int(insert, i + 1, OGR_F_GetFieldAsInteger(feature, i)); break;
                 case norvFieldDouble: {
                     const bool isWhole = OGR_Fld_GetType(OGR_FD_GetFieldDefn(definition, i)) == OFTInteger64;
-                    if (const int64_t whole = isWhole ? OGR_F_GetFieldAsInteger64(feature, i) : 0; isBeyondReal(whole))
+                    if (const int64_t whole = isWhole ? OGR_F_GetFieldAsInteger64(feature, i) : 0; exceedsDoublePrecision(whole))
                         sqlite3_bind_int64(insert, i + 1, whole);
                     else sqlite3_bind_double(insert, i + 1, OGR_F_GetFieldAsDouble(feature, i));
                     break;

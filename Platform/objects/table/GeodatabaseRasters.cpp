@@ -23,7 +23,7 @@ HRESULT GeodatabaseTables::lockRaster(const String& name, bool exclusive, std::s
     const int most = exclusive ? ownUses : takesPart ? INT_MAX : 0;
     auto taken = std::make_shared<TableLock>(lockFile(rasterStart + name.ToUtf8()), exclusive, true, most);
     if (!*taken) return reportFailure(TABLE_E_LOCKED, L"The raster \"" + name + L"\" is in use.");
-    if (!exclusive && takesPart) noteUse(rasterStart + name.ToUtf8(), taken);
+    if (!exclusive && takesPart) recordTableUse(rasterStart + name.ToUtf8(), taken);
     lock = std::move(taken);
     return S_OK;
 }
@@ -48,7 +48,7 @@ HRESULT GeodatabaseTables::moveRaster(const std::string& table, const std::strin
 HRESULT GeodatabaseTables::countTileChanges(const String& name, int64_t& count) {
     SchemaPtr tiles;
     RETURN_IF_FAILED(openTable(L"fras_blk_" + name, tiles));
-    const Reading shown(*this);
+    const ReadAccess shown(*this);
     return shown->queryNumber("SELECT 2 * max(ifnull(max(_rowid_), 0), ifnull((SELECT last_id FROM norv_ids WHERE table_name = "
                                   + quotedText(tiles->name.ToUtf8()) + "), 0)) - (SELECT count(*) FROM " + tiles->source + ") FROM "
                                   + tiles->source,
@@ -57,7 +57,7 @@ HRESULT GeodatabaseTables::countTileChanges(const String& name, int64_t& count) 
 
 HRESULT GeodatabaseTables::readDocument(const String& name, String& document) {
     document = String();
-    const Reading shown(*this);
+    const ReadAccess shown(*this);
     int64_t count = 0;
     RETURN_IF_FAILED(shown->queryNumber("SELECT count(*) FROM pragma_table_info('norv_documents')", count));
     if (count == 0) return S_OK;
@@ -72,7 +72,7 @@ HRESULT GeodatabaseTables::readDocument(const String& name, String& document) {
 }
 
 HRESULT GeodatabaseTables::writeDocument(const String& name, const String& document) {
-    const Writing turn(*this);
+    const WriteAccess turn(*this);
     RETURN_IF_FAILED(turn.result);
     if (!hasTable(String816(rasterStart) + name)) return DATASET_E_MISSING;
     Change change(*this);

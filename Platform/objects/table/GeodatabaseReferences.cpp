@@ -47,7 +47,7 @@ ComPtr<ISpatialReference> loaded(const void* data, int size) {
 
 HRESULT GeodatabaseTables::findReference(int32_t srid, ISpatialReference** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
-    const Reading shown(*this);
+    const ReadAccess shown(*this);
     if (&*shown != this) return static_cast<GeodatabaseTables&>(*shown).findReference(srid, result);
     for (const auto& [id, reference] : references)
         if (id == srid) return copyOf(reference).copyTo(result);
@@ -82,7 +82,7 @@ HRESULT GeodatabaseTables::findReference(int32_t srid, ISpatialReference** resul
 HRESULT GeodatabaseTables::registerReference(ISpatialReference* given, int32_t* srid) {
     RETURN_IF_FAILED(answer(0, srid));
     if (!given) return E_INVALIDARG;
-    const Writing turn(*this);
+    const WriteAccess turn(*this);
     RETURN_IF_FAILED(turn.result);
     const ComPtr<ISpatialReference> reference = completed(given);
     Change change(*this);

@@ -108,7 +108,7 @@ std::string uriOf(const std::string& file, const char* options) {
 
 constexpr const char* logMark = "/LOG";  // no table has a lock file in capitals
 
-bool hasLog(sqlite3* connection) {
+bool usesWal(sqlite3* connection) {
     bool found = false;
     sqlite3_exec(
         connection, "PRAGMA journal_mode",
@@ -125,7 +125,7 @@ bool hasLog(sqlite3* connection) {
 struct Permissions {
     std::set<std::string> changed;
     std::string dropped;
-    static int ask(void* data, int action, const char* first, const char*, const char*, const char*) {
+    static int authorize(void* data, int action, const char* first, const char*, const char*, const char*) {
         auto& self = *static_cast<Permissions*>(data);
         switch (action) {
             case SQLITE_ATTACH: case SQLITE_DETACH: case SQLITE_PRAGMA: case SQLITE_TRANSACTION: case SQLITE_SAVEPOINT: return SQLITE_DENY;
@@ -181,10 +181,10 @@ HRESULT GeodatabaseTables::connect() {
 
 GeodatabaseTables::~GeodatabaseTables() {
     if (file.empty() || readOnly || isReader) return;
-    forgetWatcher();
+    closeWatcher();
     readers.clear();
-    forgetStatements();
-    foldLog();
+    finalizeStatements();
+    disableWal();
     removeLockFiles(lockFolder);
 }
 
@@ -230,7 +230,7 @@ HRESULT GeodatabaseTables::removeFile() {
 }
 
 HRESULT GeodatabaseTables::discard() {
-    const Writing turn(*this);
+    const WriteAccess turn(*this);
     RETURN_IF_FAILED(turn.result);
     if (readOnly) return STG_E_ACCESSDENIED;
     if (file.empty() || hasMoved()) return DATASET_E_MISSING;
@@ -245,7 +245,7 @@ HRESULT GeodatabaseTables::discard() {
         lendsReaders = false;
         readers.clear();
     }
-    forgetWatcher();
+    closeWatcher();
     close();
     removeLockFile(lockFolder + logMark);
     schemas.clear();
@@ -287,8 +287,8 @@ HRESULT GeodatabaseTables::prepareForWriting() {
     if (readOnly) return reportFailure(STG_E_ACCESSDENIED, String816("The geodatabase \"" + file + "\" or its folder is read-only."));
     bool isRead = false;
     if (!file.empty()) {  // with a write-ahead log, others can read during a transaction; without one, they block its end
-        if (!hasLog(connection())) {
-            markLog();
+        if (!usesWal(connection())) {
+            markWal();
             sqlite3_busy_timeout(connection(), shortTimeout);
             isRead = (sqlite3_exec(connection(), "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr) & 0xFF) == SQLITE_BUSY;
             sqlite3_busy_timeout(connection(), busyTimeout);
@@ -300,14 +300,14 @@ HRESULT GeodatabaseTables::prepareForWriting() {
 }
 
 // Marks the log as turned on here, for the last process that closes the geodatabase. A log that another program turned on is kept.
-void GeodatabaseTables::markLog() { openLockFile(lockFolder + logMark); }
+void GeodatabaseTables::markWal() { openLockFile(lockFolder + logMark); }
 
 // A closed geodatabase is one plain file. SQLite refuses the change while others have it open: then the last one does it.
-void GeodatabaseTables::foldLog() {
+void GeodatabaseTables::disableWal() {
     if (hasMoved() || !removeLockFile(lockFolder + logMark)) return;
     sqlite3_busy_timeout(connection(), 0);
     sqlite3_exec(connection(), "PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr);
-    if (access((file + "-wal").c_str(), F_OK) == 0) markLog();  // also one that others created since, or that only its owner may delete
+    if (access((file + "-wal").c_str(), F_OK) == 0) markWal();  // also one that others created since, or that only its owner may delete
 }
 
 std::string GeodatabaseTables::lockFile(const std::string& table) const {
@@ -329,7 +329,7 @@ std::string GeodatabaseTables::lockFile(const std::string& table) const {
 }
 
 HRESULT GeodatabaseTables::openTable(const String& name, SchemaPtr& schema) {
-    const Reading shown(*this);
+    const ReadAccess shown(*this);
     return static_cast<GeodatabaseTables&>(*shown).readSchema(name.ToUtf8(), schema);
 }
 
@@ -437,7 +437,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
 }
 
 HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, SchemaPtr& schema) {
-    const Writing turn(*this);
+    const WriteAccess turn(*this);
     RETURN_IF_FAILED(turn.result);
     const std::string table = name.ToUtf8();
     if (table.empty() || isSystemTable(table)) return E_INVALIDARG;
@@ -453,7 +453,7 @@ HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, Sc
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
     if (hasTable(name)) return reportFailure(DATASET_E_EXISTS, L"The table \"" + name + L"\" already exists.");
-    RETURN_IF_FAILED(forgetTable(table));  // other programs drop tables and leave the entries
+    RETURN_IF_FAILED(deleteTableEntries(table));  // other programs drop tables and leave the entries
 
     TableSchema made;
     made.name = name;
@@ -474,7 +474,7 @@ HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, Sc
         if (!field.nullable && field.type != norvFieldObjectId) sql += " NOT NULL";
     }
     RETURN_IF_FAILED(run(sql + ")"));
-    noteMade(table);
+    recordCreatedTable(table);
     for (size_t i = 0; i < made.fields.size(); ++i) {
         for (const wchar_t* searched : {L"block_key", L"raster_id", L"rasterband_id"}) {
             if (CompareNoCase(made.fields[i].name, searched) != 0) continue;
@@ -536,7 +536,7 @@ HRESULT GeodatabaseTables::describeShapes(const TableSchema& table, const FieldI
 }
 
 HRESULT GeodatabaseTables::addField(const TableSchema& table, const FieldInfo& field, SchemaPtr& schema) {
-    const Writing turn(*this);
+    const WriteAccess turn(*this);
     RETURN_IF_FAILED(turn.result);
     if (field.name.IsEmpty() || field.type == norvFieldObjectId || (field.type == norvFieldGeometry && table.shape >= 0))
         return E_INVALIDARG;
@@ -550,20 +550,20 @@ HRESULT GeodatabaseTables::addField(const TableSchema& table, const FieldInfo& f
 }
 
 HRESULT GeodatabaseTables::deleteTable(const TableSchema& table) {
-    const Writing turn(*this);
+    const WriteAccess turn(*this);
     RETURN_IF_FAILED(turn.result);
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
     RETURN_IF_FAILED(moveRaster(table.name.ToUtf8(), nullptr));
-    forgetStatements();
+    finalizeStatements();
     RETURN_IF_FAILED(run("DROP TABLE " + table.source));
-    RETURN_IF_FAILED(forgetTable(table.name.ToUtf8()));
+    RETURN_IF_FAILED(deleteTableEntries(table.name.ToUtf8()));
     schemas.clear();
     return change.commit();
 }
 
 // Deletes the remaining entries of a deleted table, and its spatial index: they would be applied to the next table of that name.
-HRESULT GeodatabaseTables::forgetTable(const std::string& table) {
+HRESULT GeodatabaseTables::deleteTableEntries(const std::string& table) {
     constexpr const char* spellings = "SELECT ?1 UNION SELECT table_name FROM gpkg_contents WHERE table_name = ?1 COLLATE NOCASE";
     // A renamed table still uses the index under its old name.
     constexpr const char* spatialIndexes = R"(
@@ -597,7 +597,7 @@ HRESULT GeodatabaseTables::forgetTable(const std::string& table) {
 }
 
 HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& name, SchemaPtr& schema) {
-    const Writing turn(*this);
+    const WriteAccess turn(*this);
     RETURN_IF_FAILED(turn.result);
     const std::string from = table.name.ToUtf8(), to = name.ToUtf8();
     if (to.empty() || isSystemTable(to)) return E_INVALIDARG;
@@ -614,9 +614,9 @@ HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& n
         return reportFailure(E_NOTIMPL, L"The table \"" + table.name
                                             + L"\" cannot be renamed: another program stores an index or similar data for it.");
     RETURN_IF_FAILED(moveRaster(from, &to));
-    forgetStatements();
+    finalizeStatements();
     RETURN_IF_FAILED(run("ALTER TABLE " + table.source + " RENAME TO " + quotedName(to)));
-    noteMade(to);
+    recordCreatedTable(to);
     for (const char* list : {"gpkg_geometry_columns", "gpkg_contents", "norv_fields", "norv_ids"}) {
         Statement move;
         RETURN_IF_FAILED(prepare(std::string("UPDATE ") + list + " SET table_name = ?2 WHERE table_name = ?1 COLLATE NOCASE", move));
@@ -646,7 +646,7 @@ bool GeodatabaseTables::isTaken(const std::string& name) {  // by a table, a vie
 }
 
 bool GeodatabaseTables::hasTable(const String& name) {
-    const Reading shown(*this);
+    const ReadAccess shown(*this);
     Statement find;
     if (FAILED(shown->prepare("SELECT 1 FROM pragma_table_info(?1)", find)))
         return false;
@@ -655,7 +655,7 @@ bool GeodatabaseTables::hasTable(const String& name) {
 }
 
 HRESULT GeodatabaseTables::tableNames(std::vector<String>& names) {
-    const Reading shown(*this);
+    const ReadAccess shown(*this);
     Statement list;
     RETURN_IF_FAILED(shown->prepare("SELECT name FROM sqlite_master WHERE type = 'table' ORDER BY name", list));
     while (shown->nextRow(list))
@@ -664,7 +664,7 @@ HRESULT GeodatabaseTables::tableNames(std::vector<String>& names) {
 }
 
 HRESULT GeodatabaseTables::execute(const wchar_t* text) {
-    const Writing turn(*this);
+    const WriteAccess turn(*this);
     RETURN_IF_FAILED(turn.result);
     RETURN_IF_FAILED(lateFailure());
     std::string sql;
@@ -673,7 +673,7 @@ HRESULT GeodatabaseTables::execute(const wchar_t* text) {
 
     Permissions permissions;
     sqlite3_stmt* statement = nullptr;
-    sqlite3_set_authorizer(connection(), Permissions::ask, &permissions);
+    sqlite3_set_authorizer(connection(), Permissions::authorize, &permissions);
     const int code = sqlite3_prepare_v2(connection(), sql.c_str(), -1, &statement, nullptr);
     sqlite3_set_authorizer(connection(), nullptr, nullptr);
     if (code != SQLITE_OK) return failure(code);

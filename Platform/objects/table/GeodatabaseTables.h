@@ -56,10 +56,10 @@ private:
     HRESULT describeShapes(const TableSchema& table, const FieldInfo& field);
     HRESULT connect();
     bool isTaken(const std::string& name);
-    HRESULT forgetTable(const std::string& name);
+    HRESULT deleteTableEntries(const std::string& name);
     HRESULT removeFile();
-    void markLog();
-    void foldLog();
+    void markWal();
+    void disableWal();
     // Called before one of a raster's four tables is renamed to newTable, or deleted if that is null. TABLE_E_LOCKED while the raster is
     // open. Its metadata document is renamed or deleted with the table "fras_ras_...".
     HRESULT moveRaster(const std::string& table, const std::string* newTable);

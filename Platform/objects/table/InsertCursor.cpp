@@ -39,7 +39,7 @@ public:
             selected.append(selected.empty() ? "c" : ", c").append(std::to_string(i));
         }
         const std::string start = "INSERT INTO " + schema->source + "(";
-        batches = schema->isOurs && schema->objectId >= 0 && !selected.empty() && schema->columns.size() <= RowBatch::mostColumns;
+        batches = schema->isOurs && schema->objectId >= 0 && !selected.empty() && schema->columns.size() <= RowBatch::maxColumns;
         if (batches)
             RETURN_IF_FAILED(table->database->prepare(start + plainNames + ") SELECT " + selected + " FROM norv_batch(?1)", insertBatch));
         return table->database->prepare(start + names + ") VALUES (" + values + ")", insert);
@@ -82,7 +82,7 @@ private:
         const RowData& row = lastValues ? lastValues->data : converted->data;
 
         Database& database = *table->database;
-        const Writing turn(database);
+        const WriteAccess turn(database);
         RETURN_IF_FAILED(turn.result);
         RETURN_IF_FAILED(database.beginChange());
         if (withId) {
@@ -117,7 +117,7 @@ private:
             if (const int code = bindCell(insert, ++parameter, row.cells[i]); code != SQLITE_OK) return database.failure(code);
             bytes += bytesOf(row.cells[i]);
         }
-        database.bring(bytes);
+        database.countInsertedBytes(bytes);
         const int code = sqlite3_step(insert);
         const HRESULT result = code == SQLITE_DONE ? S_OK : database.failure(code);
         sqlite3_reset(insert);
@@ -127,11 +127,11 @@ private:
     // A statement costs as much as the row that it inserts, so rows are inserted together. Large ones are not worth a copy, and one with a
     // forbidden null must fail by itself.
     bool isLight(const RowData& row) const {
-        constexpr size_t mostBytes = 1000;
+        constexpr size_t maxBytes = 1000;
         for (size_t i = 0; i < row.cells.size(); ++i) {
             const Cell& cell = row.cells[i];
             if (cell.kind < Cell::Integer ? !schema->fields[i].nullable && int32_t(i) != schema->objectId
-                                          : cell.kind >= Cell::Text && (cell.stream || cell.bytes.size() > mostBytes))
+                                          : cell.kind >= Cell::Text && (cell.stream || cell.bytes.size() > maxBytes))
                 return false;
         }
         return true;
@@ -140,10 +140,10 @@ private:
         Database& database = *table->database;
         if (batch.count == 0) {  // another cursor may have buffered rows
             RETURN_IF_FAILED(database.flush());
-            database.holdBack(this);
+            database.setPendingRows(this);
         }
         batch.add(row);
-        return batch.count < RowBatch::mostRows ? S_OK : database.flush();
+        return batch.count < RowBatch::maxRows ? S_OK : database.flush();
     }
     HRESULT flush() override {
         sqlite3_bind_pointer(insertBatch, 1, &batch, RowBatch::pointerType, nullptr);
@@ -177,7 +177,7 @@ private:
 
 HRESULT openInsertCursor(Table* table, ICursor** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
-    const Writing turn(*table->database);
+    const WriteAccess turn(*table->database);
     RETURN_IF_FAILED(turn.result);
     const SchemaPtr schema = table->schema();
     if (schema->readOnly) return STG_E_ACCESSDENIED;

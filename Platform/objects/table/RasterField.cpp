@@ -44,7 +44,7 @@ private:
 };
 
 // A raster in memory whose name opens nothing, or a file of that name: only a memory workspace finds its rasters again.
-bool isNowhere(IDataset* dataset, IName* name) {
+bool isUnreachable(IDataset* dataset, IName* name) {
     const auto raster = query<IRasterDataset>(dataset);
     BString format;
     ComPtr<IUnknown> found;
@@ -63,7 +63,7 @@ std::string packRaster(IUnknown* value) {
         dataset = query<IDataset>(raster);
     }
     if (dataset) dataset->get_FullName(&name);
-    if (isNowhere(dataset.get(), name.get())) return {};
+    if (isUnreachable(dataset.get(), name.get())) return {};
     ComPtr<IMemoryBlobStream> blob;
     void* data = nullptr;
     int32_t size = 0;

@@ -17,7 +17,7 @@ int connect(sqlite3* connection, void*, int, const char* const*, sqlite3_vtab** 
     int code = SQLITE_NOMEM;
     guarded([&] {
         std::string sql = "CREATE TABLE x(batch HIDDEN";
-        for (size_t i = 0; i < RowBatch::mostColumns; ++i) sql.append(", c").append(std::to_string(i));
+        for (size_t i = 0; i < RowBatch::maxColumns; ++i) sql.append(", c").append(std::to_string(i));
         code = sqlite3_declare_vtab(connection, sql.append(")").c_str());
     });
     if (code != SQLITE_OK) return code;

@@ -63,7 +63,7 @@ private:
     template <class Work> HRESULT change(Work&& work) {
         if (!forUpdate) return E_NOTIMPL;
         return guarded([&]() -> HRESULT {
-            const Writing turn(*table->database);
+            const WriteAccess turn(*table->database);
             RETURN_IF_FAILED(turn.result);
             RETURN_IF_FAILED(table->database->beginChange());
             return work();
@@ -71,8 +71,8 @@ private:
     }
 
     HRESULT readPortion() {
-        constexpr size_t mostRows = 1024, mostBytes = 4 << 20;
-        const Reading shown(*table->database);
+        constexpr size_t maxRows = 1024, maxBytes = 4 << 20;
+        const ReadAccess shown(*table->database);
         Database& database = *shown;
         Statement reading, statement;
         if (!byRange) RETURN_IF_FAILED(database.holdReadTransaction(reading));
@@ -82,12 +82,12 @@ private:
         RETURN_IF_FAILED(database.prepare(sql, statement));
         next = filled = 0;
         size_t bytes = 0;
-        portionRows = std::min(portionRows * 4, mostRows);  // a caller that needs one row does not pay for a thousand
+        portionRows = std::min(portionRows * 4, maxRows);  // a caller that needs one row does not pay for a thousand
         if (byRange) {
             sqlite3_bind_int64(statement, 1, position);
             sqlite3_bind_int64(statement, 2, lastId);
         }
-        while (filled < portionRows && bytes < mostBytes) {
+        while (filled < portionRows && bytes < maxBytes) {
             if (!byRange) {
                 if (nextId == ids.size()) { atEnd = true; break; }
                 sqlite3_reset(statement);
@@ -135,8 +135,8 @@ HRESULT openRowCursor(Table* table, IQueryFilter* filter, bool recycling, bool f
         *result = cursor.detach();
         return S_OK;
     };
-    if (!forUpdate) return open(*Reading(*table->database));
-    const Writing turn(*table->database);
+    if (!forUpdate) return open(*ReadAccess(*table->database));
+    const WriteAccess turn(*table->database);
     RETURN_IF_FAILED(turn.result);
     return open(*table->database);
 }

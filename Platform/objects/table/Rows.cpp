@@ -64,7 +64,7 @@ HRESULT RowBuffer::TakeValue(int32_t index, IRowBuffer* row, int32_t from) {
     return S_OK;
 }
 
-bool Row::answers(const GUID& iid) const {
+bool Row::supports(const GUID& iid) const {
     if (iid == IFeature::iid) return schema->shape >= 0;
     return iid != IRasterCatalogItem::iid || schema->raster >= 0;
 }
@@ -128,7 +128,7 @@ namespace {
 HRESULT changeAlone(Table& table, const TableSchema& schema, const std::function<HRESULT()>& work) {
     return guarded([&]() -> HRESULT {
         if (schema.readOnly) return STG_E_ACCESSDENIED;
-        const Writing turn(*table.database);
+        const WriteAccess turn(*table.database);
         RETURN_IF_FAILED(turn.result);
         const TableLock lock(schema.lockFile, true, table.database->isOurLockFile());
         if (!lock) return TABLE_E_LOCKED;

@@ -71,11 +71,11 @@ bool isOnDisk(int descriptor, const std::string& file) {
 }
 
 // The process no longer uses the lock. Files of ours stay listed for removeLockFiles, and a few of them open.
-void rest(const std::string& file, Lock& lock) {
-    constexpr size_t mostOpen = 100;
+void releaseLock(const std::string& file, Lock& lock) {
+    constexpr size_t maxOpen = 100;
     if (!lock.ours) return void(locks().byFile.erase(file));
-    lock.file.LetGo();
-    if (locks().byFile.size() > mostOpen) lock.file = FileLock();
+    lock.file.Unlock();
+    if (locks().byFile.size() > maxOpen) lock.file = FileLock();
 }
 
 // The geodatabase to which a folder of locks belongs.
@@ -136,7 +136,7 @@ bool lockTable(const std::string& file, bool exclusive, bool ours, int most) {
             if (ours && lock.file < 0) makeLockFolder(folder);
             const Gate gate(folder);
             if (!gate) {
-                if (!holdsAny) rest(file, lock);
+                if (!holdsAny) releaseLock(file, lock);
                 return std::nullopt;
             }
             const int kind = exclusive ? LOCK_EX : LOCK_SH;
@@ -150,7 +150,7 @@ bool lockTable(const std::string& file, bool exclusive, bool ours, int most) {
             }
             if (!isFree) {
                 if (holdsAny) TakeLock(lock.file, LOCK_SH | LOCK_NB);
-                else rest(file, lock);
+                else releaseLock(file, lock);
                 return false;
             }
         }
@@ -166,7 +166,7 @@ void unlockTable(const std::string& file, bool exclusive) {
         if (found == locks().byFile.end()) return;
         Lock& lock = found->second;
         --(exclusive ? lock.writers : lock.readers);
-        if (lock.readers + lock.writers == 0) return rest(file, lock);
+        if (lock.readers + lock.writers == 0) return releaseLock(file, lock);
         if (!exclusive || lock.writers > 0) return;
     }
     const auto share = [&]() -> std::optional<bool> {

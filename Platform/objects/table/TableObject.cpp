@@ -16,7 +16,7 @@ namespace tables {
 
 Table::~Table() { if (schemaLocked) unlock(*known, true); }
 
-bool Table::answers(const GUID& iid) const {
+bool Table::supports(const GUID& iid) const {
     if (iid == IFeatureClass::iid || iid == IGeoDataset::iid) return known->shape >= 0;
     if (iid == ITileRows::iid) return !tileQuery.empty();
     if (iid == ITableCountWidth::iid || iid == ITableFile::iid) return known->isGrid;
@@ -24,7 +24,7 @@ bool Table::answers(const GUID& iid) const {
 }
 
 SchemaPtr Table::schema() {
-    const Reading shown(*database);
+    const ReadAccess shown(*database);
     SchemaPtr newest = known;
     if (SUCCEEDED(shown->newestSchema(newest))) known = newest;
     return known;
@@ -67,7 +67,7 @@ HRESULT Table::CreateRowBuffer(IRowBuffer** buffer) {
 HRESULT Table::GetRow(int64_t id, IRow** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
     return guarded([&]() -> HRESULT {
-        const Reading shown(*database);
+        const ReadAccess shown(*database);
         auto row = makeObject<Row>(this, schema());
         const std::vector<bool> all(row->schema->fields.size(), true);
         Statement statement;
@@ -92,7 +92,7 @@ HRESULT Table::GetFeature(int64_t id, IFeature** feature) {
 HRESULT Table::RowCount(IQueryFilter* filter, int64_t* rows) {
     RETURN_IF_FAILED(answer(0, rows));
     return guarded([&]() -> HRESULT {
-        const Reading shown(*database);
+        const ReadAccess shown(*database);
         RETURN_IF_FAILED(shown->lateFailure());
         const SchemaPtr current = schema();
         Query query;
@@ -120,7 +120,7 @@ HRESULT Table::Insert(VARIANT_BOOL, ICursor** rows) {
 
 HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) {
     return guarded([&]() -> HRESULT {
-        const Writing turn(*database);
+        const WriteAccess turn(*database);
         RETURN_IF_FAILED(turn.result);
         RETURN_IF_FAILED(database->lateFailure());
         const SchemaPtr current = schema();
@@ -164,7 +164,7 @@ HRESULT Table::get_SpatialReference(ISpatialReference** reference) {
 HRESULT Table::get_Extent(IEnvelope** extent) {
     RETURN_IF_FAILED(answer(nullptr, extent));
     return guarded([&]() -> HRESULT {
-        const Reading shown(*database);
+        const ReadAccess shown(*database);
         const std::string shape = "(" + known->columns[known->shape] + ")";
         Statement statement;
         RETURN_IF_FAILED(shown->prepare("SELECT min(ST_MinX" + shape + "), min(ST_MinY" + shape + "), max(ST_MaxX" + shape

@@ -18,7 +18,7 @@ struct TableSchema {
     int32_t objectId = -1, shape = -1, raster = -1, blockKey = -1;  // indexes in `fields`; -1: no such field
     int32_t srid = 0;  // of the shapes
     bool fixedWidth = false;  // dBase: a value must fit the field's length
-    std::string coding;  // encoding of strings in a dBase file; empty: UTF-8
+    std::string encoding;  // encoding of strings in a dBase file; empty: UTF-8
     bool readOnly = false;
     bool isGrid = false;
     bool isOurs = false;  // created by this library: the only constraints are NOT NULL and the primary key

@@ -18,7 +18,7 @@ HRESULT Table::Read(const wchar_t* firstKey, const wchar_t* lastKey, const TileV
     if (!firstKey || !lastKey || !visitor) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         const std::string first = String(firstKey).ToUtf8(), last = String(lastKey).ToUtf8();
-        const Reading shown(*database, true);
+        const ReadAccess shown(*database, true);
         Statement statement;
         RETURN_IF_FAILED(shown->prepare(tileQuery, statement));
         sqlite3_bind_text(statement, 1, first.data(), int(first.size()), SQLITE_STATIC);

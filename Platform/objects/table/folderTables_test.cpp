@@ -250,9 +250,9 @@ TEST(DbaseColumns, KeepNumbersAndDatesForOtherPrograms) {
 // GDAL's "LAKES", with a polygon and its name in eight bytes.
 struct ShapeFiles : testing::Test {
     const TemporaryFolder folder;
-    void make(const char* coding, const char* lake) {
+    void make(const char* encoding, const char* lake) {
         GDALAllRegister();
-        const char* const options[] = {coding, nullptr};
+        const char* const options[] = {encoding, nullptr};
         const GDALDatasetH file = GDALCreate(GDALGetDriverByName("ESRI Shapefile"), (folder / "LAKES.shp").c_str(), 0, 0, 0, GDT_Unknown,
                                              nullptr);
         const OGRLayerH layer = GDALDatasetCreateLayer(file, "LAKES", nullptr, wkbPolygon, const_cast<char**>(options));
@@ -318,23 +318,23 @@ TEST_F(ShapeFiles, ShowTheirShapes) {
 }
 
 TEST_F(ShapeFiles, KeepTheCodingOfTheirTexts) {
-    const struct { const char *coding, *lake; const wchar_t *better, *field, *foreign, *shortField = field;
+    const struct { const char *encoding, *lake; const wchar_t *better, *field, *foreign, *shortField = field;
     } cases[] = {{"ENCODING=CP1251", "Москва", L"Новгород", L"Город", L"Genève"},
                  {"ENCODING=LDID/201", "Москва", L"Новгород", L"Город", L"Genève"},  // in the header
                  {"ENCODING=CP1252", "Genève", L"Nürnberg", L"Größe", L"Москва"},
                  {"ENCODING=UTF-8", "Genève", L"Zürich", L"Straßenlänge", L"Nürnberg", L"Straßenl"}};  // nine bytes
     for (const auto& c : cases) {
-        make(c.coding, c.lake);
+        make(c.encoding, c.lake);
         const auto table = open(openTableFolder(folder.path()), L"LAKES");
-        EXPECT_EQ(rows(table.get(), {L"Name"}), c.lake) << c.coding;
+        EXPECT_EQ(rows(table.get(), {L"Name"}), c.lake) << c.encoding;
         const auto field = testing_support::create<IFieldEdit>(CLSID_Field);
         field->put_Name(BString(c.field));
         field->put_Length(9);
         EXPECT_EQ(table->AddField(field.get()), S_OK);
         const auto row = firstRow(table);
-        EXPECT_EQ(row->put_Value(2, Variant(c.foreign)), TABLE_E_VALUE_REFUSED) << c.coding;
-        EXPECT_EQ(row->put_Value(2, Variant(c.better)), S_OK) << c.coding;
-        EXPECT_EQ(row->put_Value(3, Variant(c.better)), S_OK) << c.coding;
+        EXPECT_EQ(row->put_Value(2, Variant(c.foreign)), TABLE_E_VALUE_REFUSED) << c.encoding;
+        EXPECT_EQ(row->put_Value(2, Variant(c.better)), S_OK) << c.encoding;
+        EXPECT_EQ(row->put_Value(3, Variant(c.better)), S_OK) << c.encoding;
         EXPECT_EQ(row->Store(), S_OK);
         EXPECT_EQ(rows(table.get(), {L"Name"}, String(L"Name = '") + c.better + L"'"), String(c.better).ToUtf8());
         EXPECT_EQ(readByGdal(), (String(L"Name ") + c.better + L" " + c.shortField + L" " + c.better).ToUtf8());

@@ -79,7 +79,7 @@ HRESULT RasterChange::enter(bool isPatient) {
     if (change) return E_UNEXPECTED;
     return guarded([&]() -> HRESULT {
         auto begun = std::make_unique<tables::Change>(*database);
-        const tables::Writing turn(*database, isPatient);
+        const tables::WriteAccess turn(*database, isPatient);
         RETURN_IF_FAILED(turn.result);
         const bool joins = database->currentWriter() && !database->isChangeThread();
         RETURN_IF_FAILED(database->enterChange());

@@ -75,11 +75,11 @@ template <class Kind> HRESULT CompositeXform<Kind>::Transform(norvTransformDirec
 
 template <class Kind>
 HRESULT CompositeXform<Kind>::TransformCellsize(norvTransformDirection direction, double* width, double* height, IEnvelope* extent) {
-    return transformCellsize(this->mover(direction), extent, width, height);
+    return transformCellsize(this->pointTransform(direction), extent, width, height);
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::TransformPoints(norvTransformDirection direction, IPointCollection* points) {
-    return transformPoints(this->mover(direction), points, referenceOf(direction).get());
+    return transformPoints(this->pointTransform(direction), points, referenceOf(direction).get());
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::TransformExtent(norvTransformDirection direction, IEnvelope* extent) {
@@ -257,7 +257,7 @@ template <class Kind> HRESULT CompositeXform<Kind>::Finish() {
 template <class Kind> HRESULT CompositeXform<Kind>::get_Rigorious(VARIANT_BOOL* rigorous) { return answer(VARIANT_TRUE, rigorous); }
 
 template <class Kind> template <class I, class T>
-HRESULT CompositeXform<Kind>::give(HRESULT (I::*get)(T*), const std::type_identity_t<T>& kept, T* out) const {
+HRESULT CompositeXform<Kind>::getSetting(HRESULT (I::*get)(T*), const std::type_identity_t<T>& kept, T* out) const {
     if (!out) return E_POINTER;
     if (const auto sensor = sensorAs<I>()) return (sensor.get()->*get)(out);
     *out = kept;
@@ -270,49 +270,49 @@ template <class Kind> template <class I, class T> HRESULT CompositeXform<Kind>::
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::get_ApplyDEM(VARIANT_BOOL* apply) {
-    return give(&IRasterXform::get_ApplyDEM, settings.applyDEM, apply);
+    return getSetting(&IRasterXform::get_ApplyDEM, settings.applyDEM, apply);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::put_ApplyDEM(VARIANT_BOOL apply) {
     return put(&IRasterXform::put_ApplyDEM, settings.applyDEM = apply);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::get_ConstantZ(double* z) {
-    return give(&ISensorXform::get_ConstantZ, settings.constantZ, z);
+    return getSetting(&ISensorXform::get_ConstantZ, settings.constantZ, z);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::put_ConstantZ(double z) {
     return put(&ISensorXform::put_ConstantZ, settings.constantZ = z);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::get_ZFactor(double* factor) {
-    return give(&ISensorXform::get_ZFactor, settings.zFactor, factor);
+    return getSetting(&ISensorXform::get_ZFactor, settings.zFactor, factor);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::put_ZFactor(double factor) {
     return put(&ISensorXform::put_ZFactor, settings.zFactor = factor);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::get_ZOffset(double* offset) {
-    return give(&ISensorXform::get_ZOffset, settings.zOffset, offset);
+    return getSetting(&ISensorXform::get_ZOffset, settings.zOffset, offset);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::put_ZOffset(double offset) {
     return put(&ISensorXform::put_ZOffset, settings.zOffset = offset);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::get_RequireDEM(VARIANT_BOOL* required) {
-    return give(&ISensorXform::get_RequireDEM, settings.requireDEM, required);
+    return getSetting(&ISensorXform::get_RequireDEM, settings.requireDEM, required);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::put_RequireDEM(VARIANT_BOOL required) {
     return put(&ISensorXform::put_RequireDEM, settings.requireDEM = required);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::get_CorrectGeoid(VARIANT_BOOL* correct) {
-    return give(&ISensorXform::get_CorrectGeoid, settings.correctGeoid, correct);
+    return getSetting(&ISensorXform::get_CorrectGeoid, settings.correctGeoid, correct);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::put_CorrectGeoid(VARIANT_BOOL correct) {
     return put(&ISensorXform::put_CorrectGeoid, settings.correctGeoid = correct);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::get_MinimumZ(double* z) {
-    return give(&ISensorXform2::get_MinimumZ, settings.minimumZ, z);
+    return getSetting(&ISensorXform2::get_MinimumZ, settings.minimumZ, z);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::put_MinimumZ(double z) {
     return put(&ISensorXform2::put_MinimumZ, settings.minimumZ = z);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::get_MaximumZ(double* z) {
-    return give(&ISensorXform2::get_MaximumZ, settings.maximumZ, z);
+    return getSetting(&ISensorXform2::get_MaximumZ, settings.maximumZ, z);
 }
 template <class Kind> HRESULT CompositeXform<Kind>::put_MaximumZ(double z) {
     return put(&ISensorXform2::put_MaximumZ, settings.maximumZ = z);

@@ -35,7 +35,7 @@ ComPtr<IPointCollection> multipointOf(IPointCollection* collection) {
 
 }
 
-HRESULT ControlPoints::take(IPointCollection* newSource, IPointCollection* newTarget, int32_t fewest) {
+HRESULT ControlPoints::set(IPointCollection* newSource, IPointCollection* newTarget, int32_t fewest) {
     if (!newSource || !newTarget) return E_INVALIDARG;
     int32_t sourceCount = 0, targetCount = 0;
     RETURN_IF_FAILED(newSource->get_PointCount(&sourceCount));
@@ -50,7 +50,7 @@ HRESULT ControlPoints::take(IPointCollection* newSource, IPointCollection* newTa
     return S_OK;
 }
 
-HRESULT ControlPoints::give(IPointCollection** sourceOut, IPointCollection** targetOut) const {
+HRESULT ControlPoints::copyTo(IPointCollection** sourceOut, IPointCollection** targetOut) const {
     int32_t count = 0;
     if (source) source->get_PointCount(&count);
     const ComPtr<IPointCollection> none;
@@ -101,7 +101,7 @@ HRESULT ControlPoints::load(IStream* stream) {
     return LoadObject(stream, target);
 }
 
-Framing::Framing(const std::vector<WKSPoint>& points) {
+PointNormalisation::PointNormalisation(const std::vector<WKSPoint>& points) {
     WKSPoint low = points.front(), high = low;
     for (const WKSPoint& point : points) {
         low = {std::min(low.x, point.x), std::min(low.y, point.y)};

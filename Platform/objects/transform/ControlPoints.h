@@ -17,9 +17,9 @@ public:
 
     // Copies the points; the arguments may be the collections held here. E_INVALIDARG unless both have the same number of points, and at
     // least `fewest` usable pairs.
-    HRESULT take(IPointCollection* newSource, IPointCollection* newTarget, int32_t fewest);
+    HRESULT set(IPointCollection* newSource, IPointCollection* newTarget, int32_t fewest);
     void clear() { source = target = nullptr; }
-    HRESULT give(IPointCollection** sourceOut, IPointCollection** targetOut) const;  // S_FALSE and null when there are none
+    HRESULT copyTo(IPointCollection** sourceOut, IPointCollection** targetOut) const;  // S_FALSE and null when there are none
 
     struct Pairs { std::vector<WKSPoint> source, target; };
     Pairs pairs() const;  // the pairs with finite coordinates
@@ -36,13 +36,13 @@ private:
 };
 
 // Normalises points to a box of at most 2 by 2 around the origin: sums over map coordinates would lose precision.
-struct Framing {
+struct PointNormalisation {
     double x = 0, y = 0, scale = 1;
-    Framing() = default;
-    explicit Framing(const std::vector<WKSPoint>& points);
-    WKSPoint into(const WKSPoint& point) const { return {(point.x - x) * scale, (point.y - y) * scale}; }
-    WKSPoint outOf(const WKSPoint& point) const { return {point.x / scale + x, point.y / scale + y}; }
-    bool operator==(const Framing&) const = default;
+    PointNormalisation() = default;
+    explicit PointNormalisation(const std::vector<WKSPoint>& points);
+    WKSPoint normalise(const WKSPoint& point) const { return {(point.x - x) * scale, (point.y - y) * scale}; }
+    WKSPoint denormalise(const WKSPoint& point) const { return {point.x / scale + x, point.y / scale + y}; }
+    bool operator==(const PointNormalisation&) const = default;
 };
 
 }

@@ -28,7 +28,7 @@ public:
     }
 
 protected:
-    MovePoints mover(norvTransformDirection direction) {
+    PointTransform pointTransform(norvTransformDirection direction) {
         return [this, direction](int32_t count, WKSPoint* points) { return this->Transform(direction, count, points); };
     }
 };
@@ -47,13 +47,13 @@ public:
     }
     HRESULT get_Domains(IGeometryCollection** domains) override { return answer(nullptr, domains); }
     HRESULT TransformCellsize(norvTransformDirection direction, double* width, double* height, IEnvelope* extent) override {
-        return transformCellsize(this->mover(direction), extent, width, height);
+        return transformCellsize(this->pointTransform(direction), extent, width, height);
     }
     HRESULT TransformExtent(norvTransformDirection direction, IEnvelope* extent) override {
-        return transformCorners(this->mover(direction), extent, this->self().referenceOf(direction).get());
+        return transformCorners(this->pointTransform(direction), extent, this->self().referenceOf(direction).get());
     }
     HRESULT TransformPoints(norvTransformDirection direction, IPointCollection* points) override {
-        return transformPoints(this->mover(direction), points, this->self().referenceOf(direction).get());
+        return transformPoints(this->pointTransform(direction), points, this->self().referenceOf(direction).get());
     }
 
     HRESULT get_Name(BSTR* out) override {

@@ -14,7 +14,7 @@ Polynomial::Terms powers(double u, double v) {
 
 WKSPoint Polynomial::at(const WKSPoint& point) const {
     if (order == 1) return {x[0] + x[1] * point.x + x[2] * point.y, y[0] + y[1] * point.x + y[2] * point.y};
-    const WKSPoint framed = frame.into(point);
+    const WKSPoint framed = frame.normalise(point);
     const Terms terms = powers(framed.x, framed.y);
     WKSPoint sum{0, 0};
     for (int i = 0; i < termCount(order); ++i) {
@@ -25,7 +25,7 @@ WKSPoint Polynomial::at(const WKSPoint& point) const {
 }
 
 Tangent Polynomial::tangentAt(const WKSPoint& point) const {
-    const auto [u, v] = frame.into(point);
+    const auto [u, v] = frame.normalise(point);
     const Terms alongU{0, 1, 0, 2 * u, v, 0, 3 * u * u, 2 * u * v, v * v}, alongV{0, 0, 1, 0, u, 2 * v, 0, u * u, 2 * u * v, 3 * v * v};
     Tangent result{at(point)};
     for (int i = 1; i < termCount(order); ++i) {
@@ -69,11 +69,11 @@ Polynomial Polynomial::plain() const {
 bool Polynomial::fit(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order, Polynomial& result) {
     const int32_t rows = int32_t(source.size()), columns = termCount(order);
     if (rows < columns) return false;
-    const Framing from(source), to(target);
+    const PointNormalisation from(source), to(target);
     std::vector<double> matrix, sides(2 * size_t(rows)), answers;
     matrix.reserve(size_t(rows) * columns);
     for (int32_t i = 0; i < rows; ++i) {
-        const WKSPoint place = from.into(source[i]), aim = to.into(target[i]);
+        const WKSPoint place = from.normalise(source[i]), aim = to.normalise(target[i]);
         const Terms terms = powers(place.x, place.y);
         matrix.insert(matrix.end(), terms.begin(), terms.begin() + columns);
         sides[i] = aim.x;

@@ -14,7 +14,7 @@ public:
     HRESULT DefineFromControlPoints(IPointCollection* source, IPointCollection* target, int32_t newOrder) override {
         if (newOrder < 1 || newOrder > 3) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            RETURN_IF_FAILED(points.take(source, target, Polynomial::termCount(newOrder)));
+            RETURN_IF_FAILED(points.set(source, target, Polynomial::termCount(newOrder)));
             const ControlPoints::Pairs pairs = points.pairs();
             order = newOrder;
             forward = backward = {};
@@ -71,11 +71,11 @@ public:
         });
     }
 
-    HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) override { return points.give(source, target); }
+    HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) override { return points.copyTo(source, target); }
     HRESULT get_FitError(norvTransformDirection direction, double* error) override { return points.fitError(this, direction, error); }
 
-    HRESULT LeadThroughControlPoints() override {
-        return guarded([&] { return forward.leadThrough(points.pairs()) ? S_OK : S_FALSE; });
+    HRESULT PassThroughControlPoints() override {
+        return guarded([&] { return forward.passThrough(points.pairs()) ? S_OK : S_FALSE; });
     }
 
     HRESULT get_IsIdentity(VARIANT_BOOL* identity) override {
@@ -85,7 +85,7 @@ public:
     // Curved edges extend beyond the corners. The iterative inverse may fail for some of their points, and uses only the corners.
     HRESULT TransformExtent(norvTransformDirection direction, IEnvelope* extent) override {
         const std::optional<Polynomial>& known = of(direction).exact;
-        return transformCorners(mover(direction), extent, referenceOf(direction).get(), known && known->order > 1 ? 128 : 1);
+        return transformCorners(pointTransform(direction), extent, referenceOf(direction).get(), known && known->order > 1 ? 128 : 1);
     }
 
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* moved) override {
@@ -131,7 +131,7 @@ public:
         RETURN_IF_FAILED(forward.load(stream, marks[0]));
         RETURN_IF_FAILED(backward.load(stream, marks[1]));
         RETURN_IF_FAILED(points.load(stream));
-        return marks[0] & hasRest ? LeadThroughControlPoints() : S_OK;
+        return marks[0] & hasRest ? PassThroughControlPoints() : S_OK;
     }
 
 private:
@@ -149,7 +149,7 @@ private:
             fitInto(guess, source, target, order);
         }
         // False, and there is no rest, for order 1, if the points don't fill a grid, or if the surface through them folds.
-        bool leadThrough(const ControlPoints::Pairs& pairs) {
+        bool passThrough(const ControlPoints::Pairs& pairs) {
             rest = std::nullopt;
             if (!exact || exact->order == 1) return false;
             std::vector<WKSPoint> missing;

@@ -45,12 +45,12 @@ std::optional<Homography> inverseOf(const Homography& m) {
 // not multiples of them.
 std::optional<Homography> fitted(const ControlPoints::Pairs& pairs) {
     const int32_t count = int32_t(pairs.source.size());
-    const Framing from(pairs.source), to(pairs.target);
+    const PointNormalisation from(pairs.source), to(pairs.target);
     Homography found = identity;
     for (int round = 0; round < 5; ++round) {
         std::vector<double> matrix, side, answers;
         for (int32_t i = 0; i < count; ++i) {
-            const WKSPoint p = from.into(pairs.source[i]), q = to.into(pairs.target[i]);
+            const WKSPoint p = from.normalise(pairs.source[i]), q = to.normalise(pairs.target[i]);
             const double weight = 1 / (found[6] * p.x + found[7] * p.y + 1);
             if (!std::isfinite(weight)) return std::nullopt;
             for (const double element : {p.x, p.y, 1.0, 0.0, 0.0, 0.0, -q.x * p.x, -q.x * p.y}) matrix.push_back(weight * element);
@@ -73,7 +73,7 @@ public:
 
     HRESULT DefineFromControlPoints(IPointCollection* source, IPointCollection* target) override {
         return guarded([&]() -> HRESULT {
-            RETURN_IF_FAILED(points.take(source, target, 4));
+            RETURN_IF_FAILED(points.set(source, target, 4));
             const ControlPoints::Pairs pairs = points.pairs();
             forward = fitted(pairs);
             backward = forward ? inverseOf(*forward) : fitted({pairs.target, pairs.source});
@@ -81,7 +81,7 @@ public:
             return S_OK;
         });
     }
-    HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) override { return points.give(source, target); }
+    HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) override { return points.copyTo(source, target); }
     HRESULT get_FitError(norvTransformDirection direction, double* error) override { return points.fitError(this, direction, error); }
 
     HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) override {

@@ -25,7 +25,7 @@ public:
     HRESULT get_IsIdentity(VARIANT_BOOL* identity) override {
         Projection projection;
         const bool found = find(norvTransformForward, projection) >= 0;
-        return answer(found && projection.movesNothing(), identity);
+        return answer(found && projection.isIdentity(), identity);
     }
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) override {
         if (count <= 0) return S_OK;
@@ -33,15 +33,15 @@ public:
         return guarded([&]() -> HRESULT {
             Projection projection;
             RETURN_IF_FAILED(find(direction, projection));
-            if (projection.movesNothing()) return S_OK;
+            if (projection.isIdentity()) return S_OK;
             if (count == 1) {
                 WKSPoint moved = *points;
-                if (projection.move(1, &moved) == 0) return E_FAIL;
+                if (projection.project(1, &moved) == 0) return E_FAIL;
                 *points = moved;
                 return S_OK;
             }
             std::vector<WKSPoint> moved(points, points + count);
-            if (projection.move(count, moved.data()) == 0) return E_FAIL;
+            if (projection.project(count, moved.data()) == 0) return E_FAIL;
             std::copy(moved.begin(), moved.end(), points);
             return S_OK;
         });
@@ -53,8 +53,8 @@ public:
             RETURN_IF_FAILED(find(direction, projection));
             WKSEnvelope box;
             RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
-            if (!projection.movesNothing() && !box.IsEmpty()) {
-                if (!projection.moveBox(box)) return E_FAIL;
+            if (!projection.isIdentity() && !box.IsEmpty()) {
+                if (!projection.projectBox(box)) return E_FAIL;
                 RETURN_IF_FAILED(extent->PutCoords(box.xmin, box.ymin, box.xmax, box.ymax));
             }
             return extent->putref_SpatialReference(referenceOf(direction).get());

@@ -93,7 +93,7 @@ private:
     // Iterates along the ray until the terrain there is as high as assumed. On steep terrain this oscillates: then the height at which the
     // ray enters the terrain is found by bisection.
     static HRESULT ontoTerrain(IGeodataXform* xform, IGeodataXform2* solid, HeightSettings& settings, WKSPointZ& point) {
-        constexpr int mostRounds = 20;
+        constexpr int maxRounds = 20;
         constexpr double nearEnough = 0.01;
         const auto placeAt = [&](double height, WKSPoint& place) {
             place = {point.x, point.y};
@@ -111,7 +111,7 @@ private:
         };
         double height = constant, ground = constant, lowest = constant, highest = constant;
         WKSPoint place;
-        for (int round = 0; round < mostRounds; ++round) {
+        for (int round = 0; round < maxRounds; ++round) {
             RETURN_IF_FAILED(groundBelow(height, place, ground));
             if (std::abs(ground - height) < nearEnough) {
                 point = {place.x, place.y, ground};

@@ -7,7 +7,7 @@
 
 inline namespace tessarin {
 
-HRESULT transformPoints(const MovePoints& move, IPointCollection* points, ISpatialReference* resultReference) {
+HRESULT transformPoints(const PointTransform& move, IPointCollection* points, ISpatialReference* resultReference) {
     if (!points) return S_FALSE;
     return guarded([&]() -> HRESULT {
         int32_t count = 0;
@@ -23,7 +23,7 @@ HRESULT transformPoints(const MovePoints& move, IPointCollection* points, ISpati
     });
 }
 
-HRESULT transformCorners(const MovePoints& move, IEnvelope* extent, ISpatialReference* resultReference, int32_t steps) {
+HRESULT transformCorners(const PointTransform& move, IEnvelope* extent, ISpatialReference* resultReference, int32_t steps) {
     if (!extent) return S_OK;
     return guarded([&]() -> HRESULT {
         WKSEnvelope from, to;
@@ -40,7 +40,7 @@ HRESULT transformCorners(const MovePoints& move, IEnvelope* extent, ISpatialRefe
     });
 }
 
-HRESULT transformCellsizeAt(const MovePoints& move, double x, double y, double* width, double* height) {
+HRESULT transformCellsizeAt(const PointTransform& move, double x, double y, double* width, double* height) {
     if (!width || !height) return E_POINTER;
     if (!(*width > 0) || !(*height > 0)) return S_OK;
     WKSPoint corner[] = {{x, y}, {x, y + *height}, {x + *width, y + *height}};
@@ -55,7 +55,7 @@ HRESULT transformCellsizeAt(const MovePoints& move, double x, double y, double* 
     return S_OK;
 }
 
-HRESULT transformCellsize(const MovePoints& move, IEnvelope* extent, double* width, double* height) {
+HRESULT transformCellsize(const PointTransform& move, IEnvelope* extent, double* width, double* height) {
     if (!width || !height) return E_POINTER;
     if (!(*width > 0) || !(*height > 0)) return S_OK;
     WKSEnvelope box;

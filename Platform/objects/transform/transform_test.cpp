@@ -206,7 +206,7 @@ TEST(PolynomialXform, LeadsThroughAGridOfControlPoints) {
         const auto plain = stored(xform);
         Variant before, after;
         xform->get_Coefficients(norvTransformReverse, before.Out());
-        EXPECT_EQ(xform->LeadThroughControlPoints(), leads ? S_OK : S_FALSE);
+        EXPECT_EQ(xform->PassThroughControlPoints(), leads ? S_OK : S_FALSE);
         xform->get_Coefficients(norvTransformReverse, after.Out());
         EXPECT_EQ(areEqual(xform, plain), !leads);
         for (size_t i = 0; i < numbersIn(before).size(); ++i)
@@ -302,7 +302,7 @@ TEST(PlainXforms, AreKnownByTheirInterfaces) {
 }
 
 TEST(SharedArithmetic, ScalesCellsByTheirArea) {
-    const MovePoints stretch = [](int32_t count, WKSPoint* points) {
+    const PointTransform stretch = [](int32_t count, WKSPoint* points) {
         for (int32_t i = 0; i < count; ++i) {
             if (points[i].x > 40 && points[i].x < 60) return E_FAIL;   // the centre of the extent below
             points[i] = {points[i].x * 8, points[i].y * 2};

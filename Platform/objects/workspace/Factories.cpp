@@ -138,7 +138,7 @@ const Registrations<0, 1, 2, 3, 4, 5, 6, 7, 8, 9> registrations;
 
 }
 
-String placeOf(IDatasetName* name) {
+String locationOf(IDatasetName* name) {
     ComPtr<IWorkspaceName> workspace;
     ComPtr<IPropertySet> connection;
     BString path;

@@ -40,7 +40,7 @@ FolderPath FolderPath::InMemory(const String& name) {
 
 String FolderPath::Path() const { return whole.IsEmpty() || givenIn == currentFolder() ? given : whole; }
 
-bool FolderPath::LeadsElsewhere(const String& path) const {
+bool FolderPath::ResolvesElsewhere(const String& path) const {
     std::error_code ignored;
     const bool isInside = (path + L"/").Find(given + L"/") == 0;
     return isInside && given != Path() && !std::filesystem::equivalent(HostPath(given), HostPath(whole), ignored);

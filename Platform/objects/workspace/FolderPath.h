@@ -18,7 +18,7 @@ public:
     FolderPath(const String& path);
     static FolderPath InMemory(const String& name);
     String Path() const;  // as given; absolute if the working directory has changed since
-    bool LeadsElsewhere(const String& path) const;  // true if `path` begins with `given`, which now resolves to another folder
+    bool ResolvesElsewhere(const String& path) const;  // true if `path` begins with `given`, which now resolves to another folder
 
 private:
     String given, whole;  // whole: absolute; empty if `given` is absolute, or a name in memory

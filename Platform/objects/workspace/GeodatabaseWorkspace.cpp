@@ -8,7 +8,7 @@
 #include "halvex/text.h"
 #include "objects/table/GeodatabaseTables.h"
 #include "objects/table/rasterTables.h"
-#include "objects/workspace/RasterMaking.h"
+#include "objects/workspace/RasterCreation.h"
 #include "objects/workspace/RasterSaving.h"
 #include "objects/workspace/Workspaces.h"
 #include "os/files.h"
@@ -55,7 +55,7 @@ public:
             const std::lock_guard guard(openGeodatabases().mutex);
             if (const uint32_t left = --references; left > 0) return left;
             references = 1;
-            forget();
+            unregister();
         }
         delete this;
         return 0;
@@ -134,7 +134,7 @@ public:
             if (isFolder && std::filesystem::is_symlink(folder, error))  // delete the link, not its target
                 return std::filesystem::remove(folder, error) ? S_OK : STG_E_ACCESSDENIED;
             RETURN_IF_FAILED(content().discard());
-            { const std::lock_guard guard(openGeodatabases().mutex); forget(); }
+            { const std::lock_guard guard(openGeodatabases().mutex); unregister(); }
             if (isFolder) std::filesystem::remove_all(folder, error);
             return error ? STG_E_ACCESSDENIED : S_OK;
         });
@@ -179,12 +179,12 @@ private:
     // A name may refer to another geodatabase. Its location is compared, and not opened: that could create a new geodatabase.
     HRESULT expectHere(IDatasetName* name) const {
         return guarded([&] {
-            const String told = placeOf(name);
+            const String told = locationOf(name);
             const std::string ending = FileSystemPath(told).IsDirectory() ? "/geodatabase.gpkg" : "";
             return told.IsEmpty() || identityOf(HostPath(told) + ending) == identity ? S_OK : DATASET_E_MISSING;
         });
     }
-    void forget() {
+    void unregister() {
         const auto entry = openGeodatabases().byFile.find(file);
         if (entry != openGeodatabases().byFile.end() && entry->second == this) openGeodatabases().byFile.erase(entry);
     }

@@ -2,7 +2,7 @@
 #include "com/answer.h"
 #include "halvex/text.h"
 #include "objects/table/GeodatabaseTables.h"
-#include "objects/workspace/RasterMaking.h"
+#include "objects/workspace/RasterCreation.h"
 #include "objects/workspace/Workspaces.h"
 
 inline namespace tessarin {

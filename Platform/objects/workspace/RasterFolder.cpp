@@ -4,7 +4,7 @@
 #include "halvex/text.h"
 #include "objects/function/functionDataset.h"
 #include "objects/pixels/formats.h"
-#include "objects/workspace/RasterMaking.h"
+#include "objects/workspace/RasterCreation.h"
 #include "objects/workspace/Workspaces.h"
 #include "os/files.h"
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "objects/workspace/RasterMaking.h"
+#include "objects/workspace/RasterCreation.h"
 
 inline namespace tessarin {
 

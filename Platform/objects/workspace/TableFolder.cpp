@@ -1,6 +1,6 @@
 #include "com/answer.h"
 #include "objects/table/FolderTables.h"
-#include "objects/workspace/RasterMaking.h"
+#include "objects/workspace/RasterCreation.h"
 #include "objects/workspace/Workspaces.h"
 
 inline namespace tessarin {
@@ -14,7 +14,7 @@ class TableFolder final : public ComObject<TableFolder, TableWorkspace, IDataset
 public:
     TableFolder(const String& folder, const GUID& factory, std::shared_ptr<FolderTables> files)
         : ComObject(folder, factory, std::move(files)) {}
-    bool answers(const GUID& iid) const {
+    bool supports(const GUID& iid) const {
         if (iid == ITableRules::iid) return factory == CLSID_DravelWorkspaceFactory;
         return iid != IDatasetDeletion::iid || factory != CLSID_TextFileWorkspaceFactory;
     }

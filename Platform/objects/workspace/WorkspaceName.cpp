@@ -30,15 +30,15 @@ public:
         properties = tables::copyOf(other.properties);
     }
     bool equals(const WorkspaceName& other) const {
-        for (const auto& text : texts) if (told(text.member) != other.told(text.member)) return false;
+        for (const auto& text : texts) if (currentText(text.member) != other.currentText(text.member)) return false;
         return tables::sameValue(properties, other.properties);
     }
 
-    HRESULT get_PathName(BSTR* text) override { return guarded([&] { return answer(told(&WorkspaceName::path), text); }); }
+    HRESULT get_PathName(BSTR* text) override { return guarded([&] { return answer(currentText(&WorkspaceName::path), text); }); }
     HRESULT put_PathName(BSTR text) override { path = text; place.reset(); return S_OK; }
     HRESULT get_BrowseName(BSTR* text) override {
         return guarded([&] {
-            return answer(browseName.IsEmpty() ? GPCatalogPath(told(&WorkspaceName::path)).GetFile() : browseName, text);
+            return answer(browseName.IsEmpty() ? GPCatalogPath(currentText(&WorkspaceName::path)).GetFile() : browseName, text);
         });
     }
     HRESULT put_BrowseName(BSTR text) override { browseName = text; return S_OK; }
@@ -57,7 +57,7 @@ public:
         return guarded([&]() -> HRESULT {
             ComPtr<IPropertySet> made;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, made));
-            if (const BString database(told(&WorkspaceName::path)); !database.IsEmpty())
+            if (const BString database(currentText(&WorkspaceName::path)); !database.IsEmpty())
                 made->SetProperty(L"DATABASE"_bstr, Variant(database));
             for (const String& item : DelimitedList(connection, L';'))
                 if (const int32_t sign = item.Find(L'='); sign > 0)
@@ -83,7 +83,7 @@ public:
                 ComPtr<IPropertySet> set;
                 RETURN_IF_FAILED(get_ConnectionProperties(&set));
                 RETURN_IF_FAILED(factory->Open(set.get(), 0, &workspace));
-            } else RETURN_IF_FAILED(factory->OpenFromFile(BString(told(&WorkspaceName::path)), 0, &workspace));
+            } else RETURN_IF_FAILED(factory->OpenFromFile(BString(currentText(&WorkspaceName::path)), 0, &workspace));
             return ComPtr<IUnknown>(workspace).copyTo(object);
         });
     }
@@ -94,7 +94,7 @@ public:
     HRESULT Save(IStream* stream, BOOL clearDirty) override {
         if (!stream) return E_INVALIDARG;
         RETURN_IF_FAILED(HxStreamWrite(stream, recordVersion));
-        for (const auto& text : texts) RETURN_IF_FAILED(told(text.member).Write(stream));
+        for (const auto& text : texts) RETURN_IF_FAILED(currentText(text.member).Write(stream));
         return SaveObject(properties.get(), stream, clearDirty);
     }
     HRESULT Load(IStream* stream) override {
@@ -112,7 +112,7 @@ public:
         RETURN_IF_FAILED(data->put_TypeName(L"WorkspaceName"_bstr));
         RETURN_IF_FAILED(data->put_TypeNamespace(XmlNamespaceUtil::GetDocumentNamespace(data)));
         for (const auto& text : texts)
-            if (const BString value(told(text.member)); !value.IsEmpty()) RETURN_IF_FAILED(data->AddString(text.element, value));
+            if (const BString value(currentText(text.member)); !value.IsEmpty()) RETURN_IF_FAILED(data->AddString(text.element, value));
         return properties ? data->AddObject(L"ConnectionProperties"_bstr, properties.get()) : S_OK;
     }
     HRESULT Deserialize(IXMLSerializeData* data) override {
@@ -136,7 +136,7 @@ public:
     HRESULT SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
         if (!json) return E_POINTER;
         for (const auto& text : texts)
-            if (const BString value(told(text.member)); !value.IsEmpty()) RETURN_IF_FAILED(json->PutString(text.key, value));
+            if (const BString value(currentText(text.member)); !value.IsEmpty()) RETURN_IF_FAILED(json->PutString(text.key, value));
         ComPtr<IRasterJSONConverter> converter;
         if (!properties) return S_OK;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterJSONConverter, converter));
@@ -161,7 +161,7 @@ public:
     }
 
 private:
-    String told(String WorkspaceName::* text) const { return place && text == &WorkspaceName::path ? place->Path() : this->*text; }
+    String currentText(String WorkspaceName::* text) const { return place && text == &WorkspaceName::path ? place->Path() : this->*text; }
 
     static constexpr int16_t recordVersion = 1;
     struct StoredText { String WorkspaceName::* member; BSTR element, key; };

@@ -81,7 +81,7 @@ public:
 ComPtr<IQueryDefinition> makeQueryDefinition(ITableWorkspace* workspace);
 
 ComPtr<IWorkspaceName> makeWorkspaceName(const FolderPath& place, const GUID& factory);  // a new one on every call
-String placeOf(IDatasetName* name);  // the path or database of the name's workspace; empty if there is none
+String locationOf(IDatasetName* name);  // the path or database of the name's workspace; empty if there is none
 // The enumeration creates a name only when Next returns it.
 ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const FolderPath& place, const GUID& factory);
 

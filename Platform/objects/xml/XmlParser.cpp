@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <unistd.h>
 #include "halvex/text.h"
-#include "os/codings.h"
+#include "os/encoding.h"
 #include "os/filePermissions.h"
 #include "os/files.h"
 
@@ -37,7 +37,7 @@ std::shared_ptr<pugi::xml_document> parse(std::string_view bytes, unsigned optio
     return document->load_buffer(bytes.data(), bytes.size(), options, encoding) && isSound(*document) ? document : nullptr;
 }
 
-std::string declaredCoding(std::string_view bytes) {
+std::string declaredEncoding(std::string_view bytes) {
     const size_t end = bytes.find("?>");
     pugi::xml_document start;
     if (end == std::string_view::npos) return {};
@@ -54,7 +54,7 @@ bool isUtf8(std::string_view bytes) {
 std::shared_ptr<pugi::xml_document> parseXml(std::string_view bytes, unsigned options) {
     if (isUtf8(bytes)) return parse(bytes, options, pugi::encoding_utf8);
     if (bytes.find('\0') != std::string_view::npos) return parse(bytes, options, pugi::encoding_auto);  // UTF-16 or UTF-32
-    return parse(fromCoding(bytes, declaredCoding(bytes)), options, pugi::encoding_utf8);
+    return parse(fromEncoding(bytes, declaredEncoding(bytes)), options, pugi::encoding_utf8);
 }
 std::shared_ptr<pugi::xml_document> parseXml(const wchar_t* text, unsigned options) {
     return text ? parse(String816Helper::convert(text), options, pugi::encoding_utf8) : nullptr;

@@ -144,9 +144,9 @@ private:
     public:
         NestingLevel() { objects = depth++ == 0 ? 1 : objects + 1; }
         ~NestingLevel() { --depth; }
-        bool isTooDeep() const { return depth > int(deepestXml) || objects > mostObjects; }
+        bool isTooDeep() const { return depth > int(deepestXml) || objects > maxObjects; }
     private:
-        static constexpr int mostObjects = 200000;  // XML has no references: lists that hold the next one twice are practically endless
+        static constexpr int maxObjects = 200000;  // XML has no references: lists that hold the next one twice are practically endless
         static inline thread_local int depth = 0, objects = 0;
     };
 

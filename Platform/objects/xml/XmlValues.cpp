@@ -241,7 +241,7 @@ std::string_view typeOf(const pugi::xml_node& element) {
 
 HRESULT writeXmlValue(pugi::xml_node element, const VARIANT& value) {
     if (value.vt & VT_ARRAY) return writeArray(element, value);
-    if (value.vt & VT_BYREF) return writeXmlValue(element, keptValue(value));
+    if (value.vt & VT_BYREF) return writeXmlValue(element, ownedValue(value));
     const TypeName* known = byType(value.vt);
     if (!known || value.vt == VT_VARIANT) return E_INVALIDARG;
     setType(element, known->name);

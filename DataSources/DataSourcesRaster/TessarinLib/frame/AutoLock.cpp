@@ -9,7 +9,7 @@ namespace {
 
 constexpr wchar_t suffix[] = L".autolock";
 
-bool goesOn(ITrackCancel* tracker) {
+bool shouldContinue(ITrackCancel* tracker) {
     VARIANT_BOOL answer = VARIANT_FALSE;
     return !tracker || (SUCCEEDED(tracker->Continue(&answer)) && answer);
 }
@@ -48,7 +48,7 @@ HRESULT AutoLock::Lock(const wchar_t* file, ITrackCancel* tracker, int32_t inter
         for (int64_t waited = 0; waited < timeout; waited += interval) {
             Sleep(uint32_t(interval));
             if (!FileExists(file)) return S_FALSE;
-            if (!goesOn(tracker)) return E_FAIL;
+            if (!shouldContinue(tracker)) return E_FAIL;
         }
         return E_FAIL;
     }
@@ -86,7 +86,7 @@ HRESULT AutoLock::Wait(const wchar_t* path, ITrackCancel* tracker, int32_t inter
     for (int64_t waited = 0; waited < timeout; waited += interval) {
         Sleep(uint32_t(interval));
         if (!FileExists(path)) return S_OK;
-        if (!goesOn(tracker)) return RASTER_E_CANCELLED;
+        if (!shouldContinue(tracker)) return RASTER_E_CANCELLED;
     }
     return E_FAIL;
 }

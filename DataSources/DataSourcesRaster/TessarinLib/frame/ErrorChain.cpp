@@ -1,14 +1,14 @@
 #include "frame/ErrorChain.h"
 #include <algorithm>
 #include "frame/libraryModule.h"
-#include "frame/texts.h"
+#include "frame/stringResources.h"
 
 inline namespace tessarin {
 
 namespace {
 
 // URLs of protected data contain a key after the "?", or user and password before the host.
-String withoutKeys(String text) {
+String withoutCredentials(String text) {
     for (int32_t at = text.Find(L"://"); at >= 0; at = text.Find(L"://", at + 3)) {
         int32_t query = at, end = at, host = at + 3;
         while (text[end] && !wcschr(L" \t\r\n]\"'<>", text[end])) ++end;
@@ -30,7 +30,7 @@ HRESULT ChainError(ILog* log, int32_t logCode, HRESULT hr, const GUID& iid, cons
     String message = description && *description ? String(description) : LoadErrorString(hr);
     if (detail && *detail) message += String(L" [") + detail + L"]";
     ComPtr<IErrorChain> chain;
-    if (SUCCEEDED(HxCreateInstance(CLSID_ErrorChain, chain))) chain->Add(hr, 0, BString(source), iid, BString(withoutKeys(message)));
+    if (SUCCEEDED(HxCreateInstance(CLSID_ErrorChain, chain))) chain->Add(hr, 0, BString(source), iid, BString(withoutCredentials(message)));
     if (const auto code = query<ILogCode>(log)) code->PutCode(logCode);
     if (const auto error = query<ILogError>(log)) error->PutError(hr, 0x8000);
     return hr;
@@ -62,8 +62,8 @@ HRESULT ClearErrors() {
 }
 
 String LoadErrorString(HRESULT hr, bool noSystemMessage) {
-    const auto errors = errorTexts();
-    const auto error = std::find_if(errors.rbegin(), errors.rend(), [hr](const ErrorText& each) { return each.code == hr; });
+    const auto errors = errorMessages();
+    const auto error = std::find_if(errors.rbegin(), errors.rend(), [hr](const ErrorMessage& each) { return each.code == hr; });
     if (error != errors.rend()) {
         String text;
         return text.LoadStringW(resourceModule(), error->text.id) ? text : String(error->text.text);

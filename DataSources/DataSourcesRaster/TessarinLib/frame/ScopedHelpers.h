@@ -8,13 +8,13 @@
 
 inline namespace tessarin {
 
-struct NotCopied {
-    NotCopied() = default;
-    NotCopied(const NotCopied&) = delete;
-    NotCopied& operator=(const NotCopied&) = delete;
+struct NonCopyable {
+    NonCopyable() = default;
+    NonCopyable(const NonCopyable&) = delete;
+    NonCopyable& operator=(const NonCopyable&) = delete;
 };
 
-class TESSARIN_API LocaleC : NotCopied {  // the "C" numeric locale for the scope, on this thread
+class TESSARIN_API LocaleC : NonCopyable {  // the "C" numeric locale for the scope, on this thread
 public:
     LocaleC();
     virtual ~LocaleC();
@@ -22,7 +22,7 @@ private:
     locale_t previous = nullptr, own = nullptr;
 };
 
-class TESSARIN_API FormatControlHelper : NotCopied {  // with `enable`, formats are identified by file name only
+class TESSARIN_API FormatControlHelper : NonCopyable {  // with `enable`, formats are identified by file name only
 public:
     explicit FormatControlHelper(bool enable);
     ~FormatControlHelper();
@@ -31,7 +31,7 @@ private:
     int32_t saved = 1;
 };
 
-class TESSARIN_API RasterLockHelper : NotCopied {  // holds the mutex during the scope
+class TESSARIN_API RasterLockHelper : NonCopyable {  // holds the mutex during the scope
 public:
     explicit RasterLockHelper(std::recursive_mutex* section);  // may be null
     ~RasterLockHelper();
@@ -40,7 +40,7 @@ private:
 };
 
 // Exclusive schema locks. iid: the interface that is named in error reports.
-class TESSARIN_API SchemaLockHelper : NotCopied {
+class TESSARIN_API SchemaLockHelper : NonCopyable {
 public:
     SchemaLockHelper();
     virtual ~SchemaLockHelper();
@@ -52,7 +52,7 @@ private:
 
 // Read locks or, with read = 0, write locks on tables, held by an open cursor. AcquireLock waits up to a minute for another holder. It does
 // not lock tables of database servers, and returns S_FALSE for them.
-class TESSARIN_API ReadWriteLockHelper : NotCopied {
+class TESSARIN_API ReadWriteLockHelper : NonCopyable {
 public:
     ReadWriteLockHelper();
     virtual ~ReadWriteLockHelper();
@@ -63,7 +63,7 @@ private:
     std::vector<ComPtr<ICursor>> cursors;
 };
 
-class TESSARIN_API FeatureClassLoadHelper : NotCopied {  // load-only mode during the scope, if the table is empty
+class TESSARIN_API FeatureClassLoadHelper : NonCopyable {  // load-only mode during the scope, if the table is empty
 public:
     explicit FeatureClassLoadHelper(ITable* table);
     virtual ~FeatureClassLoadHelper();
@@ -72,7 +72,7 @@ private:
     ComPtr<ITableLoadMode> loadMode;
 };
 
-class TESSARIN_API MultiresolutionDatasetHelper : NotCopied {  // the raster's dataset is read at full resolution
+class TESSARIN_API MultiresolutionDatasetHelper : NonCopyable {  // the raster's dataset is read at full resolution
 public:
     explicit MultiresolutionDatasetHelper(IRaster* raster);
     virtual ~MultiresolutionDatasetHelper();
@@ -80,7 +80,7 @@ private:
     ComPtr<IMultiresolutionDataset> dataset;
 };
 
-class TESSARIN_API RemoveProgressor : NotCopied {  // the tracker shows no progress during the scope
+class TESSARIN_API RemoveProgressor : NonCopyable {  // the tracker shows no progress during the scope
 public:
     explicit RemoveProgressor(ITrackCancel* tracker);
     virtual ~RemoveProgressor();
@@ -89,7 +89,7 @@ private:
     ComPtr<IUnknown> progressor;
 };
 
-class TESSARIN_API RasterObjectCacheHelper : NotCopied {  // keeps an object or a path in the process-wide cache during the scope
+class TESSARIN_API RasterObjectCacheHelper : NonCopyable {  // keeps an object or a path in the process-wide cache during the scope
 public:
     RasterObjectCacheHelper(const wchar_t* key, IUnknown* object);
     RasterObjectCacheHelper(const wchar_t* key, const wchar_t* path);
@@ -100,7 +100,8 @@ private:
 
 namespace RasterUtil {
 
-class TESSARIN_API HVTransformHelper : NotCopied {  // allows or forbids transformations that combine horizontal and vertical datum changes
+// allows or forbids transformations that combine horizontal and vertical datum changes
+class TESSARIN_API HVTransformHelper : NonCopyable {
 public:
     explicit HVTransformHelper(bool enable);
     ~HVTransformHelper();
@@ -110,7 +111,7 @@ private:
     VARIANT_BOOL saved = VARIANT_FALSE;
 };
 
-class TESSARIN_API LeftLongitudeResetHelper : NotCopied {  // restores the left longitude that the system had when reset was called
+class TESSARIN_API LeftLongitudeResetHelper : NonCopyable {  // restores the left longitude that the system had when reset was called
 public:
     LeftLongitudeResetHelper() = default;
     ~LeftLongitudeResetHelper();
@@ -120,7 +121,7 @@ private:
     double saved = 0;
 };
 
-class TESSARIN_API MultithreadedCommanderHelper : NotCopied {  // adds the command and runs the commander at the end of the scope
+class TESSARIN_API MultithreadedCommanderHelper : NonCopyable {  // adds the command and runs the commander at the end of the scope
 public:
     MultithreadedCommanderHelper(IMultithreadedCommander* commander, IRasterCommand* command);
     ~MultithreadedCommanderHelper();

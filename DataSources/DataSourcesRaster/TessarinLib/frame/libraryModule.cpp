@@ -1,7 +1,7 @@
 #include "frame/libraryModule.h"
 #include <vector>
 #include "frame/RasterRegistry.h"
-#include "frame/texts.h"
+#include "frame/stringResources.h"
 
 inline namespace tessarin {
 
@@ -19,8 +19,8 @@ namespace {
 
 [[gnu::constructor]] void attach() {
     static const auto& texts = *[] {  // never destroyed: errors are still reported while the process ends
-        auto* all = new std::vector<StringResource>(otherTexts().begin(), otherTexts().end());
-        for (const ErrorText& error : errorTexts()) all->push_back(error.text);
+        auto* all = new std::vector<StringResource>(otherStrings().begin(), otherStrings().end());
+        for (const ErrorMessage& error : errorMessages()) all->push_back(error.text);
         return all;
     }();
     RegisterStringResources(libraryModule(), texts);

@@ -17,7 +17,7 @@ bool has(IJSONObject* json, const wchar_t* name) {
     return SUCCEEDED(json->Exists(BString(name), &exists)) && exists;
 }
 
-bool isOne(const wchar_t* text, std::initializer_list<const wchar_t*> names) {
+bool isOneOf(const wchar_t* text, std::initializer_list<const wchar_t*> names) {
     for (const wchar_t* name : names)
         if (CompareNoCase(text, name) == 0) return true;
     return false;
@@ -91,9 +91,9 @@ String GetSAS(const wchar_t* url) {
     String signature(L"");
     for (const String& item : DelimitedList(text.Mid(text.Find(L'?') + 1), L"&", true)) {
         const DelimitedList parts(item, L"=", true);
-        if (parts.Count() != 2 || !isOne(parts.Item(0), {L"sv",    L"sr",  L"st",   L"se",   L"sp",   L"sip",   L"spr",   L"skoid",
-                                                         L"sktid", L"skt", L"ske",  L"sks",  L"skv",  L"saoid", L"suoid", L"scid",
-                                                         L"sdd",   L"sig", L"rscc", L"rscd", L"rsce", L"rscl",  L"rsct"}))
+        if (parts.Count() != 2 || !isOneOf(parts.Item(0), {L"sv",    L"sr",  L"st",   L"se",   L"sp",   L"sip",   L"spr",   L"skoid",
+                                                           L"sktid", L"skt", L"ske",  L"sks",  L"skv",  L"saoid", L"suoid", L"scid",
+                                                           L"sdd",   L"sig", L"rscc", L"rscd", L"rsce", L"rscl",  L"rsct"}))
             continue;
         if (!signature.IsEmpty()) signature += L'&';
         signature += item;
@@ -105,13 +105,13 @@ HRESULT RemapCloudStoreInfo(const wchar_t* provider, IJSONObject* description) {
     if (!provider || !description) return HRESULT(0x80040308);
     const auto connection = connectionOf(description);
     if (!connection) return E_FAIL;
-    const bool isS3 = IsS3CompatibleProvider(provider), isAlibaba = isOne(provider, {L"Alibaba"}),
-               isAzure = isOne(provider, {L"Azure", L"AzureDataLake"});
+    const bool isS3 = IsS3CompatibleProvider(provider), isAlibaba = isOneOf(provider, {L"Alibaba"}),
+               isAzure = isOneOf(provider, {L"Azure", L"AzureDataLake"});
     String endpoint = textOf(connection.get(), L"regionEndpointUrl");
     if (endpoint.IsEmpty()) {
         const String account = isAzure ? textOf(connection.get(), L"accountEndpoint") : String();
         if (account.IsEmpty()) return S_OK;
-        endpoint = (isOne(provider, {L"Azure"}) ? L"blob." : L"dfs.") + account;
+        endpoint = (isOneOf(provider, {L"Azure"}) ? L"blob." : L"dfs.") + account;
     }
     if (!isS3 && !isAlibaba && !isAzure) {
         RETURN_IF_FAILED(description->PutString(L"endpoint"_bstr, BString(endpoint)));

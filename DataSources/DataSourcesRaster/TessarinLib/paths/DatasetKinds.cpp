@@ -16,13 +16,13 @@ constexpr const wchar_t* sidecars[]{L".TMP", L".RRD", L".AUX", L".HDR", L".CLR",
                                     L".WLD", L".BPW", L".BQW", L".BLW", L".BILW", L".BIPW", L".BSQW", L".R1",  L".R2",
                                     L".R3",  L".R4",  L".R5",  L".SHP", L".SHX",  L".SBX",  L".SBN",  L".DBF", L".OVR"};
 
-bool isOne(const wchar_t* text, std::span<const wchar_t* const> names) {
+bool isOneOf(const wchar_t* text, std::span<const wchar_t* const> names) {
     for (const wchar_t* name : names)
         if (CompareNoCase(text, name) == 0) return true;
     return false;
 }
 
-bool isThere(const wchar_t* folder, const wchar_t* name) { return !FindFileNoCase(AppendFile(folder, name)).IsEmpty(); }
+bool containsFile(const wchar_t* folder, const wchar_t* name) { return !FindFileNoCase(AppendFile(folder, name)).IsEmpty(); }
 bool isFolder(const String& path) { return FileSystemPath(path).IsDirectory(); }
 
 String folderName(const wchar_t* path) {
@@ -57,7 +57,7 @@ constexpr std::pair<const wchar_t*, Marker> markers[]{{L"_alllayers", layers}, {
 
 RasterFolder::RasterFolder(const wchar_t* path) : products(productFiles(path)) {}
 
-void RasterFolder::see(const wchar_t* name, bool isFolder) {
+void RasterFolder::addEntry(const wchar_t* name, bool isFolder) {
     const wchar_t start = LowerCase(*name);  // excludes nearly every name
     for (const auto& [marker, meaning] : markers)
         if (*marker == start && (meaning != layers || isFolder) && CompareNoCase(name, marker) == 0) found |= meaning;
@@ -79,7 +79,7 @@ bool IsDirTypeRaster(const wchar_t* path) {
     DirectoryCursor cursor;
     cursor.Open(path);
     while (cursor.Next())
-        if (!cursor.IsDots() && !cursor.IsHidden()) folder.see(cursor.GetName(), cursor.IsDirectory());
+        if (!cursor.IsDots() && !cursor.IsHidden()) folder.addEntry(cursor.GetName(), cursor.IsDirectory());
     return folder.isRaster();
 }
 
@@ -87,7 +87,7 @@ bool IsKnownRasterFormat(const wchar_t* path, bool folder) {
     const auto catalogue = createObject<IRasterFormatRegistration>(CLSID_RasterFormatCatalogue);
     const FileSystemPath file(path);
     const String extension = file.GetExtension(), name = file.GetFile();
-    if (!catalogue || isOne(extension, std::span(sidecars).first(std::size(sidecars) - 1))) return false;  // all but the last, ".OVR"
+    if (!catalogue || isOneOf(extension, std::span(sidecars).first(std::size(sidecars) - 1))) return false;  // all but the last, ".OVR"
     if (extension.CompareNoCase(L".XML") == 0 && !name.BeginsWithNoCase(L"product") && !name.BeginsWithNoCase(L"TSX1_SAR")) return false;
     ComPtr<IRasterFormat> format;
     VARIANT_BOOL isRecognised = VARIANT_FALSE, isFolderFormat = VARIANT_FALSE;
@@ -155,7 +155,7 @@ bool ValidateExtension(const wchar_t* path, const wchar_t* extension) {
     if (CompareNoCase(extension, L"NC") == 0) return false;
     if (CompareNoCase(extension, L"DDF") == 0) return endsIn(path, {L"CATD.DDF"});
     static constexpr const wchar_t* shared[]{L"ASC", L"DAT", L"OVR", L"Map", L"TLB", L"CPG"};  // also of files that are not rasters
-    if (!isOne(extension, shared)) return true;
+    if (!isOneOf(extension, shared)) return true;
     const auto gdal = createObject<IGdalIdentification>(CLSID_GdalIdentification);
     if (!gdal) return true;
     BString driver;
@@ -166,7 +166,7 @@ bool ValidateExtension(const wchar_t* path, const wchar_t* extension) {
 bool IsDirTypeRasterFast(const wchar_t* path) {
     if (!path) return false;
     for (const String& name : productFiles(path))
-        if (isThere(path, name)) return true;
+        if (containsFile(path, name)) return true;
     return false;
 }
 
@@ -174,8 +174,8 @@ bool IsNORVCacheDataset(const wchar_t* path) {
     if (!path) return false;
     if (RasterUtil::IsCloudStorage(path)) return RasterUtil::IsCloudVRK(path, true);
     const bool hasLayers = isFolder(AppendFile(path, L"_alllayers"));
-    if (hasLayers) return isThere(path, L"conf.json") || (isThere(path, L"conf.cdi") && isThere(path, L"conf.xml"));
-    return isThere(path, L"root.json") && isThere(path, L"iteminfo.json");
+    if (hasLayers) return containsFile(path, L"conf.json") || (containsFile(path, L"conf.cdi") && containsFile(path, L"conf.xml"));
+    return containsFile(path, L"root.json") && containsFile(path, L"iteminfo.json");
 }
 
 bool IsNORVZMB(const wchar_t* path) {
@@ -183,7 +183,7 @@ bool IsNORVZMB(const wchar_t* path) {
     return extension.CompareNoCase(L".zmb") == 0 || extension.CompareNoCase(L".zmbx") == 0;
 }
 
-bool IsNorvGrid(const wchar_t* path) { return path && (isThere(path, L"hdr.ywk") || isThere(path, L"stk.ywk")); }
+bool IsNorvGrid(const wchar_t* path) { return path && (containsFile(path, L"hdr.ywk") || containsFile(path, L"stk.ywk")); }
 
 bool IsWorkspace(const wchar_t* path) {
     if (IsDatasetURL(path)) return true;
@@ -199,7 +199,7 @@ bool IsMosaicDataset(const wchar_t* path) { return FileSystemPath(path).GetExten
 
 bool CanBuildSensorProduct(const wchar_t* path) {
     static constexpr const wchar_t* extensions[]{L".ntf", L".nitf", L".r0", L".l1g"};
-    return RasterUtil::IsInternalSensorProductExtensionFast(path) || isOne(FileSystemPath(path).GetExtension(), extensions);
+    return RasterUtil::IsInternalSensorProductExtensionFast(path) || isOneOf(FileSystemPath(path).GetExtension(), extensions);
 }
 
 bool IsSensorDataset(const wchar_t* path, VARIANT_BOOL activeTemplatesOnly, VARIANT_BOOL metadataFilesOnly, IArray** products) {
@@ -256,7 +256,7 @@ bool IsSidecarFile(const wchar_t* path) {
     String name = ParseFile(path);
     if (const int32_t stream = name.Find(L':'); stream >= 0) name = name.Left(stream);
     const int32_t dot = name.ReverseFind(L'.');
-    return dot > 0 && isOne(name.Mid(dot), sidecars);
+    return dot > 0 && isOneOf(name.Mid(dot), sidecars);
 }
 
 bool IsElevation(IRaster* raster) { return dataTypeIs(raster, L"Elevation"); }

@@ -28,7 +28,7 @@ TESSARIN_API bool IsCubeProjection(ISpatialReference* reference);
 class RasterFolder {
 public:
     explicit RasterFolder(const wchar_t* path);
-    void see(const wchar_t* name, bool isFolder);  // call it for every entry that is not hidden
+    void addEntry(const wchar_t* name, bool isFolder);  // call it for every entry that is not hidden
     bool isRaster() const;
 private:
     StringArray products;

@@ -79,7 +79,7 @@ HRESULT readText(const wchar_t* path, uint32_t size, int32_t unit, std::string& 
                                                                : readLocalText(path, size, unit, bytes);
 }
 
-template <class Work> auto quietly(Work&& work) -> decltype(work()) {  // for callers that do not support exceptions
+template <class Work> auto suppressExceptions(Work&& work) -> decltype(work()) {  // for callers that do not support exceptions
     try {
         return work();
     } catch (...) {
@@ -90,7 +90,7 @@ template <class Work> auto quietly(Work&& work) -> decltype(work()) {  // for ca
 }
 
 void* CloudIOOpen(const wchar_t* path) {
-    return quietly([&]() -> void* {
+    return suppressExceptions([&]() -> void* {
         auto adapter = std::make_unique<FileAdapter>(path);
         return adapter->Open(1, 1) ? adapter.release() : nullptr;
     });
@@ -103,7 +103,7 @@ int32_t CloudIORead(void* buffer, int32_t count, void* handle) {
 }
 
 int64_t CloudIOGetLength(const wchar_t** path) {
-    return quietly([&]() -> int64_t {
+    return suppressExceptions([&]() -> int64_t {
         if (!path) return 0;
         FileAdapter adapter(*path);
         return adapter.Open(1, 1) ? adapter.GetLength() : 0;

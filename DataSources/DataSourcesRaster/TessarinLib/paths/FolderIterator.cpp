@@ -80,13 +80,13 @@ bool isReportedRaster(const String& path, bool isFolder, uint32_t attributes) {
     return isFolder || path.Length() < 5 || CompareNoCase(path + (path.Length() - 5), L"A.TOC") != 0;
 }
 
-struct Listed {
+struct ListedPath {
     String path;
     bool isFolder, isHidden;
 };
 
-std::deque<Listed> listFolder(const String& path, RasterFolder& kind) {
-    std::deque<Listed> entries;
+std::deque<ListedPath> listFolder(const String& path, RasterFolder& kind) {
+    std::deque<ListedPath> entries;
     FileSystemPath start(path);
     start.AppendFile(L"");
     const String folder = start.Text();
@@ -95,8 +95,8 @@ std::deque<Listed> listFolder(const String& path, RasterFolder& kind) {
     while (cursor.Next()) {
         if (cursor.IsDots()) continue;
         const bool isFolder = cursor.IsDirectory(), isHidden = cursor.IsHidden();
-        if (!isHidden) kind.see(cursor.GetName(), isFolder);
-        Listed& entry = entries.emplace_back(String(), isFolder, isHidden);
+        if (!isHidden) kind.addEntry(cursor.GetName(), isFolder);
+        ListedPath& entry = entries.emplace_back(String(), isFolder, isHidden);
         entry.path.Reserve(folder.Length() + int32_t(std::wcslen(cursor.GetName())));
         (entry.path += folder) += cursor.GetName();
     }
@@ -138,12 +138,12 @@ struct FolderIterator::State {
     ComPtr<IStringArray> sorted;  // the folder that is being returned, and the position in it
     int32_t sortedCount = 0, sortedNext = 0;
 
-    static constexpr size_t mostAhead = 10000;
+    static constexpr size_t maxAhead = 10000;
 
     struct Entry { String path; bool isFolder, isReported; };
 
-    Entry look(const String& path, bool isFolder) { return look(path, isFolder, FileSystemPath(path).GetFile()[0] == L'.'); }
-    Entry look(String path, bool isFolder, bool isHidden) {
+    Entry makeEntry(const String& path, bool isFolder) { return makeEntry(path, isFolder, FileSystemPath(path).GetFile()[0] == L'.'); }
+    Entry makeEntry(String path, bool isFolder, bool isHidden) {
         const uint32_t attributes = isFolder ? attributeFolder : attributeFile;
         const bool isRaster = rastersOnly && isReportedRaster(path, isFolder, isHidden ? attributes | attributeHidden : attributes);
         return {std::move(path), isFolder && !isRaster, isRaster || !rastersOnly};
@@ -156,34 +156,34 @@ struct FolderIterator::State {
     }
 
     // Entries to be returned. They are passed on in growing batches: the first at once, later ones with few locks.
-    struct Lot {
+    struct Batch {
         std::vector<std::pair<Entry, Found>> entries;
         size_t size = 1;
         void add(Entry entry, const Found& description) { entries.emplace_back(std::move(entry), description); }
         bool isFull() const { return entries.size() >= size; }
     };
 
-    bool give(Lot& lot) {  // false if no more are needed
+    bool deliver(Batch& batch) {  // false if no more are needed
         std::unique_lock guard(lock);
-        for (auto& [entry, description] : lot.entries) {
+        for (auto& [entry, description] : batch.entries) {
             if (entry.isFolder && recursive) pending.push_back(entry.path);
             if (!entry.isReported) continue;
             if (entry.isFolder || timeStamps) found[entry.path] = description;
             ready.push_back(std::move(entry.path));
         }
-        lot.entries.clear();
-        lot.size = std::min<size_t>(2 * lot.size, 512);
+        batch.entries.clear();
+        batch.size = std::min<size_t>(2 * batch.size, 512);
         changed.notify_all();
-        changed.wait(guard, [this] { return !isRunning || ready.size() < mostAhead; });
+        changed.wait(guard, [this] { return !isRunning || ready.size() < maxAhead; });
         return isRunning;
     }
 
     void readAhead() {
-        Lot lot;
+        Batch batch;
         const auto take = [&](Entry entry) {
             const Found description = entry.isReported ? describe(entry) : Found();
-            lot.add(std::move(entry), description);
-            return !lot.isFull() || give(lot);
+            batch.add(std::move(entry), description);
+            return !batch.isFull() || deliver(batch);
         };
         for (;;) {
             String place;
@@ -195,11 +195,11 @@ struct FolderIterator::State {
             }
             const bool isFolder = FileSystemPath(place).IsDirectory();
             RasterFolder kind(place);
-            std::deque<Listed> entries;
+            std::deque<ListedPath> entries;
             if (isFolder) entries = listFolder(place, kind);
             if (!isFolder || (rastersOnly && isRasterFolder(place, kind))) {
-                const Entry entry = isFolder ? Entry{place, false, true} : look(place, false);
-                if (!take(entry) || !give(lot)) break;
+                const Entry entry = isFolder ? Entry{place, false, true} : makeEntry(place, false);
+                if (!take(entry) || !deliver(batch)) break;
                 continue;
             }
             bool goesOn = true;
@@ -207,9 +207,9 @@ struct FolderIterator::State {
                 auto& [path, isBelow, isHidden] = *entry;
                 // Whether a folder is a raster is determined when it is listed: every folder is read once.
                 const bool waits = rastersOnly && recursive && isBelow && !isHidden;
-                goesOn = take(waits ? Entry{std::move(path), true, false} : look(std::move(path), isBelow, isHidden));
+                goesOn = take(waits ? Entry{std::move(path), true, false} : makeEntry(std::move(path), isBelow, isHidden));
             }
-            if (!goesOn || !give(lot)) break;
+            if (!goesOn || !deliver(batch)) break;
         }
         const std::lock_guard guard(lock);
         isDone = true;
@@ -262,7 +262,7 @@ struct FolderIterator::State {
             for (int32_t i = 0; i < sortedCount; ++i) {
                 BString text;
                 RETURN_IF_FAILED(sorted->get_Element(i, &text));
-                const Entry entry = look(String(text), FileSystemPath(static_cast<const wchar_t*>(text)).IsDirectory());
+                const Entry entry = makeEntry(String(text), FileSystemPath(static_cast<const wchar_t*>(text)).IsDirectory());
                 if (entry.isFolder && recursive) pending.push_back(entry.path);
                 if (entry.isReported) found[entry.path] = describe(entry);
             }

@@ -4,7 +4,7 @@
 #include "functions/base/NamedValues.h"
 #include "paths/PathStrings.h"
 #include "util/Helpers.h"
-#include "util/OngoingCall.h"
+#include "util/RecursionGuard.h"
 #include "util/ReplaceFile.h"
 
 inline namespace tessarin {
@@ -188,8 +188,8 @@ HRESULT SaveFunctionTemplates(IArray* functions, BSTR* json) {
 HRESULT ConvertFunctionArgument(IUnknown* value, int16_t forXml, IUnknown** converted) {
     RETURN_IF_FAILED(answer(nullptr, converted));
     if (!value) return E_INVALIDARG;
-    const OngoingCall<IUnknown*> conversion(value);
-    if (conversion.isRepeated()) return ComPtr<IUnknown>(value).copyTo(converted);
+    const RecursionGuard<IUnknown*> conversion(value);
+    if (conversion.isRecursive()) return ComPtr<IUnknown>(value).copyTo(converted);
     if (const auto properties = query<IPropertySet>(value))
         return query<IFunctionProperties>(value) ? convertProperties(properties.get(), forXml, converted)
                                                  : ComPtr<IUnknown>(value).copyTo(converted);

@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 // The objects that a traversal has visited. enter returns S_FALSE for an object inside itself, and the earlier result for any other visited
 // object.
-class OpenObjects {
+class VisitedObjects {
 public:
     template <class Walk> HRESULT enter(IUnknown* object, Walk&& walk) {
         const ComPtr<IUnknown> identity = query<IUnknown>(object);
@@ -89,7 +89,7 @@ inline String outerFile(const String& name) {
 }
 
 // The dataset of a raster; null for objects that are datasets themselves.
-inline ComPtr<IRasterDataset> shownBy(IUnknown* object) {
+inline ComPtr<IRasterDataset> datasetOfRaster(IUnknown* object) {
     ComPtr<IRasterDataset> dataset;
     const auto raster = query<IRasterDataset>(object) || !query<IRaster>(object) ? nullptr : query<IRaster2>(object);
     if (raster) raster->get_RasterDataset(&dataset);

@@ -9,7 +9,7 @@
 inline namespace tessarin {
 
 constexpr const char* unfinishedMark = ".unfinished-";  // follows the name of a dataset while it is saved
-template <class Char> std::basic_string<Char> cutUnfinished(const std::basic_string<Char>& path) {  // removes the mark and what follows
+template <class Char> std::basic_string<Char> finishedName(const std::basic_string<Char>& path) {  // removes the mark and what follows
     const std::string_view mark = unfinishedMark;
     return {path.begin(), std::search(path.begin() + ptrdiff_t(path.rfind(Char('/')) + 1), path.end(), mark.begin(), mark.end())};
 }

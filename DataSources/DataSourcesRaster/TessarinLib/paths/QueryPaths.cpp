@@ -51,7 +51,7 @@ private:
             });
             return S_OK;
         }
-        if (const auto dataset = shownBy(object)) return visit(dataset.get());
+        if (const auto dataset = datasetOfRaster(object)) return visit(dataset.get());
         return wants(norvQueryNames) && !addFileObject(object) ? addName(object) : S_OK;
     }
 
@@ -197,7 +197,7 @@ private:
 
     IStringArray* paths;
     int32_t flags;
-    OpenObjects open;
+    VisitedObjects open;
     const ComPtr<IDataSourceCache> geodatabases = createObject<IDataSourceCache>(CLSID_DataSourceCache);  // the most recent ones
 };
 

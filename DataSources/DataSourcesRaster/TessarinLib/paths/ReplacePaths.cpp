@@ -156,7 +156,7 @@ private:
             return answer(count);
         }
         if (const auto members = membersOf(object)) return visitMembers(object, members.get());
-        if (const auto dataset = shownBy(object)) return visitShown(object, dataset.get(), count, replacement);
+        if (const auto dataset = datasetOfRaster(object)) return visitDatasetOfRaster(object, dataset.get(), count, replacement);
         if (const auto holder = query<INameHolder>(object)) {
             ComPtr<IName> name;
             ComPtr<IUnknown> changed;
@@ -165,7 +165,7 @@ private:
                 ++count;
                 if (replacement && query<IDatasetName>(changed)) {
                     holder->putref_Name(query<IName>(changed).get());
-                    give(object, replacement);
+                    returnObject(object, replacement);
                 }
             }
         }
@@ -176,7 +176,7 @@ private:
             if (name && visit(name.get(), &changed) == S_OK && changed && replacement)
                 if (const auto renamed = query<IName>(changed); renamed && SUCCEEDED(renamed->Open(&opened)) && query<IDataset>(opened)) {
                     made.add(opened.get());
-                    give(opened.get(), replacement);
+                    returnObject(opened.get(), replacement);
                     ++count;
                 }
         }
@@ -185,7 +185,7 @@ private:
             const HRESULT renamed = rename(object, changed);
             RETURN_IF_FAILED(renamed);
             if (renamed == S_OK && changed && replacement) {
-                give(changed.get(), replacement);
+                returnObject(changed.get(), replacement);
                 return S_OK;
             }
             if (renamed == S_OK) ++count;
@@ -193,7 +193,7 @@ private:
         return answer(count);
     }
 
-    static void give(IUnknown* object, IUnknown** out) { ComPtr<IUnknown>(object).copyTo(out); }
+    static void returnObject(IUnknown* object, IUnknown** out) { ComPtr<IUnknown>(object).copyTo(out); }
     static HRESULT answer(int32_t count) { return count > 0 ? S_OK : S_FALSE; }
 
     template <class DatasetOrName> HRESULT visitComputed(DatasetOrName* dataset, int32_t count, IUnknown** replacement) {
@@ -206,12 +206,12 @@ private:
         // binds the function again, otherwise the old files would still be read
         if (inArguments || inTemplate) dataset->put_Arguments(changed ? changed.get() : arguments.get());
         count += inArguments + inTemplate;
-        if (replacement) give(dataset, replacement);
+        if (replacement) returnObject(dataset, replacement);
         return answer(count);
     }
 
     // A raster keeps the dataset for which it was created: it is replaced by another one with its settings.
-    HRESULT visitShown(IUnknown* raster, IRasterDataset* dataset, int32_t count, IUnknown** replacement) {
+    HRESULT visitDatasetOfRaster(IUnknown* raster, IRasterDataset* dataset, int32_t count, IUnknown** replacement) {
         ComPtr<IUnknown> changed;
         const HRESULT visited = visit(dataset, &changed);
         const auto moved = query<IRasterDataset2>(changed);
@@ -221,7 +221,7 @@ private:
         const auto settings = query<IRasterImpl>(other);
         if (settings) RETURN_IF_FAILED(settings->CopyProperties(query<IRaster>(raster).get()));
         made.add(other.get());
-        give(other.get(), replacement);
+        returnObject(other.get(), replacement);
         return S_OK;
     }
 
@@ -354,7 +354,7 @@ private:
     std::vector<PathPair> pairs;
     ObjectSet rewritten;  // workspace names and arguments that were changed in place
     ObjectSet made;  // objects that have replaced others
-    OpenObjects open;
+    VisitedObjects open;
     std::map<IUnknown*, ComPtr<IUnknown>> replacements;  // of objects that `open` keeps
 };
 

@@ -55,7 +55,7 @@ bool lacksHeights(IField* field) {
            && !hasHeights;
 }
 
-HRESULT place(IGeometry* shape, ISpatialReference* own, ISpatialReference* target, IField* field) {
+HRESULT projectShape(IGeometry* shape, ISpatialReference* own, ISpatialReference* target, IField* field) {
     RETURN_IF_FAILED(shape->putref_SpatialReference(own));
     if (target) RETURN_IF_FAILED(shape->Project(target));
     const auto heights = query<IZAwareGeometry>(shape);
@@ -186,7 +186,7 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
                 RETURN_IF_FAILED(from->get_Value(column.source, &value));
                 if (const auto geometry = grid.reference ? query<IGeometry>(value.Object()) : nullptr) {
                     RETURN_IF_FAILED(CloneAs(geometry.get(), &shape));
-                    RETURN_IF_FAILED(place(geometry.get(), grid.reference.get(), reference, column.field.get()));
+                    RETURN_IF_FAILED(projectShape(geometry.get(), grid.reference.get(), reference, column.field.get()));
                 }
             }
             if (value.IsEmpty() && column.source < 0 && !column.wantsShape) continue;  // no row has a value here

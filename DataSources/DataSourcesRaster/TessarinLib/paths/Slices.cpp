@@ -23,7 +23,7 @@ ComPtr<IDimensionalDefinition> itemOf(IMultidimensionalDefinition* definition, i
 }
 
 // every requested range contains one of the slice's values
-bool meets(IMultidimensionalDefinition* slice, IMultidimensionalDefinition* request) {
+bool matches(IMultidimensionalDefinition* slice, IMultidimensionalDefinition* request) {
     int32_t wanted = 0, own = 0;
     request->get_Count(&wanted);
     slice->get_Count(&own);
@@ -52,7 +52,7 @@ HRESULT FilterSlices(IArray* slices, IMultidimensionalDefinition* definition, IA
     for (int32_t i = 0, count = countOf(slices); i < count; ++i) {
         const auto element = elementOf(slices, i);
         const auto slice = query<IMultidimensionalDefinition>(element);
-        if (slice && meets(slice.get(), definition)) RETURN_IF_FAILED(kept->Add(element.get()));
+        if (slice && matches(slice.get(), definition)) RETURN_IF_FAILED(kept->Add(element.get()));
     }
     return countOf(kept.get()) ? kept.copyTo(result) : S_FALSE;
 }

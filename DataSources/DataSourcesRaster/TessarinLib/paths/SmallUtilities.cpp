@@ -170,7 +170,7 @@ HRESULT Execute(const wchar_t* program, const wchar_t* arguments) {
     const HRESULT code = process.ExitCode();
     if (code == E_ABORT) return fail(code, L"Operation cancelled by user", path);
     if (code == E_OUTOFMEMORY) return fail(code, L"Failed because of out of memory", path);
-    const bool isSuccess = code == 0 || (code > 0 && process.AnsweredWhole());  // a plain exit code other than 0 is a failure
+    const bool isSuccess = code == 0 || (code > 0 && process.HasFullExitCode());  // a plain exit code other than 0 is a failure
     return isSuccess ? S_OK : fail(commandFailed, L"Failed to execute command.", path);
 }
 

@@ -20,7 +20,7 @@ HRESULT checkNew(IWorkspace* workspace, const wchar_t* name) {
     return S_OK;
 }
 
-void forbid(IFieldChecker* checker) {
+void forbidSpacesAndQuotes(IFieldChecker* checker) {
     BString characters, first;
     checker->get_InvalidCharacters(&characters);
     checker->put_InvalidCharacters(BString(String(characters) + L" \""));
@@ -74,7 +74,7 @@ HRESULT ValidateTableName(IWorkspace* workspace, const wchar_t* name, BSTR* vali
     const auto checker = createObject<IFieldChecker>(CLSID_FieldChecker);
     if (!checker) return E_FAIL;
     checker->putref_Workspace(workspace);
-    forbid(checker.get());
+    forbidSpacesAndQuotes(checker.get());
     int32_t problem = 0;
     RETURN_IF_FAILED(checker->ValidateTableName(table, validName, &problem));
     return problem ? S_FALSE : S_OK;
@@ -137,8 +137,8 @@ HRESULT AddFields(const TableFieldProperties* templates, int32_t count, IGeometr
     const auto edit = query<IFieldsEdit>(fields);
     if (!edit || !templates) return E_INVALIDARG;
     if (count == 0) return S_FALSE;
-    constexpr int32_t mostFields = 1000;
-    for (int32_t i = 0; i < (count < 0 ? mostFields : count) && templates[i].name && *templates[i].name; ++i) {
+    constexpr int32_t maxFields = 1000;
+    for (int32_t i = 0; i < (count < 0 ? maxFields : count) && templates[i].name && *templates[i].name; ++i) {
         const TableFieldProperties& wanted = templates[i];
         if (find(fields, wanted.name) >= 0) continue;
         const auto field = createObject<IFieldEdit>(CLSID_Field);

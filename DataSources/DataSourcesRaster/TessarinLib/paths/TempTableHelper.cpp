@@ -7,11 +7,11 @@ inline namespace tessarin {
 
 namespace {
 
-struct TablePlace {
+struct TableLocation {
     ComPtr<IWorkspace> workspace;
     String folder, name;
 
-    explicit TablePlace(ITable* table) {
+    explicit TableLocation(ITable* table) {
         BString path, text;
         const auto dataset = query<IDataset>(table);
         if (!dataset) return;
@@ -24,7 +24,7 @@ struct TablePlace {
     String key() const { return folder + name; }
 };
 
-ComPtr<IRasterObjectCache> objectTable() { return createObject<IRasterObjectCache>(CLSID_RasterObjectCache); }
+ComPtr<IRasterObjectCache> objectCache() { return createObject<IRasterObjectCache>(CLSID_RasterObjectCache); }
 
 // The copy of a text table in its own geodatabase. When its last user is destroyed, it is deleted and removed from the process-wide table.
 struct TableCopy {
@@ -34,7 +34,7 @@ struct TableCopy {
 
     ~TableCopy() {
         table.reset();
-        if (const auto known = objectTable(); known && !key.IsEmpty()) {
+        if (const auto known = objectCache(); known && !key.IsEmpty()) {
             known->Remove(Variant(static_cast<const wchar_t*>(key)));
             known->Remove(Variant(static_cast<const wchar_t*>(folder)));
         }
@@ -95,7 +95,7 @@ ComPtr<ITable> createTable(IWorkspace* workspace, ITable* source, const BString&
     return SUCCEEDED(loader->Load(source, table.get())) ? table : nullptr;
 }
 
-std::shared_ptr<TableCopy> copyTable(ITable* source, const TablePlace& place) {
+std::shared_ptr<TableCopy> copyTable(ITable* source, const TableLocation& place) {
     auto copy = std::make_shared<TableCopy>();
     copy->workspace = createGeodatabase(copy->folder);
     if (!copy->workspace) return nullptr;
@@ -110,8 +110,8 @@ std::shared_ptr<TableCopy> copyTable(ITable* source, const TablePlace& place) {
     return copy->table ? copy : nullptr;
 }
 
-void announce(const TableCopy& copy, const String& sourceFolder) {
-    const auto known = objectTable();
+void registerCopy(const TableCopy& copy, const String& sourceFolder) {
+    const auto known = objectCache();
     const auto properties = createObject<IPropertySet>(CLSID_PropertySet);
     if (!known || !properties) return;
     properties->SetProperty(L"basepath"_bstr, Variant(static_cast<const wchar_t*>(sourceFolder)));
@@ -132,7 +132,7 @@ TempTableHelper::~TempTableHelper() { Reset(); }
 void TempTableHelper::convert() {
     ComPtr<ITable> table;
     if (FAILED(crawler->get_Table(&table)) || !table) return;
-    const TablePlace place(table.get());
+    const TableLocation place(table.get());
     if (!place.workspace || FileSystemPath(place.name).GetExtension().CompareNoCase(L".csv") != 0) return;
     const String key = place.key();
     const std::lock_guard guard(Copies::all().lock);
@@ -142,7 +142,7 @@ void TempTableHelper::convert() {
         if (!copy) return;
         copy->key = key;
         Copies::all().byKey[key] = copy;
-        announce(*copy, place.folder);
+        registerCopy(*copy, place.folder);
     }
     if (FAILED(crawler->putref_Table(copy->table.get()))) return;
     source = table;

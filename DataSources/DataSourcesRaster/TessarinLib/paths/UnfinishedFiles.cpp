@@ -47,7 +47,7 @@ struct Listings {
 }
 
 bool HasUnfinishedFiles(const std::filesystem::path& path) {
-    const std::string name = cutUnfinished(path.filename().string());
+    const std::string name = finishedName(path.filename().string());
     auto& [process, mutex, byFolder] = Listings::Get();
     std::unique_lock guard(mutex);
     std::erase_if(byFolder, [now = Clock::now()](const auto& entry) {

@@ -11,7 +11,7 @@ using namespace ClassifyKernels;
 
 namespace {
 
-bool holds(rstPixelType type, double& value) {  // converts value to the pixel type; false if that cannot represent it
+bool convertToPixelType(rstPixelType type, double& value) {  // converts value to the pixel type; false if that cannot represent it
     double low = 0, high = 0;
     if (type < rstPixelU8 || type > rstPixelF64) return false;
     if (type == rstPixelF64 || std::isnan(value)) return type >= rstPixelF32;
@@ -44,8 +44,8 @@ bool ClassifyPixelRect::putMarks(rstPixelType type, const double* noData, const 
     rangeStarts.clear();
     rangeClasses.clear();
     marks = {false, false, noData ? *noData : 0, background ? *background : 0};
-    marks.hasNoData = noData && holds(type, marks.noData);
-    marks.hasBackground = background && holds(type, marks.background);
+    marks.hasNoData = noData && convertToPixelType(type, marks.noData);
+    marks.hasBackground = background && convertToPixelType(type, marks.background);
     if (dropEqual && marks.hasNoData && marks.noData == marks.background) marks.hasBackground = false;
     return type >= rstPixelU8 && type <= rstPixelF64;
 }
@@ -157,7 +157,7 @@ int32_t ClassifyPixelRect::Init(double* bounds, int32_t boundCount, int32_t* cla
     }
     std::vector<std::pair<double, int32_t>> list;
     for (int32_t i = 0; i < count; ++i)
-        if (double key = keys[i]; holds(type, key)) list.emplace_back(key, classAt(i));
+        if (double key = keys[i]; convertToPixelType(type, key)) list.emplace_back(key, classAt(i));
     kernel = valueList(type, list, wide);
     return result(kernel);
 }

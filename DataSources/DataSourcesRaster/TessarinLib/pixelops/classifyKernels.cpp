@@ -93,7 +93,7 @@ template <class T, class Entry> PIXEL_INLINE void lookUp(const T* pixels, const 
 
 // Decodes the entries of up to 64 pixels: writes levels to out, returns the bits of NoData and background pixels.
 struct EntryBits { uint64_t noData = 0, background = 0; };
-PIXEL_INLINE EntryBits takeApart(const uint16_t* found, uint8_t* out) {
+PIXEL_INLINE EntryBits decodeEntries(const uint16_t* found, uint8_t* out) {
     alignas(64) uint8_t flags[64];
     uint16_t all = 0;
     for (int32_t i = 0; i < 64; ++i) {
@@ -122,7 +122,7 @@ template <class T> PIXEL_LOOP void lookUpWithMasks(const T* pixels, const uint16
         for (int32_t i = 0; i < length; i += 64) {
             alignas(64) uint8_t last[64];
             const int32_t n = std::min(64, length - i);
-            const EntryBits bits = takeApart(found + i, n == 64 ? out + start + i : last);
+            const EntryBits bits = decodeEntries(found + i, n == 64 ? out + start + i : last);
             if (n < 64) std::memcpy(out + start + i, last, n);
             if (noDataMask) orBits(noDataMask, start + i, n, bits.noData);
             if (backgroundMask) orBits(backgroundMask, start + i, n, ~bits.background);

@@ -208,7 +208,7 @@ HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
     RETURN_IF_FAILED(statistics->get_SkipFactorY(&skipY));
     if (skipX < 1 || skipY < 1) return E_INVALIDARG;
 
-    const auto measured = query<IRasterBandMeasuring>(band);
+    const auto measured = query<IRasterBandStatisticsStore>(band);
     int64_t pixels = 0;
     if (measured) RETURN_IF_FAILED(measured->get_PixelState(&pixels));
     ComPtr<IRaster> raster;
@@ -240,7 +240,7 @@ HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
     statistics->put_Maximum(maximum);
     statistics->put_Mean(mean);
     statistics->put_StandardDeviation(deviation);
-    return measured ? measured->PutMeasured(pixels, statistics, nullptr) : store->AlterStatistics(statistics);
+    return measured ? measured->PutStatistics(pixels, statistics, nullptr) : store->AlterStatistics(statistics);
 }
 
 HRESULT ComputeStatsHistogram(IRasterBandCollection* bands) {

@@ -13,12 +13,12 @@ TESSARIN_API HRESULT GetHistogram(IRasterBand* band, IRasterHistogram** histogra
 TESSARIN_API HRESULT EstimateHistogram(IRasterBand* band, IRasterHistogram** histogram);  // computed if the band has none; not stored
 
 // Stores statistics with a band, unless its pixels have changed since they were computed. Implemented by the bands of stored datasets.
-struct IRasterBandMeasuring : IUnknown {
+struct IRasterBandStatisticsStore : IUnknown {
     static constexpr GUID iid = "{7D0C5E1B-93A4-4F62-8E37-1B6A2F90C4D8}"_guid;
     virtual HRESULT get_PixelState(int64_t* state) = 0;  // changes whenever pixels change; call it before reading the pixels
     // Discards the results if the pixels have changed since `state`. statistics or histogram may be null. If another process writes for a
     // long time, the results are not stored, and the band keeps them until the dataset is refreshed.
-    virtual HRESULT PutMeasured(int64_t state, IRasterStatistics* statistics, IRasterHistogram* histogram) = 0;
+    virtual HRESULT PutStatistics(int64_t state, IRasterStatistics* statistics, IRasterHistogram* histogram) = 0;
 };
 
 // Uses the skip factors and ignored values of `statistics`. The results are written to `statistics` and to the band.

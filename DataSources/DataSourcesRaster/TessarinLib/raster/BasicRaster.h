@@ -292,7 +292,7 @@ private:
     struct SubRasterState;  // properties that were last passed to a sub-raster
     HRESULT ReadDataset(IPnt* topLeft, int32_t layout, IPixelBlock* block, IPixelBlock3* pixels);
     HRESULT MakeSubRaster(int32_t dataset);
-    HRESULT HandOn(int32_t dataset);
+    HRESULT UpdateSubRaster(int32_t dataset);
     HRESULT MakeExternalIO();
     HRESULT JoinSlices(IRasterBandCollection* other);
     void BandsChanged(int32_t index);

@@ -11,7 +11,7 @@ using namespace rasterobject;
 namespace {
 
 // Calls the dataset through interface I; returns `missing` if it does not implement it.
-template <class I, class Question> HRESULT ask(IRasterDataset* dataset, HRESULT missing, Question question) {
+template <class I, class Question> HRESULT use(IRasterDataset* dataset, HRESULT missing, Question question) {
     const auto answerer = query<I>(dataset);
     return answerer ? question(*answerer) : missing;
 }
@@ -55,7 +55,7 @@ HRESULT BasicRasterBand::get_Subsets(IEnumDataset** subsets) { return answer(nul
 
 HRESULT BasicRasterBand::get_Workspace(IWorkspace** workspace) {
     RETURN_IF_FAILED(answer(nullptr, workspace));
-    return ask<IDataset>(rasterDataset, E_FAIL, [&](IDataset& dataset) { return dataset.get_Workspace(workspace); });
+    return use<IDataset>(rasterDataset, E_FAIL, [&](IDataset& dataset) { return dataset.get_Workspace(workspace); });
 }
 
 HRESULT BasicRasterBand::get_PropertySet(IPropertySet** properties) {
@@ -200,16 +200,16 @@ HRESULT BasicRasterBand::get_Domain(IPolygon** result) {
 }
 
 HRESULT BasicRasterBand::get_Present(VARIANT_BOOL* present) {
-    return ask<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.get_Present(present); });
+    return use<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.get_Present(present); });
 }
 HRESULT BasicRasterBand::put_MinimumSize(IPnt* size) {
-    return ask<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.put_MinimumSize(size); });
+    return use<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.put_MinimumSize(size); });
 }
 HRESULT BasicRasterBand::get_MinimumSize(IPnt** size) {
-    return ask<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.get_MinimumSize(size); });
+    return use<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.get_MinimumSize(size); });
 }
 HRESULT BasicRasterBand::Create() {
-    return ask<IRasterPyramid>(rasterDataset, E_FAIL, [](IRasterPyramid& pyramid) { return pyramid.Create(); });
+    return use<IRasterPyramid>(rasterDataset, E_FAIL, [](IRasterPyramid& pyramid) { return pyramid.Create(); });
 }
 
 // IRasterBandImpl, except for statistics
@@ -225,58 +225,58 @@ HRESULT BasicRasterBand::put_DisplayName(BSTR text) { lock.replace(displayName, 
 
 HRESULT BasicRasterBand::get_BandIndex(int32_t* index) {
     RETURN_IF_FAILED(answer(-1, index));
-    return ask<IRasterBandCollection>(rasterDataset, E_FAIL,
+    return use<IRasterBandCollection>(rasterDataset, E_FAIL,
                                       [&](IRasterBandCollection& bands) { return bands.get_BandIndex(BString(name), index); });
 }
 
 // IMultidimensionalDataset3, IMultidimensionalRasterDataset
 
 HRESULT BasicRasterBand::putref_MultidimensionalInfo(IMultidimensionalInfo* info) {
-    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL,
+    return use<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL,
                                          [&](auto& dataset) { return dataset.putref_MultidimensionalInfo(info); });
 }
 HRESULT BasicRasterBand::get_MultidimensionalInfo(IMultidimensionalInfo** info) {
-    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.get_MultidimensionalInfo(info); });
+    return use<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.get_MultidimensionalInfo(info); });
 }
 HRESULT BasicRasterBand::get_IsMultidimensional(VARIANT_BOOL* is) {
-    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.get_IsMultidimensional(is); });
+    return use<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.get_IsMultidimensional(is); });
 }
 HRESULT BasicRasterBand::ConstructQueryExpression(IMultidimensionalDefinition* definition, BSTR* whereClause) {
-    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL,
+    return use<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL,
                                          [&](auto& dataset) { return dataset.ConstructQueryExpression(definition, whereClause); });
 }
 HRESULT BasicRasterBand::RenameVariable(BSTR oldName, BSTR newName, IPropertySet* properties) {
-    return ask<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL,
+    return use<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL,
                                           [&](auto& dataset) { return dataset.RenameVariable(oldName, newName, properties); });
 }
 HRESULT BasicRasterBand::RemoveVariable(BSTR variable) {
-    return ask<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.RemoveVariable(variable); });
+    return use<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.RemoveVariable(variable); });
 }
 HRESULT BasicRasterBand::AddDimension(BSTR dimension, BSTR variable, double value, IPropertySet* properties) {
-    return ask<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL,
+    return use<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL,
                                           [&](auto& dataset) { return dataset.AddDimension(dimension, variable, value, properties); });
 }
 HRESULT BasicRasterBand::AddDimension(BSTR dimension, BSTR variable, double minimum, double maximum, IPropertySet* properties) {
-    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) {
+    return use<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) {
         return dataset.AddDimension(dimension, variable, minimum, maximum, properties);
     });
 }
 HRESULT BasicRasterBand::AppendSlices(IMultidimensionalDataset2* source, IStringArray* variables) {
-    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AppendSlices(source, variables); });
+    return use<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AppendSlices(source, variables); });
 }
 HRESULT BasicRasterBand::PutVariableAttributes(BSTR variable, IPropertySet* attributes) {
-    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL,
+    return use<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL,
                                           [&](auto& dataset) { return dataset.PutVariableAttributes(variable, attributes); });
 }
 HRESULT BasicRasterBand::ReplaceSlices(IMultidimensionalDataset2* source, IStringArray* variables) {
-    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL,
+    return use<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL,
                                           [&](auto& dataset) { return dataset.ReplaceSlices(source, variables); });
 }
 HRESULT BasicRasterBand::AppendVariables(IMultidimensionalDataset2* source) {
-    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AppendVariables(source); });
+    return use<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AppendVariables(source); });
 }
 HRESULT BasicRasterBand::RemoveDimension() {
-    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [](auto& dataset) { return dataset.RemoveDimension(); });
+    return use<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [](auto& dataset) { return dataset.RemoveDimension(); });
 }
 
 HRESULT BasicRasterBand::CreateRasters(IArray** rasters) {

@@ -36,7 +36,7 @@ struct DocumentWriter {
     }
 };
 
-const wchar_t* truth(bool value) { return value ? L"TRUE" : L"FALSE"; }
+const wchar_t* booleanText(bool value) { return value ? L"TRUE" : L"FALSE"; }
 
 int32_t bitsPerValue(rstPixelType type) {
     return type >= rstPixelU1 && type <= rstPixelU4 ? 1 << type : 8 * bytesPerPixel(elementType(type));
@@ -171,7 +171,7 @@ HRESULT BasicRasterDataset::Synchronize(IPropertySet* document, norvMetadataSync
     writer.run([&] { return UpdateAxisDimension(xml.get(), L"001", height, resolution(box.ymax - box.ymin, height), unit); });
     writer.put(GENERAL L"PixelDepth", text(L"%d", depth));
     writer.setCode(GEORECT L"ptInPixel/PixOrientCd", L"001");
-    writer.put(GENERAL L"HasColormap", truth(hasColormap == VARIANT_TRUE));
+    writer.put(GENERAL L"HasColormap", booleanText(hasColormap == VARIANT_TRUE));
     writer.put(GENERAL L"CompressionType", compression);
     writer.put(GENERAL L"NumBands", text(L"%d", bandCount));
 
@@ -186,7 +186,7 @@ HRESULT BasicRasterDataset::Synchronize(IPropertySet* document, norvMetadataSync
                                                                                                             : L"001");
     writer.run([&] { return UpdateBandProps(xml.get(), depth, unit); });
     writer.put(GENERAL L"Format", format);
-    writer.put(GENERAL L"HasPyramids", truth(hasPyramids == VARIANT_TRUE));
+    writer.put(GENERAL L"HasPyramids", booleanText(hasPyramids == VARIANT_TRUE));
     writer.put(GENERAL L"SourceType", GetSourceTypeString(representation));
     writer.put(GENERAL L"PixelType", PixelTypeToString(pixelType));
     writer.put(GENERAL L"NoDataValue", GetNoDataValueString());

@@ -10,7 +10,7 @@ using namespace rasterobject;
 
 namespace {
 
-template <class Call> HRESULT askDataset(BasicRaster& raster, Call&& call) {
+template <class Call> HRESULT callDataset(BasicRaster& raster, Call&& call) {
     ComPtr<IRasterDataset> dataset;
     raster.get_RasterDataset(&dataset);
     const auto properties = query<IRasterKeyProperties>(dataset);
@@ -54,21 +54,21 @@ HRESULT findInVariable(BasicRaster& raster, int32_t band, BSTR name, VARIANT* va
 HRESULT BasicRaster::GetProperty(BSTR name, VARIANT* value) {
     if (!value) return E_POINTER;
     VariantInit(value);
-    return askDataset(*this, [&](IRasterKeyProperties& properties) {
+    return callDataset(*this, [&](IRasterKeyProperties& properties) {
         return properties.GetProperty(name, value) == S_OK && value->vt != VT_EMPTY ? S_OK : S_FALSE;
     });
 }
 
 HRESULT BasicRaster::SetProperty(BSTR name, VARIANT value) {
-    return askDataset(*this, [&](IRasterKeyProperties& properties) { return properties.SetProperty(name, value); });
+    return callDataset(*this, [&](IRasterKeyProperties& properties) { return properties.SetProperty(name, value); });
 }
 
 HRESULT BasicRaster::RemoveProperty(BSTR name) {
-    return askDataset(*this, [&](IRasterKeyProperties& properties) { return properties.RemoveProperty(name); });
+    return callDataset(*this, [&](IRasterKeyProperties& properties) { return properties.RemoveProperty(name); });
 }
 
 HRESULT BasicRaster::GetAllProperties(IStringArray** names, IVariantArray** values) {
-    return askDataset(*this, [&](IRasterKeyProperties& properties) { return properties.GetAllProperties(names, values); });
+    return callDataset(*this, [&](IRasterKeyProperties& properties) { return properties.GetAllProperties(names, values); });
 }
 
 HRESULT BasicRaster::FindBandProperties(int32_t band, ComPtr<IRasterKeyProperties>& properties, int32_t* index) {

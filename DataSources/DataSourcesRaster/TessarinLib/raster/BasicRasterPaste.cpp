@@ -46,7 +46,7 @@ bool keepsAxes(IGeodataXform* xform, const WKSEnvelope& map) {
 }
 
 // Where pixels are missing in the block, the band keeps its own.
-HRESULT writeOver(IRawPixels* band, IPnt* corner, IPixelBlock* block) {
+HRESULT writeValidPixels(IRawPixels* band, IPnt* corner, IPixelBlock* block) {
     const BlockShape shape = shapeOf(block);
     ComPtr<IPnt> size;
     ComPtr<IPixelBlock> old, converted;
@@ -94,7 +94,7 @@ struct Target {
             }
             for (const WKSPoint& own : corners[size_t(i)]) {  // each position clips what belongs to the other
                 corner->PutCoords(x + left + own.x, y + top + own.y);
-                RETURN_IF_FAILED(keepsGaps ? writeOver(pixels.get(), corner.get(), plane.get())
+                RETURN_IF_FAILED(keepsGaps ? writeValidPixels(pixels.get(), corner.get(), plane.get())
                                            : pixels->Write(corner.get(), plane.get()));
             }
         }

@@ -181,8 +181,8 @@ HRESULT projectedTo(ISpatialReference* reference, IGeodataXform* xform, ComPtr<I
 
 // A copy of the transform with another reference, but the same coordinates. Pixels from 0 to 360 degrees stay there if the reference begins
 // at -180 degrees, but are also found at western longitudes.
-HRESULT labelled(ISpatialReference* reference, const WKSEnvelope& box, double cellWidth, IGeodataXform* xform,
-                 ComPtr<IGeodataXform>& result) {
+HRESULT withReference(ISpatialReference* reference, const WKSEnvelope& box, double cellWidth, IGeodataXform* xform,
+                      ComPtr<IGeodataXform>& result) {
     result = copyOfXform(xform);
     ComPtr<ISpatialReference> own = reference;
     const HRESULT fitted = FitLongitudes(box, cellWidth, own);
@@ -225,7 +225,7 @@ HRESULT BasicRaster::PutSpatialReference(ISpatialReference* reference) {
     ComPtr<IEnvelope> area = copyOf(extent.get());
     if (relabel) {
         const WKSEnvelope box = area ? cornersOf(area.get()) : WKSEnvelope{};
-        RETURN_IF_FAILED(labelled(reference, box, (box.xmax - box.xmin) / std::max(width, 1), xform.get(), xform));
+        RETURN_IF_FAILED(withReference(reference, box, (box.xmax - box.xmin) / std::max(width, 1), xform.get(), xform));
         if (area) area->putref_SpatialReference(reference);
     } else {
         if (area) {
@@ -247,7 +247,7 @@ HRESULT BasicRaster::PutSpatialReference(ISpatialReference* reference) {
 // Extent
 
 // The raster's reference with the range of longitudes in which `area` is given, if that exceeds its own range. Empty: no change is needed.
-static ComPtr<ISpatialReference> countedAs(IEnvelope* area, ISpatialReference* reference) {
+static ComPtr<ISpatialReference> withLongitudeRangeOf(IEnvelope* area, ISpatialReference* reference) {
     ComPtr<ISpatialReference> given, result;
     area->get_SpatialReference(&given);
     const auto own = query<IGeographicHorizon>(reference), wanted = query<IGeographicHorizon>(given);
@@ -288,7 +288,7 @@ HRESULT BasicRaster::PutExtent(IEnvelope* envelope) {
     ComPtr<ISpatialReference> reference;
     get_SpatialReference(&reference);
     // If an extent from -180 to 180 degrees is set on a grid from 0 to 360, the raster gets these longitudes, too.
-    if (const auto counted = countedAs(copy.get(), reference.get())) {
+    if (const auto counted = withLongitudeRangeOf(copy.get(), reference.get())) {
         RETURN_IF_FAILED(put_SpatialReference(counted.get()));
         reference = counted;
     }

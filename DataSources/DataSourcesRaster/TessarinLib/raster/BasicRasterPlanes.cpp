@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-void BlockPlanes::Show(IPixelBlock* newBlock, std::span<const int32_t> newPlanes) {
+void BlockPlanes::SetBlock(IPixelBlock* newBlock, std::span<const int32_t> newPlanes) {
     block = newBlock;
     buffers = query<IPixelBlock3>(newBlock);
     planes = buffers ? newPlanes : std::span<const int32_t>();
@@ -17,23 +17,23 @@ HRESULT BlockPlanes::get_BytesPerPixel(int32_t* bytes) { return buffers ? buffer
 
 // The original block rejects plane -1.
 HRESULT BlockPlanes::get_PixelType(int32_t plane, rstPixelType* type) {
-    return buffers ? buffers->get_PixelType(Behind(plane), type) : E_PENDING;
+    return buffers ? buffers->get_PixelType(SourcePlane(plane), type) : E_PENDING;
 }
 HRESULT BlockPlanes::GetValue(int32_t plane, int32_t column, int32_t row, VARIANT* value) {
-    return buffers ? block->GetValue(Behind(plane), column, row, value) : E_PENDING;
+    return buffers ? block->GetValue(SourcePlane(plane), column, row, value) : E_PENDING;
 }
-HRESULT BlockPlanes::PreparePlane(int32_t plane) { return buffers ? buffers->PreparePlane(Behind(plane)) : E_PENDING; }
+HRESULT BlockPlanes::PreparePlane(int32_t plane) { return buffers ? buffers->PreparePlane(SourcePlane(plane)) : E_PENDING; }
 HRESULT BlockPlanes::get_PixelDataByRef(int32_t plane, VARIANT* pixels) {
-    return buffers ? buffers->get_PixelDataByRef(Behind(plane), pixels) : E_PENDING;
+    return buffers ? buffers->get_PixelDataByRef(SourcePlane(plane), pixels) : E_PENDING;
 }
 HRESULT BlockPlanes::get_MaskByRef(int32_t plane, VARIANT* mask) {
-    return buffers ? buffers->get_MaskByRef(Behind(plane), mask) : E_PENDING;
+    return buffers ? buffers->get_MaskByRef(SourcePlane(plane), mask) : E_PENDING;
 }
 HRESULT BlockPlanes::get_PixelData(int32_t plane, VARIANT* pixels) {
-    return buffers ? buffers->get_PixelData(Behind(plane), pixels) : E_PENDING;
+    return buffers ? buffers->get_PixelData(SourcePlane(plane), pixels) : E_PENDING;
 }
 HRESULT BlockPlanes::put_PixelData(int32_t plane, VARIANT pixels) {
-    return buffers ? buffers->put_PixelData(Behind(plane), pixels) : E_PENDING;
+    return buffers ? buffers->put_PixelData(SourcePlane(plane), pixels) : E_PENDING;
 }
 
 HRESULT BlockPlanes::Reset() {

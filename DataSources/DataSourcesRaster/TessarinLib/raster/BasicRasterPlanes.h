@@ -7,7 +7,8 @@ inline namespace tessarin {
 // Presents some planes of a pixel block as a block of their own: reading into it fills the original block.
 class BlockPlanes : public ComObject<BlockPlanes, IPixelBlock, IPixelBlock3, IPixelBlockState> {
 public:
-    void Show(IPixelBlock* block, std::span<const int32_t> planes);  // `planes` must stay valid until the next call; block null: no planes
+    // `planes` must stay valid until the next call; block null: no planes
+    void SetBlock(IPixelBlock* block, std::span<const int32_t> planes);
 
     // IPixelBlock, IPixelBlock3
     HRESULT get_Planes(int32_t* count) override;
@@ -29,7 +30,7 @@ public:
     HRESULT get_OverallMask(VARIANT* mask) override;
 
 private:
-    int32_t Behind(int32_t plane) const { return plane >= 0 && size_t(plane) < planes.size() ? planes[size_t(plane)] : -1; }
+    int32_t SourcePlane(int32_t plane) const { return plane >= 0 && size_t(plane) < planes.size() ? planes[size_t(plane)] : -1; }
     ComPtr<IPixelBlock> block;
     ComPtr<IPixelBlock3> buffers;
     std::span<const int32_t> planes;

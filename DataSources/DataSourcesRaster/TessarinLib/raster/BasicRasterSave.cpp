@@ -134,7 +134,7 @@ public:
         if (path.IsEmpty()) return S_OK;
         const auto dataset = query<IDataset>(saved);
         if (!dataset) return E_NOINTERFACE;
-        const HRESULT result = takePlace(saved, dataset.get(), permanent);
+        const HRESULT result = replaceExisting(saved, dataset.get(), permanent);
         BString current;
         if (FAILED(result) && dataset->get_Name(&current) == S_OK && String(current).Find(String(unfinishedMark)) >= 0) dataset->Delete();
         return result;
@@ -142,7 +142,7 @@ public:
     bool isFile() const { return !path.IsEmpty(); }
 
 private:
-    HRESULT takePlace(IRasterDataset* saved, IDataset* dataset, bool permanent) {
+    HRESULT replaceExisting(IRasterDataset* saved, IDataset* dataset, bool permanent) {
         auto old = existing();
         if (const auto replacement = old && query<IDatasetReplacement>(old) ? query<IDatasetReplacement>(saved) : nullptr) {
             old.reset();
@@ -192,7 +192,7 @@ private:
 
 // If a workspace is given, a different folder in the name is ignored. This then fails if the workspace already contains a dataset with the
 // same file name, since that was not meant.
-HRESULT refuseOthers(IWorkspace* workspace, const String& file, String name) {
+HRESULT refuseUnintendedOverwrite(IWorkspace* workspace, const String& file, String name) {
     BString folder;
     if (FAILED(workspace->get_PathName(&folder)) || folder.IsEmpty()) return S_OK;
     RemoveTrailingSlash(name);
@@ -247,7 +247,7 @@ private:
 };
 
 // A raster whose bands show no slice has no pixel to save, unless a function fills it from other data.
-HRESULT refuseNothing(BasicRaster& raster) {
+HRESULT refuseEmptySelection(BasicRaster& raster) {
     Selections selections;
     int32_t bands = 0;
     raster.get_Count(&bands);
@@ -337,7 +337,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
     RETURN_IF_FAILED(EvaluateSelf());
     return guarded([&]() -> HRESULT {
         const auto self = query<IRaster>(this);
-        RETURN_IF_FAILED(refuseNothing(*this));
+        RETURN_IF_FAILED(refuseEmptySelection(*this));
         const SavedProperties savedProperties(*this);
         ComPtr<IStorageDefPreparer> preparer;
         if (SUCCEEDED(HxCreateInstance(CLSID_StorageDefPreparer, preparer))) preparer->Prepare(self.get(), definition);
@@ -426,7 +426,7 @@ HRESULT BasicRaster::SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRas
         RETURN_IF_FAILED(factory->OpenFromFile(BString(GetFolderPath(RasterUtil::GetAbsolutePath(name, nullptr))), 0, &target.workspace));
         if (!target.workspace) return E_FAIL;
     }
-    RETURN_IF_FAILED(refuseOthers(target.workspace.get(), target.name, name));
+    RETURN_IF_FAILED(refuseUnintendedOverwrite(target.workspace.get(), target.name, name));
     const bool withMask = target.isFormat(L"TIFF+");
     if (withMask) target.format = L"TIFF";
 

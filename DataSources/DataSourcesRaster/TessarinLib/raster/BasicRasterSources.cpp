@@ -128,7 +128,7 @@ HRESULT BasicRaster::MakeSubRaster(int32_t dataset) {
 
 // Passes this raster's grid and settings to a sub-raster, once after each change. S_FALSE: its dataset is outside the range of the raster's
 // coordinate system.
-HRESULT BasicRaster::HandOn(int32_t dataset) {
+HRESULT BasicRaster::UpdateSubRaster(int32_t dataset) {
     SubRasterState wanted;
     wanted.width = width;
     wanted.height = height;
@@ -177,7 +177,7 @@ HRESULT BasicRaster::HandOn(int32_t dataset) {
 HRESULT BasicRaster::Read(IPnt* topLeft, int32_t dataset, IPixelBlock* block) {
     if (dataset < 0 || dataset >= datasets.Count()) return E_INVALIDARG;
     while (subRasters.Count() <= dataset) RETURN_IF_FAILED(MakeSubRaster(subRasters.Count()));
-    const HRESULT reachable = HandOn(dataset);
+    const HRESULT reachable = UpdateSubRaster(dataset);
     RETURN_IF_FAILED(reachable);
     const std::vector<int32_t>& planes = bandsOfDataset[size_t(dataset)];
     if (!ownPlanes) ownPlanes = makeObject<BlockPlanes>();
@@ -185,18 +185,18 @@ HRESULT BasicRaster::Read(IPnt* topLeft, int32_t dataset, IPixelBlock* block) {
         for (const int32_t& plane : planes) {
             Variant value;
             GetNoDataElement(GetNoData(), plane, value);
-            ownPlanes->Show(block, {&plane, 1});
+            ownPlanes->SetBlock(block, {&plane, 1});
             ::Clear(value, ownPlanes.get());
         }
-        ownPlanes->Show(nullptr, {});
+        ownPlanes->SetBlock(nullptr, {});
         return S_OK;
     }
 
     // Stored datasets write directly to the caller's planes. Others may need a block with more interfaces.
     if (query<INativeRasterDataset>(datasets[dataset])) {
-        ownPlanes->Show(block, planes);
+        ownPlanes->SetBlock(block, planes);
         const HRESULT hr = subRasters[dataset]->Read(topLeft, ownPlanes.get());
-        ownPlanes->Show(nullptr, {});
+        ownPlanes->SetBlock(nullptr, {});
         return hr;
     }
     BlockShape shape = shapeOf(block);

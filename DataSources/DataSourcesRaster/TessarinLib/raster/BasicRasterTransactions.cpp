@@ -22,7 +22,7 @@ template <class Transaction, class Call> HRESULT forEachBand(const BaseArray<Com
 }
 
 // The results of the same call for all bands.
-template <class T> struct Answers {
+template <class T> struct CommonResult {
     T common{};
     int32_t count = 0;
     bool agree = true;
@@ -39,7 +39,7 @@ HRESULT notEnabled() { return refuse(E_PENDING, L"Edits are not enabled on this 
 
 HRESULT BasicRaster::get_UndoLevels(int32_t* levels) {
     RETURN_IF_FAILED(answer(-1, levels));
-    Answers<int32_t> answers;
+    CommonResult<int32_t> answers;
     const HRESULT hr = forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
         int32_t own = 0;
         const HRESULT asked = band.get_UndoLevels(&own);
@@ -96,7 +96,7 @@ HRESULT BasicRaster::Undo(int32_t steps, int32_t* done) {
     if (done) *done = 0;
     if (get_IsEnabled(nullptr) != S_OK) return notEnabled();
     const PixelChange change;
-    Answers<int32_t> answers;
+    CommonResult<int32_t> answers;
     HRESULT hr = forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
         int32_t own = 0;
         const HRESULT undone = band.Undo(steps, &own);
@@ -113,7 +113,7 @@ HRESULT BasicRaster::Redo(int32_t steps, int32_t* done) { return Undo(-steps, do
 HRESULT BasicRaster::IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) {
     RETURN_IF_FAILED(answer(VARIANT_FALSE, dirty));
     if (get_IsEnabled(nullptr) != S_OK) return notEnabled();
-    Answers<VARIANT_BOOL> answers;
+    CommonResult<VARIANT_BOOL> answers;
     int32_t index = 0;
     const HRESULT hr = forEachBand<IRasterTransaction2>(bands, [&](IRasterTransaction2& band) {
         VARIANT_BOOL own = VARIANT_FALSE;

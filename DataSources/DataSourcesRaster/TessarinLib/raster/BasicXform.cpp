@@ -12,7 +12,7 @@ BasicXform::BasicXform() {
 
 BasicXform::~BasicXform() { rq_verttran_del(geoidTransformation); }
 
-MovePoints BasicXform::mover(norvTransformDirection direction) {
+PointTransform BasicXform::pointTransform(norvTransformDirection direction) {
     return [this, direction](int32_t count, WKSPoint* points) { return Transform(direction, count, points); };
 }
 
@@ -37,19 +37,19 @@ HRESULT BasicXform::get_Domains(IGeometryCollection** result) { return answer(do
 
 HRESULT BasicXform::TransformCellsize(norvTransformDirection direction, double* cellWidth, double* cellHeight, IEnvelope* extent) {
     if (!cellWidth || !cellHeight) return E_POINTER;
-    return transformCellsize(mover(direction), extent, cellWidth, cellHeight);
+    return transformCellsize(pointTransform(direction), extent, cellWidth, cellHeight);
 }
 
 HRESULT BasicXform::TransformCellsize(norvTransformDirection direction, double x, double y, double& cellWidth, double& cellHeight) {
-    return transformCellsizeAt(mover(direction), x, y, &cellWidth, &cellHeight);
+    return transformCellsizeAt(pointTransform(direction), x, y, &cellWidth, &cellHeight);
 }
 
 HRESULT BasicXform::TransformExtent(norvTransformDirection direction, IEnvelope* extent) {
-    return transformCorners(mover(direction), extent, referenceAfter(direction).get());
+    return transformCorners(pointTransform(direction), extent, referenceAfter(direction).get());
 }
 
 HRESULT BasicXform::TransformPoints(norvTransformDirection direction, IPointCollection* points) {
-    return transformPoints(mover(direction), points, referenceAfter(direction).get());
+    return transformPoints(pointTransform(direction), points, referenceAfter(direction).get());
 }
 
 HRESULT BasicXform::ComputeFootprint(norvTransformDirection direction, IGeometry* geometry, int32_t segments, IGeometry** footprint) {
@@ -114,14 +114,14 @@ HRESULT BasicXform::put_GridSize(int32_t size) {
 
 HRESULT BasicXform::get_GridSize(int32_t* size) { return answer(gridSize, size); }
 
-static HRESULT tell(VARIANT_BOOL setting, VARIANT_BOOL* result) {
+static HRESULT returnSetting(VARIANT_BOOL setting, VARIANT_BOOL* result) {
     if (result) *result = setting;
     return setting == VARIANT_TRUE ? S_OK : S_FALSE;
 }
 
 HRESULT BasicXform::put_RecalculateTolerance(VARIANT_BOOL again) { recalculateTolerance = again; return S_OK; }
-HRESULT BasicXform::get_RecalculateTolerance(VARIANT_BOOL* again) { return tell(recalculateTolerance, again); }
-HRESULT BasicXform::get_Approximation(VARIANT_BOOL* allowed) { return tell(approximation, allowed); }
+HRESULT BasicXform::get_RecalculateTolerance(VARIANT_BOOL* again) { return returnSetting(recalculateTolerance, again); }
+HRESULT BasicXform::get_Approximation(VARIANT_BOOL* allowed) { return returnSetting(approximation, allowed); }
 HRESULT BasicXform::put_Approximation(VARIANT_BOOL allowed) { approximation = allowed; return S_OK; }
 
 // ITransformation

@@ -142,12 +142,12 @@ protected:
     VARIANT_BOOL approximation = VARIANT_TRUE, recalculateTolerance = VARIANT_TRUE;
 
 private:
-    MovePoints mover(norvTransformDirection direction);
+    PointTransform pointTransform(norvTransformDirection direction);
     ComPtr<ISpatialReference> referenceAfter(norvTransformDirection direction);
     bool hasTransformer3D();
-    void placePoint(double x, double y);
-    HRESULT placeArea(IEnvelope* area, ComPtr<IEnvelope>& placed);
-    HRESULT lookUp(double x, double y, bool search, double* z);
+    void setPoint(double x, double y);
+    HRESULT areaInMapSpace(IEnvelope* area, ComPtr<IEnvelope>& placed);
+    HRESULT lookUpElevation(double x, double y, bool search, double* z);
     double aboveEllipsoid(double x, double y, double z);
     bool isPreparedFor(double cellWidth, double cellHeight, const WKSEnvelope& area, double margin) const;
     HRESULT cellSizeOfDEM(IEnvelope* area, double& cellWidth, double& cellHeight);

@@ -36,7 +36,7 @@ ComPtr<ISpatialReference> referenceOf(IRasterProps* raster) {
 }
 
 // A copy of an area in map space. If its spatial reference is missing, as in many calls, it gets that of the map.
-HRESULT BasicXform::placeArea(IEnvelope* area, ComPtr<IEnvelope>& placed) {
+HRESULT BasicXform::areaInMapSpace(IEnvelope* area, ComPtr<IEnvelope>& placed) {
     RETURN_IF_FAILED(CloneAs(area, &placed));
     ComPtr<ISpatialReference> reference;
     if (placed) placed->get_SpatialReference(&reference);
@@ -45,7 +45,7 @@ HRESULT BasicXform::placeArea(IEnvelope* area, ComPtr<IEnvelope>& placed) {
     return S_OK;
 }
 
-void BasicXform::placePoint(double x, double y) {
+void BasicXform::setPoint(double x, double y) {
     point->PutCoords(x, y);
     point->putref_SpatialReference(spatialReference.get());
 }
@@ -61,7 +61,7 @@ HRESULT BasicXform::GetZ(double x, double y, bool search, double* z) {
     if (fromDEM) {
         if (!search) *z = noElevation;
         if (grid.values) *z = GetZ(x, y, search);
-        else RETURN_IF_FAILED(lookUp(x, y, search, z));
+        else RETURN_IF_FAILED(lookUpElevation(x, y, search, z));
     }
     if (!isElevation(*z)) return S_FALSE;
     if (fromDEM) *z = *z * zFactor + zOffset;
@@ -70,10 +70,10 @@ HRESULT BasicXform::GetZ(double x, double y, bool search, double* z) {
 }
 
 // Reads the elevation model itself. z is unchanged where the model has no height.
-HRESULT BasicXform::lookUp(double x, double y, bool search, double* z) {
+HRESULT BasicXform::lookUpElevation(double x, double y, bool search, double* z) {
     const auto properties = query<IRasterProps>(dem);
     if (!properties) return E_NOINTERFACE;
-    placePoint(x, y);
+    setPoint(x, y);
     if (point->Project(referenceOf(properties.get()).get()) == S_OK) point->QueryCoords(&x, &y);
 
     const RasterPropertyHelper restore(dem.get(), saveRasterPixelType);
@@ -131,7 +131,7 @@ double BasicXform::GetZ(double x, double y, bool search) {
         top.index = within(row, grid.rows);
     } else {  // the elevation model may extend beyond the grid
         double z = noElevation;
-        placePoint(x, y);
+        setPoint(x, y);
         return ::GetZ(dem.get(), point.get(), false, &z) == S_OK ? z : noElevation;
     }
     const int64_t holder = cellAt(within(column, grid.columns), within(row, grid.rows));
@@ -180,7 +180,7 @@ double BasicXform::aboveEllipsoid(double x, double y, double z) {
     if (!IsValidSpatialReference(spatialReference.get())) return z;
     InitGeoid();
     if (!geoidTransformation) return z;
-    placePoint(x, y);
+    setPoint(x, y);
     double position[2], height = z;
     if (point->Project(geoidSpatialReference.get()) != S_OK || FAILED(point->QueryCoords(&position[0], &position[1]))) return z;
     return rq_vert2_to_vert1(geoidTransformation, 1, position, &height) && !std::isnan(height) ? height : z;
@@ -233,7 +233,7 @@ HRESULT BasicXform::cellSizeOfDEM(IEnvelope* area, double& cellWidth, double& ce
     const auto reference = referenceOf(properties.get());
     if (IsSameSpatialReference(reference.get(), spatialReference.get())) return S_OK;
     ComPtr<IEnvelope> place;
-    RETURN_IF_FAILED(placeArea(area, place));
+    RETURN_IF_FAILED(areaInMapSpace(area, place));
     if (!place || place->Project(reference.get()) != S_OK) RETURN_IF_FAILED(properties->get_Extent(&place));
     ProjectCellSize2(norvCellSizeByCentrePoint, place.get(), spatialReference.get(), cellWidth, cellHeight);
     return S_OK;
@@ -298,7 +298,7 @@ HRESULT BasicXform::ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, do
     const auto properties = query<IRasterProps>(dem);
     if (!properties) return S_FALSE;
     ComPtr<IEnvelope> part, extent;
-    RETURN_IF_FAILED(placeArea(area, part));
+    RETURN_IF_FAILED(areaInMapSpace(area, part));
     if (part->Project(referenceOf(properties.get()).get()) != S_OK) return S_FALSE;
     RETURN_IF_FAILED(properties->get_Extent(&extent));
     part->Intersect(extent.get());

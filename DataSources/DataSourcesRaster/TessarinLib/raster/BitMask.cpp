@@ -213,8 +213,8 @@ bool BitMask::Load(const wchar_t* path) {
     const int32_t size = int32_t(header[3]);
     if (size < 0 || size > file.GetLength() - int64_t(sizeof header)) return false;
     // Three bytes of the stream represent at most 32767 bytes of the mask: a small file must not allocate all the memory there is.
-    const int64_t mostBytes = (size / 3 + 1) * int64_t(INT16_MAX);
-    if (uint64_t(header[1]) * header[2] / 8 > uint64_t(mostBytes)) return false;
+    const int64_t maxBytes = (size / 3 + 1) * int64_t(INT16_MAX);
+    if (uint64_t(header[1]) * header[2] / 8 > uint64_t(maxBytes)) return false;
 
     std::vector<uint8_t> stream(size);
     return file.Read(stream.data(), size) == size && SetSize(int32_t(header[1]), int32_t(header[2]))

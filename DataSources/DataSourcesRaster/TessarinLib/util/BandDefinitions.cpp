@@ -33,7 +33,7 @@ bool isMultispectral(IPropertySet* band) {  // "MS", "MS-1", ...
 }
 
 // Visits raster types that define multispectral bands, with the keywords of these definitions. False if no raster types are available.
-template <class Visit> bool eachOffer(Visit&& visit) {
+template <class Visit> bool eachBandDefinition(Visit&& visit) {
     return eachRasterType([&](const String&, IPropertySet* type) {
         const auto bands = bandsOf(type);
         String keyword;
@@ -69,7 +69,7 @@ String withoutAlias(const wchar_t* keyword) {
 HRESULT GetBandDefinitionKeywords(IStringArray** keywords, IStringArray** displayNames) {
     if (!keywords) return E_POINTER;
     std::vector<std::pair<String, String>> types;
-    const bool known = eachOffer([&](const String& keyword, IPropertySet* type) {
+    const bool known = eachBandDefinition([&](const String& keyword, IPropertySet* type) {
         String display;
         if (!textProperty(type, L"BandDefinitionFriendlyName", display)) display = keyword;
         types.emplace_back(keyword, display);
@@ -96,7 +96,7 @@ HRESULT GetBandDefinition(const wchar_t* keyword, IArray** bands) {
     const String name = withoutAlias(keyword);
     ComPtr<IArray> typeBands = bandsOf(rasterTypeProperties(name).get());
     if (!typeBands)
-        eachOffer([&](const String& offered, IPropertySet* type) {
+        eachBandDefinition([&](const String& offered, IPropertySet* type) {
             if (!typeBands && offered.CompareNoCase(name) == 0) typeBands = bandsOf(type);
         });
     if (typeBands) {

@@ -41,7 +41,7 @@ HRESULT statisticsOf(IRaster* raster, double* average, double* minimum, double* 
     return S_OK;
 }
 
-double turnOf(ISpatialReference* reference) {  // the range of longitudes of a geographic reference, in its unit; 0 for projected ones
+double fullTurnOf(ISpatialReference* reference) {  // the range of longitudes of a geographic reference, in its unit; 0 for projected ones
     WKSEnvelope world;
     const auto longitudes = query<IGeographicHorizon>(reference);
     return longitudes && SUCCEEDED(longitudes->QueryHorizon(&world)) ? world.xmax - world.xmin : 0;
@@ -51,7 +51,7 @@ double turnOf(ISpatialReference* reference) {  // the range of longitudes of a g
 // or of a map of the world.
 std::vector<WKSEnvelope> placesOn(const WKSEnvelope& grid, IEnvelope* area, const WKSEnvelope& box, ISpatialReference* reference) {
     std::vector<WKSEnvelope> places;
-    if (const double turn = turnOf(reference)) {
+    if (const double turn = fullTurnOf(reference)) {
         if (box.xmin >= grid.xmin && box.xmax <= grid.xmax) return {box};
         for (const double shift : {0.0, -turn, turn, -2 * turn, 2 * turn})
             if (std::min(box.xmax + shift, grid.xmax) > std::max(box.xmin + shift, grid.xmin))
@@ -122,7 +122,7 @@ HRESULT GetZ(IRaster* raster, IPoint* point, bool clamp, double* elevation) {
     RETURN_IF_FAILED(grid->get_Extent(&extent));
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
     RETURN_IF_FAILED(place->QueryCoords(&x, &y));
-    const double turn = turnOf(reference.get());
+    const double turn = fullTurnOf(reference.get());
     if (turn && !(x >= box.xmin && x < box.xmax)) {
         const double moved = x - std::floor((x - box.xmin) / turn) * turn;
         if (moved <= box.xmax) x = moved;
@@ -192,7 +192,7 @@ HRESULT ComputeAverageZ(IUnknown* heights, IGeometry* area, double* average, dou
     double columns = std::trunc((box.xmax - box.xmin) / cellWidth + 0.5), rows = std::trunc((box.ymax - box.ymin) / cellHeight + 0.5);
     if (!std::isfinite(columns + rows)) return E_FAIL;
 
-    const auto give = [&] {
+    const auto returnAverage = [&] {
         if (minimum) *minimum = *average;
         if (maximum) *maximum = *average;
         return S_OK;
@@ -201,7 +201,7 @@ HRESULT ComputeAverageZ(IUnknown* heights, IGeometry* area, double* average, dou
         if (extent) RETURN_IF_FAILED(extent->get_LowerLeft(&sample));
         if (!sample) return E_FAIL;
         if (!isKnown(*average)) RETURN_IF_FAILED(GetZ(raster.get(), sample.get(), true, average));
-        if (!IsUndefinedElevation(*average)) return columns > 0 && rows > 0 ? give() : S_OK;
+        if (!IsUndefinedElevation(*average)) return columns > 0 && rows > 0 ? returnAverage() : S_OK;
         if (!extent) {
             double x = 0, y = 0;
             RETURN_IF_FAILED(sample->QueryCoords(&x, &y));
@@ -226,7 +226,7 @@ HRESULT ComputeAverageZ(IUnknown* heights, IGeometry* area, double* average, dou
             RETURN_IF_FAILED(GetZ(raster.get(), sample.get(), true, &found));
             if (!IsUndefinedElevation(found)) {
                 *average = found;
-                return give();
+                return returnAverage();
             }
         }
         if (const HRESULT computed = statisticsOf(raster.get(), average, minimum, maximum); computed != S_FALSE) return computed;

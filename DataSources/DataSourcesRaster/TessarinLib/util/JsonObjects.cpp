@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int32_t mostBins = 1 << 24;
+constexpr int32_t maxBins = 1 << 24;
 
 int32_t countOf(IJSONArray* array) {
     int32_t count = 0;
@@ -47,7 +47,7 @@ Variant longArray(const std::vector<int32_t>& values) {
 }
 
 ComPtr<IRasterHistogram> histogramFrom(double minimum, double maximum, int32_t bins, IJSONArray* counts) {
-    if (!counts || bins < 1 || bins > mostBins) return nullptr;
+    if (!counts || bins < 1 || bins > maxBins) return nullptr;
     std::vector<double> values;
     try {
         values.resize(size_t(bins));

@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace {
 
-HRESULT intoTarget(IPointCollection* points, ISpatialReference* own, ISpatialReference* target) {
+HRESULT projectPoints(IPointCollection* points, ISpatialReference* own, ISpatialReference* target) {
     const auto shape = query<IGeometry>(points);
     if (!shape) return E_NOINTERFACE;
     RETURN_IF_FAILED(shape->putref_SpatialReference(own));
@@ -22,7 +22,7 @@ ComPtr<ISpatialReference> referenceOf(IUnknown* shape) {
 }
 
 // Pixel coordinates are not map coordinates and cannot be projected.
-bool leadsFromPixels(IPointCollection* source, IPointCollection* target) {
+bool isPixelToMap(IPointCollection* source, IPointCollection* target) {
     return !IsValidSpatialReference(referenceOf(source).get()) && IsValidSpatialReference(referenceOf(target).get());
 }
 
@@ -44,8 +44,8 @@ bool isAdjustment(IPointCollection* source, IPointCollection* target) {
     const double size = std::max(from.xmax - from.xmin, from.ymax - from.ymin), other = std::max(to.xmax - to.xmin, to.ymax - to.ymin);
     const double moved = std::max(std::abs(from.xmin + from.xmax - to.xmin - to.xmax), std::abs(from.ymin + from.ymax - to.ymin - to.ymax))
                          / 2;
-    constexpr double mostScale = 4;
-    return size <= mostScale * other && other <= mostScale * size && moved <= size + other;
+    constexpr double maxScale = 4;
+    return size <= maxScale * other && other <= maxScale * size && moved <= size + other;
 }
 
 HRESULT pointsOf(IGeodataXform* xform, IEnvelope* extent, ISpatialReference* own, ISpatialReference* target,
@@ -97,7 +97,7 @@ HRESULT Project(IGeodataXform* xform, ISpatialReference* target, IEnvelope* exte
     if (polynomial) polynomial->get_ControlPoints(&from, &to);
     else projective->get_ControlPoints(&from, &to);
     if (!from || !to) RETURN_IF_FAILED(pointsOf(xform, extent, own.get(), target, from, to));
-    else if (leadsFromPixels(from.get(), to.get())) return E_INVALIDARG;
+    else if (isPixelToMap(from.get(), to.get())) return E_INVALIDARG;
     else {  // the transform's own points are unchanged until it is defined again
         ComPtr<IPointCollection> fromCopy, toCopy;
         RETURN_IF_FAILED(CloneAs(from.get(), &fromCopy));
@@ -106,8 +106,8 @@ HRESULT Project(IGeodataXform* xform, ISpatialReference* target, IEnvelope* exte
         to = toCopy;
     }
     if (!isAdjustment(from.get(), to.get())) return E_INVALIDARG;
-    RETURN_IF_FAILED(intoTarget(from.get(), own.get(), target));
-    RETURN_IF_FAILED(intoTarget(to.get(), own.get(), target));
+    RETURN_IF_FAILED(projectPoints(from.get(), own.get(), target));
+    RETURN_IF_FAILED(projectPoints(to.get(), own.get(), target));
     if (!polynomial) return projective->DefineFromControlPoints(from.get(), to.get());
     int32_t order = 1;
     polynomial->get_Order(&order);

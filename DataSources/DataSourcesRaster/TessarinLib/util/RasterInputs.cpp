@@ -10,7 +10,7 @@ BString BasePathOf(IUnknown* object) {
 }
 
 // Paths that exist only in the current directory are taken from there: stored paths may rely on it. URLs and subdatasets have a colon.
-static String placeOf(const wchar_t* path, const wchar_t* folder) {
+static String resolvePath(const wchar_t* path, const wchar_t* folder) {
     if (!folder || !*folder) return String(path);
     const String place = RasterUtil::GetAbsolutePath(path, folder);
     if (GPCatalogPath(place).Exists()) return place;
@@ -24,7 +24,7 @@ ComPtr<IUnknown> DatasetNameAt(const wchar_t* path, const wchar_t* folder) {
     ComPtr<IUnknown> found;
     if (!opener || !*start) return {};
     if (*start == L'{' || *start == L'<') opener->OpenObject(BString(path), &found);
-    else opener->CreateName(BString(placeOf(path, folder)), &found);
+    else opener->CreateName(BString(resolvePath(path, folder)), &found);
     return found;
 }
 

@@ -1,9 +1,9 @@
 #include "util/RasterKeyPropertiesHelper.h"
 #include <set>
 #include "frame/Conversions.h"
-#include "util/OngoingCall.h"
 #include "util/RasterDB.h"
 #include "util/RasterInputs.h"
+#include "util/RecursionGuard.h"
 
 inline namespace tessarin {
 
@@ -13,7 +13,7 @@ struct NamesAndValues {
     ComPtr<IStringArray> names = createObject<IStringArray>(CLSID_StringArray);
     ComPtr<IVariantArray> values = createObject<IVariantArray>(CLSID_VariantArray);
 
-    HRESULT handOut(IStringArray** namesOut, IVariantArray** valuesOut) const {
+    HRESULT returnLists(IStringArray** namesOut, IVariantArray** valuesOut) const {
         int32_t count = 0;
         names->get_Count(&count);
         names.copyTo(namesOut);
@@ -34,7 +34,7 @@ bool has(HRESULT found, const Variant& value) { return found == S_OK && !value.I
 class PropertySources {
 public:
     PropertySources(IRasterFunction* function, IUnknown* arguments) : question({function, arguments}) {
-        if (question.isRepeated()) return;  // functions may be among their own inputs: the repeated call finds nothing
+        if (question.isRecursive()) return;  // functions may be among their own inputs: the repeated call finds nothing
         direct = query<IRasterKeyProperties>(function);
         if (!direct) direct = query<IRasterKeyProperties>(arguments);
         if (direct) return;
@@ -64,7 +64,7 @@ public:
     ComPtr<IRasterKeyProperties> direct;
 
 private:
-    const OngoingCall<std::pair<IRasterFunction*, IUnknown*>> question;
+    const RecursionGuard<std::pair<IRasterFunction*, IUnknown*>> question;
     ComPtr<IVariantArray> list;
 };
 
@@ -99,7 +99,7 @@ HRESULT listAll(IRasterFunction* function, IUnknown* arguments, IStringArray** n
             RasterKeyPropertiesHelper::MergeProperties(inputNames.get(), inputValues.get(), all.names.get(), all.values.get());
         return false;
     });
-    return all.handOut(names, values);
+    return all.returnLists(names, values);
 }
 
 // One level of key properties, of the dataset (band -1) or of a band.
@@ -204,7 +204,7 @@ HRESULT RasterKeyPropertiesHelper::GetAllProperties(IPropertySet* properties, IS
         RETURN_IF_FAILED(all.names->Add(name));
         RETURN_IF_FAILED(all.values->Add(value));
     }
-    return all.handOut(names, values);
+    return all.returnLists(names, values);
 }
 
 HRESULT RasterKeyPropertiesHelper::GetBandProperties(IPropertySet* properties, int32_t band, IPropertySet** result) {

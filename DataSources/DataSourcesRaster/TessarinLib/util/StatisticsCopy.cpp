@@ -139,7 +139,7 @@ HRESULT AggregateHistogramStatistics(IRasterStatisticsArray* statistics, IRaster
 
     StatisticsSum sum;
     std::vector<Bins> all;
-    int32_t mostBins = 0;
+    int32_t maxBins = 0;
     double low = INFINITY, high = -INFINITY;
     bool areUnits = false;
     for (int32_t i = 0; i < count; ++i) {
@@ -148,19 +148,19 @@ HRESULT AggregateHistogramStatistics(IRasterStatisticsArray* statistics, IRaster
         if (!bins) continue;
         const double inset = bins->areUnits() ? 0.5 : 0;  // the centres of the outer bins
         areUnits |= bins->areUnits();
-        mostBins = std::max(mostBins, bins->count);
+        maxBins = std::max(maxBins, bins->count);
         low = std::min(low, bins->low + inset);
         high = std::max(high, bins->high - inset);
         all.push_back(*bins);
     }
 
     ComPtr<IRasterStatistics> statisticsResult;
-    if (mostBins > 0) {
-        double spacing = mostBins > 1 ? (high - low) / (mostBins - 1) : 1;
+    if (maxBins > 0) {
+        double spacing = maxBins > 1 ? (high - low) / (maxBins - 1) : 1;
         if (areUnits && std::abs(spacing - 1) < 1e-10) spacing = 1;
         const auto merged = createObject<IStatsHistogram>(CLSID_StatsHistogram);
         if (!merged) return E_FAIL;
-        RETURN_IF_FAILED(merged->SetUp(mostBins, spacing, low, high));
+        RETURN_IF_FAILED(merged->SetUp(maxBins, spacing, low, high));
         for (const Bins& bins : all) {
             void* data = nullptr;
             int32_t last = -1;
@@ -178,7 +178,7 @@ HRESULT AggregateHistogramStatistics(IRasterStatisticsArray* statistics, IRaster
         result->get_Statistics(&statisticsResult);
     }
     const bool allHistograms = all.size() == size_t(count);
-    if (!sum.entries.empty() && ((sum.isComplete && !allHistograms) || mostBins == 0)) statisticsResult = sum.result();
+    if (!sum.entries.empty() && ((sum.isComplete && !allHistograms) || maxBins == 0)) statisticsResult = sum.result();
     if (mergedStatistics && statisticsResult) statisticsResult.copyTo(mergedStatistics);
     return S_OK;
 }

@@ -18,13 +18,13 @@ bool isRange(int32_t first, int32_t last, const std::vector<double>& x, const st
     return first >= 0 && last >= first && size_t(last) < std::min(x.size(), y.size());
 }
 
-bool between(double x1, double y1, double x2, double y2, Line& line) {
+bool connect(double x1, double y1, double x2, double y2, Line& line) {
     if (x1 == x2) return false;
     line = {x1, y1, (y2 - y1) / (x2 - x1)};
     return true;
 }
 
-void draw(const Line& line, const std::vector<double>& x, size_t first, size_t last, std::vector<double>& values) {
+void evaluateLine(const Line& line, const std::vector<double>& x, size_t first, size_t last, std::vector<double>& values) {
     for (size_t i = first; i <= last; ++i) values[i] = line.at(x[i]);
 }
 
@@ -33,8 +33,8 @@ HRESULT fillFromVertices(const std::vector<double>& x, const std::vector<int32_t
     for (size_t k = 0; k + 1 < vertices.size(); ++k) {
         const size_t first = size_t(vertices[k]), last = size_t(vertices[k + 1]);
         Line line;
-        if (!between(x[first], vertexValues[k], x[last], vertexValues[k + 1], line)) return E_FAIL;
-        draw(line, x, first, last, fitted);
+        if (!connect(x[first], vertexValues[k], x[last], vertexValues[k + 1], line)) return E_FAIL;
+        evaluateLine(line, x, first, last, fitted);
         slopes[k] = line.slope;
     }
     return S_OK;
@@ -59,7 +59,7 @@ HRESULT AnchoredRegression(const std::vector<double>& x, const std::vector<doubl
     if (!isRange(first, last, x, y)) return E_INVALIDARG;
     const size_t count = size_t(last - first) + 1;
     Line line;
-    if (!change::anchored(&x[size_t(first)], &y[size_t(first)], count, anchor, line)) return E_FAIL;
+    if (!change::fitAnchored(&x[size_t(first)], &y[size_t(first)], count, anchor, line)) return E_FAIL;
     slope = line.slope;
     intercept = line.intercept();
     rmse = std::sqrt(squaredError(line, &x[size_t(first)], &y[size_t(first)], count) / double(count));
@@ -69,17 +69,17 @@ HRESULT AnchoredRegression(const std::vector<double>& x, const std::vector<doubl
 HRESULT AnchoredRegression(const std::vector<double>& x, const std::vector<double>& y, double anchor, double& slope,
                            std::vector<double>& fitted) {
     Line line;
-    if (x.empty() || x.size() != y.size() || !change::anchored(x.data(), y.data(), x.size(), anchor, line)) return E_FAIL;
+    if (x.empty() || x.size() != y.size() || !change::fitAnchored(x.data(), y.data(), x.size(), anchor, line)) return E_FAIL;
     slope = line.slope;
     fitted.resize(x.size());
-    draw(line, x, 0, x.size() - 1, fitted);
+    evaluateLine(line, x, 0, x.size() - 1, fitted);
     return S_OK;
 }
 
 HRESULT FillLine(const std::vector<double>& x, const std::vector<double>& endTimes, const std::vector<double>& endValues,
                  std::vector<double>& line, double& slope) {
     Line direct;
-    if (endTimes.size() != 2 || endValues.size() != 2 || !between(endTimes[0], endValues[0], endTimes[1], endValues[1], direct))
+    if (endTimes.size() != 2 || endValues.size() != 2 || !connect(endTimes[0], endValues[0], endTimes[1], endValues[1], direct))
         return E_FAIL;
     const auto positionOf = [&](double time) {
         const auto found = std::find(x.begin(), x.end(), time);
@@ -115,11 +115,11 @@ HRESULT FindBestTrace(const std::vector<double>& x, const std::vector<double>& y
         Line line = change::leastSquares(&x[first], &y[first], count);
         if (k > 0) {  // later segments start where the previous one ended
             Line direct;
-            if (!between(x[first], start, x[last], end, direct) || !change::anchored(&x[first], &y[first], count, start, line))
+            if (!connect(x[first], start, x[last], end, direct) || !change::fitAnchored(&x[first], &y[first], count, start, line))
                 return E_FAIL;
             if (squaredError(line, &x[first], &y[first], count) > squaredError(direct, &x[first], &y[first], count)) line = direct;
         }
-        draw(line, x, first, last, found.fittedValues);
+        evaluateLine(line, x, first, last, found.fittedValues);
         start = found.fittedValues[first];
         end = found.fittedValues[last];
         found.segmentSlopes[k] = line.slope;
@@ -182,7 +182,7 @@ HRESULT TakeOutWeakest2(const RegressionInfo& model, const std::vector<double>& 
             const size_t first = size_t(vertices[k - 1]), last = size_t(vertices[k + 1]);
             const double span = x[last] - x[first];
             Line line;
-            if (!(span > 0) || !between(x[first], vertexValues[k - 1], x[last], vertexValues[k + 1], line)) return E_FAIL;
+            if (!(span > 0) || !connect(x[first], vertexValues[k - 1], x[last], vertexValues[k + 1], line)) return E_FAIL;
             const double cost = squaredError(line, &x[first], &y[first], last - first + 1) / span;
             if (weakest == 0 || cost < least) least = cost, weakest = k;
         }
@@ -225,7 +225,7 @@ HRESULT FittingOneBand(int32_t band, const std::vector<double>& x, const std::ve
         double error = squaredError(line, &x[first], &y[first], count);
         if (k > 0) {
             Line direct;
-            if (!change::anchored(&x[first], &y[first], count, anchor, line) || !between(x[first], y[first], x[last], y[last], direct))
+            if (!change::fitAnchored(&x[first], &y[first], count, anchor, line) || !connect(x[first], y[first], x[last], y[last], direct))
                 return E_FAIL;
             error = squaredError(line, &x[first], &y[first], count);
             if (const double directError = squaredError(direct, &x[first], &y[first], count); error > directError)

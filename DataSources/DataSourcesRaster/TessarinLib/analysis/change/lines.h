@@ -30,7 +30,7 @@ inline Line leastSquares(const double* x, const double* y, size_t count) {
 }
 
 // The least-squares line through (x[0], anchor). False if all times are the same.
-inline bool anchored(const double* x, const double* y, size_t count, double anchor, Line& line) {
+inline bool fitAnchored(const double* x, const double* y, size_t count, double anchor, Line& line) {
     double xy = 0, xx = 0;
     for (size_t i = 0; i < count; ++i) {
         const double dx = x[i] - x[0];

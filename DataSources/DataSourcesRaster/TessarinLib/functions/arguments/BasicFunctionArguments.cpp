@@ -15,12 +15,12 @@ template <class List> HRESULT listEntries(IPropertySet* set, List** out) {  // t
     return result == S_OK ? std::get<ComPtr<List>>(lists).copyTo(out) : result;
 }
 
-ComPtr<IRasterDataset> datasetBehind(IUnknown* value) {
+ComPtr<IRasterDataset> sourceDatasetOf(IUnknown* value) {
     if (const auto dataset = query<IRasterDataset>(value)) return dataset;
     ComPtr<IRasterDataset> dataset;
     ComPtr<IUnknown> object;
     if (const auto raster = query<IRaster2>(value)) raster->get_RasterDataset(&dataset);
-    else if (const auto input = InputOf(query<IRasterFunctionVariable>(value).get())) return datasetBehind(input.get());
+    else if (const auto input = InputOf(query<IRasterFunctionVariable>(value).get())) return sourceDatasetOf(input.get());
     else if (const auto name = query<IName>(value); name && name->Open(&object) == S_OK) dataset = query<IRasterDataset>(object);
     return dataset;
 }
@@ -57,7 +57,7 @@ HRESULT BasicFunctionArguments::get_FileList(IStringArray** files) {
 }
 
 HRESULT BasicFunctionArguments::QueryFileList(IUnknown* value, IStringArray* files) {
-    const auto source = query<IRasterDatasetFiles>(datasetBehind(value));
+    const auto source = query<IRasterDatasetFiles>(sourceDatasetOf(value));
     ComPtr<IStringArray> datasetFiles;
     if (source && SUCCEEDED(source->get_Files(&datasetFiles)) && datasetFiles) CopyStrings(datasetFiles.get(), files);
     return S_OK;

@@ -27,7 +27,7 @@ ComPtr<IRasterDataset> plainImageOf(IRaster* raster) {  // its dataset, if that 
     return datasetImpl && SUCCEEDED(datasetImpl->get_IsGeoreferenced(&georeferenced)) && !georeferenced ? dataset : nullptr;
 }
 
-ComPtr<IGeodataXform> stretchOnto(IEnvelope* from, IEnvelope* to) {  // scales one image space to another
+ComPtr<IGeodataXform> makeScalingXform(IEnvelope* from, IEnvelope* to) {  // scales one image space to another
     const auto affine = createObject<IAffineTransformation>(CLSID_AffineTransformation);
     const auto holder = createObject<ITransformationXform>(CLSID_TransformationXform);
     if (!affine || !holder || FAILED(affine->DefineFromEnvelopes(from, to)) || FAILED(holder->putref_Transformation(affine.get())))
@@ -80,7 +80,7 @@ HRESULT BasicFunction::CopyXform(IRaster* source, IRaster* target) {
     if (!from || !to) return S_OK;
     const auto wrapper = query<IXformWrapper>(sensor);
     if (wrapper) wrapper->get_Xform(&sensor);
-    const auto scaling = stretchOnto(imageExtentOf(to.get()).get(), imageExtentOf(from.get()).get());
+    const auto scaling = makeScalingXform(imageExtentOf(to.get()).get(), imageExtentOf(from.get()).get());
     ComPtr<IGeodataXform> copy = scaling && sensor ? chained(scaling.get(), sensor.get()) : nullptr;
     if (copy && wrapper) copy = wrapped(copy.get());
     if (copy) query<IRaster2>(target)->put_GeodataXform(copy.get());

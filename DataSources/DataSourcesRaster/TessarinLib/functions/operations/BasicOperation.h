@@ -164,7 +164,7 @@ protected:
 private:
     HRESULT runPass(IPropertySet* pass, IPropertySet* result);
     HRESULT startBlock(IPropertySet* pass, IPropertySet* result, ComPtr<IBellmanBlock>& block, String& path);
-    HRESULT workOn(IPropertySet* pass, IPropertySet* result, ComPtr<IBellmanBlock>& block, const wchar_t* path);
+    HRESULT processBlock(IPropertySet* pass, IPropertySet* result, ComPtr<IBellmanBlock>& block, const wchar_t* path);
     HRESULT blockFolder(IPropertySet* pass, String& folder);
     void log(int32_t code, const wchar_t* text, const wchar_t* subject);
     bool isLogging() const;

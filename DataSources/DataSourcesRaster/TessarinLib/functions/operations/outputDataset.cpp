@@ -139,7 +139,7 @@ HRESULT create(const Output& output, ComPtr<IRasterDataset>& dataset) {
 
 // Allows other processes to write while this one keeps the dataset open. E_NOTIMPL for formats that can only be written as a whole, unless
 // the output is a single block.
-HRESULT letOthersWrite(IRasterDataset* dataset, IRasterInfo* info, const Output& output) {
+HRESULT allowConcurrentWriting(IRasterDataset* dataset, IRasterInfo* info, const Output& output) {
     const auto file = query<IRasterDataset3>(dataset);
     const auto storage = query<IRasterInfoStorage>(info);
     BString path;
@@ -300,7 +300,7 @@ HRESULT BasicOperation::makeOutput(const wchar_t* location, rstPixelType type, i
     if (!isCache) RETURN_IF_FAILED(putNoData(rasterDataset.get(), type, output.bands));
     dataset = query<IDataset>(rasterDataset);
     if (!dataset) return E_FAIL;
-    const HRESULT status = letOthersWrite(rasterDataset.get(), m_rasterInfo.get(), output);
+    const HRESULT status = allowConcurrentWriting(rasterDataset.get(), m_rasterInfo.get(), output);
     if (SUCCEEDED(status)) return S_OK;
     dataset->Delete();
     dataset.reset();

@@ -76,7 +76,7 @@ HRESULT BasicOperation::runPass(IPropertySet* pass, IPropertySet* result) {
         const HRESULT status = LoadBlock(path, &block);
         if (FAILED(status) && status != STG_E_FILENOTFOUND) return chain(status, nullptr, path);  // the block exists, but cannot be read
     }
-    return workOn(pass, result, block, path);
+    return processBlock(pass, result, block, path);
 }
 
 HRESULT BasicOperation::blockFolder(IPropertySet* pass, String& folder) {
@@ -110,7 +110,7 @@ HRESULT BasicOperation::startBlock(IPropertySet* pass, IPropertySet* result, Com
     return result->SetProperty(L"URI"_bstr, Variant(static_cast<const wchar_t*>(path)));
 }
 
-HRESULT BasicOperation::workOn(IPropertySet* pass, IPropertySet* result, ComPtr<IBellmanBlock>& block, const wchar_t* path) {
+HRESULT BasicOperation::processBlock(IPropertySet* pass, IPropertySet* result, ComPtr<IBellmanBlock>& block, const wchar_t* path) {
     ComPtr<IArray> strips, edges;
     GetValue(pass, L"Blocks", &strips);
     if (!block) {

@@ -53,7 +53,7 @@ private:
         size_t end;  // of a group: its closing bracket
     };
     using Tokens = std::vector<Token>;
-    static constexpr int32_t deepestField = 32, mostFields = 10000;
+    static constexpr int32_t deepestField = 32, maxFields = 10000;
     static constexpr size_t deepestGroup = 200;
 
     double fail() { isFailed = true; return fieldExpressionError; }
@@ -68,7 +68,7 @@ private:
         const int32_t index = findField(fields.get(), tokens[0].text);
         if (index < 0) return StringToValue(tokens[0].text);
         if (FAILED(row->get_Value(index, value.Out()))) return 0;
-        return NumberOf(value, number) ? number : StringToValue(VariantToFieldText(value).Trim());
+        return TryGetNumber(value, number) ? number : StringToValue(VariantToFieldText(value).Trim());
     }
 
     // The "-" of 1e-5 belongs to the number.
@@ -152,8 +152,8 @@ private:
         Variant value;
         number = 0;
         if (FAILED(row->get_Value(index, value.Out()))) return 0;
-        if (NumberOf(value, number) || !value.IsText()) return number;
-        if (isFailed || depth == deepestField || ++fieldsRead > mostFields) return fail();
+        if (TryGetNumber(value, number) || !value.IsText()) return number;
+        if (isFailed || depth == deepestField || ++fieldsRead > maxFields) return fail();
         ++depth;
         number = evaluate(value.Text());
         --depth;
@@ -190,7 +190,7 @@ HRESULT ReadReferencedField(IRow* row, const wchar_t* reference, Variant& value)
     return index < 0 ? E_INVALIDARG : row->get_Value(index, value.Out());
 }
 
-bool NumberOf(const VARIANT& value, double& number) {
+bool TryGetNumber(const VARIANT& value, double& number) {
     switch (value.vt) {
         case VT_I1: number = value.cVal; return true;
         case VT_UI1: number = value.bVal; return true;
@@ -212,7 +212,7 @@ String VariantToFieldText(const VARIANT& value) {
     if (value.vt == VT_BOOL) return value.boolVal ? L"T" : L"F";
     if (value.vt == VT_I8) return String().Format(L"%lld.000000", value.llVal);  // a double cannot represent every 64-bit integer
     if (value.vt == VT_UI8) return String().Format(L"%llu.000000", value.ullVal);
-    return NumberOf(value, number) ? String().Format(L"%lf", number) : String(L"");
+    return TryGetNumber(value, number) ? String().Format(L"%lf", number) : String(L"");
 }
 
 HRESULT GetFieldText(IRow* row, const wchar_t* reference, String& text) {

@@ -10,7 +10,7 @@ constexpr double fieldExpressionError = -999999.999;  // for division by zero, u
 
 TESSARIN_API int32_t FindReferencedField(IRow* row, const wchar_t* reference);  // -1: no such field. "@Field." can be omitted
 TESSARIN_API HRESULT ReadReferencedField(IRow* row, const wchar_t* reference, Variant& value);  // E_INVALIDARG: there is no such field
-TESSARIN_API bool NumberOf(const VARIANT& value, double& number);  // false: not a number; strings are not converted
+TESSARIN_API bool TryGetNumber(const VARIANT& value, double& number);  // false: not a number; strings are not converted
 TESSARIN_API String VariantToFieldText(const VARIANT& value);  // numbers with six decimals, booleans as "T" and "F"
 TESSARIN_API HRESULT GetFieldText(IRow* row, const wchar_t* reference, String& text);  // trimmed
 TESSARIN_API bool HasFieldMark(const wchar_t* text);  // whether the text contains "@Field.", case-insensitive

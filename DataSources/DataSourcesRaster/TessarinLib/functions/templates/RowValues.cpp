@@ -8,7 +8,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr int32_t deepestField = 32;  // fields may refer to other fields, and even to themselves
-constexpr int32_t mostItems = 100000;  // each may name several others
+constexpr int32_t maxItems = 100000;  // each may name several others
 
 // The string in the field, or the reference itself if it is an expression.
 HRESULT readText(IRow* row, const wchar_t* reference, int32_t arithmetic, String& text) {
@@ -22,7 +22,7 @@ HRESULT readNumbers(IRow* row, const wchar_t* reference, const wchar_t* delimite
     Variant value;
     double number = 0;
     const HRESULT result = ReadReferencedField(row, reference, value);
-    if (SUCCEEDED(result) && NumberOf(value, number)) { numbers = {number}; return S_OK; }
+    if (SUCCEEDED(result) && TryGetNumber(value, number)) { numbers = {number}; return S_OK; }
     if (FAILED(result) && !IsValueExpression(reference, 1)) return result;
     const String text = SUCCEEDED(result) ? VariantToFieldText(value) : String(reference);
     if (!delimiters) { numbers = {EvaluateFieldExpression(row, text)}; return S_OK; }
@@ -34,7 +34,7 @@ HRESULT addTexts(IRow* row, const wchar_t* reference, int32_t depth, int32_t& it
     String text;
     RETURN_IF_FAILED(readText(row, reference, 0, text));
     for (const String& item : DelimitedList(text, L';')) {
-        if (depth == deepestField || ++itemsRead > mostItems) return E_INVALIDARG;
+        if (depth == deepestField || ++itemsRead > maxItems) return E_INVALIDARG;
         RETURN_IF_FAILED(IsFieldReferenceInRow(row, item) ? addTexts(row, item, depth + 1, itemsRead, texts) : texts->Add(BString(item)));
     }
     return S_OK;

@@ -4,13 +4,13 @@
 #include "functions/templates/RowValues.h"
 #include "functions/tree/WalkPath.h"
 #include "paths/ObjectGraph.h"
-#include "util/OngoingCall.h"
+#include "util/RecursionGuard.h"
 
 inline namespace tessarin {
 
 namespace {
 
-enum class Takes { fields, lists, arithmetic };  // names of variables: fields only, also lists of fields, also expressions
+enum class Syntax { fields, lists, arithmetic };  // names of variables: fields only, also lists of fields, also expressions
 
 Variant valueNamed(IRasterFunctionArguments* arguments, const wchar_t* name) {
     Variant value;
@@ -85,9 +85,9 @@ bool isNull(IRow* row, const wchar_t* reference) {  // fields may be null
 // Reads the value to which the variable refers, and stores it with UpdateValue. S_FALSE: it refers to nothing in the row.
 template <class Read>
 HRESULT resolve(IRasterFunctionArguments* arguments, const wchar_t* name, IRasterFunctionVariable* variable, IRow* row,
-                IPropertySet* values, Takes takes, Read&& read) {
+                IPropertySet* values, Syntax takes, Read&& read) {
     String text = findReference(variable, row);
-    if (text.IsEmpty() && row && takes != Takes::fields) text = findExpression(variable, takes == Takes::arithmetic);
+    if (text.IsEmpty() && row && takes != Syntax::fields) text = findExpression(variable, takes == Syntax::arithmetic);
     if (text.IsEmpty()) return S_FALSE;
     Variant value;
     const HRESULT result = isNull(row, text) ? S_OK : guarded([&] { return HRESULT(read(text, value)); });
@@ -101,7 +101,7 @@ HRESULT resolve(IRasterFunctionArguments* arguments, const wchar_t* name, IRaste
 }
 
 template <class Read>
-HRESULT resolve(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values, Takes takes, Read&& read) {
+HRESULT resolve(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values, Syntax takes, Read&& read) {
     const auto variable = plainVariable(valueNamed(arguments, name).Object().get());
     return variable ? resolve(arguments, name, variable.get(), row, values, takes, read) : S_FALSE;
 }
@@ -129,14 +129,14 @@ HRESULT resolveDataset(IRasterFunctionArguments* arguments, const wchar_t* name,
                        IPropertySet* values) {
     Variant accepts;
     bool takesNumbers = false;
-    const HRESULT result = resolve(arguments, name, variable, row, values, Takes::lists,
+    const HRESULT result = resolve(arguments, name, variable, row, values, Syntax::lists,
                                    [&](const wchar_t* text, Variant& value) -> HRESULT {
         variable->put_IsDataset(VARIANT_TRUE);
         const HRESULT status = reader(row, GetDataset)(text, value);
         takesNumbers = !value.Object() && values && SUCCEEDED(values->GetProperty(L"acceptsScalar"_bstr, accepts.Out()));
         return status;
     });
-    return takesNumbers ? resolve(arguments, name, variable, row, values, Takes::arithmetic, reader(row, GetDoubleArray)) : result;
+    return takesNumbers ? resolve(arguments, name, variable, row, values, Syntax::arithmetic, reader(row, GetDoubleArray)) : result;
 }
 
 // For functions that specify no type: a number, or a list of numbers. Any other string in a field is returned unchanged.
@@ -144,7 +144,7 @@ HRESULT readPlain(IRow* row, const wchar_t* text, Variant& value) {
     double number = 0;
     Variant fieldValue;
     const bool isField = SUCCEEDED(ReadReferencedField(row, text, fieldValue));
-    if (isField && !fieldValue.IsText()) { value = NumberOf(fieldValue, number) ? Variant(number) : fieldValue; return S_OK; }
+    if (isField && !fieldValue.IsText()) { value = TryGetNumber(fieldValue, number) ? Variant(number) : fieldValue; return S_OK; }
     const DelimitedList items(isField ? fieldValue.Text() : String(text), L";|");
     if (isField && (items.Count() == 0 || !areNumbers(items))) { value = fieldValue; return S_OK; }
     return items.Count() > 1 ? reader(row, GetDoubleArray)(text, value) : reader(row, GetDouble)(text, value);
@@ -162,7 +162,7 @@ public:
         VARIANT_BOOL isDataset = VARIANT_FALSE;
         variable->get_IsDataset(&isDataset);
         const HRESULT result = isDataset ? resolveDataset(arguments, name, variable, row, values)
-                                         : resolve(arguments, name, variable, row, values, Takes::arithmetic,
+                                         : resolve(arguments, name, variable, row, values, Syntax::arithmetic,
                                                    [&](const wchar_t* text, Variant& value) { return readPlain(row, text, value); });
         return result == S_FALSE ? visit(valueOf(variable).get()) : result;
     }
@@ -248,7 +248,7 @@ void UpdateValue(IRasterFunctionArguments* arguments, const wchar_t* name, IRast
 }
 
 void ResolveAndUpdate_ValueTypeBoolean(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
-    resolve(arguments, name, row, values, Takes::fields, [&](const wchar_t* text, Variant& value) -> HRESULT {
+    resolve(arguments, name, row, values, Syntax::fields, [&](const wchar_t* text, Variant& value) -> HRESULT {
         VARIANT_BOOL flag = VARIANT_FALSE;
         const HRESULT result = GetBoolean(row, text, &flag);
         value = Variant(flag != VARIANT_FALSE);
@@ -256,13 +256,13 @@ void ResolveAndUpdate_ValueTypeBoolean(IRasterFunctionArguments* arguments, cons
     });
 }
 void ResolveAndUpdate_ValueTypeLong(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
-    resolve(arguments, name, row, values, Takes::arithmetic, reader(row, GetLong));
+    resolve(arguments, name, row, values, Syntax::arithmetic, reader(row, GetLong));
 }
 void ResolveAndUpdate_ValueTypeDouble(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
-    resolve(arguments, name, row, values, Takes::arithmetic, reader(row, GetDouble));
+    resolve(arguments, name, row, values, Syntax::arithmetic, reader(row, GetDouble));
 }
 void ResolveAndUpdate_ValueTypeString(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
-    resolve(arguments, name, row, values, Takes::fields, [&](const wchar_t* text, Variant& value) -> HRESULT {
+    resolve(arguments, name, row, values, Syntax::fields, [&](const wchar_t* text, Variant& value) -> HRESULT {
         String fieldText;
         const HRESULT result = GetFieldText(row, text, fieldText);
         value = Variant(fieldText);
@@ -275,40 +275,40 @@ void ResolveAndUpdate_ValueTypeDataset(IRasterFunctionArguments* arguments, cons
 }
 void ResolveAndUpdate_ValueTypeGeometry(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values,
                                         int32_t envelopeOnly) {
-    resolve(arguments, name, row, values, Takes::lists, [&](const wchar_t* text, Variant& value) {
+    resolve(arguments, name, row, values, Syntax::lists, [&](const wchar_t* text, Variant& value) {
         return readObject<IGeometry>(value, [&](IGeometry** out) { return GetGeometry(row, text, envelopeOnly, out); });
     });
 }
 void ResolveAndUpdate_ValueTypeGeodataTransform(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
-    resolve(arguments, name, row, values, Takes::lists, reader(row, GetGeodataTransform));
+    resolve(arguments, name, row, values, Syntax::lists, reader(row, GetGeodataTransform));
 }
 void ResolveAndUpdate_ValueTypeRasterInfo(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
-    resolve(arguments, name, row, values, Takes::lists, reader(row, GetRasterInfo));
+    resolve(arguments, name, row, values, Syntax::lists, reader(row, GetRasterInfo));
 }
 void ResolveAndUpdate_ValueTypeLongArray(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values,
                                          int32_t offset) {
-    resolve(arguments, name, row, values, Takes::arithmetic, [&](const wchar_t* text, Variant& value) {
+    resolve(arguments, name, row, values, Syntax::arithmetic, [&](const wchar_t* text, Variant& value) {
         return readObject<ILongArray>(value, [&](ILongArray** out) { return GetLongArray(row, text, offset, out); });
     });
 }
 void ResolveAndUpdate_ValueTypeDoubleArray(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
-    resolve(arguments, name, row, values, Takes::arithmetic, reader(row, GetDoubleArray));
+    resolve(arguments, name, row, values, Syntax::arithmetic, reader(row, GetDoubleArray));
 }
 void ResolveAndUpdate_ValueTypeStringArray(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
-    resolve(arguments, name, row, values, Takes::lists, reader(row, GetStringArray));
+    resolve(arguments, name, row, values, Syntax::lists, reader(row, GetStringArray));
 }
 void ResolveAndUpdate_ValueTypeDatasets(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
-    resolve(arguments, name, row, values, Takes::lists, reader(row, GetDatasets));
+    resolve(arguments, name, row, values, Syntax::lists, reader(row, GetDatasets));
 }
 void ResolveAndUpdate_ValueTypeStatistics(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
-    resolve(arguments, name, row, values, Takes::arithmetic, reader(row, GetStatistics));
+    resolve(arguments, name, row, values, Syntax::arithmetic, reader(row, GetStatistics));
 }
 void ResolveAndUpdate_ValueTypeCacheWorkspaceName(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row,
                                                   IPropertySet* values) {
-    resolve(arguments, name, row, values, Takes::lists, reader(row, GetCacheWorkspaceName));
+    resolve(arguments, name, row, values, Syntax::lists, reader(row, GetCacheWorkspaceName));
 }
 void ResolveAndUpdate_ValueTypeCellsize(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
-    resolve(arguments, name, row, values, Takes::arithmetic, [&](const wchar_t* text, Variant& value) -> HRESULT {
+    resolve(arguments, name, row, values, Syntax::arithmetic, [&](const wchar_t* text, Variant& value) -> HRESULT {
         double size = 0;
         ComPtr<IPnt> cell;
         RETURN_IF_FAILED(GetDouble(row, text, &size));
@@ -330,8 +330,8 @@ void ResolveAndUpdate_ValueTypeRFxArguments(IRasterFunctionArguments* arguments,
 
 HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertySet* values, std::span<const wchar_t* const> resolvedNames) {
     if (!arguments || !row) return E_INVALIDARG;
-    const OngoingCall<IUnknown*> resolution(arguments);
-    if (resolution.isRepeated()) return S_OK;  // the set contains itself
+    const RecursionGuard<IUnknown*> resolution(arguments);
+    if (resolution.isRecursive()) return S_OK;  // the set contains itself
     return guarded([&]() -> HRESULT {
         FieldWalk walk(row, values);
         HRESULT result = S_OK;

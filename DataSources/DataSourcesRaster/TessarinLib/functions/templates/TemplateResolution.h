@@ -54,7 +54,7 @@ TESSARIN_API void ResolveAndUpdate_ValueTypeCellsize(IRasterFunctionArguments*, 
 // For a nested argument set.
 TESSARIN_API void ResolveAndUpdate_ValueTypeRFxArguments(IRasterFunctionArguments*, const wchar_t* name, IRow*, IPropertySet* values);
 
-// Resolves all values of an argument set: nested sets, templates, lists, and variables except those in `resolvedNames`, the names of
+// Resolves an argument set: nested sets, templates, lists, and variables except those in `resolvedNames`, the names of
 // arguments that their class has resolved. Variables for datasets get the dataset that the field specifies, others the number or the list
 // of numbers in the field, otherwise its string. If a dataset cannot be opened, the other values are still resolved, and the error is
 // returned.

@@ -80,7 +80,7 @@ TEST(FieldExpressions, ReadIntegersAsWhatTheyAre) {
         value.vt = type;
         value.ullVal = bits;
         double result = 0.5;
-        NumberOf(value, result);
+        TryGetNumber(value, result);
         return result;
     };
     EXPECT_EQ(number(VT_UI2, 40000), 40000);

@@ -18,7 +18,7 @@ HRESULT putControl(IPropertySet* controls, BSTR key, IUnknown* object) {
     return controls ? controls->SetProperty(key, object ? Variant(object) : Variant()) : E_INVALIDARG;
 }
 
-bool isOpen(const Variant& value) {
+bool isUnboundVariable(const Variant& value) {
     const auto variable = query<IRasterFunctionVariable>(value.Object());
     Variant content;
     return variable && variable->get_Value(content.Out()) == S_OK && content.IsEmpty();
@@ -30,7 +30,7 @@ HRESULT copyValues(IStringArray* names, int32_t count, IRasterFunctionArguments*
         Variant value;
         RETURN_IF_FAILED(names->get_Element(i, &name));
         if (const HRESULT status = source->GetValue(name, value.Out()); status != S_OK) return status;
-        if (isOpen(value)) {
+        if (isUnboundVariable(value)) {
             target->Remove(name);
             continue;
         }

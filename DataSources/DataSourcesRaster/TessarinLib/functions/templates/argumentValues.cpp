@@ -52,7 +52,7 @@ private:
 
     IArray& variables;
     WalkPath path;
-    OpenObjects sets;
+    VisitedObjects sets;
 };
 
 }

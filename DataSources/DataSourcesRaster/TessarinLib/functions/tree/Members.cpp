@@ -46,7 +46,7 @@ protected:
         Content content;
         source->get_Function(&content.function);
         source->get_Arguments(&content.arguments);
-        while (!makesMembers(content.function) && templates.takeOut(content.function, content.arguments)) {}
+        while (!makesMembers(content.function) && templates.removeTemplate(content.function, content.arguments)) {}
         return content;
     }
 

@@ -86,7 +86,7 @@ private:
         ComPtr<IRasterFunction> function;
         ComPtr<IUnknown> arguments;
         const bool hasFunction = SUCCEEDED(node.get_Function(&function)), hasArguments = SUCCEEDED(node.get_Arguments(&arguments));
-        while (flattens && hasArguments && templates.takeOut(function, arguments)) {}
+        while (flattens && hasArguments && templates.removeTemplate(function, arguments)) {}
         // the values of a template that has to stay are defaults, which the dataset's arguments may replace
         const bool keepsTemplate = flattens && query<IFunctionTemplate>(function);
         const bool isFunctionChanged = hasFunction && !keepsTemplate && simplify(function.get());

@@ -19,7 +19,7 @@ HRESULT putPixelType(IRasterFunction* functionTemplate, ComPtr<IRasterFunction>&
 
 }
 
-bool TemplateRemoval::takeOut(ComPtr<IRasterFunction>& function, ComPtr<IUnknown>& arguments) {
+bool TemplateRemoval::removeTemplate(ComPtr<IRasterFunction>& function, ComPtr<IUnknown>& arguments) {
     const auto functionTemplate = query<IFunctionTemplate>(function);
     ComPtr<IRasterFunction> inner;
     ComPtr<IUnknown> values, filled;

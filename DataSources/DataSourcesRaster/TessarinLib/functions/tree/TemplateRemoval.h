@@ -9,7 +9,7 @@ class TemplateRemoval {
 public:
     // function: in, a template; out, its function. arguments: in, those of the dataset; out, those of the template, whose variables get
     // their values from the dataset's arguments. False: `function` is not a template, or cannot be replaced.
-    bool takeOut(ComPtr<IRasterFunction>& function, ComPtr<IUnknown>& arguments);
+    bool removeTemplate(ComPtr<IRasterFunction>& function, ComPtr<IUnknown>& arguments);
 
 private:
     int32_t left = 1000;

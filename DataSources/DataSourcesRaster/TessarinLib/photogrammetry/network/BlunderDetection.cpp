@@ -25,7 +25,7 @@ bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rota
     if (std::any_of(rotations, rotations + 9 * size_t(images), [](double element) { return !(std::abs(element) <= 1 + rounding); }))
         return false;
 
-    emptyNetwork();
+    clearNetwork();
     resetSlots();
     for (int i = 0; i < images; ++i) {
         imageInNetwork.push_back(i);

@@ -88,7 +88,7 @@ private:
     void initializeNetwork();
     void initialize();
     void resetSlots();
-    void emptyNetwork();
+    void clearNetwork();
     void initializeImageInNetwork();
 
     std::vector<uint8_t> imagesInside() const;
@@ -145,7 +145,7 @@ private:
     struct GrowthState { int tried = 0, rejected = 0, size = 2; };
     void adjustNetwork(bool sparse);
     // Adjusts and screens repeatedly: the largest errors hide smaller ones.
-    void settle(const std::function<void()>& adjust);
+    void adjustIteratively(const std::function<void()>& adjust);
     // Marks the slots of images that joined and then lost nearly all observations to the screening. The network around them is distorted,
     // or their position is wrong.
     std::vector<uint8_t> rejectedImages() const;

@@ -84,7 +84,7 @@ void FreeNetworkBuilder::growPositioned(PositionedBuild& build, const std::vecto
 
 bool FreeNetworkBuilder::orientFrom(PositionedBuild& build, int seed, const std::vector<int>* block, int target, int capacity, int limit) {
     initializeImageInNetwork();
-    emptyNetwork();
+    clearNetwork();
     std::fill(imageRejected.begin(), imageRejected.end(), 0);  // an image that fits into no sub-network so far may fit into the next
     std::fill(imageMatchCount.begin(), imageMatchCount.end(), 0);
     int partner;
@@ -102,7 +102,7 @@ bool FreeNetworkBuilder::orientFrom(PositionedBuild& build, int seed, const std:
         growPositioned(build, block ? *block : all, target, capacity, limit);
     }
     if (points.empty()) return false;
-    settle([&] { adjustPositioned(build); });
+    adjustIteratively([&] { adjustPositioned(build); });
     if (points.empty()) return false;
     removeRejectedImages();  // they start a sub-network of their own
     return SimilarityTransformation(imageOrientations, imageInNetwork, build.positions);
@@ -142,7 +142,7 @@ int FreeNetworkBuilder::BuildNetworkBlockMode(std::vector<Point3D> positions, in
                                               RasterStatusHelper& status, bool showProgress) {
     const int size = std::min(numImages, blockSize);
     initialize();
-    emptyNetwork();
+    clearNetwork();
     resetSlots();
     std::vector<std::vector<int>> blocks;
     if (int(positions.size()) >= numImages)
@@ -167,7 +167,7 @@ int FreeNetworkBuilder::BuildNetwork(std::vector<Point3D> positions, int largest
     const std::vector<int> kept = std::move(imageInNetwork);
     const std::vector<ExteriorOrientation> keptOrientations = std::move(imageOrientations);
     initialize();
-    emptyNetwork();
+    clearNetwork();
     resetSlots();
     PositionedBuild build(*this, positions, capacity);
     const bool usable = int(positions.size()) >= numImages;

@@ -20,10 +20,10 @@ void FreeNetworkBuilder::adjustAndScreen(const GrowthRules& rules) {
     if (!points.empty() && points.size() < before) adjustNetwork(rules.sparse);
 }
 
-void FreeNetworkBuilder::settle(const std::function<void()>& adjust) {
-    constexpr int mostRounds = 5;
+void FreeNetworkBuilder::adjustIteratively(const std::function<void()>& adjust) {
+    constexpr int maxRounds = 5;
     adjust();
-    for (int round = 0; round < mostRounds; ++round) {
+    for (int round = 0; round < maxRounds; ++round) {
         std::vector<int> large;
         findLargeResiduals(residuals, large);
         if (large.empty() || 10 * large.size() > adjustObs.size()) break;
@@ -144,7 +144,7 @@ int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& 
         if (!growOnce({}, state) || state.size > maxNetworkImages) break;
     }
     const auto adjust = [this] { adjustNetwork(false); };
-    settle(adjust);
+    adjustIteratively(adjust);
 
     const size_t settled = imageInNetwork.size();
     if (state.size < numImages)  // tries rejected images again
@@ -155,7 +155,7 @@ int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& 
             markAdjustedTiePoints();
             if (int(imageInNetwork.size()) > maxNetworkImages) break;
         }
-    if (imageInNetwork.size() > settled) settle(adjust);
+    if (imageInNetwork.size() > settled) adjustIteratively(adjust);
     removeRejectedImages();
     return int(imageInNetwork.size());
 }

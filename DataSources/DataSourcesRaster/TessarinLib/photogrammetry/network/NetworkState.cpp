@@ -25,7 +25,7 @@ FreeNetworkBuilder::FreeNetworkBuilder(int numImages, int numTiePoints, int numO
 void FreeNetworkBuilder::initializeNetwork() {
     initialize();
     resetSlots();
-    emptyNetwork();
+    clearNetwork();
     blockAdjustCamera.clear();
     blockAdjustIndex.clear();
     blockAdjustImage.clear();
@@ -46,7 +46,7 @@ void FreeNetworkBuilder::resetSlots() {  // a finished block build leaves one or
     imageOrientations.assign(numImages, {});
 }
 
-void FreeNetworkBuilder::emptyNetwork() {
+void FreeNetworkBuilder::clearNetwork() {
     imageInNetwork.clear();
     points.clear();
     adjustObs.clear();

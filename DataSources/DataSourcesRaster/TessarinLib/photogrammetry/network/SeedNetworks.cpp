@@ -21,15 +21,15 @@ namespace {
 
 struct Similarity { double scale, rotation[9], translation[3]; };
 
-Point3D carry(const Similarity& s, const Point3D& p) {
+Point3D applySimilarity(const Similarity& s, const Point3D& p) {
     const double* const r = s.rotation;
     return {s.scale * (r[0] * p.x + r[1] * p.y + r[2] * p.z) + s.translation[0],
             s.scale * (r[3] * p.x + r[4] * p.y + r[5] * p.z) + s.translation[1],
             s.scale * (r[6] * p.x + r[7] * p.y + r[8] * p.z) + s.translation[2]};
 }
 
-void carry(const Similarity& s, ExteriorOrientation& image) {
-    const Point3D centre = carry(s, projectionCentre(image));
+void applySimilarity(const Similarity& s, ExteriorOrientation& image) {
+    const Point3D centre = applySimilarity(s, projectionCentre(image));
     double turned[9];
     for (int i = 0; i < 3; ++i)
         for (int j = 0; j < 3; ++j) {
@@ -99,14 +99,14 @@ bool FreeNetworkBuilder::alignBlock(const OrientedImages& group, OrientedImages&
             continue;
         int count = 0;
         for (size_t i = 0; i < target.size(); ++i) {
-            const Point3D p = carry(s, source[i]);
+            const Point3D p = applySimilarity(s, source[i]);
             const double dx = p.x - target[i].x, dy = p.y - target[i].y, dz = p.z - target[i].z;
             count += dx * dx + dy * dy + dz * dz < 0.02 * 0.02;
         }
         if (count > best) { best = count; chosen = s; }
     }
     if (best < 16) return false;
-    for (ExteriorOrientation& image : block.orientations) carry(chosen, image);
+    for (ExteriorOrientation& image : block.orientations) applySimilarity(chosen, image);
     return true;
 }
 
@@ -130,7 +130,7 @@ void FreeNetworkBuilder::adjustGroup(OrientedImages& group) {
 }
 
 std::vector<FreeNetworkBuilder::OrientedImages> FreeNetworkBuilder::mergeBlocks(std::vector<OrientedImages> blocks, bool adjust) {
-    constexpr size_t largestGroup = 170, leastCommon = 50;
+    constexpr size_t largestGroup = 170, minCommon = 50;
     std::vector<std::vector<int>> seen;
     for (const OrientedImages& block : blocks) seen.push_back(tiePointsSeenTwice(block.images));
     std::vector<uint8_t> merged(blocks.size());
@@ -149,7 +149,7 @@ std::vector<FreeNetworkBuilder::OrientedImages> FreeNetworkBuilder::mergeBlocks(
                 std::set_intersection(inGroup.begin(), inGroup.end(), seen[j].begin(), seen[j].end(), std::back_inserter(shared));
                 if (shared.size() > common.size()) { best = j; common = shared; }
             }
-            if (common.size() <= leastCommon || !alignBlock(group, blocks[best], common)) break;
+            if (common.size() <= minCommon || !alignBlock(group, blocks[best], common)) break;
             merged[best] = 1;
             const std::vector<int> slots = slotsOf(group.images);
             for (size_t i = 0; i < blocks[best].images.size(); ++i) {
@@ -177,7 +177,7 @@ int FreeNetworkBuilder::BuildNetwork(int blockSize, ITrackCancel* tracker, Raste
             status.FirePosition(seed);
         }
         initialize();
-        emptyNetwork();
+        clearNetwork();
         int partner;
         if (initializeFirstPair(seed, partner) < 8) continue;
         imageInNetwork = {seed, partner};
@@ -190,7 +190,7 @@ int FreeNetworkBuilder::BuildNetwork(int blockSize, ITrackCancel* tracker, Raste
         GrowthState state;
         while (state.size < largest && growOnce(rules, state) && state.size <= maxNetworkImages) {}
         if (points.empty()) continue;
-        settle([this] { adjustNetwork(false); });
+        adjustIteratively([this] { adjustNetwork(false); });
         if (points.empty()) continue;
         for (int image : imageInNetwork) covered[image] = 1;
         blocks.push_back({imageInNetwork, {imageOrientations.begin(), imageOrientations.begin() + long(imageInNetwork.size())}});

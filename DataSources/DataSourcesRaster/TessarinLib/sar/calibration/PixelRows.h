@@ -15,7 +15,7 @@ template <class Integer> constexpr Integer truncated(double value) {
     else return Integer(value >= low && value < -low ? value : low);
 }
 
-constexpr double leastPower = 0.00001;  // replaces negative results
+constexpr double minPower = 0.00001;  // replaces negative results
 
 class TESSARIN_API PixelRows {
 public:

@@ -60,14 +60,14 @@ std::vector<double> columnsOf(IPropertySet* tables, const wchar_t* name, IPnt* t
 PIXEL_LOOP void divide(double* powers, const double* gains, size_t count, double offset) {
     for (size_t i = 0; i < count; ++i) {
         const double result = (powers[i] + offset) / gains[i];
-        powers[i] = result < 0 ? leastPower : result;
+        powers[i] = result < 0 ? minPower : result;
     }
 }
 
 PIXEL_LOOP void subtract(double* powers, const double* levels, size_t count) {
     for (size_t i = 0; i < count; ++i) {
         const double result = powers[i] - levels[i];
-        powers[i] = result < 0 ? leastPower : result;
+        powers[i] = result < 0 ? minPower : result;
     }
 }
 

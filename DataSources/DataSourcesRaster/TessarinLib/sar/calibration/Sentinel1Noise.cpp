@@ -13,14 +13,14 @@ constexpr const wchar_t* boundNames[] = {L"firstAzimuthLine", L"lastAzimuthLine"
 PIXEL_LOOP void subtract(double* powers, const double* levels, size_t count) {
     for (size_t i = 0; i < count; ++i) {
         const double result = powers[i] - levels[i];
-        powers[i] = result < 0 ? leastPower : result;
+        powers[i] = result < 0 ? minPower : result;
     }
 }
 
 PIXEL_LOOP void subtract(double* powers, const double* above, const double* below, size_t count, double muY) {
     for (size_t i = 0; i < count; ++i) {
         const double result = powers[i] - (above[i] * (1 - muY) + below[i] * muY);
-        powers[i] = result < 0 ? leastPower : result;
+        powers[i] = result < 0 ? minPower : result;
     }
 }
 

@@ -11,7 +11,7 @@ namespace ShipDetectionUtil {
 
 namespace {
 
-constexpr double leastIntensity = 1e-8, nan = std::numeric_limits<double>::quiet_NaN();
+constexpr double minIntensity = 1e-8, nan = std::numeric_limits<double>::quiet_NaN();
 
 struct Tile {
     int32_t i0, i1, j0, j1;  // both ends inclusive
@@ -21,7 +21,7 @@ struct Tile {
 // For each valid pixel, the mean of the valid pixels around it.
 TwoDimDoubleArray smoothed(const TwoDimDoubleArray& channel, const TwoDimCharArray& mask, signed char validValue) {
     TwoDimDoubleArray means(channel.ni, channel.nj, 0);
-    const auto isValid = [&](int32_t k) { return channel[k] > leastIntensity && mask[k] == validValue; };
+    const auto isValid = [&](int32_t k) { return channel[k] > minIntensity && mask[k] == validValue; };
     inParallel(channel.nj, [&](int64_t row) {
         const int32_t j = int32_t(row);
         const std::vector<double> sums = sumsAround(channel.ni, channel.nj, j, [&](int32_t k) { return isValid(k) ? channel[k] : 0; }),
@@ -54,7 +54,7 @@ OilSpillDetector::Sea OilSpillDetector::computeMedianAndDarkSpotThreshold(const 
     SampleCollector collector((int64_t(i1) - i0 + 1) * (int64_t(j1) - j0 + 1));
     for (int32_t j = j0; j <= j1; ++j)
         for (int32_t i = i0; i <= i1; ++i)
-            if (channel(i, j) > leastIntensity && mask(i, j) == validValue) collector.add(channel(i, j));
+            if (channel(i, j) > minIntensity && mask(i, j) == validValue) collector.add(channel(i, j));
     std::vector<double> sample = trimSample(std::move(collector.values), 0.99, 5);
     if (int64_t(sample.size()) < int64_t(numBins) * 10 + 2) return {nan, nan};
     const double median = computeMedian(sample);
@@ -108,7 +108,7 @@ bool OilSpillDetector::flagDarkSpotsOnChannelCC(TwoDimCharArray& output, const T
                 for (int32_t i = tile.i0; i <= tile.i1; ++i) limits[size_t(i)] = std::max(limits[size_t(i)], tile.threshold);
             }
             for (int32_t i = 0; i < output.ni; ++i)
-                if (const double value = channel(i, j); value < limits[size_t(i)] && value > leastIntensity && mask(i, j) == validValue)
+                if (const double value = channel(i, j); value < limits[size_t(i)] && value > minIntensity && mask(i, j) == validValue)
                     dark(i, j) = 1;
         }
     });

@@ -93,7 +93,7 @@ bool ShipDetectionOperator::FindShips(const std::vector<TwoDimDoubleArray>& chan
     return true;
 }
 
-bool ShipDetectionOperator::getPlace(double line, double pixel, double& latitude, double& longitude) const {
+bool ShipDetectionOperator::geolocate(double line, double pixel, double& latitude, double& longitude) const {
     if (isOnMap) {
         std::vector<WKSPoint> place{{pixel + 0.5, line + 0.5}};
         if (mapImage) mapImage->toGround(place);
@@ -109,7 +109,7 @@ bool ShipDetectionOperator::getBboxLatLonCorners(const DataUtilities::bbox& box,
     corners.clear();
     for (const auto& [i, j] : {std::pair(box.iMin, box.jMin), {box.iMax, box.jMin}, {box.iMax, box.jMax}, {box.iMin, box.jMax}}) {
         auto& [latitude, longitude] = corners.emplace_back(NAN, NAN);
-        if (!getPlace(j, i, latitude, longitude)) {
+        if (!geolocate(j, i, latitude, longitude)) {
             corners.clear();
             return false;
         }
@@ -129,7 +129,7 @@ bool ShipDetectionOperator::GetPixelPosition(double height, double latitude, dou
         return isKnown;
     }
     ImagePosition position;
-    const bool found = rsd && findBesideImage(*rsd, height, latitude, longitude, position);
+    const bool found = rsd && findExtrapolated(*rsd, height, latitude, longitude, position);
     azimuthIndex = position.line;
     rangeIndex = position.column;
     return found;
@@ -152,7 +152,7 @@ void ShipDetectionOperator::logAmbiguities(const Boxes& boxes) const {
         double latitude = NAN, longitude = NAN;
         PosVector ground, satellite;
         VelVector velocity;
-        if (!getPlace(line, sample, latitude, longitude) || !SARUtil::GeoToXYZWGS84(0, latitude, longitude, &ground) ||
+        if (!geolocate(line, sample, latitude, longitude) || !SARUtil::GeoToXYZWGS84(0, latitude, longitude, &ground) ||
             !orbit->RetrievePositionVelocity(line * rsd->GetLineTimeIntervalMJD() + rsd->GetTimeFirstLineMJD(), satellite, velocity))
             return;
         const PosVector way = satellite - ground;

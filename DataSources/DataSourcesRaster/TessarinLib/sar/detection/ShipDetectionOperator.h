@@ -62,7 +62,7 @@ protected:
     std::unique_ptr<TerrainFlattening::MapImage> mapImage;
 
 private:
-    bool getPlace(double line, double pixel, double& latitude, double& longitude) const;
+    bool geolocate(double line, double pixel, double& latitude, double& longitude) const;
     void logAmbiguities(const ShipDetectionUtil::Boxes& boxes) const;
 };
 

@@ -98,7 +98,7 @@ TwoDimIntArray ShorelineDetector::computeWaterMaskFromCCCXratio(const TwoDimDoub
         const int32_t j = int32_t(row);
         const auto sumsOf = [&](const TwoDimDoubleArray& channel) {
             return sumsAround(same.ni, same.nj, j, [&](int32_t k) {
-                return channel[k] > leastMeasured && pixelIsValid(same, cross, k) ? channel[k] : 0;
+                return channel[k] > minIntensity && pixelIsValid(same, cross, k) ? channel[k] : 0;
             });
         };
         const std::vector<double> sameSums = sumsOf(same), crossSums = sumsOf(cross);
@@ -117,7 +117,7 @@ TwoDimIntArray ShorelineDetector::computeWaterMaskFromCCCXratio(const TwoDimDoub
         TwoDimIntArray calm(same.ni, same.nj, 0);
         double sameSum = 0, crossSum = 0;
         for (size_t k = 0; k < same.size(); ++k) {
-            calm[k] = cross[k] > 0 && cross[k] <= leastMeasured;
+            calm[k] = cross[k] > 0 && cross[k] <= minIntensity;
             if (pixelIsValid(same, cross, k)) sameSum += same[k], crossSum += cross[k];
         }
         // Land backscatters a sixth to a half as much in the cross-polarised channel. The sea backscatters less there, and mere noise is
@@ -146,7 +146,7 @@ void ShorelineDetector::buildMaskFromScratch(const std::vector<TwoDimDoubleArray
 double ShorelineDetector::computeWaterThreshold(const TwoDimDoubleArray& channel, const TwoDimIntArray& labels, int32_t island) const {
     SampleCollector collector(labels.size());
     for (size_t k = 0; k < labels.size(); ++k)
-        if (labels[k] && (island < 1 || labels[k] == island) && channel[k] > leastMeasured) collector.add(channel[k]);
+        if (labels[k] && (island < 1 || labels[k] == island) && channel[k] > minIntensity) collector.add(channel[k]);
     const KDistribution water = fitKDistribution(trimSample(std::move(collector.values), 0.99, 100), numLooks);
     return computeKDistributionThreshold(2, water.mean, water.shape, numLooks);
 }

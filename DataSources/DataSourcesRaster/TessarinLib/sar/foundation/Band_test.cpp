@@ -133,7 +133,7 @@ TEST(SARImageTile, InvalidPixelsOfASource) {
     Band band = calibrated();
     std::vector<double> values(20, 7);
     values[9] = NAN;
-    const ImageTile::Place place{8, 8, 16, 0, 2, 0};
+    const ImageTile::TilePosition place{8, 8, 16, 0, 2, 0};
     const ImageTile single(&band, makeBlock(1, 5, 4, rstPixelF32, values).get(), place);
     EXPECT_TRUE(std::isnan(single.GetPixelArrayFloatingPoint32Data()[9]));
     EXPECT_EQ(single.GetPixelArrayFloatingPoint32Data()[10], 7);

@@ -193,7 +193,7 @@ std::unique_ptr<ImageTile> ImageInputStream::readTile(IRaster* raster, uint64_t 
     if (FAILED(raster->CreatePixelBlock(point.get(), &block)) || !block) return nullptr;
     point->PutCoords(double(x), double(y));
     if (FAILED(raster->Read(point.get(), block.get()))) return nullptr;
-    return std::make_unique<ImageTile>(&band, block.get(), ImageTile::Place{grid.tileWidth, grid.tileHeight, x, y, column, row});
+    return std::make_unique<ImageTile>(&band, block.get(), ImageTile::TilePosition{grid.tileWidth, grid.tileHeight, x, y, column, row});
 }
 
 bool ImageInputStream::GetTiles(SARSysCnst::RadiometricCalibration calibration, const std::vector<std::pair<uint64_t, uint64_t>>& positions,

@@ -40,7 +40,7 @@ void ImageTile::setSize(uint64_t newWidth, uint64_t newHeight) {
     height = newHeight;
 }
 
-ImageTile::ImageTile(const Band* band, IPixelBlock* block, const Place& place)
+ImageTile::ImageTile(const Band* band, IPixelBlock* block, const TilePosition& place)
     : band(band), place(place), targetTile(false), pixelBlock(block) {
     require(band && band->GetBandType() >= Band::Detected && band->GetBandType() <= Band::DetectedIntensity);
     const PixelPlane plane = planeOf(block, 0);
@@ -58,7 +58,7 @@ ImageTile::ImageTile(const Band* band, IPixelBlock* block, const Place& place)
     }
 }
 
-ImageTile::ImageTile(const Band* band, SARSysCnst::DataType type, const Place& place, uint64_t height, uint64_t width)
+ImageTile::ImageTile(const Band* band, SARSysCnst::DataType type, const TilePosition& place, uint64_t height, uint64_t width)
     : band(band), place(place), targetTile(true) {
     require(band && band->GetBandType() == Band::Output);
     setSize(width, height);

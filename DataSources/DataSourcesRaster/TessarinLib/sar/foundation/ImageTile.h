@@ -32,7 +32,7 @@ struct TileGrid {
 // width or height below 2 or above that of a full tile.
 class TESSARIN_API ImageTile {
 public:
-    struct Place {
+    struct TilePosition {
         uint64_t fullTileWidth = 0, fullTileHeight = 0;  // of tiles that the edge of the image does not cut off
         uint64_t minX = 0, minY = 0;                     // image coordinates of the first pixel
         uint64_t tileColumn = 0, tileRow = 0;
@@ -46,9 +46,9 @@ public:
 
     // A source tile copies the pixels of a block of unsigned 16-bit integers or of floating-point numbers. Missing 32-bit floating-point
     // pixels become NaN. 64-bit pixels are copied unchanged, but all become 0 if none is valid.
-    ImageTile(const Band* band, IPixelBlock* block, const Place& place);
+    ImageTile(const Band* band, IPixelBlock* block, const TilePosition& place);
     // A target tile belongs to a band that an operator writes; its pixels are initially 0. UInt8 and Int16 are stored as 32-bit floats.
-    ImageTile(const Band* band, SARSysCnst::DataType type, const Place& place, uint64_t height, uint64_t width);
+    ImageTile(const Band* band, SARSysCnst::DataType type, const TilePosition& place, uint64_t height, uint64_t width);
     ImageTile(const ImageTile&) = delete;
     ImageTile& operator=(const ImageTile&) = delete;
 
@@ -111,7 +111,7 @@ private:
     void setSize(uint64_t newWidth, uint64_t newHeight);
 
     const Band* band;
-    Place place;
+    TilePosition place;
     uint64_t width = 0, height = 0;
     bool targetTile, log10Scaled = false;
     double scaleFactor = NAN, scalingOffset = NAN;

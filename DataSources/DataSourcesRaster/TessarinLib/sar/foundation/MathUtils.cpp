@@ -144,11 +144,11 @@ std::vector<double> MathUtils::fitPolynomial(double x0, const std::vector<double
 
 void MathUtils::invertPolyFit(double x0, const std::vector<double>& coefficients, double& y0, std::vector<double>& inverse, double range,
                               double step) {
-    constexpr double mostSamples = 100'000;
+    constexpr double maxSamples = 100'000;
     inverse.clear();
     y0 = coefficients.empty() ? NAN : coefficients[0];
     if (coefficients.empty() || !(step > 0) || !std::isfinite(range)) return;
-    step = std::max(step, range / mostSamples);
+    step = std::max(step, range / maxSamples);
     std::vector<double> dx, dy;
     for (int i = 0; i * step <= range; ++i) {
         dx.push_back(i * step);

@@ -87,8 +87,8 @@ SARProduct::SARProduct(Band* from, const SARSysCnst::NoData& noData, SARSysCnst:
 }
 
 void SARProduct::InitOutputRaster() {
-    constexpr uint64_t mostPixelsInMemory = 64 << 20;  // a scene has up to ten products
-    if (description.numberOfSamples * description.numberOfLines > mostPixelsInMemory)
+    constexpr uint64_t maxPixelsInMemory = 64 << 20;  // a scene has up to ten products
+    if (description.numberOfSamples * description.numberOfLines > maxPixelsInMemory)
         scratchFile = AppendFile(GetTempPath(), GetUniqueName() + L".tif");
     sourceRaster = ComPtr<IRaster>::adopt(source->GetBandRaster(GetCalibrationType(requiredInput)));
     const auto made = guarded([&] {
@@ -177,7 +177,7 @@ bool SARProduct::GetSARProductImageTiles(SARSysCnst::SARProductCode code, const 
             auto& tile = kept[row * tiles.Columns() + column];
             if (!tile) {
                 const uint64_t left = column * tiles.tileWidth, top = row * tiles.tileHeight;
-                const ImageTile::Place place{tiles.tileWidth, tiles.tileHeight, left, top, column, row};
+                const ImageTile::TilePosition place{tiles.tileWidth, tiles.tileHeight, left, top, column, row};
                 tile = std::make_unique<ImageTile>(this, description.inputDataType, place, std::min(tiles.lines - top, tiles.tileHeight),
                                                    std::min(tiles.samples - left, tiles.tileWidth));
             }

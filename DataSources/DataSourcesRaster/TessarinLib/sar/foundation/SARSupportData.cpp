@@ -15,12 +15,12 @@ constexpr const char* onlyKind = "SAR Support Data";
 
 [[noreturn]] void refuse() { throw std::invalid_argument("ERROR: Invalid input argument(s)."); }
 
-template <class I> ComPtr<I> ask(const IRasterDataset* dataset) { return query<I>(const_cast<IRasterDataset*>(dataset)); }
+template <class I> ComPtr<I> queryDataset(const IRasterDataset* dataset) { return query<I>(const_cast<IRasterDataset*>(dataset)); }
 
 std::vector<std::string> bandNames(const IRasterDataset* dataset) {  // up to the first band without one
     std::vector<std::string> names;
     ComPtr<IRaster> raster;
-    const auto source = ask<IRasterDataset2>(dataset);
+    const auto source = queryDataset<IRasterDataset2>(dataset);
     if (source) source->CreateFullRaster(&raster);
     const auto bands = query<IRasterBandCollection>(raster);
     for (int32_t i = 0; bands; ++i) {
@@ -42,7 +42,7 @@ ISARSupportData::ISARSupportData(const IRasterDataset* dataset, const std::vecto
         }
     }
     else {
-        const auto radar = ask<IRadarDataset>(dataset);
+        const auto radar = queryDataset<IRadarDataset>(dataset);
         for (const std::string& name : names) {
             auto& tree = metadataByName[name];
             if (!tree) tree.reset(ISARSupportData::CreateAbstractMetadata(name, radar.get()));

@@ -90,7 +90,7 @@ double BurstPixels::GetFrequency(size_t burst, double sample, double line) const
     return carrier.centroid + carrier.rate * (line * swath->azimuthTimeInterval - carrier.middle);
 }
 
-void BurstPixels::turn(ComplexPixels& pixels, size_t burst, cv::Point2d corner, double direction) const {
+void BurstPixels::rotatePhase(ComplexPixels& pixels, size_t burst, cv::Point2d corner, double direction) const {
     for (int x = 0; x < pixels.cols; ++x) {
         const Carrier carrier = carrierAt(burst, corner.x + x);
         for (int y = 0; y < pixels.rows; ++y) {
@@ -123,11 +123,11 @@ ComplexPixels BurstPixels::Read(size_t burst, const cv::Rect& window) const {
 
 ComplexPixels BurstPixels::ReadWithoutCarrier(size_t burst, const cv::Rect& window) const {
     ComplexPixels pixels = Read(burst, window);
-    turn(pixels, burst, window.tl(), -1);
+    rotatePhase(pixels, burst, window.tl(), -1);
     return pixels;
 }
 
-ComplexPixels BurstPixels::ReadMoved(size_t burst, const cv::Rect& window, cv::Point2d by) const {
+ComplexPixels BurstPixels::ReadShifted(size_t burst, const cv::Rect& window, cv::Point2d by) const {
     const cv::Point whole(int(std::floor(by.x)), int(std::floor(by.y)));
     ComplexPixels pixels = ReadWithoutCarrier(burst, {window.x + whole.x - margin, window.y + whole.y - margin, window.width + 2 * margin,
                                                       window.height + 2 * margin});
@@ -135,7 +135,7 @@ ComplexPixels BurstPixels::ReadMoved(size_t burst, const cv::Rect& window, cv::P
     ComplexPixels columns = pixels.t();
     advanceRows(columns, by.y - whole.y);
     ComplexPixels moved = ComplexPixels(columns.t())(cv::Rect(margin, margin, window.width, window.height)).clone();
-    turn(moved, burst, cv::Point2d(window.tl()) + by, 1);
+    rotatePhase(moved, burst, cv::Point2d(window.tl()) + by, 1);
     return moved;
 }
 

@@ -25,7 +25,7 @@ public:
     // Lines of the window are numbered from the first line of the burst. Pixels outside the burst are 0.
     ComplexPixels Read(size_t burst, const cv::Rect& window) const;
     ComplexPixels ReadWithoutCarrier(size_t burst, const cv::Rect& window) const;
-    ComplexPixels ReadMoved(size_t burst, const cv::Rect& window, cv::Point2d by) const;  // pixel (x, y) from (x + by.x, y + by.y)
+    ComplexPixels ReadShifted(size_t burst, const cv::Rect& window, cv::Point2d by) const;  // pixel (x, y) from (x + by.x, y + by.y)
     double GetFrequency(size_t burst, double sample, double line) const;                  // of the carrier, in hertz
 
 private:
@@ -33,7 +33,8 @@ private:
         double centroid, rate, middle;  // Hz, Hz/s, and the time in the burst where the frequency is the centroid
     };
     Carrier carrierAt(size_t burst, double sample) const;
-    void turn(ComplexPixels& pixels, size_t burst, cv::Point2d corner, double direction) const;  // 1: applies the carrier, -1: removes it
+    // 1: applies the carrier, -1: removes it
+    void rotatePhase(ComplexPixels& pixels, size_t burst, cv::Point2d corner, double direction) const;
 
     ComPtr<IRaster> raster;
     const CplxRSDS1::SubswathInfoS1* swath;

@@ -186,7 +186,7 @@ std::vector<OverlapPhase> compareOverlaps(const BurstPixels& reference, const Bu
         const cv::Rect next = window - cv::Point(0, int(overlap.lines));
         const auto interferogram = [&](size_t burst, const cv::Rect& area) {
             const cv::Point2d by = shift + cv::Point2d(0, burstDelay(reference, secondary, burst));
-            return Interferogram(reference.Read(burst, area), secondary.ReadMoved(burst, area, by));
+            return Interferogram(reference.Read(burst, area), secondary.ReadShifted(burst, area, by));
         };
         const auto first = interferogram(overlap.burst, window), second = interferogram(overlap.burst + 1, next);
 

@@ -13,7 +13,7 @@ constexpr double sameShift = 0.5;  // pixels; correlations farther from their me
 
 std::string pairName(const CplxData& image) { return image.GetPolarization() + "_" + image.GetSubswath(); }
 
-bool showsTheSame(const CplxData& a, const CplxData& b) { return pairName(a) == pairName(b); }
+bool formPair(const CplxData& a, const CplxData& b) { return pairName(a) == pairName(b); }
 
 }
 
@@ -104,7 +104,7 @@ const BurstPixels* SpectralDiversityOperator::pixelsOf(const CplxData& image) co
 std::unique_ptr<SpectralDiversityOperator::AzRnShiftData> SpectralDiversityOperator::CrossCorrelateDataPair(
     const CplxData& reference, const CplxData& secondary) const {
     const auto *first = pixelsOf(reference), *second = pixelsOf(secondary);
-    if (links.empty() || !showsTheSame(reference, secondary) || !first || !second) return nullptr;
+    if (links.empty() || !formPair(reference, secondary) || !first || !second) return nullptr;
     const auto peaks = correlateBursts(*first, *second, settings);
     std::vector<WeightedShift> azimuth, range;
     for (const auto& peak : peaks) {
@@ -125,7 +125,7 @@ bool SpectralDiversityOperator::measureLinks() {
     const Images images = GetComplexImagesVector();
     for (const auto& [i, j] : links) {  // links between images without a common area are not measured
         const CplxData &reference = *images.at(size_t(i)), &secondary = *images.at(size_t(j));
-        if (!showsTheSame(reference, secondary)) continue;
+        if (!formPair(reference, secondary)) continue;
         if (const auto shift = CrossCorrelateDataPair(reference, secondary)) measuredLinks.push_back(*shift);
     }
     return !measuredLinks.empty();

@@ -7,13 +7,13 @@ inline namespace tessarin {
 
 namespace {
 
-struct Between {  // two neighbours, and the weight of the second
+struct WeightedNeighbours {  // two neighbours, and the weight of the second
     size_t first;
     double weight;
 };
 
 // The tie points that enclose each node, or the outermost ones.
-bool findNeighbours(const std::vector<size_t>& places, size_t nodes, double spacing, size_t end, std::vector<Between>& found) {
+bool findNeighbours(const std::vector<size_t>& places, size_t nodes, double spacing, size_t end, std::vector<WeightedNeighbours>& found) {
     for (size_t node = 0; node < nodes; ++node) {
         const double place = std::min(double(end - 1), double(node) * spacing);
         const auto next = std::upper_bound(places.begin() + 1, places.end() - 1, place, [](double a, size_t b) { return a < double(b); });
@@ -25,7 +25,7 @@ bool findNeighbours(const std::vector<size_t>& places, size_t nodes, double spac
 }
 
 // Removes the jump at 180 degrees, across which interpolation would run around the globe.
-RSD::Numbers aroundFirst(RSD::Numbers longitudes) {
+RSD::Numbers unwrapLongitudes(RSD::Numbers longitudes) {
     for (double& longitude : longitudes) longitude = longitudes.front() + std::remainder(longitude - longitudes.front(), 360);
     return longitudes;
 }
@@ -88,7 +88,7 @@ GeoLocationGridS1::GeoLocationGridS1(size_t sceneLines, size_t sceneSamples, con
     const double sampleSpacing = double(sceneSamples) / double(gridColumns - 1), lineSpacing = double(sceneLines) / double(gridRows - 1);
     const auto makeGrid = [&](const char* name, const char* unit, const RSD::Numbers& values, uint32_t mode = TiePointGrid::None) {
         RSD::Numbers even;
-        const Evenness grid{sampleSpacing, lineSpacing, sceneLines, sceneSamples, gridRows, gridColumns, gridRows, gridColumns};
+        const EvenGrid grid{sampleSpacing, lineSpacing, sceneLines, sceneSamples, gridRows, gridColumns, gridRows, gridColumns};
         require(GetDataInEvenlySpacingGrid(grid, values, even, lines, samples));
         if (mode == TiePointGrid::At180)
             for (double& angle : even) angle = std::remainder(angle, 360);
@@ -99,12 +99,12 @@ GeoLocationGridS1::GeoLocationGridS1(size_t sceneLines, size_t sceneSamples, con
     elevationAngle = makeGrid("elevation angle", "degrees", elevationAngles);
     incidenceAngle = makeGrid("incidence angle", "degrees", incidenceAngles);
     latitude = makeGrid("latitude", "degrees", latitudes);
-    longitude = makeGrid("longitude", "degrees", aroundFirst(longitudes), TiePointGrid::At180);
+    longitude = makeGrid("longitude", "degrees", unwrapLongitudes(longitudes), TiePointGrid::At180);
     slantRangeTime = makeGrid("slant range time", "nanoseconds", slantRangeTimes);
     geocoding = std::make_unique<TiePointGeocoding>(latitude.get(), longitude.get());
 }
 
-bool GeoLocationGridS1::GetDataInEvenlySpacingGrid(const Evenness& grid, const RSD::Numbers& values, RSD::Numbers& result,
+bool GeoLocationGridS1::GetDataInEvenlySpacingGrid(const EvenGrid& grid, const RSD::Numbers& values, RSD::Numbers& result,
                                                    const std::vector<size_t>& lines, const std::vector<size_t>& samples) {
     result.clear();
     for (size_t size : {grid.lines, grid.samples, grid.sourceRows, grid.sourceColumns, grid.rows, grid.columns}) require(size >= 2);
@@ -113,7 +113,7 @@ bool GeoLocationGridS1::GetDataInEvenlySpacingGrid(const Evenness& grid, const R
 
     std::vector<size_t> rowLines;
     for (size_t row = 0; row < grid.sourceRows; ++row) rowLines.push_back(lines[row * columns]);
-    std::vector<Between> down, across;
+    std::vector<WeightedNeighbours> down, across;
     if (!findNeighbours(rowLines, grid.rows, grid.lineSpacing, grid.lines, down) ||
         !findNeighbours({samples.begin(), samples.begin() + ptrdiff_t(columns)}, grid.columns, grid.sampleSpacing, grid.samples, across))
         return false;

@@ -75,14 +75,14 @@ public:
     // Null unless the points form a grid of at least two rows and two columns, with a time each.
     static GeoLocationGridS1* NewGeoLocationGridS1(size_t lines, size_t samples, const TiePoints& points);
 
-    struct Evenness {
+    struct EvenGrid {
         double sampleSpacing, lineSpacing;  // of the nodes
         size_t lines, samples;              // of the image
         size_t sourceRows, sourceColumns, rows, columns;
     };
     // Values on a regular grid, interpolated between the tie points or extrapolated beyond the outer ones. False if two rows or columns of
     // tie points coincide. Throws std::invalid_argument for sizes below 2 and lists whose lengths do not match.
-    static bool GetDataInEvenlySpacingGrid(const Evenness& grid, const RSD::Numbers& values, RSD::Numbers& result,
+    static bool GetDataInEvenlySpacingGrid(const EvenGrid& grid, const RSD::Numbers& values, RSD::Numbers& result,
                                            const std::vector<size_t>& lines, const std::vector<size_t>& samples);
 
     TiePointGeocoding* GetTiePointGeocoding() const override { return geocoding.get(); }

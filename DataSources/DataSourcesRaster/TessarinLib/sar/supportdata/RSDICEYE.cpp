@@ -10,7 +10,7 @@ inline namespace tessarin {
 namespace {
 
 // A position in the image: column, row, latitude and longitude.
-bool readPlace(const std::vector<double>& place, double& latitude, double& longitude) {
+bool readPosition(const std::vector<double>& place, double& latitude, double& longitude) {
     if (place.size() != 4) return false;
     latitude = place[2];
     longitude = place[3];
@@ -45,15 +45,15 @@ protected:
     bool ValidateInputs(bool revalidate) override;  // throws std::runtime_error for an unusable product
 
     bool PopulateFirstAndLastNearFarLatLon() override {
-        return metadata && readPlace(metadata->GetCoordFirstNear(), firstNearLatitude, firstNearLongitude) &&
-               readPlace(metadata->GetCoordFirstFar(), firstFarLatitude, firstFarLongitude) &&
-               readPlace(metadata->GetCoordLastNear(), lastNearLatitude, lastNearLongitude) &&
-               readPlace(metadata->GetCoordLastFar(), lastFarLatitude, lastFarLongitude);
+        return metadata && readPosition(metadata->GetCoordFirstNear(), firstNearLatitude, firstNearLongitude) &&
+               readPosition(metadata->GetCoordFirstFar(), firstFarLatitude, firstFarLongitude) &&
+               readPosition(metadata->GetCoordLastNear(), lastNearLatitude, lastNearLongitude) &&
+               readPosition(metadata->GetCoordLastFar(), lastFarLatitude, lastFarLongitude);
     }
     bool SetCenterLatLonAndCenterHeading() override {
         if (!metadata) return false;
         sceneHeading = sceneReverseHeading = metadata->GetHeading();
-        return std::isfinite(sceneHeading) && readPlace(metadata->GetCoordCenter(), sceneCentreLatitude, sceneCentreLongitude);
+        return std::isfinite(sceneHeading) && readPosition(metadata->GetCoordCenter(), sceneCentreLatitude, sceneCentreLongitude);
     }
     bool SetFirstAndLastLineTimeMJD() override;
     const std::string* FindMeasurementFile(const std::string&, const std::string&) const override {

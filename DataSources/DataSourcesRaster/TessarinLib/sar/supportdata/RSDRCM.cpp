@@ -9,7 +9,7 @@ namespace {
 
 const RSDFactory::Family family{SARSysCnst::FamilyRCM, &RSDFactory::Load<RSDRCM>};
 
-constexpr size_t longestProductID = 116, mostApplications = 10;
+constexpr size_t longestProductID = 116, maxApplications = 10;
 
 }
 
@@ -118,7 +118,7 @@ bool RSDRCM::SetDoppler(const MetadataUtil::RCMMetadata& tree) {
 }
 
 bool RSDRCM::SetProductApplication(const std::vector<std::string>& applications) {
-    if (applications.size() > mostApplications || std::find(applications.begin(), applications.end(), "") != applications.end())
+    if (applications.size() > maxApplications || std::find(applications.begin(), applications.end(), "") != applications.end())
         return false;
     productApplications = applications;
     return true;
@@ -126,7 +126,7 @@ bool RSDRCM::SetProductApplication(const std::vector<std::string>& applications)
 
 bool RSDRCM::SetProductID(const std::string& identifier) {
     const std::string text = trimmed(identifier);
-    return text.size() <= longestProductID && takeText(text, productId);
+    return text.size() <= longestProductID && setText(text, productId);
 }
 
 bool RSDRCM::CreateGeoLocationGrid() {
@@ -312,14 +312,14 @@ bool RSDRCM::Init(bool revalidate) {
 }
 
 bool RSDRCM::ExtendOrbit() {
-    constexpr int mostAdded = 8;  // on either side; extrapolation is useless further out
+    constexpr int maxAdded = 8;  // on either side; extrapolation is useless further out
     auto& orbit = *orbitStateVectors;
     const size_t count = orbit.GetNumberOfOrbitStateVectors();
     const double first = orbit.GetOrbitStateVector(0)->GetTimeMJD(), last = orbit.GetOrbitStateVector(count - 1)->GetTimeMJD();
     const double interval = (last - first) / double(count - 1);
     const auto [earliest, latest] = std::minmax(timeFirstLineMJD, timeLastLineMJD);
-    const int before = int(std::clamp(std::ceil((first - earliest) / interval), 0.0, double(mostAdded)));
-    const int after = int(std::clamp(std::ceil((latest - last) / interval), 0.0, double(mostAdded)));
+    const int before = int(std::clamp(std::ceil((first - earliest) / interval), 0.0, double(maxAdded)));
+    const int after = int(std::clamp(std::ceil((latest - last) / interval), 0.0, double(maxAdded)));
     const int margin = std::max(before, after);  // extends both ends by exactly what is missing, so that no vector is removed
     return !margin || orbit.EnhanceOrbitStateVectors(first + (margin - before) * interval, last - (margin - after) * interval, margin);
 }

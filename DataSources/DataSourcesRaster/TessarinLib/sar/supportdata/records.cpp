@@ -252,12 +252,12 @@ using Generation = RSDRecords::ImageGenerationParameters;
 
 Generation::GeneralProcessingInfo::GeneralProcessingInfo(const std::string& facility, const std::string& mode, const std::string& priority,
     const std::string& time, const std::string& productType, const std::string& softwareVersion, const Texts& polarizations) {
-    takeTrimmed(facility, this->facility);
-    takeTrimmed(mode, this->mode);
-    takeTrimmed(priority, this->priority);
-    takeTrimmed(softwareVersion, this->softwareVersion);
+    setTrimmed(facility, this->facility);
+    setTrimmed(mode, this->mode);
+    setTrimmed(priority, this->priority);
+    setTrimmed(softwareVersion, this->softwareVersion);
     if (!this->time.Set(time) || !GeneralProcessingInfo::SetProductPolarizations(polarizations) ||
-        !takeText(productType, this->productType))
+        !setText(productType, this->productType))
         refuse();
 }
 
@@ -267,8 +267,8 @@ Generation::GeneralProcessingInfo* Generation::GeneralProcessingInfo::NewGeneral
     return orNull([&] { return new GeneralProcessingInfo(facility, mode, priority, time, productType, softwareVersion, polarizations); });
 }
 
-bool Generation::GeneralProcessingInfo::takeTrimmed(const std::string& value, std::string& field) {
-    takeText(trimmed(value), field);
+bool Generation::GeneralProcessingInfo::setTrimmed(const std::string& value, std::string& field) {
+    setText(trimmed(value), field);
     return true;
 }
 

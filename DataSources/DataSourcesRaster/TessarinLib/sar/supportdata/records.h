@@ -26,14 +26,14 @@ public:
 protected:
     static constexpr double tiny = 1e-16;
 
-    static bool takeNumber(double value, double& field) { return !std::isnan(value) && (field = value, true); }
-    static bool takeAbove(double limit, double value, double& field) { return value > limit && (field = value, true); }
-    static bool takeFrom(double limit, double value, double& field) { return value >= limit && (field = value, true); }
-    template<typename Count> static bool takeCount(Count least, Count value, Count& field) {
+    static bool setNumber(double value, double& field) { return !std::isnan(value) && (field = value, true); }
+    static bool setIfAbove(double limit, double value, double& field) { return value > limit && (field = value, true); }
+    static bool setIfAtLeast(double limit, double value, double& field) { return value >= limit && (field = value, true); }
+    template<typename Count> static bool setCount(Count least, Count value, Count& field) {
         return value >= least && (field = value, true);
     }
-    static bool takeText(const std::string& value, std::string& field) { return !value.empty() && (field = value, true); }
-    static bool takeDirection(const std::string& value, std::string& field) { return isDirection(value) && (field = value, true); }
+    static bool setText(const std::string& value, std::string& field) { return !value.empty() && (field = value, true); }
+    static bool setDirection(const std::string& value, std::string& field) { return isDirection(value) && (field = value, true); }
     static bool isDirection(const std::string& value);  // "Left" or "Right"
     static bool holdsNoNaN(const Numbers& values);
     static std::string trimmed(const std::string& value);  // only if it begins or ends with a space
@@ -110,7 +110,7 @@ public:
         double GetAzimuthTimeMJD() const { return azimuthTime.mjd; }
         int64_t GetBurstIndex() const { return burstIndex; }  // -1 when unset
         virtual bool SetAzimuthTime(const std::string& utc) { return azimuthTime.Set(utc); }
-        virtual bool SetBurstIndex(int64_t index) { return takeCount<int64_t>(0, index, burstIndex); }
+        virtual bool SetBurstIndex(int64_t index) { return setCount<int64_t>(0, index, burstIndex); }
 
     protected:
         bool check() override { return azimuthTime.IsValid() && timeOrigin > 0; }
@@ -129,7 +129,7 @@ public:
         virtual const Numbers& GetDCPolyEstimatedFromOrbitGeom() const { return fromOrbit; }
         size_t GetSizeOfDCPolyEstimatedFromDataVector() const { return fromData.size(); }
         size_t GetSizeOfDCPolyEstimatedFromOrbitGeomVector() const { return fromOrbit.size(); }
-        virtual bool Set2WaySLTimeOriginForDCEstimate(double seconds) { return takeAbove(0, seconds, timeOrigin); }
+        virtual bool Set2WaySLTimeOriginForDCEstimate(double seconds) { return setIfAbove(0, seconds, timeOrigin); }
         virtual bool SetDCPolyEstimatedFromData(const Numbers& values);
         virtual bool SetDCPolyEstimatedFromOrbitGeom(const Numbers& values);  // appends
 
@@ -145,7 +145,7 @@ public:
         virtual double Get2WaySLTimeOriginForDFREstimate() const { return timeOrigin; }
         virtual const Numbers& GetDopplerFrequencyRatePolyCoefficients() const { return coefficients; }
         size_t GetSizeOfDopplerRatePolyCoefficients() const { return coefficients.size(); }
-        virtual bool Set2WaySLTimeOriginForDFREstimate(double seconds) { return takeAbove(0, seconds, timeOrigin); }
+        virtual bool Set2WaySLTimeOriginForDFREstimate(double seconds) { return setIfAbove(0, seconds, timeOrigin); }
         virtual bool SetDopplerFrequencyRatePolyCoefficients(const Numbers& values);
 
     protected:
@@ -199,7 +199,7 @@ public:
     class TESSARIN_API AzimuthFmRate : public Record {
     public:
         const std::string& GetSensorName() const { return sensorName; }
-        virtual bool SetSensorName(const std::string& name) { return takeText(name, sensorName); }
+        virtual bool SetSensorName(const std::string& name) { return setText(name, sensorName); }
 
     protected:
         bool check() override { return false; }  // satellite families define what is valid
@@ -214,7 +214,7 @@ public:
         std::string GetAzimuthTime() const { return azimuthTime.text; }
         std::string GetSwath() const { return swath; }
         bool SetAzimuthTime(const std::string& utc) { return azimuthTime.Set(utc); }
-        bool SetSwath(const std::string& name) { return takeText(name, swath); }
+        bool SetSwath(const std::string& name) { return setText(name, swath); }
 
     private:
         UTCTime azimuthTime;
@@ -347,8 +347,8 @@ public:
     public:
         double GetRadarCenterFrequency() const { return centerFrequency; }  // Hz
         const std::string& GetAntennaPointingDirection() const { return pointing; }
-        virtual bool SetAntennaPointingDirection(const std::string& direction) { return takeDirection(direction, pointing); }
-        virtual bool SetRadarCenterFrequency(double frequency) { return takeAbove(0, frequency, centerFrequency); }
+        virtual bool SetAntennaPointingDirection(const std::string& direction) { return setDirection(direction, pointing); }
+        virtual bool SetRadarCenterFrequency(double frequency) { return setIfAbove(0, frequency, centerFrequency); }
 
     protected:
         virtual bool ValidateAntennaPointingDirection() const { return isDirection(pointing); }
@@ -381,11 +381,11 @@ public:
         static OrbitStateVectors* NewOrbitStateVectors(const OrbitInformation& orbit);  // null if the values are not a valid orbit
 
         void SetIsSatelliteWithinOrbitTubeTo(bool within) { withinOrbitTube = within; }
-        virtual bool SetLineTimeIntervalMJD(double days) { return takeFrom(0, days, lineTimeIntervalMJD); }
-        virtual bool SetOrbitDataFileName(const std::string& name) { return takeText(name, orbitDataFileName); }
-        virtual bool SetOrbitDataSource(const std::string& source) { return takeText(source, orbitDataSource); }
-        virtual bool SetPassDirection(const std::string& direction) { return takeText(direction, passDirection); }
-        virtual bool SetNumBerOfLine(size_t lines) { return takeCount<size_t>(2, lines, numberOfLines); }
+        virtual bool SetLineTimeIntervalMJD(double days) { return setIfAtLeast(0, days, lineTimeIntervalMJD); }
+        virtual bool SetOrbitDataFileName(const std::string& name) { return setText(name, orbitDataFileName); }
+        virtual bool SetOrbitDataSource(const std::string& source) { return setText(source, orbitDataSource); }
+        virtual bool SetPassDirection(const std::string& direction) { return setText(direction, passDirection); }
+        virtual bool SetNumBerOfLine(size_t lines) { return setCount<size_t>(2, lines, numberOfLines); }
         virtual bool SetTimeFirstLine(const std::string& utc) { return timeFirstLine.Set(utc); }
 
     protected:
@@ -428,7 +428,7 @@ public:
     protected:
         virtual bool SetPolarizationDataMode(const std::string& mode);
         virtual bool SetSatellite(const std::string& name);  // clears it if the satellite family does not know the name
-        virtual bool SetSensor(const std::string& name) { return takeText(name, sensor); }
+        virtual bool SetSensor(const std::string& name) { return setText(name, sensor); }
         virtual bool ValidateSatellite() const = 0;
 
         std::unique_ptr<OrbitAndAttitude> orbitAndAttitude;
@@ -454,13 +454,13 @@ public:
         virtual const Statistics& GetDataStatisticsStandardDeviation() const { return standardDeviation; }
 
         void SetIsSLCDataTo(bool slc) { isSLC = slc; }
-        virtual bool SetIncidenceAngleFarRange(double degrees) { return degrees < 90 && takeAbove(0, degrees, incidenceAngleFarRange); }
-        virtual bool SetIncidenceAngleNearRange(double degrees) { return degrees < 90 && takeAbove(0, degrees, incidenceAngleNearRange); }
-        virtual bool SetSlantRangeFarEdge(double metres) { return takeAbove(0, metres, slantRangeFarEdge); }
-        virtual bool SetSlantRangeNearEdge(double metres) { return takeAbove(0, metres, slantRangeNearEdge); }
+        virtual bool SetIncidenceAngleFarRange(double degrees) { return degrees < 90 && setIfAbove(0, degrees, incidenceAngleFarRange); }
+        virtual bool SetIncidenceAngleNearRange(double degrees) { return degrees < 90 && setIfAbove(0, degrees, incidenceAngleNearRange); }
+        virtual bool SetSlantRangeFarEdge(double metres) { return setIfAbove(0, metres, slantRangeFarEdge); }
+        virtual bool SetSlantRangeNearEdge(double metres) { return setIfAbove(0, metres, slantRangeNearEdge); }
         virtual bool SetLineOffset(int64_t lines) { lineOffset = lines; return true; }
-        virtual bool SetNumberOfLines(size_t lines) { return takeCount<size_t>(3, lines, numberOfLines); }
-        virtual bool SetNumberOfsamples(size_t samples) { return takeCount<size_t>(3, samples, numberOfSamples); }
+        virtual bool SetNumberOfLines(size_t lines) { return setCount<size_t>(3, lines, numberOfLines); }
+        virtual bool SetNumberOfsamples(size_t samples) { return setCount<size_t>(3, samples, numberOfSamples); }
         virtual bool SetSampleOffset(int64_t samples) { sampleOffset = samples; return true; }
 
     protected:
@@ -577,12 +577,12 @@ public:
             const Texts& GetProductPolarizations() const { return polarizations; }
 
             virtual bool SetProductPolarizations(const Texts& values);  // appends those that are not empty
-            virtual bool SetProcessingFacilityName(const std::string& value) { return takeTrimmed(value, facility); }
-            virtual bool SetProcessingMode(const std::string& value) { return takeTrimmed(value, mode); }
-            virtual bool SetProcessingPriority(const std::string& value) { return takeTrimmed(value, priority); }
+            virtual bool SetProcessingFacilityName(const std::string& value) { return setTrimmed(value, facility); }
+            virtual bool SetProcessingMode(const std::string& value) { return setTrimmed(value, mode); }
+            virtual bool SetProcessingPriority(const std::string& value) { return setTrimmed(value, priority); }
             virtual bool SetProcessingTime(const std::string& utc) { return time.Set(utc); }
-            virtual bool SetProductType(const std::string& value) { return takeText(value, productType); }
-            virtual bool SetSoftwareVersion(const std::string& value) { return takeTrimmed(value, softwareVersion); }
+            virtual bool SetProductType(const std::string& value) { return setText(value, productType); }
+            virtual bool SetSoftwareVersion(const std::string& value) { return setTrimmed(value, softwareVersion); }
 
         protected:
             GeneralProcessingInfo() = default;
@@ -592,7 +592,7 @@ public:
             bool check() override;
 
         private:
-            static bool takeTrimmed(const std::string& value, std::string& field);  // accepts an empty value, which changes nothing
+            static bool setTrimmed(const std::string& value, std::string& field);  // accepts an empty value, which changes nothing
 
             UTCTime time;
             std::string facility, mode, priority, productType, softwareVersion;
@@ -636,9 +636,9 @@ public:
             // Both functions append the values up to the first NaN.
             virtual bool PopulateGroundToSlantRangeCoefficients(const Numbers& values) { return append(values, groundToSlant); }
             virtual bool PopulateSlantRangeToGroundCoefficients(const Numbers& values) { return append(values, slantToGround); }
-            virtual bool SetGroundRangeOrigin(double metres) { return takeNumber(metres, groundRangeOrigin); }
-            virtual bool SetSlantRangeOrigin(double metres) { return takeAbove(1e-10, metres, slantRangeOrigin); }
-            virtual bool SetTwoWaySlantRangeTimeToFirstSample(double seconds) { return takeAbove(tiny, seconds, slantRangeTime); }
+            virtual bool SetGroundRangeOrigin(double metres) { return setNumber(metres, groundRangeOrigin); }
+            virtual bool SetSlantRangeOrigin(double metres) { return setIfAbove(1e-10, metres, slantRangeOrigin); }
+            virtual bool SetTwoWaySlantRangeTimeToFirstSample(double seconds) { return setIfAbove(tiny, seconds, slantRangeTime); }
             virtual bool SetZeroDopplerAzimuthTime(const std::string& utc) { return azimuthTime.Set(utc); }
 
         protected:
@@ -708,33 +708,33 @@ public:
         bool GetNumberOfLooks(size_t& azimuth, size_t& range) const;
         bool GetWindowType(std::string& azimuth, std::string& range) const;
 
-        bool SetLookBandWidth(double azimuth, double range) { return take(above, azimuth, range, lookBandwidth); }
-        bool SetLookBandWidthAzimuth(double value) { return takeAbove(0, value, lookBandwidth.azimuth); }
-        bool SetLookBandWidthRange(double value) { return takeAbove(0, value, lookBandwidth.range); }
-        bool SetLookOverlap(double azimuth, double range) { return take(notBelow, azimuth, range, lookOverlap); }
-        bool SetLookOverlapAzimuth(double value) { return takeFrom(0, value, lookOverlap.azimuth); }
-        bool SetLookOverlapRange(double value) { return takeFrom(0, value, lookOverlap.range); }
-        bool SetProcessingBandWidth(double azimuth, double range) { return take(above, azimuth, range, processingBandwidth); }
-        bool SetProcessingBandWidthAzimuth(double value) { return takeAbove(0, value, processingBandwidth.azimuth); }
-        bool SetProcessingBandWidthRange(double value) { return takeAbove(0, value, processingBandwidth.range); }
-        bool SetProcessorScalingFactor(double value) { return takeAbove(0, value, scalingFactor); }
-        bool SetTotalBandWidth(double azimuth, double range) { return take(above, azimuth, range, totalBandwidth); }
-        bool SetTotalBandWidthAzimuth(double value) { return takeAbove(0, value, totalBandwidth.azimuth); }
-        bool SetTotalBandWidthRange(double value) { return takeAbove(0, value, totalBandwidth.range); }
-        bool SetWindowCoefficients(double azimuth, double range) { return take(any, azimuth, range, windowCoefficient); }
-        bool SetWindowCoeffAzimuth(double value) { return takeNumber(value, windowCoefficient.azimuth); }
-        bool SetWindowCoeffRange(double value) { return takeNumber(value, windowCoefficient.range); }
+        bool SetLookBandWidth(double azimuth, double range) { return setPair(above, azimuth, range, lookBandwidth); }
+        bool SetLookBandWidthAzimuth(double value) { return setIfAbove(0, value, lookBandwidth.azimuth); }
+        bool SetLookBandWidthRange(double value) { return setIfAbove(0, value, lookBandwidth.range); }
+        bool SetLookOverlap(double azimuth, double range) { return setPair(notBelow, azimuth, range, lookOverlap); }
+        bool SetLookOverlapAzimuth(double value) { return setIfAtLeast(0, value, lookOverlap.azimuth); }
+        bool SetLookOverlapRange(double value) { return setIfAtLeast(0, value, lookOverlap.range); }
+        bool SetProcessingBandWidth(double azimuth, double range) { return setPair(above, azimuth, range, processingBandwidth); }
+        bool SetProcessingBandWidthAzimuth(double value) { return setIfAbove(0, value, processingBandwidth.azimuth); }
+        bool SetProcessingBandWidthRange(double value) { return setIfAbove(0, value, processingBandwidth.range); }
+        bool SetProcessorScalingFactor(double value) { return setIfAbove(0, value, scalingFactor); }
+        bool SetTotalBandWidth(double azimuth, double range) { return setPair(above, azimuth, range, totalBandwidth); }
+        bool SetTotalBandWidthAzimuth(double value) { return setIfAbove(0, value, totalBandwidth.azimuth); }
+        bool SetTotalBandWidthRange(double value) { return setIfAbove(0, value, totalBandwidth.range); }
+        bool SetWindowCoefficients(double azimuth, double range) { return setPair(any, azimuth, range, windowCoefficient); }
+        bool SetWindowCoeffAzimuth(double value) { return setNumber(value, windowCoefficient.azimuth); }
+        bool SetWindowCoeffRange(double value) { return setNumber(value, windowCoefficient.range); }
         bool SetNumberOfLooks(size_t azimuth, size_t range) {
             return azimuth && range && (looksAzimuth = azimuth, looksRange = range, true);
         }
-        bool SetNumberOfLooksAzimuth(size_t looks) { return takeCount<size_t>(1, looks, looksAzimuth); }
-        bool SetNumberOfLooksRange(size_t looks) { return takeCount<size_t>(1, looks, looksRange); }
+        bool SetNumberOfLooksAzimuth(size_t looks) { return setCount<size_t>(1, looks, looksAzimuth); }
+        bool SetNumberOfLooksRange(size_t looks) { return setCount<size_t>(1, looks, looksRange); }
         bool SetSensorCode(SARSysCnst::Sensor code) { sensor = code; return true; }
-        bool SetBand(const std::string& polarizations) { return takeText(polarizations, band); }  // "HH", or several as "HH_HV"
-        bool SetSwath(const std::string& name) { return takeText(name, swath); }
+        bool SetBand(const std::string& polarizations) { return setText(polarizations, band); }  // "HH", or several as "HH_HV"
+        bool SetSwath(const std::string& name) { return setText(name, swath); }
         bool SetWindowType(const std::string& azimuth, const std::string& range);
-        bool SetWindowTypeAzimuth(const std::string& type) { return takeText(type, windowTypeAzimuth); }
-        bool SetWindowTypeRange(const std::string& type) { return takeText(type, windowTypeRange); }
+        bool SetWindowTypeAzimuth(const std::string& type) { return setText(type, windowTypeAzimuth); }
+        bool SetWindowTypeRange(const std::string& type) { return setText(type, windowTypeRange); }
 
     protected:
         bool check() override;
@@ -747,7 +747,7 @@ public:
         static bool above(double value) { return value > 0; }
         static bool notBelow(double value) { return value >= 0; }
         static bool any(double value) { return !std::isnan(value); }
-        static bool take(bool (*allowed)(double), double azimuth, double range, Pair& pair) {
+        static bool setPair(bool (*allowed)(double), double azimuth, double range, Pair& pair) {
             return allowed(azimuth) && allowed(range) && (pair = {azimuth, range}, true);
         }
 

@@ -14,7 +14,7 @@ template<typename Map, typename Key> const typename Map::mapped_type* find(const
 
 const std::string& textOr(const std::string* text) { return text ? *text : SARSysCnst::EMPTY_STR; }
 
-template<typename Entry> bool take(Entry** entry, auto& list) {
+template<typename Entry> bool takeOwnership(Entry** entry, auto& list) {
     if (!entry || !*entry) return false;
     list.emplace_back(*entry);
     *entry = nullptr;
@@ -106,9 +106,9 @@ const RSD::Numbers& RSD::GetCoordConversionGR2SRCoefficients(size_t) const {
 
 const RSD::Numbers& RSD::GetCoordConversionSR2GRCoefficients(size_t index) const { return RSD::GetCoordConversionGR2SRCoefficients(index); }
 
-bool RSD::AddAntennaPattern(AntennaPattern** pattern) { return take(pattern, antennaPatterns); }
-bool RSD::AddCoordinateConversionObject(CoordinateConversion** conversion) { return take(conversion, coordinateConversions); }
-bool RSD::AddOrbitStateVectorObject(OrbitStateVector** vector) { return take(vector, orbitList); }
+bool RSD::AddAntennaPattern(AntennaPattern** pattern) { return takeOwnership(pattern, antennaPatterns); }
+bool RSD::AddCoordinateConversionObject(CoordinateConversion** conversion) { return takeOwnership(conversion, coordinateConversions); }
+bool RSD::AddOrbitStateVectorObject(OrbitStateVector** vector) { return takeOwnership(vector, orbitList); }
 bool RSD::AddMeasurementFile(const std::string& name) { return !name.empty() && (measurementFileNames.push_back(name), true); }
 
 bool RSD::PopulatePolarizationList(const std::vector<std::string>& polarizations) {
@@ -120,7 +120,7 @@ bool RSD::PopulatePolarizationList(const std::vector<std::string>& polarizations
 }
 
 bool RSD::SetAntennaPointingDirection(const std::string& direction) {
-    return takeDirection(direction, antennaPointingDirection) || (antennaPointingDirection.clear(), false);
+    return setDirection(direction, antennaPointingDirection) || (antennaPointingDirection.clear(), false);
 }
 
 bool RSD::SetAscendingNodeTime(const std::string& utc) {
@@ -137,7 +137,7 @@ bool RSD::SetLineSampleOffsetValues(double line, double sample) {
     return !std::isnan(line) && !std::isnan(sample) && (offsetLine = line, offsetSample = sample, true);
 }
 
-bool RSD::SetMetadataVerion(const std::string& version) { return takeText(trimmed(version), metadataVersion); }
+bool RSD::SetMetadataVerion(const std::string& version) { return setText(trimmed(version), metadataVersion); }
 
 bool RSD::SetSatellitePassDirection(const std::string& direction) {
     satellitePassDirectionCode = PassUnknown;

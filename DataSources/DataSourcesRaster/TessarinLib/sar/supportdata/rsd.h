@@ -264,56 +264,56 @@ public:
     bool PopulatePolarizationList(const std::vector<std::string>& polarizations);  // skips empty strings
 
     // Values, each with its own validation rule.
-    bool SetAbsoluteOrbitNumber(int64_t orbit) { return takeCount<int64_t>(0, orbit, absoluteOrbit); }
-    bool SetAcquisitionMode(const std::string& mode) { return takeText(mode, acquisitionMode); }
+    bool SetAbsoluteOrbitNumber(int64_t orbit) { return setCount<int64_t>(0, orbit, absoluteOrbit); }
+    bool SetAcquisitionMode(const std::string& mode) { return setText(mode, acquisitionMode); }
     bool SetAntennaPointingDirection(const std::string& direction);  // "Left" or "Right"; other values clear it
     bool SetAntennaPointingDirection(const char* direction) { return direction && SetAntennaPointingDirection(std::string(direction)); }
     bool SetAscendingNodeTime(const std::string& utc);
     bool SetAscendingNodeTime();  // converts the string, if there is one
-    bool SetAzimuthFrequency(double frequency) { return takeAbove(0, frequency, azimuthFrequency); }
+    bool SetAzimuthFrequency(double frequency) { return setIfAbove(0, frequency, azimuthFrequency); }
     virtual bool SetAzimuthSteeringRate(double) { return false; }
     void SetDataRequiredSpecialHandlingTo(bool required) { dataRequiredSpecialHandling = required; }
     bool SetDataSpecialHandlingInstructions(const std::string& text) { dataSpecialHandlingInstructions = text; return true; }
-    bool SetDocumentIdentifier(const std::string& identifier) { return takeText(identifier, documentIdentifier); }
-    bool SetIncidenceAngleMidSwath(double degrees) { return takeFrom(0, degrees, incidenceAngleMidSwath); }
+    bool SetDocumentIdentifier(const std::string& identifier) { return setText(identifier, documentIdentifier); }
+    bool SetIncidenceAngleMidSwath(double degrees) { return setIfAtLeast(0, degrees, incidenceAngleMidSwath); }
     void SetIsNearRangeOnLeft(bool onLeft) { nearRangeOnLeft = onLeft; }
     bool SetLineSampleOffsetValues(double line, double sample);
     bool SetMetadataVerion(const std::string& version);
     bool SetMissionDataTakeID(int64_t identifier) { missionDataTakeId = identifier; return true; }
-    bool SetMissionID(const std::string& mission) { return takeText(mission, missionId); }
+    bool SetMissionID(const std::string& mission) { return setText(mission, missionId); }
     virtual bool SetNearAndFarIncidenceAngle();  // validates the existing angles
-    bool SetNumberOfLines(int64_t lines) { return takeCount<int64_t>(2, lines, numberOfLines); }
-    bool SetNumberOfSamples(int64_t samples) { return takeCount<int64_t>(2, samples, numberOfSamples); }
+    bool SetNumberOfLines(int64_t lines) { return setCount<int64_t>(2, lines, numberOfLines); }
+    bool SetNumberOfSamples(int64_t samples) { return setCount<int64_t>(2, samples, numberOfSamples); }
     bool SetNumberOfLinesAndSamples(int64_t lines, int64_t samples) { return setBoth(lines, samples, numberOfLines, numberOfSamples); }
-    bool SetOperatorName(const std::string& name) { return takeText(name, operatorName); }
-    bool SetOrbitCycle(int64_t cycle) { return takeCount<int64_t>(0, cycle, orbitCycle); }
+    bool SetOperatorName(const std::string& name) { return setText(name, operatorName); }
+    bool SetOrbitCycle(int64_t cycle) { return setCount<int64_t>(0, cycle, orbitCycle); }
     bool SetPixelValue(const std::string& value) { pixelValue = value; return !value.empty(); }
     bool SetPolarizationDataMode(const std::string& mode) { polarizationDataMode = mode; return !mode.empty(); }
-    bool SetPreferTileSizeColumn(size_t columns) { return takeCount<size_t>(2, columns, preferTileSizeColumn); }
-    bool SetPreferTileSizeRow(size_t rows) { return takeCount<size_t>(2, rows, preferTileSizeRow); }
-    bool SetPreferSceneHeightTileSize(size_t height) { return takeCount<size_t>(2, height, preferSceneHeightTileSize); }
-    bool SetPreferSceneWidthTileSize(size_t width) { return takeCount<size_t>(2, width, preferSceneWidthTileSize); }
+    bool SetPreferTileSizeColumn(size_t columns) { return setCount<size_t>(2, columns, preferTileSizeColumn); }
+    bool SetPreferTileSizeRow(size_t rows) { return setCount<size_t>(2, rows, preferTileSizeRow); }
+    bool SetPreferSceneHeightTileSize(size_t height) { return setCount<size_t>(2, height, preferSceneHeightTileSize); }
+    bool SetPreferSceneWidthTileSize(size_t width) { return setCount<size_t>(2, width, preferSceneWidthTileSize); }
     bool SetPreferSceneTileSizeDimension(size_t height, size_t width) {
         return setBoth(height, width, preferSceneHeightTileSize, preferSceneWidthTileSize);
     }
     bool SetProcessingFlag(bool value, const std::string& name) { return !name.empty() && (processingFlags[name] = value, true); }
-    virtual bool SetProductID(const std::string& identifier) { return takeText(identifier, productId); }
+    virtual bool SetProductID(const std::string& identifier) { return setText(identifier, productId); }
     bool SetProductType(const std::string& type) { productType = type; return !type.empty(); }
-    bool SetRadarFrequency(double hertz) { return takeAbove(0, hertz, radarFrequency); }
-    bool SetRangeSamplingRate(double hertz) { return takeAbove(tiny, hertz, rangeSamplingRate); }
-    bool SetReferenceRange(double range) { return takeFrom(tiny, range, referenceRange); }
+    bool SetRadarFrequency(double hertz) { return setIfAbove(0, hertz, radarFrequency); }
+    bool SetRangeSamplingRate(double hertz) { return setIfAbove(tiny, hertz, rangeSamplingRate); }
+    bool SetReferenceRange(double range) { return setIfAtLeast(tiny, range, referenceRange); }
     bool SetRelativeOrbitNumber(int64_t orbit) { relativeOrbit = orbit; return true; }
     bool SetSatellitePassDirection(const std::string& direction);  // case-insensitive; unknown values clear it
     bool SetSceneDimension(int64_t height, int64_t width) { return setBoth(height, width, sceneHeight, sceneWidth); }
-    bool SetSceneHeight(int64_t height) { return takeCount<int64_t>(2, height, sceneHeight); }
-    bool SetSceneWidth(int64_t width) { return takeCount<int64_t>(2, width, sceneWidth); }
-    bool SetSecurityClassification(const std::string& classification) { return takeText(classification, securityClassification); }
+    bool SetSceneHeight(int64_t height) { return setCount<int64_t>(2, height, sceneHeight); }
+    bool SetSceneWidth(int64_t width) { return setCount<int64_t>(2, width, sceneWidth); }
+    bool SetSecurityClassification(const std::string& classification) { return setText(classification, securityClassification); }
     bool SetSensorCode();  // from the platform
     bool SetSensorSpecificMetadata(const char* key, const char* value, bool replace = true);  // by the key's address, not its characters
-    bool SetSlantRangeTime(double seconds) { return takeAbove(1e-10, seconds, slantRangeTime); }
-    bool SetSliceNumber(int64_t number) { return takeCount<int64_t>(1, number, sliceNumber); }
+    bool SetSlantRangeTime(double seconds) { return setIfAbove(1e-10, seconds, slantRangeTime); }
+    bool SetSliceNumber(int64_t number) { return setCount<int64_t>(1, number, sliceNumber); }
     bool SetStartAndEndTimes(const std::string& start, const std::string& stop);  // clears both if they are not a valid interval
-    virtual bool SetSwath(const std::string& name) { return takeText(name, swath); }
+    virtual bool SetSwath(const std::string& name) { return setText(name, swath); }
     virtual bool SetZeroDopplerMinusAcqTime(double) { return false; }
 
     // The means of both lists; NaN and false if one is empty or contains an invalid spacing.

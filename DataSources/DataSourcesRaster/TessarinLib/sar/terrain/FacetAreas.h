@@ -1,7 +1,7 @@
 // Areas of terrain facets, and their distribution to the pixels around a position.
 #pragma once
 #include <mutex>
-#include "sar/terrain/CellView.h"
+#include "sar/terrain/CellGeometry.h"
 #include "sar/terrain/FlatteningStages.h"
 
 inline namespace tessarin {

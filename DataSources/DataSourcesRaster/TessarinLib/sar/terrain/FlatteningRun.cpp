@@ -49,7 +49,7 @@ void copyNoData(const PixelPlane& from, double noData, std::vector<float>& pixel
 }
 
 // Whether a call succeeded. A failure without error information is reported by its code.
-bool isDone(HRESULT result) {
+bool succeeded(HRESULT result) {
     ERRORINFO newest{};
     const auto errors = createObject<IErrorRecords>(CLSID_ErrorChain);
     if (FAILED(result) && (FAILED(errors->GetBasicErrorInfo(0, &newest)) || newest.hrError != result))
@@ -178,7 +178,7 @@ bool RadiometricTerrainFlatteningOperator::flattenImage() {
         }
         return S_OK;
     });
-    return isDone(done);
+    return succeeded(done);
 }
 
 bool RadiometricTerrainFlatteningOperator::simulate(const TileWindow& window, TileGeometry& geometry) const {
@@ -286,12 +286,12 @@ bool RadiometricTerrainFlatteningOperator::saveProducts() const {
     const auto save = [&](const BandStack& bands, const wchar_t* key, bool asBytes = false) {
         const auto path = paths.find(key);
         if (path == paths.end() || path->second.empty() || bands.empty()) return;
-        saved &= isDone(guarded([&] { return bands.save(path->second, asBytes); }));
+        saved &= succeeded(guarded([&] { return bands.save(path->second, asBytes); }));
     };
     BandStack flattened, geometry;
     for (auto entry = targetBands.rbegin(); entry != targetBands.rend(); ++entry)
         if (entry->first.starts_with("Gamma0_") || entry->first.starts_with("Sigma0_"))
-            saved &= isDone(flattened.add(*entry->second, entry->second->GetPolarization()));
+            saved &= succeeded(flattened.add(*entry->second, entry->second->GetPolarization()));
     save(flattened, L"TargetPath");
     for (const auto& [name, band] : targetBands) {
         for (const auto& [product, key] : {std::pair("SimulatedImage", L"SimulatedImageOutputPath"),
@@ -299,11 +299,11 @@ bool RadiometricTerrainFlatteningOperator::saveProducts() const {
                                            {"ShadowMask", L"GeometricDistortionMasksOutputPath"}}) {
             BandStack single;
             if (name != product) continue;
-            saved &= isDone(single.add(*band, name));
+            saved &= succeeded(single.add(*band, name));
             save(single, key, name == "ShadowMask");
         }
         if (name == "IncidentAngle" || name == "ForeshorteningRatio" || name == "TerrainSlope" || name == "LookAngle")
-            saved &= isDone(geometry.add(*band, name));
+            saved &= succeeded(geometry.add(*band, name));
     }
     save(geometry, L"GeometricDistortionOutputPath");
     return saved;

@@ -72,14 +72,14 @@ const ImageLocator::Track& ImageLocator::trackAt(double seconds, double& fractio
 }
 
 bool ImageLocator::find(const PosVector& ground, Position& position) const {
-    return findPassage(ground, position) && findColumn(length(ground - position.satellite), position);
+    return findClosestApproach(ground, position) && findColumn(length(ground - position.satellite), position);
 }
 
-bool ImageLocator::findPassage(const PosVector& ground, Position& position) const {
-    constexpr int mostSteps = 30;
+bool ImageLocator::findClosestApproach(const PosVector& ground, Position& position) const {
+    constexpr int maxSteps = 30;
     double seconds = std::isfinite(position.seconds) ? position.seconds : 0;
     position.line = position.column = NAN;
-    for (int step = 0; step < mostSteps; ++step) {
+    for (int step = 0; step < maxSteps; ++step) {
         double fraction = 0;
         const Track& track = trackAt(seconds, fraction);
         position.satellite = at(track.position, fraction);
@@ -130,7 +130,7 @@ bool ImageLocator::findColumn(double slantRange, Position& position) const {
     return true;
 }
 
-bool ImageLocator::lower(const PosVector& ground, const Position& position, double height, PosVector& point) const {
+bool ImageLocator::moveToHeight(const PosVector& ground, const Position& position, double height, PosVector& point) const {
     double fraction = 0;
     const Track& track = trackAt(position.seconds, fraction);
     const PosVector velocity = at(track.velocity, fraction), way = ground - position.satellite;

@@ -21,9 +21,9 @@ public:
         PosVector satellite;
     };
     bool find(const PosVector& ground, Position& position) const;  // position: in, that of a nearby point, or a new one
-    bool findPassage(const PosVector& ground, Position& position) const;  // only the satellite, the time and the line
+    bool findClosestApproach(const PosVector& ground, Position& position) const;  // only the satellite, the time and the line
     // The point near `ground` that has the same time and slant range but lies on the ellipsoid raised by `height`.
-    bool lower(const PosVector& ground, const Position& position, double height, PosVector& point) const;
+    bool moveToHeight(const PosVector& ground, const Position& position, double height, PosVector& point) const;
 
 private:
     struct Track {  // one second of the orbit, as polynomials of the time in it

@@ -61,7 +61,7 @@ bool find(const RSD& rsd, double height, double latitude, double longitude, doub
     PosVector ground;
     if (!(std::abs(latitude) <= 90) || !SARUtil::GeoToXYZWGS84(height, latitude, std::remainder(longitude, 360), &ground)) return false;
     ImagePosition found;
-    if (!findPassage(rsd, ground, found) || !isOnSeenSide(rsd, ground, found.time)) return false;
+    if (!findClosestApproach(rsd, ground, found) || !isOnSeenSide(rsd, ground, found.time)) return false;
     try {
         found.column = mirrored(rsd, column(rsd, found));
     } catch (const std::out_of_range&) {  // inconsistent records of the product
@@ -74,7 +74,7 @@ bool find(const RSD& rsd, double height, double latitude, double longitude, doub
 
 }
 
-bool findPassage(const RSD& rsd, const PosVector& ground, ImagePosition& position) {
+bool findClosestApproach(const RSD& rsd, const PosVector& ground, ImagePosition& position) {
     const auto* orbit = rsd.GetOrbitStateVectors();
     position = {};
     if (!orbit) return false;
@@ -94,7 +94,7 @@ bool findInImage(const RSD& rsd, double height, double latitude, double longitud
     return find(rsd, height, latitude, longitude, columnOf, position);
 }
 
-bool findBesideImage(const RSD& rsd, double height, double latitude, double longitude, ImagePosition& position) {
+bool findExtrapolated(const RSD& rsd, double height, double latitude, double longitude, ImagePosition& position) {
     return find(rsd, height, latitude, longitude, columnAnywhere, position);
 }
 

@@ -17,9 +17,9 @@ struct ImagePosition {
 // more than a pixel beside a ground-range image.
 TESSARIN_API bool findInImage(const RSD& rsd, double height, double latitude, double longitude, ImagePosition& position);
 // Like findInImage, but at any distance to either side: columns are extrapolated linearly, below 0 or past the last one.
-bool findBesideImage(const RSD& rsd, double height, double latitude, double longitude, ImagePosition& position);
+bool findExtrapolated(const RSD& rsd, double height, double latitude, double longitude, ImagePosition& position);
 // Finds when and at what distance the satellite passed a point: sets all members except the column.
-bool findPassage(const RSD& rsd, const PosVector& ground, ImagePosition& position);
+bool findClosestApproach(const RSD& rsd, const PosVector& ground, ImagePosition& position);
 // The ground point of given ellipsoidal height that a pixel shows. False and NaN without an orbit, or if the range misses that height.
 TESSARIN_API bool findOnGround(const RSD& rsd, double line, double column, double height, double& latitude, double& longitude);
 // Like the first findOnGround, for a line that is extrapolated from the burst that contains `burstLine`.

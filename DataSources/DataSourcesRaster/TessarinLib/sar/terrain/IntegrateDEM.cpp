@@ -11,7 +11,7 @@ namespace TerrainFlattening {
 
 namespace {
 
-constexpr double leastArea = 1e-16;
+constexpr double minArea = 1e-16;
 
 struct SeenFacet : Facet {
     double slantRange = NAN, depressionAngle = NAN, meanHeight = NAN;
@@ -50,7 +50,7 @@ bool ComputeIlluminatedArea(const Corners& ground, const PosVector& satellite, d
 }
 
 bool SaveIlluminatedArea(const Scene& scene, const Facet& facet, FacetSums& sums) {
-    if (!(facet.gamma0Area >= leastArea) || (scene.sigma0Requested && !(facet.sigma0Area >= leastArea)) ||
+    if (!(facet.gamma0Area >= minArea) || (scene.sigma0Requested && !(facet.sigma0Area >= minArea)) ||
         !std::isfinite(facet.line + facet.column))
         return false;
     TileGeometry& tile = sums.geometry;
@@ -83,7 +83,7 @@ bool SaveIlluminatedArea(const Scene& scene, const Facet& facet, FacetSums& sums
 }
 
 bool SaveIlluminatedArea2(double area, double line, double column, const TileWindow& window, Grid<double>& areas) {
-    if (window.rows < 2 || window.columns < 2 || areas.rows() != window.rows || areas.columns() != window.columns || !(area >= leastArea) ||
+    if (window.rows < 2 || window.columns < 2 || areas.rows() != window.rows || areas.columns() != window.columns || !(area >= minArea) ||
         !std::isfinite(line + column))
         return false;
     const double top = std::floor(line), left = std::floor(column);
@@ -111,7 +111,7 @@ bool IntegrateDEM(const Scene& scene, const TileWindow& window, const OverlapPer
         return false;
     const HeightGrid heights = readHeights(scene, groundOf(scene, widened(window, margins, *scene.rsd), window.firstRow));
     if (heights.heights.empty()) return true;
-    const Mesh mesh = meshOf(heights, factor);
+    const Mesh mesh = makeMesh(heights, factor);
     const ImageLocator locator(*scene.rsd, 1, window.firstRow);
     FacetSums sums(window, geometry);
     const bool done = forRows(mesh.rows - 1, [&](int64_t item) {
@@ -128,8 +128,8 @@ bool IntegrateDEM(const Scene& scene, const TileWindow& window, const OverlapPer
                 !(position.column >= window.firstColumn - 1 && position.column <= window.firstColumn + window.columns) ||
                 !ComputeIlluminatedArea(ground, position.satellite, facet.gamma0Area, facet.sigma0Area))
                 continue;
-            const CellView view = viewCell(ground, {here.ellipsoid[column], above.ellipsoid[column], here.ellipsoid[column + 1],
-                                                    above.ellipsoid[column + 1]}, position.satellite);
+            const CellGeometry view = geometryOf(ground, {here.ellipsoid[column], above.ellipsoid[column], here.ellipsoid[column + 1],
+                                                          above.ellipsoid[column + 1]}, position.satellite);
             facet.line = position.line;
             facet.column = position.column;
             facet.localIncidenceAngle = view.localIncidenceAngle;

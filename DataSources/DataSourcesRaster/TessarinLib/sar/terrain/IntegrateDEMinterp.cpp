@@ -53,13 +53,13 @@ bool IntegrateDEMinterp(const Scene& scene, const TileWindow& window, const Over
         line = position.line + 0.5;  // there, pixel centres have integer coordinates; here, pixel corners do
         column = position.column + 0.5;
         if (std::isnan(line)) return int64_t(1);
-        const int64_t distance = distanceFrom(around, line, column, cellLines, cellColumns);
+        const int64_t distance = nodesToSkip(around, line, column, cellLines, cellColumns);
         return found ? distance : std::max(distance, int64_t(1));
     };
     NodeGrid nodes;
-    return viewTerrain(meshOf(heights, factor), place, scene.rsd->GetSlantRangeToFirstPixel(), nodes) &&
+    return computeNodes(makeMesh(heights, factor), place, scene.rsd->GetSlantRangeToFirstPixel(), nodes) &&
            extendLayoverAndShadowGeometry(nodes) &&
-           shareOut(nodes, window, [&](int32_t firstRow, int32_t rows, const Grid<PixelSum>& sums) {
+           distributeCells(nodes, window, [&](int32_t firstRow, int32_t rows, const Grid<PixelSum>& sums) {
                for (int32_t row = 0; row < rows; ++row) finishPixels(scene, sums[row], firstRow + row, false, geometry);
            });
 }

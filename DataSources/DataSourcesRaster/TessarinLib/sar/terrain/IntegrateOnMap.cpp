@@ -46,11 +46,11 @@ GeographicBox boxOf(const PointNet& ground, const TileWindow& window) {
 bool isTooWide(const GeographicBox& box) { return !(box.north - box.south <= widestTile && box.east - box.west <= widestTile); }
 
 // The position, in degrees, at which the satellite saw a point's time and slant range at another height. NaN if there is none.
-WKSPoint movedTo(double height, const PosVector& ground, const ImageLocator& locator, ImageLocator::Position& position) {
+WKSPoint positionAtHeight(double height, const PosVector& ground, const ImageLocator& locator, ImageLocator::Position& position) {
     PosVector moved;
     WKSPoint place{NAN, NAN};
     double ignored = NAN;
-    if (!locator.findPassage(ground, position) || !locator.lower(ground, position, height, moved)) return place;
+    if (!locator.findClosestApproach(ground, position) || !locator.moveToHeight(ground, position, height, moved)) return place;
     rq_cart_to_curv(6378137.0, 0.006694379990141381, moved.x, moved.y, moved.z, &place.y, &place.x, &ignored);
     return {place.x * SARSysCnst::RAD_TO_DEG, place.y * SARSysCnst::RAD_TO_DEG};
 }
@@ -69,7 +69,7 @@ HeightGrid readShownHeights(const Scene& scene, const ImageLocator& locator, dou
                     PosVector corner;
                     ImageLocator::Position position;
                     if (!SARUtil::GeoToXYZWGS84(plane, latitude, std::remainder(longitude, 360), &corner)) continue;
-                    const WKSPoint place = movedTo(height, corner, locator, position);
+                    const WKSPoint place = positionAtHeight(height, corner, locator, position);
                     box.add(place.y, place.x);
                 }
         if (box == read) return heights;
@@ -101,10 +101,10 @@ bool IntegrateDEMortho(const Scene& scene, const TileWindow& window, const Overl
     const ImageLocator locator(*scene.rsd, 0);
     const auto place = [&](const PosVector& point, ImageLocator::Position& position, double& line, double& column) {
         line = column = 0;  // not needed
-        return int64_t(!locator.findPassage(point, position));
+        return int64_t(!locator.findClosestApproach(point, position));
     };
     NodeGrid nodes;
-    return viewTerrain(mesh, place, 0, nodes) && forRows(window.rows, [&](int64_t row) {
+    return computeNodes(mesh, place, 0, nodes) && forRows(window.rows, [&](int64_t row) {
                std::vector<PixelSum> sums(size_t(window.columns));
         for (int64_t column = 0; column < window.columns; ++column)
             if (const Node& node = nodes[row + 1][column]; node.flags)
@@ -148,15 +148,15 @@ bool IntegrateDEMellipse(const Scene& scene, const TileWindow& window, const Ove
                                 image.toImage(points);
                             });
     const auto place = [&](const PosVector& ground, ImageLocator::Position& position, double& line, double& column) {
-        const WKSPoint shown = movedTo(averageHeight, ground, locator, position);
+        const WKSPoint shown = positionAtHeight(averageHeight, ground, locator, position);
         const WKSPoint pixel = pixelsOf.at(shown.x + 360 * std::round(((box.west + box.east) / 2 - shown.x) / 360), shown.y);
         line = pixel.y;
         column = pixel.x;
-        return std::min(distanceFrom(window, line, column, cellRows, cellColumns), int64_t(1));  // terrain displaces rows of maps, too
+        return std::min(nodesToSkip(window, line, column, cellRows, cellColumns), int64_t(1));  // terrain displaces rows of maps, too
     };
     NodeGrid nodes;
-    return viewTerrain(meshOf(heights, factor), place, 0, nodes) &&
-           shareOut(nodes, window, [&](int32_t firstRow, int32_t rows, const Grid<PixelSum>& sums) {
+    return computeNodes(makeMesh(heights, factor), place, 0, nodes) &&
+           distributeCells(nodes, window, [&](int32_t firstRow, int32_t rows, const Grid<PixelSum>& sums) {
                for (int32_t row = 0; row < rows; ++row) finishPixels(scene, sums[row], firstRow + row, true, geometry);
            });
 }

@@ -23,7 +23,7 @@ bool GetPixelPosition(const Scene& scene, double height, double latitude, double
 bool GetTruePixelPosition(const Scene& scene, const TiePointGeocoding* geocoding, double line, double sample, double& azimuthIndex,
                           double& rangeIndex) {
     constexpr double closeEnough = 2;  // pixels
-    constexpr int mostSteps = 70, mostTrials = 4;
+    constexpr int maxSteps = 70, maxTrials = 4;
     azimuthIndex = rangeIndex = NAN;
     const ITerrainModel* terrain = scene.rsd ? scene.rsd->GetTerrainModel() : nullptr;
     if (!geocoding || !terrain || std::isnan(line) || std::isnan(sample)) return false;
@@ -47,13 +47,13 @@ bool GetTruePixelPosition(const Scene& scene, const TiePointGeocoding* geocoding
     std::uniform_real_distribution<> part(0, 1);
     Guess best = evaluate(line, sample);
     for (int step = 0; !(best.error < closeEnough); ++step) {
-        if (std::isnan(best.error) || step == mostSteps) return false;
+        if (std::isnan(best.error) || step == maxSteps) return false;
         double down = line - best.shownLine, across = sample - best.shownSample;
         Guess next{best.line, best.sample};
-        for (int trial = 0; trial < mostTrials; ++trial) {
+        for (int trial = 0; trial < maxTrials; ++trial) {
             next = evaluate(best.line + down, best.sample + across);
             if (next.error < best.error) break;
-            if (!std::isnan(next.error) && trial + 1 < mostTrials) down /= 2, across /= 2;
+            if (!std::isnan(next.error) && trial + 1 < maxTrials) down /= 2, across /= 2;
         }
         // A random part of the step breaks out of loops.
         if (next.error >= best.error) next = evaluate(best.line + down * part(random), best.sample + across * part(random));

@@ -72,7 +72,7 @@ struct Reach {
 };
 
 // The first of the sums belongs to the window's row `firstRow`.
-void shareOut(const Cell& cell, const TileWindow& window, int32_t firstRow, int32_t endRow, Grid<PixelSum>& sums) {
+void distributeCells(const Cell& cell, const TileWindow& window, int32_t firstRow, int32_t endRow, Grid<PixelSum>& sums) {
     const double area = cell.area();
     const auto& [a, b, c, d] = cell.corners;
     const auto [left, right] = std::minmax({a.column, b.column, c.column, d.column});
@@ -107,7 +107,7 @@ void shareOut(const Cell& cell, const TileWindow& window, int32_t firstRow, int3
 
 // Every thread has rows of pixels of its own and visits the cells that reach them. This needs no locks, and the sums do not depend on the
 // number of threads.
-bool shareOut(const NodeGrid& nodes, const TileWindow& window, const FinishSums& finish) {
+bool distributeCells(const NodeGrid& nodes, const TileWindow& window, const FinishSums& finish) {
     const int64_t blocks = (nodes.columns() + blockLength - 1) / blockLength;
     const auto visit = [&](int64_t row, int64_t block, auto&& use) {
         const auto [begin, end] = nodes.span(row);
@@ -138,7 +138,7 @@ bool shareOut(const NodeGrid& nodes, const TileWindow& window, const FinishSums&
                 const Reach& reach = reaches[row][block];
                 if (!(reach.last >= window.firstRow + firstRow && reach.first <= window.firstRow + endRow)) continue;
                 visit(row, block, [&](const Node* above, const Node* here) {
-                    shareOut(Cell(above, here), window, firstRow, endRow, mine);
+                    distributeCells(Cell(above, here), window, firstRow, endRow, mine);
                 });
             }
         finish(firstRow, endRow - firstRow, mine);

@@ -71,7 +71,7 @@ struct PixelSum {
 // flag is ShadowNode add no area. Several threads call `finish` with the sums of some rows of the window, from `firstRow` on. False if the
 // operation is cancelled.
 using FinishSums = std::function<void(int32_t firstRow, int32_t rows, const Grid<PixelSum>& sums)>;
-TESSARIN_API bool shareOut(const NodeGrid& nodes, const TileWindow& window, const FinishSums& finish);
+TESSARIN_API bool distributeCells(const NodeGrid& nodes, const TileWindow& window, const FinishSums& finish);
 
 struct ImagePoint { double column, line; };
 // The area, in pixels, of the part of a quadrilateral that lies in one pixel.

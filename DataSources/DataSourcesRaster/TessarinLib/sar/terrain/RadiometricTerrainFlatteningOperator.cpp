@@ -19,11 +19,11 @@ constexpr std::pair<const char*, const char*> polarizationMarks[] = {
     {"C22", "C2"}, {"C33", "C3"}, {"_HH", "HH"}, {"_HV", "HV"}, {"LCH", "LCHCP"}, {"LCV", "LCHCP"}, {"LH", "LCHCP"}, {"RCH", "RCHCP"},
     {"RCV", "RCHCP"}, {"RH", "RCHCP"}, {"T33", "T3"}, {"_VH", "VH"}, {"_VV", "VV"}, {"_CH", "CH"}, {"_CV", "CV"}};
 
-bool holdsOne(const std::string& text, std::initializer_list<const char*> parts) {
+bool containsAny(const std::string& text, std::initializer_list<const char*> parts) {
     return std::any_of(parts.begin(), parts.end(), [&](const char* part) { return text.find(part) != std::string::npos; });
 }
 
-bool isFlattened(const std::string& product) { return holdsOne(product, {"Gamma0", "Sigma0"}); }
+bool isFlattened(const std::string& product) { return containsAny(product, {"Gamma0", "Sigma0"}); }
 
 // Extends the range by that of a raster: from its stored statistics or, if they are unusable, from all pixels.
 HRESULT addHeightRange(IRaster* raster, double& lowest, double& highest) {
@@ -192,12 +192,12 @@ bool RadiometricTerrainFlatteningOperator::CheckSourceBandNames(const RSD* rsd) 
     const auto& names = rsd->GetSourceBandNames();
     return std::all_of(names.begin(), names.end(), [&](const std::string& name) {
         switch (family) {
-        case SARSysCnst::FamilyCapella: return holdsOne(name, {"HH_Amplitude", "VV_Amplitude"});
-        case SARSysCnst::FamilyICEYE: return holdsOne(name, {"VV_Amplitude"});
+        case SARSysCnst::FamilyCapella: return containsAny(name, {"HH_Amplitude", "VV_Amplitude"});
+        case SARSysCnst::FamilyICEYE: return containsAny(name, {"VV_Amplitude"});
         case SARSysCnst::FamilyRCM: return !name.empty();
         case SARSysCnst::FamilySentinel1:
-            return holdsOne(name, {"HH_Amplitude", "HV_Amplitude", "VH_Amplitude", "VV_Amplitude", "HH_Intensity", "HV_Intensity",
-                                   "VH_Intensity", "VV_Intensity"});
+            return containsAny(name, {"HH_Amplitude", "HV_Amplitude", "VH_Amplitude", "VV_Amplitude", "HH_Intensity", "HV_Intensity",
+                                      "VH_Intensity", "VV_Intensity"});
         case SARSysCnst::FamilyUnsupported: break;
         }
         return false;
@@ -209,8 +209,8 @@ std::string RadiometricTerrainFlatteningOperator::GetSourceProductType() const {
     std::set<std::string> marks;
     const auto& names = rsd->GetSourceBandNames();
     for (const auto& name : names) {
-        if (holdsOne(name, {"C44"})) return "C4";
-        if (holdsOne(name, {"T44"})) return "T4";
+        if (containsAny(name, {"C44"})) return "C4";
+        if (containsAny(name, {"T44"})) return "T4";
         const auto found = std::find_if(std::begin(polarizationMarks), std::end(polarizationMarks),
                                         [&](const auto& entry) { return name.find(entry.first) != std::string::npos; });
         if (found != std::end(polarizationMarks)) marks.insert(found->second);
@@ -283,7 +283,7 @@ bool RadiometricTerrainFlatteningOperator::GetSourceBands(std::vector<Band*>& ba
 }
 
 bool RadiometricTerrainFlatteningOperator::IsAcceptableInputCalibratedBand(const std::string& name) {
-    return holdsOne(name, {"Beta0", "C11", "C12", "C13", "C22", "C23", "C33", "T11", "T12", "T13", "T22", "T23", "T33"});
+    return containsAny(name, {"Beta0", "C11", "C12", "C13", "C22", "C23", "C33", "T11", "T12", "T13", "T22", "T23", "T33"});
 }
 
 bool RadiometricTerrainFlatteningOperator::IsValidRTFOutputSARProduct(SARSysCnst::SARProductCode code) {

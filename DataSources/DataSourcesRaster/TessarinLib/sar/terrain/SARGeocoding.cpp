@@ -12,7 +12,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr double tiny = 1e-16;
-constexpr size_t mostIterations = 300;
+constexpr size_t maxIterations = 300;
 constexpr size_t fewestVectors = 8;
 
 double frequencyAt(const OrbitStateVectors& orbit, const PosVector& point, double time, double waveLength) {
@@ -91,7 +91,7 @@ double SARGeocoding::GetZeroDopplerTimeSecantAdap(const OrbitStateVectors& orbit
     // Times are relative to the start of the bracket: full dates would leave no digits for the last steps.
     double a = 0, b = end - start;
     const auto crossing = [&] { return (b * fA - fB * a) / (fA - fB); };
-    for (size_t i = 0; i < mostIterations; ++i) {
+    for (size_t i = 0; i < maxIterations; ++i) {
         if (iterations) *iterations = i;
         const auto x = crossing(), f = frequencyAt(orbit, point, start + x, waveLength);
         if (!std::isfinite(x) || !std::isfinite(f)) return NAN;
@@ -115,7 +115,7 @@ double SARGeocoding::GetEarthPointZeroDopplerTimeSecant(const OrbitStateVectors&
     if (fB == 0) return last->GetTimeMJD();
     if (!(fA * fB < 0)) return NAN;
     auto time = (first->GetTimeMJD() + last->GetTimeMJD()) / 2, f = frequencyAt(orbit, point, time, waveLength);
-    for (size_t i = 0; i <= mostIterations && std::abs(f) > 0.001; ++i) {
+    for (size_t i = 0; i <= maxIterations && std::abs(f) > 0.001; ++i) {
         const auto slope = (frequencyAt(orbit, point, time + step, waveLength) - f) / step;
         if (std::isnan(slope) || slope == 0) return NAN;
         time = std::clamp(time - f / slope, 0.0, last->GetTimeMJD());
@@ -224,7 +224,7 @@ double SARGeocoding::ComputeExtendedRangeIndexSecant(const std::vector<double>& 
     if (coefficients.empty() || !(b > a) || !(target > 1e-8) || !(step > 1e-8)) return NAN;
     const auto error = [&](double x) { return MathUtils::ComputePolynomialValue(coefficients, x) - target; };
     auto x = (a + b) / 2, e = error(x);
-    for (size_t i = 0; i <= mostIterations && !(std::abs(e) <= 1e-4); ++i) {
+    for (size_t i = 0; i <= maxIterations && !(std::abs(e) <= 1e-4); ++i) {
         const auto slope = (error(x + step) - e) / step;
         if (std::isnan(slope) || slope == 0) return NAN;
         x = std::clamp(x - e / slope, a, b);
@@ -238,7 +238,7 @@ double SARGeocoding::ComputeExtendedRangeIndexBinary(const std::vector<double>& 
                                                      size_t* iterations) {
     if (iterations) *iterations = 0;
     if (coefficients.empty() || !(b > a) || !(target > 1e-8)) return NAN;
-    for (size_t i = 0; i <= mostIterations && b > a; ++i) {
+    for (size_t i = 0; i <= maxIterations && b > a; ++i) {
         const auto x = (a + b) / 2, e = MathUtils::ComputePolynomialValue(coefficients, x) - target;
         if (std::isnan(e)) return NAN;
         if (std::abs(e) < 1e-4) return x;

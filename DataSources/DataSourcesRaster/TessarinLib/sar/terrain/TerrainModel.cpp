@@ -12,7 +12,7 @@ namespace {
 
 [[noreturn]] void refuse(const char* reason) { throw std::invalid_argument(reason); }
 
-bool isPlace(double latitude, double longitude) { return std::abs(latitude) <= 90 && std::abs(longitude) <= 180; }
+bool isPosition(double latitude, double longitude) { return std::abs(latitude) <= 90 && std::abs(longitude) <= 180; }
 
 bool isOnWGS84(IRasterProps* properties) {
     ComPtr<ISpatialReference> reference;
@@ -53,7 +53,7 @@ TerrainModel::TerrainModel(std::vector<ComPtr<IRaster>> rasters) : ITerrainModel
 
 bool TerrainModel::IsInside(double latitude, double longitude, IEnvelope* extent) const {
     double west = NAN, south = NAN, east = NAN, north = NAN;
-    return isPlace(latitude, longitude) && extent && SUCCEEDED(extent->QueryCoords(&west, &south, &east, &north)) && west < longitude &&
+    return isPosition(latitude, longitude) && extent && SUCCEEDED(extent->QueryCoords(&west, &south, &east, &north)) && west < longitude &&
            longitude < east && south < latitude && latitude < north;
 }
 
@@ -66,7 +66,7 @@ bool TerrainModel::GetElevation(double latitude, double longitude, double& heigh
     height = GetNodataValue();
     spare = NAN;
     if (longitude > 180) longitude -= 360;
-    if (!isPlace(latitude, longitude)) return false;
+    if (!isPosition(latitude, longitude)) return false;
     const std::lock_guard guard(reading);
     const auto found = guarded([&] {
         int32_t column = 0, row = 0;
@@ -142,7 +142,7 @@ bool TerrainModel::GetElevationsAtPositions(const double* const* latitudes, cons
             int32_t x = 0, y = 0;
             Variant value;
             double height = NAN;
-            if (!isPlace(latitude, longitude) || FAILED(raster->MapToPixel(longitude, latitude, &x, &y)) ||
+            if (!isPosition(latitude, longitude) || FAILED(raster->MapToPixel(longitude, latitude, &x, &y)) ||
                 FAILED(raster->GetPixelValue(0, x, y, value.Out())) || !SARUtil::ExtractNoDataValueFromVariant(height, value, 0))
                 continue;
             if (applyGeoid) ConvertToEllipsoidalHeight(latitude, longitude, height, nullptr);

@@ -1,7 +1,7 @@
 #include "sar/terrain/TerrainNodes.h"
 #include <algorithm>
 #include <numbers>
-#include "sar/terrain/CellView.h"
+#include "sar/terrain/CellGeometry.h"
 
 inline namespace tessarin {
 
@@ -21,7 +21,7 @@ void GroundRow::set(int64_t column, double height, const Direction& latitude, co
     ellipsoid[size_t(column)] = point(0);
 }
 
-Mesh meshOf(const HeightGrid& heights, int32_t factor) {
+Mesh makeMesh(const HeightGrid& heights, int32_t factor) {
     const int64_t rows = (heights.heights.rows() - 1) * factor + 1, columns = (heights.heights.columns() - 1) * factor + 1;
     std::vector<GroundRow::Direction> longitudes;
     for (int64_t column = 0; column < columns; ++column)
@@ -34,7 +34,7 @@ Mesh meshOf(const HeightGrid& heights, int32_t factor) {
             }};
 }
 
-bool viewTerrain(const Mesh& mesh, const Placement& placement, double nearRange, NodeGrid& nodes) {
+bool computeNodes(const Mesh& mesh, const Placement& placement, double nearRange, NodeGrid& nodes) {
     constexpr int64_t rowsAtOnce = 16;
     nodes = NodeGrid(mesh.rows, mesh.columns);
     nodes.span(0) = {0, 0};
@@ -67,7 +67,7 @@ bool viewTerrain(const Mesh& mesh, const Placement& placement, double nearRange,
                 if (column + 1 == current.ground.size()) continue;  // only a corner
                 const Corners cell = corners(current.ground, above.ground, column);
                 if (std::isnan(cell.centre().x)) continue;
-                const CellView view = viewCell(cell, corners(current.ellipsoid, above.ellipsoid, column), position.satellite);
+                const CellGeometry view = geometryOf(cell, corners(current.ellipsoid, above.ellipsoid, column), position.satellite);
                 node.gamma0Area = float(view.illuminatedArea);
                 node.sigma0Area = float(view.surfaceArea);
                 node.slantRange = float(view.slantRange - nearRange);

@@ -81,8 +81,8 @@ TiePointGeocoding* NewTiePointGeocoding(const TiePointGrid* latitudes, const Tie
 }
 
 std::optional<DistanceAndHeading> ComputeDistanceAndHeading(double latitude1, double longitude1, double latitude2, double longitude2) {
-    const auto isPlace = [](double latitude, double longitude) { return std::abs(latitude) <= 90 && std::abs(longitude) <= 180; };
-    if (!isPlace(latitude1, longitude1) || !isPlace(latitude2, longitude2)) return {};
+    const auto isPosition = [](double latitude, double longitude) { return std::abs(latitude) <= 90 && std::abs(longitude) <= 180; };
+    if (!isPosition(latitude1, longitude1) || !isPosition(latitude2, longitude2)) return {};
     if (std::abs(latitude1 - latitude2) < 1e-5 && std::abs(longitude1 - longitude2) < 1e-5) return {};
     const double radian = SARSysCnst::DEG_TO_RAD, along = (longitude2 - longitude1) * radian;
     const double sine1 = std::sin(latitude1 * radian), cosine1 = std::cos(latitude1 * radian);

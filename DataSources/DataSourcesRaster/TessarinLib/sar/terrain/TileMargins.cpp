@@ -41,7 +41,7 @@ std::vector<int64_t> samplesOf(int64_t begin, int64_t end) {
 }
 
 // Margins by the displacement of the terrain that the image shows around the tile.
-OverlapPercentage searched(const Scene& scene, const TileWindow& window, const TiePointGeocoding* geocoding) {
+OverlapPercentage marginsFromTerrain(const Scene& scene, const TileWindow& window, const TiePointGeocoding* geocoding) {
     const auto around = [](int64_t first, int64_t count, int64_t all) {
         return std::pair(std::max<int64_t>(first - count / 2, 0), std::min(first + count + count / 2, all));
     };
@@ -86,7 +86,7 @@ std::optional<OverlapPercentage> ComputeTileOverlapPercentage(const Scene& scene
     const double shadow = base + 1.6 * relief / size.width;  // as far as mountains cast it
     const auto* geocoding = coordinate == SARSysCnst::CoordinateRadar ? rsd.GetTiePointGeocoding() : nullptr;
     if (geocoding) {
-        OverlapPercentage margins = searched(scene, window, geocoding);
+        OverlapPercentage margins = marginsFromTerrain(scene, window, geocoding);
         double& near = rsd.IsNearRangeOnLeft() ? margins.left : margins.right;
         near = std::max(near, shadow);  // NaN, where the relief is unknown, is ignored
         return margins;

@@ -2,7 +2,7 @@
 #include <numbers>
 #include <numeric>
 #include "Modules/testing/testing.h"
-#include "sar/terrain/CellView.h"
+#include "sar/terrain/CellGeometry.h"
 #include "sar/terrain/FacetAreas.h"
 #include "sar/terrain/ImageLocator.h"
 #include "sar/terrain/MapImage.h"
@@ -85,7 +85,7 @@ TEST(Flattening, CellsAreSharedOutOverPixels) {
     cell.flags = ComputedNode | LayoverNode;
     shadow.flags = ShadowNode;
     int32_t seen = 0;
-    ASSERT_TRUE(shareOut(nodes, {0, 0, 3, 3}, [&](int32_t firstRow, int32_t rows, const Grid<PixelSum>& sums) {
+    ASSERT_TRUE(distributeCells(nodes, {0, 0, 3, 3}, [&](int32_t firstRow, int32_t rows, const Grid<PixelSum>& sums) {
         for (int row = 0; row < rows; ++row)
             for (int column = 0; column < 3; ++column, ++seen) {
                 const PixelSum& sum = sums[row][column];
@@ -167,9 +167,9 @@ TEST(Flattening, CellsAsTheRadarSeesThem) {
     const auto view = [](double towards) {  // over the equator, rising by this much towards the satellite in the east, 45 degrees up
         const double a = 6378137;
         const auto corners = [&](double rise) { return Corners{{a, 0, 0}, {a, 0, 10}, {a + rise, 10, 0}, {a + rise, 10, 10}}; };
-        return viewCell(corners(towards), corners(0), {a + 7e5, 7e5, 0});
+        return geometryOf(corners(towards), corners(0), {a + 7e5, 7e5, 0});
     };
-    const CellView flat = view(0), facing = view(-10), away = view(20), steep = view(-20);  // facing: at right angles to the look
+    const CellGeometry flat = view(0), facing = view(-10), away = view(20), steep = view(-20);  // facing: at right angles to the look
     EXPECT_NEAR(flat.surfaceArea, 100, 1e-6);
     EXPECT_NEAR(flat.illuminatedArea, 100 * std::sqrt(0.5), 0.01);
     EXPECT_NEAR(flat.localIncidenceAngle, 45, 0.01);
@@ -221,7 +221,7 @@ TEST(Flattening, ManyPointsAreFoundAsOne) {
                         ASSERT_TRUE(SARUtil::GeoToXYZWGS84(0, seaLatitude, seaLongitude, &ground));
                         PosVector high;
                         ASSERT_TRUE(SARUtil::GeoToXYZWGS84(700, latitude, longitude, &high));
-                        ASSERT_TRUE(locator.lower(high, many, 0, lowered));
+                        ASSERT_TRUE(locator.moveToHeight(high, many, 0, lowered));
                         const PosVector error = lowered - ground;
                         EXPECT_LT(std::hypot(error.x, error.y, error.z), 0.1);
                     }

@@ -174,7 +174,7 @@ private:
     int32_t bandsToBuild() const;  // interleaved bands are one
     PloxPyramidIO& getPyramidIO();
     // Returns how many levels stay valid if `before` becomes `after`, except for changed pixels.
-    static int32_t levelsKept(const QvRasterBand& before, const QvRasterBand& after);
+    static int32_t countReusableLevels(const QvRasterBand& before, const QvRasterBand& after);
     void deleteLevels(const QvRasterBand& band, int32_t first, int32_t last, const IntEnvelope& tiles);  // tiles of level 0
     // Builds levels up to `kept` only above the changed tiles of level 0 (null: none changed), the others completely.
     void buildLevels(int32_t kept, const IntEnvelope* changed);

@@ -134,7 +134,7 @@ void PloxRasterAttr::alterBands(const QvEnvelope& region) {
         if (left < 0 || top < 0) band.bandFlags &= ~QV_BAND_ORIGIN;
         band.bandFlags |= levelFlags(*record);
         band.bandFlags = withLevels(band.bandFlags, record->maxLevel, band.width, band.height);
-        keptLevels = std::min(keptLevels, levelsKept(before, band));
+        keptLevels = std::min(keptLevels, countReusableLevels(before, band));
         check(bandPointers[i]->alter(bandTable.get(), auxiliaryTable.get()));
     }
     getQvBandArray(true);

@@ -8,7 +8,7 @@ using namespace rasterRows;
 
 namespace {
 
-constexpr int32_t mostBands = 65536, bytesPerBand = 104;
+constexpr int32_t maxBands = 65536, bytesPerBand = 104;
 constexpr int32_t placeholderId = 99999999;  // of a raster that the engine has not stored yet
 
 // The stored fields of a band, in their order.
@@ -80,7 +80,7 @@ HRESULT PloxRasterAttr::readQvBandArray(IStream* stream) {
     int32_t newSrid, count;
     RETURN_IF_FAILED(HxStreamRead(stream, newSrid));
     RETURN_IF_FAILED(HxStreamRead(stream, count));
-    if (count < 1 || count > mostBands || uint64_t(count) * bytesPerBand > HxStreamLeft(stream)) return E_FAIL;
+    if (count < 1 || count > maxBands || uint64_t(count) * bytesPerBand > HxStreamLeft(stream)) return E_FAIL;
     deleteBands();
     srid = newSrid;
     bandCount = count;

@@ -139,7 +139,7 @@ PloxPyramidIO& PloxRasterAttr::getPyramidIO() {
     return *pyramidIO;
 }
 
-int32_t PloxRasterAttr::levelsKept(const QvRasterBand& before, const QvRasterBand& after) {
+int32_t PloxRasterAttr::countReusableLevels(const QvRasterBand& before, const QvRasterBand& after) {
     const auto near = [](double a, double b) { return RasterMisc::cellSizeEqual(a, b, a); };
     const bool compatible = ((before.bandFlags ^ after.bandFlags) & (QV_BAND_SKIPS_LEVEL1 | QV_BAND_INTERPOLATION)) == 0
                          && near(before.blockOriginX, after.blockOriginX) && near(before.blockOriginY, after.blockOriginY);
@@ -187,7 +187,7 @@ void PloxRasterAttr::buildPyramid(int32_t& levels, QV_INTERPOLATION_TYPE interpo
             changed.bandFlags &= ~(QV_BAND_LEVELS | QV_BAND_SKIPS_LEVEL1 | QV_BAND_INTERPOLATION);
             changed.bandFlags |= uint32_t(levels) << 16 | (uint32_t(interpolation) & QV_BAND_INTERPOLATION);
             changed.updateMask &= ~QV_CHANGED_STATISTICS;
-            kept = std::min(kept, levelsKept(before.back(), changed));
+            kept = std::min(kept, countReusableLevels(before.back(), changed));
             check(band->alter(bandTable.get(), auxiliaryTable.get()));
         }
         getQvBandArray(true);
@@ -215,7 +215,7 @@ void PloxRasterAttr::buildPartialPyramid(const QvEnvelope& region) {
     change([&] {
         getQvBandArray(true);
         const IntEnvelope changed = RasterBand(bandArray[0]).getBlockExtentByLevel(region, 0);
-        const int32_t kept = levelsKept(bandArray[0], bandArray[0]);
+        const int32_t kept = countReusableLevels(bandArray[0], bandArray[0]);
         for (const QvRasterBand& band : bandArray) deleteLevels(band, 1, levels, changed);
         buildLevels(kept, &changed);
     });

@@ -22,7 +22,7 @@ HRESULT convert(IPixelBlock* source, rstPixelType type, ComPtr<IPixelBlock>& res
     return Convert(query<IPixelBlock3>(source).get(), query<IPixelBlock3>(result).get(), 0);
 }
 
-HRESULT lay(int64_t x, int64_t y, IPixelBlock* source, IPixelBlock* target) {
+HRESULT copyBlock(int64_t x, int64_t y, IPixelBlock* source, IPixelBlock* target) {
     if (shapeOf(source).planes != shapeOf(target).planes) return E_FAIL;
     ComPtr<IPixelBlock> same;
     RETURN_IF_FAILED(convert(source, shapeOf(target).type, same));
@@ -124,14 +124,14 @@ HRESULT EditVRK::Write(IPnt* origin, IPixelBlock* block) {
         if (const auto properties = query<IRasterProps>(raster)) properties->get_PixelType(&type);
         if (!fillsBytes(type)) type = shape.type;
         RETURN_IF_FAILED(forEachTile(origin, block, [&](int32_t row, int32_t column, int64_t x, int64_t y) {
-            if (IPixelBlock* waiting = find(row, column)) return lay(x, y, block, waiting);
+            if (IPixelBlock* waiting = find(row, column)) return copyBlock(x, y, block, waiting);
             ComPtr<IPnt> corner;
             ComPtr<IPixelBlock> tile;
             RETURN_IF_FAILED(cornerOf(row, column, corner));
             RETURN_IF_FAILED(makeBlock(shape.planes, tileWidth, tileHeight, type, tile));
             clearBlock(tile.get());
             RETURN_IF_FAILED(raster->Read(corner.get(), tile.get()));
-            RETURN_IF_FAILED(lay(x, y, block, tile.get()));
+            RETURN_IF_FAILED(copyBlock(x, y, block, tile.get()));
             Slot& slot = cache[size_t(nextSlot)];
             RETURN_IF_FAILED(writeBack(edit.get(), slot));
             slot = {row, column, tile};
@@ -153,13 +153,13 @@ HRESULT EditVRK::Read(IPnt* origin, IPixelBlock* block) {
         shape.width = tileWidth, shape.height = tileHeight;
         ComPtr<IPixelBlock> tile;
         return forEachTile(origin, block, [&](int32_t row, int32_t column, int64_t x, int64_t y) {
-            if (IPixelBlock* waiting = find(row, column)) return lay(-x, -y, waiting, block);
+            if (IPixelBlock* waiting = find(row, column)) return copyBlock(-x, -y, waiting, block);
             ComPtr<IPnt> corner;
             RETURN_IF_FAILED(cornerOf(row, column, corner));
             RETURN_IF_FAILED(reuseBlock(shape, tile));
             clearBlock(tile.get());
             RETURN_IF_FAILED(raster->Read(corner.get(), tile.get()));
-            return lay(-x, -y, tile.get(), block);
+            return copyBlock(-x, -y, tile.get(), block);
         });
     });
 }

@@ -55,7 +55,7 @@ public:
             if (Variant stored; values->GetValue(L"UseRasterXform"_bstr, &stored) == S_OK) kept.usesOwn = stored;
         bands.push_back(kept);
     }
-    void forget() { bands.clear(); }
+    void clear() { bands.clear(); }
 
 private:
     struct Kept {
@@ -184,7 +184,7 @@ HRESULT registerBands(IArray* bands, int32_t count, int32_t referenceIndex, IPro
         put(entry.get(), L"CC", correlation);
         RETURN_IF_FAILED(alignment->SetProperty(name, Variant(entry)));
     }
-    kept.forget();
+    kept.clear();
     return S_OK;
 }
 

@@ -161,7 +161,7 @@ String cameraID(const Sources& from) {
 }
 
 // A photograph that already has map coordinates is first transformed back to its pixels.
-HRESULT behindPixelXform(IRasterDataset* image, IEnvelope* pixels, IFrameXform* frame, IGeodataXform** xform) {
+HRESULT prependPixelXform(IRasterDataset* image, IEnvelope* pixels, IFrameXform* frame, IGeodataXform** xform) {
     ComPtr<IEnvelope> extent;  // the native one, even if an earlier camera georeferences the image
     if (const auto dataset = query<IGeoDataset2>(image)) dataset->get_NativeExtent(&extent);
     if (!extent) return E_FAIL;
@@ -196,10 +196,10 @@ WKSPoint metreNorth(IPoint* position, ISpatialReference* degrees) {
     position->get_SpatialReference(&map);
     position->QueryCoords(&place.x, &place.y);
     if (!query<IProjectedCoordinateSystem>(map) || Projection::find(map.get(), degrees, nullptr, false, intoDegrees) < 0) return {0, 1};
-    intoDegrees.move(1, &place);
+    intoDegrees.project(1, &place);
     const double step = std::copysign(1e-3, place.y), length = step * 111200;  // metres; steps towards the equator, never over a pole
     WKSPoint ends[]{{place.x, place.y - step}, place};
-    if (intoDegrees.reversed().move(2, ends) < 2) return {0, 1};
+    if (intoDegrees.reversed().project(2, ends) < 2) return {0, 1};
     return {(ends[1].x - ends[0].x) / length, (ends[1].y - ends[0].y) / length};
 }
 
@@ -286,7 +286,7 @@ HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHei
 
         VARIANT_BOOL placed = VARIANT_FALSE;
         if (const auto members = query<IRasterDatasetImpl>(image)) members->get_IsGeoreferenced(&placed);
-        return placed ? behindPixelXform(image, pixels.get(), frame.get(), xform) : queryTo(frame, xform);
+        return placed ? prependPixelXform(image, pixels.get(), frame.get(), xform) : queryTo(frame, xform);
     });
 }
 

@@ -79,7 +79,7 @@ bool holdNumbers(const DelimitedList& fields, const Columns& columns, Column las
 
 // Only the last column may be empty or contain several words. Otherwise a value is missing, it is unknown which one, and those after it
 // would be assigned to the wrong columns: the line gives no fields.
-DelimitedList partAtBlanks(String line, const Columns& columns) {
+DelimitedList splitAtSpaces(String line, const Columns& columns) {
     const DelimitedList values(line, L" ");
     if (values.Count() == columns.titles) return values;
     const bool endsInWords = values.Count() > columns.titles, endsEarly = line.TrimRight().Length() <= columns.lastTitle;
@@ -91,7 +91,7 @@ DelimitedList partAtBlanks(String line, const Columns& columns) {
 DelimitedList fieldsOf(const String& line, const Columns& columns) {  // none for a line without a photograph
     for (const wchar_t separator : {columns.separator, L'\t', L',', L' '}) {
         const DelimitedList fields =
-            separator == L' ' ? partAtBlanks(line, columns) : DelimitedList(line, String(&separator, 1), true, false);
+            separator == L' ' ? splitAtSpaces(line, columns) : DelimitedList(line, String(&separator, 1), true, false);
         if (holdNumbers(fields, columns, Longitude)) return fields;
     }
     return DelimitedList(L"", L" ");

@@ -99,10 +99,10 @@ template <class Visit> void correlate(const PixelBuffer& pattern, const PixelBuf
         correlateAs<uint32_t, double, double>(pattern, image, columns, rows, visit);
 }
 
-struct BestPlace { int32_t column = 0, row = 0, score = 0; };
+struct BestMatch { int32_t column = 0, row = 0, score = 0; };
 
-BestPlace findBest(const PixelBuffer& pattern, const PixelBuffer& image, Range columns, Range rows) {
-    BestPlace best;
+BestMatch findBest(const PixelBuffer& pattern, const PixelBuffer& image, Range columns, Range rows) {
+    BestMatch best;
     correlate(pattern, image, columns, rows, [&](int32_t column, int32_t row, double coefficient, double) {
         if (const int32_t score = scoreOf(coefficient); score > best.score) best = {column, row, score};
     });
@@ -127,11 +127,11 @@ struct Sample {
     }
 };
 
-bool isPlace(double x, double y) { return x >= 0 && y >= 0 && x < INT32_MAX && y < INT32_MAX; }
+bool isPosition(double x, double y) { return x >= 0 && y >= 0 && x < INT32_MAX && y < INT32_MAX; }
 
 // The pixels around a position; empty if they exceed the image.
 PixelBuffer resampled(const PixelBuffer& from, double x, double y, int32_t halfWidth, int32_t halfHeight) {
-    if (halfWidth < 0 || halfHeight < 0 || !isPlace(x, y)) return {};
+    if (halfWidth < 0 || halfHeight < 0 || !isPosition(x, y)) return {};
     const Sample place(x, y);
     if (!place.fits(from, halfWidth, halfHeight)) return {};
     PixelBuffer window{2 * halfWidth + 1, 2 * halfHeight + 1, {}};
@@ -162,8 +162,8 @@ PixelBuffer turned(const PixelBuffer& from, int32_t quarterTurns) {
 
 struct Cut { int32_t first = 0, size = 0; double shift = 0; };  // shift: from the centre of this part to that of the whole
 
-Cut cutTo(int32_t window, int32_t size, Short side) {
-    const int32_t over = std::max(size - window, 0), first = side == Short::Low ? over : side == Short::High ? 0 : over / 2;
+Cut cutTo(int32_t window, int32_t size, CropSide side) {
+    const int32_t over = std::max(size - window, 0), first = side == CropSide::Low ? over : side == CropSide::High ? 0 : over / 2;
     return {first, size - over, over / 2.0 - first};
 }
 PixelBuffer cropped(const PixelBuffer& from, const Cut& columns, const Cut& rows) {
@@ -285,7 +285,7 @@ int16_t LeastSquaresMatch(const PixelBuffer& pattern, const PixelBuffer& image, 
     const int32_t halfWidth = pattern.width / 2, halfHeight = pattern.height / 2;
     const size_t allowed = pattern.pixels.empty() ? 0 : (pattern.pixels.size() - 1) / 2;  // pixels that may lie outside
     if (allowed < 24) return 14;
-    constexpr int16_t mostSolutions = 12;
+    constexpr int16_t maxSolutions = 12;
     std::array<double, 8> p{0, 1, 0, 0, 0, 1, 0, 1};  // shift and slopes of x, the same of y, offset and gain of the values
     MatchRow sums(pattern.width);
     for (int16_t solutions = 1;; ++solutions) {
@@ -295,7 +295,7 @@ int16_t LeastSquaresMatch(const PixelBuffer& pattern, const PixelBuffer& image, 
             sums.clear();
             for (int32_t c = -halfWidth; c <= halfWidth; ++c) {
                 const double atX = x + p[0] + p[1] * c + p[2] * r, atY = y + p[3] + p[4] * c + p[5] * r;
-                if (!isPlace(atX, atY)) {
+                if (!isPosition(atX, atY)) {
                     ++outside;
                     continue;
                 }
@@ -324,7 +324,7 @@ int16_t LeastSquaresMatch(const PixelBuffer& pattern, const PixelBuffer& image, 
         int16_t result = 0;
         if (!(std::abs(p[0]) <= farthest && std::abs(p[3]) <= farthest)) result = 15;
         else if (solutions > 1 && std::abs(right[0]) < tolerance && std::abs(right[3]) < tolerance) result = -solutions;
-        else if (solutions == mostSolutions) result = 13;
+        else if (solutions == maxSolutions) result = 13;
         if (result) {
             x += p[0];
             y += p[3];
@@ -334,7 +334,7 @@ int16_t LeastSquaresMatch(const PixelBuffer& pattern, const PixelBuffer& image, 
 }
 
 int32_t LeastSquareCorrelation(const PixelBuffer& pattern, const PixelBuffer& image, const WKSPoint& centre, double& x, double& y) {
-    if (!isPlace(x, y) || !isPlace(centre.x, centre.y)) return 0;
+    if (!isPosition(x, y) || !isPosition(centre.x, centre.y)) return 0;
     const auto room = [](double at, int32_t size) {
         const int32_t nearest = int32_t(at + 0.5);
         return std::min(nearest, size - nearest - 1);
@@ -348,18 +348,18 @@ int32_t LeastSquareCorrelation(const PixelBuffer& pattern, const PixelBuffer& im
 }
 
 int32_t AutoCenterBySymmetry(const PixelBuffer& mark, int32_t range, double& x, double& y) {
-    if (mark.isEmpty() || !isPlace(x, y)) return 0;
+    if (mark.isEmpty() || !isPosition(x, y)) return 0;
     range = std::max(range, 2);
     const auto halfSize = [&](double at, int32_t size) { return std::min({size / 2 - range - 2, int32_t(at), size - 2 - int32_t(at)}); };
     PixelBuffer window = windowAround(mark, x, y, halfSize(x, mark.width), halfSize(y, mark.height));
-    const double leastVariance = 4.0 * double(window.pixels.size());
-    if (window.isEmpty() || varianceOf(sumsOf(window), double(window.pixels.size())) < leastVariance) return 0;
+    const double minVariance = 4.0 * double(window.pixels.size());
+    if (window.isEmpty() || varianceOf(sumsOf(window), double(window.pixels.size())) < minVariance) return 0;
 
     window = turned(window, 2);
     double best = 0, matchedX = 0, matchedY = 0;
     correlate(window, mark, {0, mark.width - window.width - 1}, {0, mark.height - window.height - 1},
               [&](int32_t column, int32_t row, double coefficient, double variance) {
-                  if (variance < leastVariance || coefficient <= best) return;
+                  if (variance < minVariance || coefficient <= best) return;
                   best = coefficient;
                   matchedX = column + window.width / 2;
                   matchedY = row + window.height / 2;
@@ -391,7 +391,7 @@ int32_t CoarseSearchCorrelation(const PixelBuffer& window, PixelBuffer pattern, 
             smallPattern = ReduceByHalf(smallPattern);
             smallWindow = ReduceByHalf(smallWindow);
         }
-        const BestPlace coarse = findBest(smallPattern, smallWindow, {0, smallWindow.width - smallPattern.width},
+        const BestMatch coarse = findBest(smallPattern, smallWindow, {0, smallWindow.width - smallPattern.width},
                                           {0, smallWindow.height - smallPattern.height});
         if (coarse.score <= matchingScore) return 0;
         const auto near = [&](int32_t at, const Range& all) {
@@ -400,7 +400,7 @@ int32_t CoarseSearchCorrelation(const PixelBuffer& window, PixelBuffer pattern, 
         columns = near(coarse.column, columns);
         rows = near(coarse.row, rows);
     }
-    const BestPlace best = findBest(pattern, window, columns, rows);
+    const BestMatch best = findBest(pattern, window, columns, rows);
     if (best.score <= matchingScore) return 0;
 
     const WKSPoint centre{place.x + (pattern.width - 1) / 2.0, place.y + (pattern.height - 1) / 2.0};

@@ -43,11 +43,11 @@ TESSARIN_API int32_t LeastSquareCorrelation(const PixelBuffer& pattern, const Pi
 TESSARIN_API int32_t AutoCenterBySymmetry(const PixelBuffer& mark, int32_t range, double& x, double& y);
 
 // An end of an image's columns or rows: Low is left or top, High is right or bottom.
-enum class Short : int32_t { None = 0, Low = 1, High = 2 };
+enum class CropSide : int32_t { None = 0, Low = 1, High = 2 };
 
 // How a template is placed on the search window.
 struct TemplatePlacing {
-    Short columns = Short::None, rows = Short::None;  // where a template larger than the window is cropped; None: at both ends
+    CropSide columns = CropSide::None, rows = CropSide::None;  // where a template larger than the window is cropped; None: at both ends
     int32_t quarterTurns = 0;  // counter-clockwise rotation of the template: 1 to 3; others: none
     int32_t reduction = 1;  // 1, 2 or 4: the first search uses images reduced by this factor
 };

@@ -94,11 +94,11 @@ TEST(FiducialCorrelation, FindsTheMiddleOfSymmetricMarks) {
 // Templates unchanged, rotated, cropped on either side, of odd and even sizes: the mark's position is the same.
 TEST(FiducialCorrelation, FindsTurnedAndCutTemplates) {
     constexpr double markX = 83.3, markY = 71.8;
-    struct Case { int32_t width, height, turns, reduction; double offsetX, offsetY; Short columns; int32_t windowLeft, windowRight; };
-    const Case cases[]{{45, 45, 0, 2, 0, 0, Short::None, 0, 160},     {44, 45, 0, 1, 0, 0, Short::None, 0, 160},
-                       {45, 61, 1, 2, 3, -2, Short::None, 0, 160},    {46, 61, 2, 2, 3.25, -2, Short::None, 0, 160},
-                       {45, 60, 3, 4, -4, 5, Short::None, 0, 160},    {105, 41, 0, 1, 0, 0, Short::Low, 74, 136},
-                       {105, 41, 0, 1, 0, 0, Short::High, 31, 93}};
+    struct Case { int32_t width, height, turns, reduction; double offsetX, offsetY; CropSide columns; int32_t windowLeft, windowRight; };
+    const Case cases[]{{45, 45, 0, 2, 0, 0, CropSide::None, 0, 160},     {44, 45, 0, 1, 0, 0, CropSide::None, 0, 160},
+                       {45, 61, 1, 2, 3, -2, CropSide::None, 0, 160},    {46, 61, 2, 2, 3.25, -2, CropSide::None, 0, 160},
+                       {45, 60, 3, 4, -4, 5, CropSide::None, 0, 160},    {105, 41, 0, 1, 0, 0, CropSide::Low, 74, 136},
+                       {105, 41, 0, 1, 0, 0, CropSide::High, 31, 93}};
     for (const Case& each : cases) {
         SCOPED_TRACE(&each - cases);
         // The template as it was scanned: the image rotated back around the mark.
@@ -111,7 +111,7 @@ TEST(FiducialCorrelation, FindsTurnedAndCutTemplates) {
         const PixelBuffer window = drawn(each.windowRight - each.windowLeft, 150,
                                          [&](double x, double y) { return markPixel(x + each.windowLeft - markX, y - markY); });
         WKSPoint place{each.offsetX, each.offsetY};
-        const TemplatePlacing placing{each.columns, Short::None, each.turns, each.reduction};
+        const TemplatePlacing placing{each.columns, CropSide::None, each.turns, each.reduction};
         EXPECT_GT(CoarseSearchCorrelation(window, pattern, placing, place), 9500);
         EXPECT_NEAR(place.x + each.windowLeft, markX, 0.05);
         EXPECT_NEAR(place.y, markY, 0.05);

@@ -9,18 +9,18 @@ namespace FiducialUtil {
 
 namespace {
 
-bool give(const FilmAffine& from, double* to) {
+bool returnOrientation(const FilmAffine& from, double* to) {
     if (!to) return false;
     std::copy(from.begin(), from.end(), to);
     return true;
 }
-bool giveReversed(FilmAffine from, double* to) { return to && pmlibReverseAffine(from.data()) == 0 && give(from, to); }
+bool returnInverse(FilmAffine from, double* to) { return to && pmlibReverseAffine(from.data()) == 0 && returnOrientation(from, to); }
 
 // The location id opposite to a mark on the film, counter-clockwise in steps of 45 degrees.
 int32_t oppositeOf(const WKSPoint& mark) { return int32_t(mark.Angle() * 4 / M_PI + 4.5) % positionCount; }
 
 // Removes templates that cannot be prepared, and moves those of the wrong kind to the next position clockwise.
-void settle(std::vector<FiducialTemplate>& templates, int32_t parity) {
+void assignLocations(std::vector<FiducialTemplate>& templates, int32_t parity) {
     std::erase_if(templates, [](FiducialTemplate& each) { return !each.TemplatePreparation(); });
     for (FiducialTemplate& each : templates)
         if (const int32_t location = each.location(); location >= 0 && location % 2 != parity)
@@ -57,7 +57,7 @@ bool AutoFiducialOrientation::SetRasterImage(IRaster* newImage) {
 }
 
 bool AutoFiducialOrientation::SetFilmFiducials(int32_t count, const WKSPoint* points) {
-    if (count > mostMarks || (count > 0 && !points)) return false;
+    if (count > maxMarks || (count > 0 && !points)) return false;
     markCount = std::max(count, 0);
     std::copy_n(points, markCount, film.begin());
     return true;
@@ -75,20 +75,20 @@ bool AutoFiducialOrientation::SetInitialOrientation(const double* parameters) {
     return isInitialReady = true;
 }
 
-bool AutoFiducialOrientation::turnTo(tagFCSID direction) {
+bool AutoFiducialOrientation::setAxes(tagFCSID direction) {
     if (axes != direction && orientationSource == OrientationSource::Estimate) isInitialReady = false;
     axes = direction;
     return createInitialOrientation();
 }
 void AutoFiducialOrientation::SetFiduAxisDirection(tagFCSID direction) {
-    if (isInitialReady) turnTo(direction);
+    if (isInitialReady) setAxes(direction);
     else axes = direction;
 }
 
 bool AutoFiducialOrientation::prepareTemplates() {
     if (std::min<int64_t>(templateNumber, int64_t(sides.size() + corners.size())) < 1) return false;
-    settle(sides, 0);
-    settle(corners, 1);
+    assignLocations(sides, 0);
+    assignLocations(corners, 1);
     // Larger frames have marks of both kinds, which may look alike.
     if (markCount > 4 && sides.empty() != corners.empty()) {
         auto &missing = sides.empty() ? sides : corners, &other = sides.empty() ? corners : sides;
@@ -182,7 +182,7 @@ bool AutoFiducialOrientation::predictMarks() {
 }
 
 bool AutoFiducialOrientation::GetInitOrientationPars(double* parameters, tagFCSID direction) {
-    return (isInitialReady && axes == direction ? true : turnTo(direction)) && give(orientation, parameters);
+    return (isInitialReady && axes == direction ? true : setAxes(direction)) && returnOrientation(orientation, parameters);
 }
 WKSPoint* AutoFiducialOrientation::GetInitAffineAndFiducials(int32_t* count, double* parameters, tagFCSID direction) {
     if (!count || !parameters || !GetInitOrientationPars(parameters, direction)) return nullptr;
@@ -192,13 +192,13 @@ WKSPoint* AutoFiducialOrientation::GetInitAffineAndFiducials(int32_t* count, dou
     return predicted.data();
 }
 bool AutoFiducialOrientation::GetReverseInitOrientation(double* parameters) {
-    return createInitialOrientation() && giveReversed(orientation, parameters);
+    return createInitialOrientation() && returnInverse(orientation, parameters);
 }
 bool AutoFiducialOrientation::GetFiduOrientationPars(double* parameters) const {
-    return (isInitialReady || isFinalReady) && give(orientation, parameters);
+    return (isInitialReady || isFinalReady) && returnOrientation(orientation, parameters);
 }
 bool AutoFiducialOrientation::GetReverseFiduOrientation(double* parameters) const {
-    return isInitialReady && giveReversed(orientation, parameters);
+    return isInitialReady && returnInverse(orientation, parameters);
 }
 
 WKSPointZ* AutoFiducialOrientation::GetMeasuredFiducials(int32_t* count, double* sigmaOut) {

@@ -16,7 +16,7 @@ using FilmAffine = std::array<double, 6>;
 // reverse orientations transform film coordinates to pixels. Not thread-safe.
 class TESSARIN_API AutoFiducialOrientation {
 public:
-    static constexpr int32_t mostMarks = 8;
+    static constexpr int32_t maxMarks = 8;
 
     virtual ~AutoFiducialOrientation() = default;
     AutoFiducialOrientation() = default;
@@ -57,15 +57,15 @@ private:
     static bool take(FiducialTemplateCollection* from, std::vector<FiducialTemplate>& to);
     bool prepareTemplates();
     bool createInitialOrientation();
-    bool turnTo(tagFCSID direction);  // provides the initial orientation for these axes
+    bool setAxes(tagFCSID direction);  // provides the initial orientation for these axes
     bool estimatePixelSize();
     bool predictMarks();
 
     OwnReference<IRaster> image;
     int32_t columns = 0, rows = 0, bands = 0;
     int32_t markCount = 0, predictedCount = 0, measuredCount = 0, templateNumber = 0;
-    std::array<WKSPoint, mostMarks> film{}, predicted{};
-    std::array<WKSPointZ, mostMarks> measured{};
+    std::array<WKSPoint, maxMarks> film{}, predicted{};
+    std::array<WKSPointZ, maxMarks> measured{};
     std::vector<FiducialTemplate> sides, corners;
     tagFCSID axes = FCS_XRightYUp;
     bool isInitialReady = false, isFinalReady = false;

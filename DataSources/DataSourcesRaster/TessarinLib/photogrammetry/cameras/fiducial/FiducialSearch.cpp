@@ -35,11 +35,11 @@ public:
         WKSPoint centre{};
         if (!pattern.TemplatePreparation() || pattern.GetlocalFiducialCenter(&centre) < 0) return {};
         const int32_t width = pattern.pixels().width, height = pattern.pixels().height;
-        TemplatePlacing placing{.columns = Short::None, .rows = Short::None, .quarterTurns = quarterTurns,
+        TemplatePlacing placing{.columns = CropSide::None, .rows = CropSide::None, .quarterTurns = quarterTurns,
                                 .reduction = width + height <= 60 ? 1 : width + height <= 120 ? 2 : 4};
-        const auto reach = [](int32_t low, int32_t high, int32_t size, int32_t more, Short& side) {
-            if (low < more) side = Short::Low;
-            if (high + more > size - 1) side = Short::High;
+        const auto reach = [](int32_t low, int32_t high, int32_t size, int32_t more, CropSide& side) {
+            if (low < more) side = CropSide::Low;
+            if (high + more > size - 1) side = CropSide::High;
             return std::pair{std::max(low - more, 0), std::min(high + more, size - 1)};
         };
         const auto [left, right] = reach(window.left, window.right, columns, width / 2, placing.columns);
@@ -47,8 +47,8 @@ public:
         if (!read({left, top, right, bottom})) return {};
         int32_t biasX = 0, biasY = 0;
         if ((pixels.width < width || pixels.height < height) && pattern.GetFiducialBias(biasX, biasY)) {
-            if (placing.columns != Short::None) placing.columns = Short(biasX);
-            if (placing.rows != Short::None) placing.rows = Short(biasY);
+            if (placing.columns != CropSide::None) placing.columns = CropSide(biasX);
+            if (placing.rows != CropSide::None) placing.rows = CropSide(biasY);
         }
         Find found{{centre.x - (width - 1) * 0.5, centre.y - (height - 1) * 0.5}};
         found.score = CoarseSearchCorrelation(pixels, pattern.pixels(), placing, found.place);
@@ -127,7 +127,7 @@ bool AutoFiducialOrientation::RunAutoFiduMeasurement(double* parameters, tagFCSI
         if (isInitialReady && pixelSizeSource == PixelSizeSource::FilmLayout && estimatePixelSize() &&
             pixelSizeSource != PixelSizeSource::FilmLayout)
             isInitialReady = false;
-        if (!turnTo(direction) || !predictMarks()) return S_FALSE;
+        if (!setAxes(direction) || !predictMarks()) return S_FALSE;
         std::copy(orientation.begin(), orientation.end(), parameters);
         if (markCount > 4 && (sides.empty() || corners.empty())) return S_FALSE;
 

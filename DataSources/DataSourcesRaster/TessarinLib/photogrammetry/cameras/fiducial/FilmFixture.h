@@ -27,7 +27,7 @@ inline double markPixel(double x, double y) {
 // A film with a mark in each corner (and at each side's centre), slightly rotated in its scan. Micrometres on the film.
 struct Film {
     int32_t columns = 2400, rows = 2300;
-    double pixelSize = 100, askew = 0.8 * M_PI / 180;
+    double pixelSize = 100, rotation = 0.8 * M_PI / 180;
     WKSPoint middle{1211.3, 1139.8};  // the film's origin in the scan
     bool hasSides = false;
 
@@ -44,7 +44,7 @@ struct Film {
         return points;
     }
     WKSPoint inImage(const WKSPoint& film, int32_t quarters = 0) const {  // column and row
-        const double angle = quarters * M_PI_2 + askew;
+        const double angle = quarters * M_PI_2 + rotation;
         return {middle.x + (film.x * std::cos(angle) - film.y * std::sin(angle)) / pixelSize,
                 middle.y - (film.x * std::sin(angle) + film.y * std::cos(angle)) / pixelSize};
     }
@@ -57,7 +57,7 @@ struct Film {
         const auto all = marks();
         for (size_t i = 0; i < all.size(); ++i) {
             const WKSPoint place = inImage(all[i]);
-            const double angle = (i % 4) * M_PI_2 + askew, c = std::cos(angle), s = std::sin(angle);
+            const double angle = (i % 4) * M_PI_2 + rotation, c = std::cos(angle), s = std::sin(angle);
             constexpr int32_t size = 30;
             for (int32_t row = int32_t(place.y) - size; row <= int32_t(place.y) + size; ++row)
                 for (int32_t column = int32_t(place.x) - size; column <= int32_t(place.x) + size; ++column) {
@@ -73,7 +73,7 @@ struct Film {
     ComPtr<IGeodataXform> camera(int32_t quarters = 0) const {
         const auto image = create<IPointCollection>(CLSID_Multipoint), film = create<IPointCollection>(CLSID_Multipoint);
         const Film straight{
-            .columns = columns, .rows = rows, .pixelSize = pixelSize, .askew = 0, .middle = {(columns - 1) / 2.0, (rows - 1) / 2.0}};
+            .columns = columns, .rows = rows, .pixelSize = pixelSize, .rotation = 0, .middle = {(columns - 1) / 2.0, (rows - 1) / 2.0}};
         for (const WKSPoint& mark : marks(quarters)) {
             const WKSPoint place = straight.inImage(mark, quarters);
             check(image->AddPoint(makePoint(place.x, -place.y).get()));

@@ -94,7 +94,7 @@ bool FilmFrame::predictMissing() {
 bool FilmFrame::solve(FilmAffine& orientation, double& sigma) {
     std::vector<FilmMark*> sure;
     for (FilmMark& mark : marks)
-        if (mark.quality > FilmMark::barely) sure.push_back(&mark);
+        if (mark.quality > FilmMark::lowestFound) sure.push_back(&mark);
     if (sure.size() >= 3) {
         WKSPoint middle{0, 0};
         for (const FilmMark* mark : sure) middle = {middle.x + mark->image.x / sure.size(), middle.y + mark->image.y / sure.size()};
@@ -121,7 +121,7 @@ bool FilmFrame::solve(FilmAffine& orientation, double& sigma) {
     orientation = fit;
     sigma = residual / pixelSize;
     for (FilmMark& mark : marks) {
-        if (mark.quality > FilmMark::barely) continue;
+        if (mark.quality > FilmMark::lowestFound) continue;
         mark.image = moved(toImage, mark.film);
         mark.quality = 0;
     }

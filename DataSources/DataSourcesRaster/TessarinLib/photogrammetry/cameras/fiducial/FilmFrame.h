@@ -12,7 +12,7 @@ struct FilmMark {  // a mark on the film and in the image
     int32_t quality = 0;  // 0: rejected, 11: not found, from 58 on: found
     int32_t location = 0;  // ID of the frame position where the mark is expected
 
-    static constexpr int32_t missing = 11, barely = 58;
+    static constexpr int32_t missing = 11, lowestFound = 58;
     bool isFound() const { return quality > missing; }
 };
 

@@ -37,7 +37,7 @@ HRESULT measure(IRaster* scan, const std::vector<WKSPoint>& film, double pixelSi
         const double score = measured[i].z > FilmMark::missing ? measured[i].z : 0;
         marks.image.push_back({measured[i].x, -measured[i].y});
         marks.scores.push_back(score);
-        marks.flags.push_back(score > FilmMark::barely);
+        marks.flags.push_back(score > FilmMark::lowestFound);
     }
     return S_OK;
 }
@@ -67,7 +67,7 @@ HRESULT LocateFiducials(IRasterDataset* dataset, FiducialTemplateCollection* tem
         const bool isMeasured = templates->Count() > 0;
         if (isMeasured) {
             const std::vector<WKSPoint> onFilm = pointsOf(film.get());
-            if (onFilm.size() > AutoFiducialOrientation::mostMarks) return E_FAIL;
+            if (onFilm.size() > AutoFiducialOrientation::maxMarks) return E_FAIL;
             double width = 1, height = 1;
             RETURN_IF_FAILED(interior->TransformCellsize(norvTransformForward, &width, &height, nullptr));
             ComPtr<IRaster> scan;

@@ -12,7 +12,7 @@ HRESULT convert(IVariantArray* values, ComPtr<IJSONArray>& made, int depth);
 
 // Passes on one value: a converted set, a converted array, or the value itself.
 template <class Set, class Array, class NewSet, class NewArray, class Take>
-HRESULT handOn(const Variant& value, int depth, const Take& take) {
+HRESULT convertValue(const Variant& value, int depth, const Take& take) {
     if (value.vt != VT_UNKNOWN) {
         take(value);
         return S_OK;
@@ -28,12 +28,12 @@ HRESULT handOn(const Variant& value, int depth, const Take& take) {
     }
     return S_OK;
 }
-template <class Take> HRESULT handOnFromJson(const Variant& value, int depth, const Take& take) {
-    return handOn<IJSONObject, IJSONArray, IPropertySet, IVariantArray>(value, depth,
-                                                                        [&](const auto& converted) { take(Variant(converted)); });
+template <class Take> HRESULT convertFromJson(const Variant& value, int depth, const Take& take) {
+    return convertValue<IJSONObject, IJSONArray, IPropertySet, IVariantArray>(value, depth,
+                                                                              [&](const auto& converted) { take(Variant(converted)); });
 }
-template <class Take> HRESULT handOnToJson(const Variant& value, int depth, const Take& take) {
-    return handOn<IPropertySet, IVariantArray, IJSONObject, IJSONArray>(value, depth, take);
+template <class Take> HRESULT convertToJson(const Variant& value, int depth, const Take& take) {
+    return convertValue<IPropertySet, IVariantArray, IJSONObject, IJSONArray>(value, depth, take);
 }
 
 HRESULT convert(IJSONObject* object, ComPtr<IPropertySet>& made, int depth) {
@@ -43,7 +43,7 @@ HRESULT convert(IJSONObject* object, ComPtr<IPropertySet>& made, int depth) {
         BString name;
         Variant value;
         object->GetMember(i, &name, &value);
-        RETURN_IF_FAILED(handOnFromJson(value, depth, [&](const Variant& converted) { made->SetProperty(name, converted); }));
+        RETURN_IF_FAILED(convertFromJson(value, depth, [&](const Variant& converted) { made->SetProperty(name, converted); }));
     }
     return S_OK;
 }
@@ -55,7 +55,7 @@ HRESULT convert(IJSONArray* array, ComPtr<IVariantArray>& made, int depth) {
         Variant value;
         VARIANT_BOOL found = VARIANT_FALSE;
         array->GetValue(i, &value, &found);
-        RETURN_IF_FAILED(handOnFromJson(value, depth, [&](const Variant& converted) { made->Add(converted); }));
+        RETURN_IF_FAILED(convertFromJson(value, depth, [&](const Variant& converted) { made->Add(converted); }));
     }
     return S_OK;
 }
@@ -73,7 +73,7 @@ HRESULT convert(IPropertySet* properties, ComPtr<IJSONObject>& made, int depth) 
         Variant value;
         SafeArrayGetElement(names.Array(), &i, &name);
         SafeArrayGetElement(values.Array(), &i, &value);
-        RETURN_IF_FAILED(handOnToJson(value, depth, [&](const auto& converted) {
+        RETURN_IF_FAILED(convertToJson(value, depth, [&](const auto& converted) {
             if constexpr (requires { made->PutObject(name, converted.get()); }) made->PutObject(name, converted.get());
             else if constexpr (requires { made->PutArray(name, converted.get()); }) made->PutArray(name, converted.get());
             else made->PutValue(name, converted);
@@ -88,7 +88,7 @@ HRESULT convert(IVariantArray* values, ComPtr<IJSONArray>& made, int depth) {
     for (int32_t i = 0, count = 0; values->get_Count(&count) >= 0 && i < count; ++i) {
         Variant value;
         values->get_Element(i, &value);
-        RETURN_IF_FAILED(handOnToJson(value, depth, [&](const auto& converted) {
+        RETURN_IF_FAILED(convertToJson(value, depth, [&](const auto& converted) {
             if constexpr (requires { made->AddObject(converted.get()); }) made->AddObject(converted.get());
             else if constexpr (requires { made->AddArray(converted.get()); }) made->AddArray(converted.get());
             else made->AddValue(converted);

@@ -13,7 +13,7 @@ namespace NORV {
 namespace {
 
 constexpr int32_t smallestImage = 32;
-constexpr int64_t mostPixelsReadWhole = 12800 * 12800, mostPixelsKept = 25600LL * 25600;
+constexpr int64_t maxPixelsReadWhole = 12800 * 12800, maxPixelsKept = 25600LL * 25600;
 
 // An even number of halvings that brings images of this size to about 512.
 int32_t topLevelFor(int32_t size) {
@@ -110,7 +110,7 @@ void StereoPair::openReaders() {
 
 HRESULT StereoPair::readLevels() {
     const int64_t pixels = std::max(int64_t(m_leftWidth) * m_leftHeight, int64_t(m_rightWidth) * m_rightHeight);
-    m_regionalBuffers = asVariantBool(pixels > mostPixelsKept);
+    m_regionalBuffers = asVariantBool(pixels > maxPixelsKept);
     for (const Image& image : {left(), right()}) {
         image.levelPixels.clear();
         for (int32_t level = 0; level <= m_topLevel; ++level) {
@@ -128,7 +128,7 @@ HRESULT StereoPair::readLevels() {
         IRaster* const raster = m_gdalReadAvailable ? image.gdalRaster.get() : image.rawRaster.get();
         auto* const levels = image.levelPixels.levels;
         // Reading a stored level of half size avoids reading large images in full. It must be followed by two more levels.
-        const bool fromPyramid = reader && m_topLevel > 2 && pixels > mostPixelsReadWhole;
+        const bool fromPyramid = reader && m_topLevel > 2 && pixels > maxPixelsReadWhole;
         RETURN_IF_FAILED(
             fromPyramid
                 ? GetRasterPixelByPyramidRead(reader, raster, levels, image.levelWidth, image.levelHeight, m_topLevel, 1, m_bandIndex)

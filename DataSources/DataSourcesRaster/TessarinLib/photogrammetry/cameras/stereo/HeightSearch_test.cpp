@@ -51,7 +51,7 @@ TEST(HeightSearch, RefinesBetweenTheHeightsThatItSaw) {
 }
 
 TEST(SearchRegion, HoldsWhatTheSearchCanReach) {
-    struct Case { const char* what; NORV::LinePicture line; bool fromCorner; double turn; std::vector<int32_t> region; };
+    struct Case { const char* what; NORV::ProjectedLine line; bool fromCorner; double turn; std::vector<int32_t> region; };
     constexpr int32_t image = 40000, top = 6, steps = 13;
     for (const Case& each :
          {Case{"one place", {{10000, 10000}, {10000, 10000}, {10000, 10000}}, false, 0, {9536, 9536, 960, 960}},
@@ -66,7 +66,7 @@ TEST(SearchRegion, HoldsWhatTheSearchCanReach) {
     const double turned[]{0.7, -0.7, 0.7, 0.7};
     NORV::WindowSettings settings;
     settings.affine = turned;
-    const NORV::LinePicture line{{10000, 10000}, {10000, 10000}, {10000, 10000}};
+    const NORV::ProjectedLine line{{10000, 10000}, {10000, 10000}, {10000, 10000}};
     EXPECT_GT(NORV::regionAbout(line, image, image, top, steps, settings, false).width, 960);
 }
 

@@ -28,7 +28,7 @@ HRESULT ImageProjection::open(IGeodataXform* xform, ISpatialReference* groundRef
 
 bool ImageProjection::toImage(const WKSPointZ& ground, WKSPoint& place) const {
     WKSPoint own{ground.x, ground.y};
-    if (!intoOwn.movesNothing()) intoOwn.move(1, &own);
+    if (!intoOwn.isIdentity()) intoOwn.project(1, &own);
     WKSPointZ moved{own.x, own.y, ground.z};
     if (sensor->MapToImage(1, &moved) != S_OK) return false;
     place = {moved.x, moved.y};
@@ -45,7 +45,7 @@ bool ImageProjection::toGround(const WKSPoint& pixel, double z, WKSPointZ& groun
     WKSPointZ moved{first.x + pixel.x * cellSize.x, first.y - pixel.y * cellSize.y, z};
     if (sensor->ImageToMap(1, &moved) != S_OK) return false;
     WKSPoint place{moved.x, moved.y};
-    if (!outOfOwn.movesNothing()) outOfOwn.move(1, &place);
+    if (!outOfOwn.isIdentity()) outOfOwn.project(1, &place);
     ground = {place.x, place.y, z};
     return std::isfinite(place.x) && std::isfinite(place.y);
 }

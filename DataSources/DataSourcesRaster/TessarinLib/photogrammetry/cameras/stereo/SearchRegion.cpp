@@ -32,7 +32,7 @@ struct Span {  // of pixels at the top level, both ends included
 
 }
 
-SearchRegion regionAbout(const LinePicture& line, int32_t imageWidth, int32_t imageHeight, int32_t topLevel, int32_t steps,
+SearchRegion regionAbout(const ProjectedLine& line, int32_t imageWidth, int32_t imageHeight, int32_t topLevel, int32_t steps,
                          const WindowSettings& settings, bool fromCorner) {
     const auto span = [&](double low, double start, double high, int32_t margin) {
         const double scale = 1 << topLevel;

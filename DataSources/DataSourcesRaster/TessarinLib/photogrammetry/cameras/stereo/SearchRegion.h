@@ -12,7 +12,7 @@ inline constexpr int32_t largestRegion = 6400;  // pixels each way at full resol
 
 struct SearchRegion {  // at full resolution
     int32_t left = 0, top = 0, width = 0, height = 0;
-    bool holds(const SearchRegion& other) const {
+    bool contains(const SearchRegion& other) const {
         return other.left >= left && other.top >= top && other.left + other.width <= left + width
                && other.top + other.height <= top + height;
     }
@@ -21,8 +21,8 @@ struct SearchRegion {  // at full resolution
 // The region that a search along a vertical line can reach, in whole pixels of the top level. An affine transform of the window enlarges
 // the region. If the region exceeds largestRegion, only its centre is used, or, with fromCorner, the part at its upper left corner; the
 // start of the search and its first steps are always inside.
-struct LinePicture { WKSPoint lowest, start, highest; };
-TESSARIN_API SearchRegion regionAbout(const LinePicture& line, int32_t imageWidth, int32_t imageHeight, int32_t topLevel, int32_t steps,
+struct ProjectedLine { WKSPoint lowest, start, highest; };
+TESSARIN_API SearchRegion regionAbout(const ProjectedLine& line, int32_t imageWidth, int32_t imageHeight, int32_t topLevel, int32_t steps,
                                       const WindowSettings& settings, bool fromCorner);
 
 }

@@ -169,13 +169,13 @@ HRESULT StereoPair::findExactHeight(int32_t steps, double guess, Sightline& line
     double from = line.z;
     const SearchPlan narrow(windowSettings(), steps, 1);
     LastLayerVerticalCorrelation(narrow, line, result);
-    // Keeps the previous result unless the new score is at least `leastScore`.
-    const auto searchAbout = [&](const SearchPlan& plan, double height, int32_t leastScore) {
+    // Keeps the previous result unless the new score is at least `minScore`.
+    const auto searchAbout = [&](const SearchPlan& plan, double height, int32_t minScore) {
         const double found = line.z;
         int32_t score = 0;
         line.z = height;
         LastLayerVerticalCorrelation(plan, line, score);
-        const bool isGood = score >= leastScore;
+        const bool isGood = score >= minScore;
         if (isGood) {
             result = score;
             from = height;
@@ -227,13 +227,13 @@ HRESULT StereoPair::LastLayerVerticalCorrelation(const SearchPlan& plan, Sightli
         const auto [left, right] = std::minmax({saturated<int32_t>(ends[0].x + 0.5), saturated<int32_t>(ends[1].x + 0.5)});
         const auto [top, bottom] = std::minmax({saturated<int32_t>(ends[0].y + 0.5), saturated<int32_t>(ends[1].y + 0.5)});
         const SearchRegion strip{left - margin, top - margin, right - left + 2 * margin + 1, bottom - top + 2 * margin + 1};
-        if (!SearchRegion{0, 0, image.width, image.height}.holds(strip)) {
+        if (!SearchRegion{0, 0, image.width, image.height}.contains(strip)) {
             score = outsideImage;
             return E_FAIL;
         }
         ImageRegion& region = strips[image.side + 1];
         const ImageRegion kept = image.region(0);
-        if (m_regionalBuffers && SearchRegion{kept.left, kept.top, kept.width, kept.height}.holds(strip)) {
+        if (m_regionalBuffers && SearchRegion{kept.left, kept.top, kept.width, kept.height}.contains(strip)) {
             region = kept;
             continue;
         }
@@ -253,7 +253,7 @@ HRESULT StereoPair::loadSearchRegions(const Sightline& line, ICancelTracker* tra
     const double range = 3.0 * m_topLevelSteps * (1 << m_topLevel) * line.heightStep;
     for (const Image& image : {left(), right()}) {
         const LineInImage along = line.in(image.side ? line.left : line.right);
-        LinePicture picture{.lowest = {}, .start = image.side ? line.startLeft : line.startRight, .highest = {}};
+        ProjectedLine picture{.lowest = {}, .start = image.side ? line.startLeft : line.startRight, .highest = {}};
         double reach = range;  // halved until both ends can be projected
         while (!along(line.z - reach, picture.lowest) || !along(line.z + reach, picture.highest))
             if ((reach /= 2) < line.heightStep) return E_FAIL;
@@ -262,7 +262,7 @@ HRESULT StereoPair::loadSearchRegions(const Sightline& line, ICancelTracker* tra
         const SearchRegion region = regionAbout(picture, image.width, image.height, m_topLevel, m_topLevelSteps, own, !image.side);
         if (isCancelled(tracker, result)) return E_FAIL;
         const ImageRegion kept = image.region(0);
-        if (SearchRegion{kept.left, kept.top, kept.width, kept.height}.holds(region)) continue;  // loaded for the previous point
+        if (SearchRegion{kept.left, kept.top, kept.width, kept.height}.contains(region)) continue;  // loaded for the previous point
 
         auto* const levels = image.levelPixels.levels;
         image.levelWidth[0] = image.levelHeight[0] = 0;  // holds nothing until the read has succeeded

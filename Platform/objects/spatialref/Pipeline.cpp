@@ -1,4 +1,4 @@
-#include "objects/spatialref/Routes.h"
+#include "objects/spatialref/Pipeline.h"
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -19,7 +19,7 @@ struct KeyHash {
     }
 };
 
-constexpr size_t mostRoutes = 200;
+constexpr size_t maxRoutes = 200;
 
 void forward(PJ* way, PJ_DIRECTION direction, int32_t count, WKSPoint* points) {
     proj_trans_generic(way, direction, &points->x, sizeof(WKSPoint), size_t(count), &points->y, sizeof(WKSPoint), size_t(count), nullptr, 0,
@@ -33,10 +33,10 @@ WKSEnvelope grown(const WKSEnvelope& box, double share) {
 
 }
 
-struct Route::Cache {
-    std::unordered_map<Key, std::unique_ptr<Route>, KeyHash> routes;
+struct Pipeline::Cache {
+    std::unordered_map<Key, std::unique_ptr<Pipeline>, KeyHash> routes;
     Key lastKey{};
-    const Route* last = nullptr;
+    const Pipeline* last = nullptr;
     int depth = 0;  // finding a route may require another one
 
     static Cache& own() {
@@ -46,20 +46,20 @@ struct Route::Cache {
     }
 };
 
-const Route* Route::between(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to,
-                            const VerticalDefinition* toVertical) {
+const Pipeline* Pipeline::between(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to,
+                                  const VerticalDefinition* toVertical) {
     const bool heights = fromVertical && toVertical;
     const Key key{from.known, heights ? fromVertical : nullptr, to.known, heights ? toVertical : nullptr};
     Cache& cache = Cache::own();
     if (key == cache.lastKey && cache.last) return cache.last;
     auto found = cache.routes.find(key);
     if (found == cache.routes.end()) {
-        if (cache.depth == 0 && cache.routes.size() >= mostRoutes) {
+        if (cache.depth == 0 && cache.routes.size() >= maxRoutes) {
             cache.routes.clear();
             cache.last = nullptr;
         }
         ++cache.depth;
-        auto route = std::make_unique<Route>();
+        auto route = std::make_unique<Pipeline>();
         const ProjObject source = projSystem(*from.known, heights ? fromVertical : nullptr),
                          target = projSystem(*to.known, heights ? toVertical : nullptr);
         PJ_CONTEXT* context = projContext();
@@ -81,7 +81,7 @@ const Route* Route::between(const SystemDefinition& from, const VerticalDefiniti
     return cache.last = found->second.get();
 }
 
-bool Route::leadsHome(const WKSPoint& source, const WKSPoint& target) const {
+bool Pipeline::isReversible(const WKSPoint& source, const WKSPoint& target) const {
     if (!std::isfinite(target.x) || !std::isfinite(target.y)) return false;
     WKSPoint back = target;
     forward(way.get(), PJ_INV, 1, &back);
@@ -91,20 +91,20 @@ bool Route::leadsHome(const WKSPoint& source, const WKSPoint& target) const {
     return dx <= sourceTolerance && dy <= sourceTolerance;  // false for NaN
 }
 
-bool Route::isSafeArea(const WKSEnvelope& box) const {
+bool Pipeline::isSafeArea(const WKSEnvelope& box) const {
     constexpr int steps = 12;
     for (int i = 0; i <= steps; ++i)
         for (int j = 0; j <= steps; ++j) {
             const WKSPoint source{std::lerp(box.xmin, box.xmax, double(i) / steps), std::lerp(box.ymin, box.ymax, double(j) / steps)};
             WKSPoint target = source;
             forward(way.get(), PJ_FWD, 1, &target);
-            if (!leadsHome(source, target)) return false;
+            if (!isReversible(source, target)) return false;
         }
     return true;
 }
 
 // Nearly all points to be projected are in the areas of use of both systems. These areas are tested once.
-void Route::findSafeArea(const SystemDefinition& from, const SystemDefinition& to) {
+void Pipeline::findSafeArea(const SystemDefinition& from, const SystemDefinition& to) {
     const double unit = from.projected ? 1 : from.fullTurn() / 360;
     if (!from.projected && !to.projected) {
         safe = {-360 * unit, -90 * unit, 540 * unit, 90 * unit};
@@ -121,13 +121,13 @@ void Route::findSafeArea(const SystemDefinition& from, const SystemDefinition& t
         tried.ymin = std::max(tried.ymin, -90.0);
         tried.ymax = std::min(tried.ymax, 90.0);
         if (from.projected) {
-            const Route* onto = between(*from.inDegrees, nullptr, from, nullptr);
+            const Pipeline* onto = between(*from.inDegrees, nullptr, from, nullptr);
             if (!onto) return;
             WKSEnvelope plane;
             for (int i = 0; i <= 16; ++i)
                 for (int j = 0; j <= 16; ++j) {
                     WKSPoint point{std::lerp(tried.xmin, tried.xmax, i / 16.0), std::lerp(tried.ymin, tried.ymax, j / 16.0)};
-                    onto->move(1, &point, nullptr);
+                    onto->transform(1, &point, nullptr);
                     include(plane, point);
                 }
             tried = plane;
@@ -141,7 +141,7 @@ void Route::findSafeArea(const SystemDefinition& from, const SystemDefinition& t
     }
 }
 
-void Route::move(int32_t count, WKSPoint* points, double* heights) const {
+void Pipeline::transform(int32_t count, WKSPoint* points, double* heights) const {
     constexpr int32_t chunk = 256;
     std::array<WKSPoint, chunk> sources;
     for (int32_t start = 0; start < count; start += chunk) {
@@ -164,12 +164,12 @@ void Route::move(int32_t count, WKSPoint* points, double* heights) const {
         }
         for (int32_t i = 0; i < size; ++i) {
             bool arrived = allSafe || isSafe(sources[i]) ? std::isfinite(part[i].x) && std::isfinite(part[i].y)
-                                                         : leadsHome(sources[i], part[i]);
+                                                         : isReversible(sources[i], part[i]);
             if (!arrived && !allSafe) {  // points on the edge of a world map are lost to rounding, but not those just inside
                 const WKSPoint inside{sources[i].x * (1 - 1e-9), sources[i].y * (1 - 1e-9)};
                 part[i] = inside;
                 forward(way.get(), PJ_FWD, 1, &part[i]);
-                arrived = leadsHome(inside, part[i]);
+                arrived = isReversible(inside, part[i]);
             }
             if (!arrived) part[i] = {NAN, NAN};
         }

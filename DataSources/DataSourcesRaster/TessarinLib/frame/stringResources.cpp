@@ -1,13 +1,13 @@
 // The strings of the library, in US English. None may be changed, not even where it is misspelt. Modules with translations use the same
 // numbers.
-#include "frame/texts.h"
+#include "frame/stringResources.h"
 
 inline namespace tessarin {
 
 namespace {
 
 // If a code is listed twice, the later line applies.
-constexpr ErrorText errors[]{
+constexpr ErrorMessage errors[]{
     {HRESULT(0x8004825B), {22, L"Missing raster band wavelength properties."}},
     {HRESULT(0x8004825A), {23, L"Raster band not found."}},
     {HRESULT(0x8004825C), {24, L"Cannot find raster band matching the specified wavelength."}},
@@ -464,7 +464,7 @@ constexpr StringResource others[]{
 
 }
 
-std::span<const ErrorText> errorTexts() { return errors; }
-std::span<const StringResource> otherTexts() { return others; }
+std::span<const ErrorMessage> errorMessages() { return errors; }
+std::span<const StringResource> otherStrings() { return others; }
 
 }

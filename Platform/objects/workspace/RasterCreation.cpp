@@ -1,4 +1,4 @@
-#include "objects/workspace/RasterMaking.h"
+#include "objects/workspace/RasterCreation.h"
 #include "com/bstr.h"
 #include "com/factory.h"
 #include "halvex/String.h"
@@ -42,7 +42,7 @@ static HRESULT openNamed(const Workspace& workspace, IDatasetName* given, ComPtr
     auto name = query<IName>(given);
     if (!name) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        const String place = placeOf(given);
+        const String place = locationOf(given);
         ComPtr<IUnknown> object;
         if (const auto stored = query<IPersistStream>(given); stored && place.IsEmpty()) {  // the given one stays unchanged
             ComPtr<IDatasetName> own;
@@ -55,7 +55,7 @@ static HRESULT openNamed(const Workspace& workspace, IDatasetName* given, ComPtr
             RETURN_IF_FAILED(own->putref_WorkspaceName(makeWorkspaceName(workspace.place, workspace.factory).get()));
             name = query<IName>(own);
         }
-        if (workspace.place.LeadsElsewhere(place)) return DATASET_E_MISSING;  // to a copy of the project, which has such a dataset too
+        if (workspace.place.ResolvesElsewhere(place)) return DATASET_E_MISSING;  // to a copy of the project, which has such a dataset too
         if (findKindOfPath(place) && !FileSystemPath(place).Exists()) return DATASET_E_MISSING;  // opening it may create a new geodatabase
         RETURN_IF_FAILED(name->Open(&object));
         dataset = query<IDataset>(object);

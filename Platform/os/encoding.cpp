@@ -1,4 +1,4 @@
-#include "os/codings.h"
+#include "os/encoding.h"
 #include <algorithm>
 #include <cpl_conv.h>
 #include <cpl_string.h>
@@ -20,11 +20,11 @@ std::string recoded(std::string_view text, const char* from, const char* to) {
 
 }
 
-std::string fromCoding(std::string_view text, const std::string& coding) { return recoded(text, coding.c_str(), CPL_ENC_UTF8); }
+std::string fromEncoding(std::string_view text, const std::string& encoding) { return recoded(text, encoding.c_str(), CPL_ENC_UTF8); }
 
-bool toCoding(std::string_view utf8, const std::string& coding, std::string& text) {
-    std::string result = recoded(utf8, CPL_ENC_UTF8, coding.c_str());
-    const bool isWhole = fromCoding(result, coding) == utf8;  // utf8 may refer to `text`
+bool toEncoding(std::string_view utf8, const std::string& encoding, std::string& text) {
+    std::string result = recoded(utf8, CPL_ENC_UTF8, encoding.c_str());
+    const bool isWhole = fromEncoding(result, encoding) == utf8;  // utf8 may refer to `text`
     text = std::move(result);
     return isWhole;
 }

@@ -1,4 +1,4 @@
-#include "Modules/raster/gdal/FreeValue.h"
+#include "Modules/raster/gdal/UnusedValue.h"
 #include <algorithm>
 #include <cstdint>
 #include <limits>

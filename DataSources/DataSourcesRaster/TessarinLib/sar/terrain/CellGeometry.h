@@ -14,7 +14,7 @@ struct Corners {
 };
 
 // Lengths are metres, angles degrees.
-struct CellView {
+struct CellGeometry {
     double surfaceArea, illuminatedArea;  // the latter projected along the line of sight, without parts that face away
     double slantRange, ellipsoidSlantRange, depressionAngle;
     double localIncidenceAngle;           // negative in layover, where the ground leans over towards the satellite
@@ -24,7 +24,7 @@ struct CellView {
 };
 
 // `ellipsoid`: the same corners at ellipsoidal height 0.
-TESSARIN_API CellView viewCell(const Corners& ground, const Corners& ellipsoid, const PosVector& satellite);
+TESSARIN_API CellGeometry geometryOf(const Corners& ground, const Corners& ellipsoid, const PosVector& satellite);
 
 }
 

@@ -1,4 +1,4 @@
-#include "sar/terrain/CellView.h"
+#include "sar/terrain/CellGeometry.h"
 #include <algorithm>
 #include <numbers>
 #include "sar/terrain/FlatteningStages.h"
@@ -8,11 +8,11 @@ inline namespace tessarin {
 
 namespace TerrainFlattening {
 
-CellView viewCell(const Corners& ground, const Corners& ellipsoid, const PosVector& satellite) {
+CellGeometry geometryOf(const Corners& ground, const Corners& ellipsoid, const PosVector& satellite) {
     constexpr double degrees = 180 / std::numbers::pi;
     constexpr double level = 1e-3;  // degrees: rounding and the curvature of the earth are not slopes
     const auto arc = [](double cosine) { return std::acos(std::clamp(cosine, -1.0, 1.0)); };
-    CellView view{};
+    CellGeometry view{};
 
     const PosVector centre = ground.centre(), way = satellite - centre;
     view.slantRange = length(way);
