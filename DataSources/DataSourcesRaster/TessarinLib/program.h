@@ -38,7 +38,8 @@ private:
 };
 
 // Throws CallFailed for a failure code. S_FALSE is not a failure: nothing was found, or there was nothing to do. Callers omit `caller`:
-// the compiler fills in their source line.
+// the compiler fills in their source line. The reason may be that of an earlier, unchecked failure with the same code, unless
+// SetErrorInfo(0, nullptr) was called in between.
 inline void check(HRESULT result, SourceLine caller = {__builtin_FILE(), __builtin_LINE()}) {
     if (FAILED(result)) throw CallFailed(result, caller);
 }

@@ -1,4 +1,5 @@
-// GDAL has one cache for the storage blocks of all files. This header controls its size, and which blocks it may lose, mix or delay.
+// GDAL has one cache for the storage blocks of all files. This header controls its size, and protects blocks in use: otherwise GDAL can
+// return outdated pixels, or those of other rows.
 #pragma once
 #include <atomic>
 #include <memory>

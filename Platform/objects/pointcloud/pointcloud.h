@@ -10,7 +10,7 @@ struct IPointCloud : IUnknown {
     static constexpr GUID iid = "{0D3542D5-63E0-466B-982B-5C84C539C352}"_guid;
     // mode 0 opens a file, 1 creates one. The options, all for new files: "Srs" (the coordinate system as WKT, not as a code), "Overwrite"
     // (VT_BOOL), "XOffset", "YOffset". Points more than 2,147,483 units (degrees: 214) from these offsets are refused, so most northings
-    // need a YOffset.
+    // need a YOffset, and many eastings in feet an XOffset.
     virtual HRESULT Open(BSTR path, int32_t mode, IPropertySet* options) = 0;
     // Appends points of three doubles each.
     virtual HRESULT Write(int32_t count, const double* xyz, void* reserved1, void* reserved2, void* reserved3) = 0;

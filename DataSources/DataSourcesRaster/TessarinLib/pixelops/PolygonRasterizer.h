@@ -14,7 +14,8 @@ struct TESSARIN_API Run {
 };
 
 // Converts polygons to runs of cells, row by row from the top: add the rings, set the grid (Init), then get runs (Next) until there is none
-// left. Overlapping polygons cancel each other (even-odd rule).
+// left. Overlapping polygons cancel each other (even-odd rule). Coordinates are not projected: project polygons to the spatial reference of
+// the grid first.
 class TESSARIN_API PolygonRasterizer {
 public:
     PolygonRasterizer() = default;

@@ -16,8 +16,8 @@ using ModelSegment = std::pair<std::pair<int32_t, int32_t>, std::vector<BandMode
 // Processes one pixel. Thread-safe. Dates are in days, ascending; every band has a value for each. Dates at which a model or Tmask band is
 // NaN or infinite are ignored; at least 12 dates must remain, over a year or more. A segment extends to the start of the next one.
 //
-// With several bands, a change probability of 0.99 finds breaks in unchanged series, too: use 0.999 to 0.9999. With Tmask bands, a break in
-// about the last year can cause E_FAIL; `segments` then contains all but the last one.
+// With several bands, a change probability of 0.99 finds many breaks in unchanged series, too: use 0.999 to 0.9999. The latter leaves about
+// one in eight of them. With Tmask bands, a break in about the last year can cause E_FAIL; `segments` then contains all but the last one.
 TESSARIN_API HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands, ICCDCFunctionArguments* arguments,
                                     std::vector<ModelSegment>& segments);
 // updateInterval: in days, but in years in the arguments object. Half a year gives far fewer false breaks than a whole one.

@@ -38,8 +38,9 @@ public:
     // its box must exceed minShipSize, too. Searches the valid pixels of the mask, except for those within borderDistance of invalid ones.
     // On return, the mask is 1 on ships, including ignored ones, and 0 elsewhere; boxMask has frames of value 10 around the ships that are
     // not ignored. The corners of the boxes of these ships are appended to boxCorners, clockwise in the image from the upper left. They are
-    // computed for ellipsoidal height 0: where the sea is 50 m above the ellipsoid, the ship is 40 to 180 m away from them. False if a
-    // corner cannot be geolocated.
+    // computed for ellipsoidal height 0: where the sea is 50 m above the ellipsoid, the ship is 40 to 180 m away from them.
+    // GetPixelPosition with height 0 returns the pixel of a corner, and findOnGround (sar/terrain/ImagePosition.h) its position at sea
+    // level. False if a corner cannot be geolocated.
     bool FindShips(const std::vector<ShipDetectionUtil::TwoDimDoubleArray>& channels, ShipDetectionUtil::TwoDimCharArray& mask,
                    ShipDetectionUtil::TwoDimCharArray& boxMask, signed char validValue, signed char excludedValue, signed char reservedFlag,
                    double minShipSize, double maxShipSize, double borderDistance, const std::vector<std::string>& channelNames,

@@ -10,7 +10,8 @@ namespace FiducialUtil {
 // direction of the film's axes; 0: derived from the present pairs of points. imagePoints, filmPoints: the live collections of the interior
 // orientation, with the measured marks; the orientation is not yet fitted to them. scores: in percent. flags: 1 for marks that may be used
 // for the fit. sigma: in pixels, always 0 for two or three such marks. If `templates` is empty, returns S_FALSE and the present pairs of
-// points, with film points rotated to `system` and scores of 0.
+// points, with film points rotated to `system` and scores of 0. Fails for scans with a side below 2,100 pixels: AutoFiducialOrientation
+// finds their marks after SetInitialOrientation.
 //
 // The templates must have the scan's pixel size, and be negatives if the scan is a negative. Templates from a table are assumed to show the
 // film in the same orientation as this scan. Otherwise SetTemplateFCS must specify the direction of the film's axes in each template.
